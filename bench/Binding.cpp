@@ -14,7 +14,7 @@
 
 namespace tovi {
 
-constexpr std::int32_t side = 256, largeSide = 512;
+constexpr std::int32_t blockSize = 256, largeBlockSize = 512;
 
 static HRESULT BindFunction(const String& name, std::initializer_list<std::pair<const char16_t*, Variant>> values,
                             ComPtr<Raster>& out) {
@@ -56,12 +56,14 @@ static HRESULT ReadChain(const Raster& raster, std::int32_t size) {
 static HRESULT ReadFile(const char* path) {
   const GDALDatasetUniquePtr file(GDALDataset::Open(path, GDAL_OF_RASTER));
   if (!file) return E_FAIL;
-  std::vector<float> pixels(std::size_t{side} * side);
-  return ForeachBlock(side, file->GetRasterXSize(), file->GetRasterYSize(), [&](std::int32_t column, std::int32_t row) {
-    const CPLErr result = file->GetRasterBand(1)->RasterIO(GF_Read, column, row, side, side, pixels.data(), side, side,
-                                                           GDT_Float32, 0, 0, nullptr);
-    return result == CE_None ? S_OK : E_FAIL;
-  });
+  std::vector<float> pixels(std::size_t{blockSize} * blockSize);
+  return ForeachBlock(blockSize, file->GetRasterXSize(), file->GetRasterYSize(),
+                      [&](std::int32_t column, std::int32_t row) {
+                        const CPLErr result =
+                            file->GetRasterBand(1)->RasterIO(GF_Read, column, row, blockSize, blockSize, pixels.data(),
+                                                             blockSize, blockSize, GDT_Float32, 0, 0, nullptr);
+                        return result == CE_None ? S_OK : E_FAIL;
+                      });
 }
 
 template <class Work>
@@ -79,13 +81,13 @@ static HRESULT TimeHost(const char* library, const char* file, int runs) {
   for (int run = 0; run < runs; ++run) {
     ComPtr<Raster> chain, slope;
     RETURN_IF_FAILED(PrintTimeOf([&] { return BindChain(file, chain); }));
-    RETURN_IF_FAILED(PrintTimeOf([&] { return ReadChain(*chain, side); }));
+    RETURN_IF_FAILED(PrintTimeOf([&] { return ReadChain(*chain, blockSize); }));
     RETURN_IF_FAILED(PrintTimeOf([&] { return ReadFile(file); }));
     RETURN_IF_FAILED(BindFunction(u"Slope", {{u"DEM", Variant(FromUtf8(file))}}, slope));
-    RETURN_IF_FAILED(PrintTimeOf([&] { return ReadChain(*slope, largeSide); }));
+    RETURN_IF_FAILED(PrintTimeOf([&] { return ReadChain(*slope, largeBlockSize); }));
     RETURN_IF_FAILED(PrintTimeOf([&] {
-      const ThreadLimit alone(1);
-      return ReadChain(*slope, largeSide);
+      const ThreadLimit oneThread(1);
+      return ReadChain(*slope, largeBlockSize);
     }));
     std::printf("\n");
   }
@@ -94,12 +96,12 @@ static HRESULT TimeHost(const char* library, const char* file, int runs) {
 
 }  // namespace tovi
 
-int main(int count, char** words) {
+int main(int count, char** arguments) {
   if (count != 4) {
     std::fprintf(stderr, "bench_binding LIBRARY FILE RUNS\n");
     return 2;
   }
-  if (tovi::Succeeded(tovi::TimeHost(words[1], words[2], std::atoi(words[3])))) return 0;
+  if (tovi::Succeeded(tovi::TimeHost(arguments[1], arguments[2], std::atoi(arguments[3])))) return 0;
   std::fprintf(stderr, "%s\n", tovi::ToUtf8(tovi::ErrorText()).c_str());
   return 1;
 }

@@ -1,4 +1,4 @@
-"""What the files in rows/ use: Row, @data, and inputs and reference commands that several of them share."""
+"""Shared by the files in rows/: Row, @data, and inputs and reference commands that several of them use."""
 import dataclasses
 import os
 import shutil
@@ -26,7 +26,7 @@ class Row:
     target: float = None  # the highest acceptable ratio of processor times, ours to theirs
     memory_target: float = None  # the same for peak memory
     wall_target: float = None  # and for wall time, which is reliable only on an idle machine
-    patience: int = 1  # a factor for the number of runs; short processes need many
+    run_factor: int = 1  # multiplies the number of runs; short processes need many
 
 
 makers = {}
@@ -44,7 +44,7 @@ def data(name):
     return declare
 
 
-def need(name):
+def data_path(name):
     """Returns the path of a data file, and creates the file if it is missing. It is renamed when it is complete, since
     other processes may use it."""
     path = FOLDER / name

@@ -58,8 +58,8 @@ def median(costs):
 def time_row(row, render, runs):
     """Returns the line that reports on a row, and whether the row meets its target."""
     for name in re.findall(r"\$DATA/([\w.-]+)", f"{row.ours} {row.theirs}"):
-        common.need(name)
-    pairs = [(measure(row.ours, render), measure(row.theirs, render)) for _ in range(runs * row.patience + 1)]
+        common.data_path(name)
+    pairs = [(measure(row.ours, render), measure(row.theirs, render)) for _ in range(runs * row.run_factor + 1)]
     del pairs[0]  # the first run only fills the caches
     ours, theirs = map(median, zip(*pairs))
     ratio = median([a / b for a, b in zip(*pair)] for pair in pairs)
@@ -97,7 +97,7 @@ def time_host(title, render, runs):
     program = render.with_name("bench_binding")
     if not program.exists():
         return f"not timed: {program} is not built", True
-    command = [program, render.with_name("libquarnel.so"), common.need("a.tif"), str(runs + 1)]
+    command = [program, render.with_name("libquarnel.so"), common.data_path("a.tif"), str(runs + 1)]
     with busy_machine() if title == HELPERS else contextlib.nullcontext():
         lines = subprocess.check_output(command, text=True).splitlines()
     times = [[float(number) for number in line.split()] for line in lines]

@@ -21,12 +21,12 @@ namespace {
 
 using Args = CachedRasterFunctionArguments;
 
-// An item of the file's metadata: a digest of everything that determines its pixels. A file without it is no cache.
+// An item of the file's metadata: a digest of everything that determines its pixels. Only caches have it.
 constexpr const char16_t* keyNote = u"CacheKey";
 constexpr const char16_t* notes[] = {keyNote, typeNote, c_name_HasMeans};
 
 constexpr std::int32_t footprintPoints = 24;  // on each side
-constexpr double mostUnclippedPixels = 2.5e9;
+constexpr double maximumUnclippedPixels = 2.5e9;
 
 // What the function remembers about its cache from one Bind to the next; streams store it.
 struct CacheRecord {
@@ -41,7 +41,7 @@ bool NeedsClip(const Raster& cache) {
   return !about.overviews.empty() && cache.view.pixelType >= rstU8 && cache.view.pixelType <= rstS16;
 }
 
-// Data in a database change without changing any file, so a key cannot detect it.
+// Data in a database can change while all files stay the same, so a key does not show the change.
 bool IsUnreliableDataset(BasicRasterDataset& dataset) {
   ComPtr<IWorkspace> workspace;
   std::int32_t type = toviFolderWorkspace;
@@ -50,8 +50,8 @@ bool IsUnreliableDataset(BasicRasterDataset& dataset) {
 }
 
 bool ReadsUnreliableDataset(Raster& source) {
-  const auto stopAtOne = [](BasicRasterDataset& member) { return IsUnreliableDataset(member) ? E_ABORT : S_OK; };
-  return ForeachDataset(source.Identity(), Members::All, stopAtOne) == E_ABORT;
+  const auto stopAtFirst = [](BasicRasterDataset& member) { return IsUnreliableDataset(member) ? E_ABORT : S_OK; };
+  return ForeachDataset(source.Identity(), Members::All, stopAtFirst) == E_ABORT;
 }
 
 const char16_t* ExtensionOfFormat(TextView format) {
@@ -98,13 +98,14 @@ class CachedRasterFunction final : public CachingFunction {
 
 // The name is stored in the arguments, so that the next Bind finds the same cache.
 HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& record) {
-  const String asked = Args::CacheBaseName(binding);
-  m_name = asked.empty() && record.isLoaded ? record.name : asked;
+  const String requestedName = Args::CacheBaseName(binding);
+  m_name = requestedName.empty() && record.isLoaded ? record.name : requestedName;
   if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, {}, {}));
   if (!IsPlainName(m_name)) return binding.Refuse(Args::CacheBaseName, E_INVALIDARG);
   const char16_t* extension = m_folder.empty() ? nullptr : ExtensionOfFormat(m_format);
   if (extension && !HasExtension(m_name, extension)) m_name.append(u".").append(extension);
-  return m_name == asked ? S_OK : binding.Typed<ICachedRasterFunctionArguments>()->put_CacheBaseName(m_name.c_str());
+  return m_name == requestedName ? S_OK
+                                 : binding.Typed<ICachedRasterFunctionArguments>()->put_CacheBaseName(m_name.c_str());
 }
 
 HRESULT CachedRasterFunction::Bind(Binding& binding) {
@@ -150,9 +151,9 @@ HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) cons
   GetErrorInfo(&errors);
   ComPtr<Raster> cache;
   const Input* source = nullptr;
-  const auto open = [&](Input& opened) {
-    opened = m_input;
-    return OpenSource(opened.raster);
+  const auto open = [&](Input& copy) {
+    copy = m_input;
+    return OpenSource(copy.raster);
   };
   if (OpenCache(cache) == S_FALSE && Succeeded(m_sourceOfCache.Get(source, open))) return source->Read(request, out);
   SetErrorInfo(errors);
@@ -199,26 +200,27 @@ HRESULT CachedRasterFunction::OpenCache(ComPtr<Raster>& out) const {
   return result;
 }
 
-// Whether the file at the cache's path is any other raster, or the cache of another one. A cache of the same source
-// from before the data changed is used until it is refreshed.
+// Whether the file at the cache's path is not a cache, or the cache of another source. If the data of this source have
+// changed, the old cache is still used, until it is refreshed.
 bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
   const String key = To<String>(cache.Property(keyNote));
   if (key.empty() || SourceIn(key).empty()) return key.empty();
   ComPtr<IErrorInfo> errors;
   GetErrorInfo(&errors);
   ComPtr<Raster> source;
-  String now;
-  const bool isKnown = Succeeded(OpenSource(source)) && Succeeded(IdentifySource(source->Identity(), now));
+  String currentKey;
+  const bool isKnown = Succeeded(OpenSource(source)) && Succeeded(IdentifySource(source->Identity(), currentKey));
   SetErrorInfo(errors);  // a cache works without its source
-  return isKnown && now != SourceIn(key);
+  return isKnown && currentKey != SourceIn(key);
 }
 
 // If the source cannot be identified, the cache is treated as stale.
 HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   ComPtr<Raster> source, cache;
   RETURN_IF_FAILED(OpenSource(source));
-  String now;
-  out = Failed(WriteKey(*source, now)) || OpenCache(cache) != S_OK || To<String>(cache->Property(keyNote)) != now;
+  String currentKey;
+  out = Failed(WriteKey(*source, currentKey)) || OpenCache(cache) != S_OK ||
+        To<String>(cache->Property(keyNote)) != currentKey;
   return S_OK;
 }
 
@@ -263,8 +265,8 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .replacesRaster = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
   options.notes = {{keyNote, key}};
-  // Such a large source is mostly empty around its area, so it is clipped. A filter of its own is kept instead.
-  if (static_cast<double>(grid.columns) * grid.rows > mostUnclippedPixels && !source->view.filter) {
+  // Such a large source is mostly empty around its area, so it is clipped, unless it already has a filter.
+  if (static_cast<double>(grid.columns) * grid.rows > maximumUnclippedPixels && !source->view.filter) {
     source = source->Copy();
     ApplyClip(*source);
   }

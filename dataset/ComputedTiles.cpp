@@ -8,8 +8,8 @@ namespace tovi {
 template <class Tile>
 HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, TileSize size,
                                  std::int32_t seriesLength, PixelBlock& out, Compute compute,
-                                 FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> keep,
-                                 FunctionRef<void(const Tile&, const CellOffset&)> take) const {
+                                 FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> pack,
+                                 FunctionRef<void(const Tile&, const CellOffset&)> copyOut) const {
   const Grid& grid = reader.view.grid;
   const std::int64_t left = std::max<std::int64_t>(first.column, 0), top = std::max<std::int64_t>(first.row, 0);
   const std::int64_t right = std::min<std::int64_t>(first.column + out.Width(), grid.columns);
@@ -24,55 +24,57 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
   const auto numberOf = [&](const CellOffset& corner) {
     return static_cast<std::size_t>(corner.row / size.height * across + corner.column / size.width);
   };
-  const auto takeTile = [&](const CellOffset& corner) -> HRESULT {
+  const auto copyTile = [&](const CellOffset& corner) -> HRESULT {
     std::shared_ptr<const Tile> tile;
-    const auto build = [&](Tile& kept, std::size_t& bytes) -> HRESULT {
+    const auto build = [&](Tile& packed, std::size_t& bytes) -> HRESULT {
       const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(size.width, grid.columns - corner.column));
       const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(size.height, grid.rows - corner.row));
-      const auto fresh = PixelBlock::Create(width, height, out.Bands(), out.Type(), seriesLength);
-      RETURN_IF_FAILED(compute(corner.column, corner.row, *fresh));
-      bytes = keep(fresh, kept);
+      const auto computed = PixelBlock::Create(width, height, out.Bands(), out.Type(), seriesLength);
+      RETURN_IF_FAILED(compute(corner.column, corner.row, *computed));
+      bytes = pack(computed, packed);
       return S_OK;
     };
     RETURN_IF_FAILED(tiles->Get<Tile>(numberOf(corner), tile, build));
-    take(*tile, {corner.column - first.column, corner.row - first.row});
+    copyOut(*tile, {corner.column - first.column, corner.row - first.row});
     return S_OK;
   };
-  std::vector<CellOffset> ofOthers;  // tiles that other threads are computing
+  std::vector<CellOffset> tilesOfOtherThreads;  // being computed now, so these are copied last
   for (std::int64_t y = top / size.height * size.height; y < bottom; y += size.height)
     for (std::int64_t x = left / size.width * size.width; x < right; x += size.width)
-      if (const CellOffset corner{x, y}; !tiles->Claim(numberOf(corner))) ofOthers.push_back(corner);
-      else RETURN_IF_FAILED(takeTile(corner));
-  for (const CellOffset& corner : ofOthers) RETURN_IF_FAILED(takeTile(corner));
+      if (const CellOffset corner{x, y}; !tiles->Claim(numberOf(corner))) tilesOfOtherThreads.push_back(corner);
+      else RETURN_IF_FAILED(copyTile(corner));
+  for (const CellOffset& corner : tilesOfOtherThreads) RETURN_IF_FAILED(copyTile(corner));
   return S_OK;
 }
 
 HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                             Compute compute) const {
   using Tile = ComPtr<PixelBlock>;
-  const auto keep = [](const Tile& fresh, Tile& kept) {
-    kept = fresh;
-    return fresh->Bytes();
+  const auto pack = [](const Tile& computed, Tile& packed) {
+    packed = computed;
+    return computed->Bytes();
   };
-  const auto take = [&](const Tile& tile, const CellOffset& place) {
-    const auto beyond = [](std::int64_t distance) {
+  const auto copyOut = [&](const Tile& tile, const CellOffset& place) {
+    const auto positivePart = [](std::int64_t distance) {
       return static_cast<std::int32_t>(std::max<std::int64_t>(distance, 0));
     };
-    CopyWindow(*tile, beyond(-place.column), beyond(-place.row), out, beyond(place.column), beyond(place.row),
-               out.Width(), out.Height());
+    CopyWindow(*tile, positivePart(-place.column), positivePart(-place.row), out, positivePart(place.column),
+               positivePart(place.row), out.Width(), out.Height());
   };
-  return ReadTiles<Tile>(reader, {column, row}, size, out.SeriesLength(), out, compute, keep, take);
+  return ReadTiles<Tile>(reader, {column, row}, size, out.SeriesLength(), out, compute, pack, copyOut);
 }
 
 HRESULT ComputedTiles::ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
                                   std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& view,
                                   PixelBlock& out, Compute compute) const {
-  const auto keep = [](const ComPtr<PixelBlock>& fresh, PackedSeries& kept) {
-    kept = PackedSeries(*fresh);
-    return kept.Bytes();
+  const auto pack = [](const ComPtr<PixelBlock>& computed, PackedSeries& packed) {
+    packed = PackedSeries(*computed);
+    return packed.Bytes();
   };
-  const auto take = [&](const PackedSeries& series, const CellOffset& place) { series.Pick(place, slices, view, out); };
-  return ReadTiles<PackedSeries>(reader, {column, row}, size, seriesLength, out, compute, keep, take);
+  const auto copyOut = [&](const PackedSeries& series, const CellOffset& place) {
+    series.Pick(place, slices, view, out);
+  };
+  return ReadTiles<PackedSeries>(reader, {column, row}, size, seriesLength, out, compute, pack, copyOut);
 }
 
 Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset) {
@@ -84,9 +86,10 @@ Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& rea
   const double right = std::ceil((extent.xmax - reader.extent.xmin) / width - tolerance);
   const double top = std::floor((reader.extent.ymax - extent.ymax) / height + tolerance);
   const double bottom = std::ceil((reader.extent.ymax - extent.ymin) / height - tolerance);
-  constexpr double most = std::numeric_limits<std::int32_t>::max(), farthest = 1e15;
-  const bool isCountable = right > left && bottom > top && right - left <= most && bottom - top <= most &&
-                           std::fabs(left) < farthest && std::fabs(top) < farthest;
+  constexpr double maximumCount = std::numeric_limits<std::int32_t>::max(), maximumOffset = 1e15;  // in cells
+  const bool isCountable = right > left && bottom > top && right - left <= maximumCount &&
+                           bottom - top <= maximumCount && std::fabs(left) < maximumOffset &&
+                           std::fabs(top) < maximumOffset;
   if (!isCountable) return reader;
   offset = {static_cast<std::int64_t>(-left), static_cast<std::int64_t>(-top)};
   const double xmin = reader.extent.xmin + left * width, ymax = reader.extent.ymax - top * height;

@@ -33,12 +33,12 @@ class ComputedTiles {
 
     bool operator==(const View&) const = default;
   };
-  // `keep` converts a computed block to a tile, and returns its size in bytes; `take` gets each tile, with its position
-  // relative to the block.
+  // `pack` converts a computed block to a tile, and returns its size in bytes. `copyOut` copies a tile to the reader's
+  // block; the second argument is the position of the tile relative to that block.
   template <class Tile>
   HRESULT ReadTiles(const Raster& reader, const CellOffset& first, TileSize size, std::int32_t seriesLength,
-                    PixelBlock& out, Compute compute, FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> keep,
-                    FunctionRef<void(const Tile&, const CellOffset&)> take) const;
+                    PixelBlock& out, Compute compute, FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> pack,
+                    FunctionRef<void(const Tile&, const CellOffset&)> copyOut) const;
 
   PartCacheByKey<View> m_tiles;
 };

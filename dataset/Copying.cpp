@@ -18,7 +18,7 @@ namespace {
 
 // Removes the file paths from names in a copied chain, so that the chains in the names are used. Names without a chain
 // keep their paths.
-HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRasterDatasetName&)>& isWanted) {
+HRESULT RemoveFilePaths(IUnknown* copy, const std::function<bool(const FunctionRasterDatasetName&)>& isWanted) {
   return ForeachDatasetName(copy, {.operate = [&](IUnknown* object) {
                               const auto name = Query<FunctionRasterDatasetName>(object);
                               if (name && name->Chain().function && isWanted(*name)) name->PutCompleteName({});
@@ -26,37 +26,37 @@ HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRaste
                             }});
 }
 
-// Where a copy reads its data, and the folder of its cache.
-struct Places {
-  std::function<String(const String& path)> ofData;
-  std::function<String(const String& folder, const String& name)> ofCache;
+// Return the path at which a copy reads the data of `path`, and the folder of the copy's cache.
+struct NewPaths {
+  std::function<String(const String& path)> dataPath;
+  std::function<String(const String& folder, const String& name)> cacheFolder;
 };
 
-// If two chains shared a cache, each could delete or overwrite that of the other.
-HRESULT SeparateCaches(IUnknown* copy, const Places& places) {
-  std::map<std::pair<String, String>, String> placed;
-  std::set<ComPtr<IUnknown>> seen;
+// Gives the copy its own caches. If two chains shared a cache, each could delete or overwrite it.
+HRESULT SeparateCaches(IUnknown* copy, const NewPaths& newPaths) {
+  std::map<std::pair<String, String>, String> newFolders;
+  std::set<ComPtr<IUnknown>> visited;
   const auto separate = [&](IUnknown* object) {
     const auto arguments = Query<IRasterCacheArguments>(object) ? Query<BasicFunctionArguments>(object) : nullptr;
-    if (!arguments || !seen.insert(Query<IUnknown>(object)).second) return S_OK;
+    if (!arguments || !visited.insert(Query<IUnknown>(object)).second) return S_OK;
     const std::pair cache(CacheFolder(*arguments), ICachedRasterFunctionArguments::CacheBaseName(*arguments));
     if (cache.first.empty()) return S_OK;
-    if (!placed.contains(cache)) placed[cache] = places.ofCache(cache.first, cache.second);
-    return Query<IRasterCacheArguments>(object)->put_CacheLocation(MakeWorkspaceName(placed[cache]));
+    if (!newFolders.contains(cache)) newFolders[cache] = newPaths.cacheFolder(cache.first, cache.second);
+    return Query<IRasterCacheArguments>(object)->put_CacheLocation(MakeWorkspaceName(newFolders[cache]));
   };
   return ForeachDatasetName(copy, {.operate = separate});
 }
 
 // Opens a copy of a dataset's name with other paths. The name contains the chain, so a nested dataset needs no file.
-HRESULT OpenCopy(BasicRasterDataset& dataset, const Places& places, ComPtr<FunctionRasterDataset>& out) {
+HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<FunctionRasterDataset>& out) {
   ComPtr<IName> name;
   ComPtr<IUnknown> fileless, copy, opened;
   RETURN_IF_FAILED(dataset.NameInDocuments(name));
-  const auto stay = [](const String& path) { return path; };
-  RETURN_IF_FAILED(CopyWithPlaces(name, stay, fileless));
-  RETURN_IF_FAILED(ForgetFiles(fileless, [](const auto&) { return true; }));
-  RETURN_IF_FAILED(CopyWithPlaces(fileless, places.ofData, copy));
-  RETURN_IF_FAILED(SeparateCaches(copy, places));
+  const auto keepPath = [](const String& path) { return path; };
+  RETURN_IF_FAILED(CopyWithPlaces(name, keepPath, fileless));
+  RETURN_IF_FAILED(RemoveFilePaths(fileless, [](const auto&) { return true; }));
+  RETURN_IF_FAILED(CopyWithPlaces(fileless, newPaths.dataPath, copy));
+  RETURN_IF_FAILED(SeparateCaches(copy, newPaths));
   RETURN_IF_FAILED(copy.Query<IName>()->Open(&opened));
   out = opened.Query<FunctionRasterDataset>();
   return out ? S_OK : E_FAIL;
@@ -65,7 +65,7 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const Places& places, ComPtr<Funct
 // Lets a product read copies of its files. If it lists its paths itself, uses that list, because there may be more
 // paths than names.
 HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
-  const auto place = [&](const String& path) { return relocation.PlaceData(path); };
+  const auto place = [&](const String& path) { return relocation.CopyData(path); };
   const auto items = product.Query<IItemPaths>();
   if (!items) return CopyWithPlaces(ComPtr<IUnknown>(product), place, product);
   ComPtr<IStringArray> paths;
@@ -90,14 +90,14 @@ String DatasetTools::CopyCatalog(Relocation& relocation) const {
   const String item = !product.path.empty() ? product.item : catalog == path ? String() : String(FileOf(path));
   // Of a folder, only the files that the chain reads are copied.
   const String copy = IsFolder(catalog) ? JoinPath(GetNewPath(relocation.Folder(), catalog), FileOf(catalog))
-                                        : relocation.PlaceCatalog(catalog);
+                                        : relocation.CopyCatalogFile(catalog);
   return item.empty() ? copy : copy + u"\\" + item;
 }
 
 HRESULT DatasetTools::CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out) {
-  const Places places{[&](const String& path) { return relocation.PlaceData(path); },
-                      [&](const String& folder, const String& name) { return relocation.PlaceCache(folder, name); }};
-  RETURN_IF_FAILED(OpenCopy(m_dataset, places, out));
+  const NewPaths newPaths{[&](const String& path) { return relocation.CopyData(path); },
+                          [&](const String& folder, const String& name) { return relocation.CopyCache(folder, name); }};
+  RETURN_IF_FAILED(OpenCopy(m_dataset, newPaths, out));
   const String catalog = CopyCatalog(relocation);
   return catalog.empty() ? S_OK : out->SetProperty(catalogProperty, Variant(catalog));
 }
@@ -140,11 +140,11 @@ HRESULT DatasetTools::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIA
 
 HRESULT DatasetTools::CreateCopyWithNewPaths(IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    const Places places{
+    const NewPaths newPaths{
         [](const String& path) { return path; },
         [](const String& folder, const String&) { return GenerateFileName(FolderOf(folder), u"cache.", {}); }};
     ComPtr<FunctionRasterDataset> copy;
-    RETURN_IF_FAILED(OpenCopy(m_dataset, places, copy));
+    RETURN_IF_FAILED(OpenCopy(m_dataset, newPaths, copy));
     return HandOut<IDataset>(copy.Get(), out);
   });
 }
@@ -241,14 +241,14 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
     ComPtr<IUnknown> function;
     RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().function, place, function));
     StoredChain moved = m_dataset.Chain();
-    // May be a template that has rasters itself.
+    // The function may be a template that contains paths of rasters itself.
     if (!changed.empty()) moved.function = function.Query<IRasterFunction>();
     RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().arguments, place, moved.arguments));
     if (changed.empty()) return S_FALSE;
     // The file of a nested dataset still has the old paths.
-    RETURN_IF_FAILED(ForgetFiles(moved.Whole(), [&](const FunctionRasterDatasetName& name) {
+    RETURN_IF_FAILED(RemoveFilePaths(moved.ToArray(), [&](const FunctionRasterDatasetName& name) {
       std::vector<String> read;
-      QueryDatasetPaths(name.Chain().Whole(), read);
+      QueryDatasetPaths(name.Chain().ToArray(), read);
       return !changed.contains(name.CompleteName()) &&
              std::any_of(read.begin(), read.end(), [&](const String& path) { return changed.contains(path); });
     }));

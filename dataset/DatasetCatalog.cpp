@@ -73,14 +73,14 @@ HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
   });
 }
 
-// Calls `askCatalog` with the input's catalog or, if there is none, `askTable` with the mosaic's table.
-template <class AskCatalog, class AskTable>
-HRESULT DatasetCatalog::AskItems(AskCatalog&& askCatalog, AskTable&& askTable) {
+// Calls `useCatalog` with the input's catalog or, if there is none, `useTable` with the mosaic's table.
+template <class UseCatalog, class UseTable>
+HRESULT DatasetCatalog::UseItems(UseCatalog&& useCatalog, UseTable&& useTable) {
   return Guard([&]() -> HRESULT {
-    if (const auto catalog = Catalog()) return askCatalog(*catalog);
+    if (const auto catalog = Catalog()) return useCatalog(*catalog);
     ComPtr<BasicTable> table;
     RETURN_IF_FAILED(TableOf(ItemMosaic(), table));
-    return askTable(*table);
+    return useTable(*table);
   });
 }
 
@@ -89,7 +89,7 @@ HRESULT DatasetCatalog::get_Name(BSTR* out) { return m_dataset.get_Name(out); }
 HRESULT DatasetCatalog::get_CatalogType(std::int32_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
-  AskItems([&](IImageCatalog& catalog) { return catalog.get_CatalogType(out); },
+  UseItems([&](IImageCatalog& catalog) { return catalog.get_CatalogType(out); },
            [&](BasicTable&) { return Answer(tableCatalog, out); });
   return S_OK;
 }
@@ -142,7 +142,7 @@ HRESULT DatasetCatalog::put_MosaicMethod(const VARIANT& value) {
 HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
   return GuardOut(out, [&]() -> HRESULT {
     if (!filter) return HandOut(MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference), out);
-    return AskItems(
+    return UseItems(
         [&](IImageCatalog& catalog) { return catalog.GetExtent(CombinedFilter(filter), out); },
         [&](BasicTable& items) -> HRESULT {
           WKSEnvelope extent;
@@ -158,7 +158,7 @@ HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
 HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable,
                                                 const char16_t* dimensions, IMultidimensionalInfo** out) {
   RETURN_IF_FAILED(Answer(nullptr, out));
-  return AskItems(
+  return UseItems(
       [&](IImageCatalog& catalog) {
         return catalog.GetMultidimensionalInfo(CombinedFilter(filter), variable, dimensions, out);
       },
@@ -175,18 +175,18 @@ HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char
 
 HRESULT DatasetCatalog::get_Fields(IFields** out) {
   if (!out) return E_POINTER;
-  return AskItems([&](IImageCatalog& catalog) { return catalog.get_Fields(out); },
+  return UseItems([&](IImageCatalog& catalog) { return catalog.get_Fields(out); },
                   [&](BasicTable& items) { return items.get_Fields(out); });
 }
 
 HRESULT DatasetCatalog::GetItemProperties(std::int32_t identifier, IPropertySet** out) {
-  return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemProperties(identifier, out); },
+  return UseItems([&](IImageCatalog& catalog) { return catalog.GetItemProperties(identifier, out); },
                   [&](BasicTable& items) { return tovi::GetItemProperties(items, identifier, out); });
 }
 
 HRESULT DatasetCatalog::GetItemCount(IQueryFilter* filter, std::int32_t* out) {
   if (!out) return E_POINTER;
-  return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemCount(CombinedFilter(filter), out); },
+  return UseItems([&](IImageCatalog& catalog) { return catalog.GetItemCount(CombinedFilter(filter), out); },
                   [&](BasicTable& items) -> HRESULT {
                     std::int64_t count = 0;
                     RETURN_IF_FAILED(items.RowCount(filter, &count));
@@ -196,11 +196,11 @@ HRESULT DatasetCatalog::GetItemCount(IQueryFilter* filter, std::int32_t* out) {
 }
 
 HRESULT DatasetCatalog::GetItemIDs(IQueryFilter* filter, ILongArray** out) {
-  return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemIDs(CombinedFilter(filter), out); },
+  return UseItems([&](IImageCatalog& catalog) { return catalog.GetItemIDs(CombinedFilter(filter), out); },
                   [&](BasicTable& items) { return tovi::GetItemIDs(items, filter, out); });
 }
 
-// Items of a packed variable have stored numbers. Applies scale and offset.
+// Items of a packed variable contain the stored integers. This applies the variable's scale and offset to them.
 HRESULT DatasetCatalog::Unpack(TextView name, Variant& item) {
   const CubeInfo* const cube = m_dataset.About().slices ? &m_dataset.About().slices->cube : nullptr;
   const CubeVariable* const variable = cube ? cube->Find(name) : nullptr;
@@ -221,14 +221,14 @@ HRESULT DatasetCatalog::Unpack(TextView name, Variant& item) {
     item = Variant(fullName);
     return S_OK;
   };
-  constexpr std::int32_t sum = 1, product = 3;
+  constexpr std::int32_t sum = 1, product = 3;  // codes of the argument "Operation"
   if (scale != 1) RETURN_IF_FAILED(compute(scale, product));
   return offset == 0 ? S_OK : compute(offset, sum);
 }
 
 HRESULT DatasetCatalog::GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
                                        IVariantArray** out) {
-  return AskItems(
+  return UseItems(
       [&](IImageCatalog& catalog) { return catalog.GetFieldValues(CombinedFilter(filter), field, maximum, out); },
       [&](BasicTable& items) {
         const auto unpack = [&](TextView variable, Variant& item) { return Unpack(variable, item); };
@@ -237,7 +237,7 @@ HRESULT DatasetCatalog::GetFieldValues(IQueryFilter* filter, const char16_t* fie
 }
 
 HRESULT DatasetCatalog::GetItemRaster(std::int32_t identifier, VARIANT* out) {
-  return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemRaster(identifier, out); },
+  return UseItems([&](IImageCatalog& catalog) { return catalog.GetItemRaster(identifier, out); },
                   [&](BasicTable& items) { return tovi::GetItemRaster(items, identifier, out); });
 }
 

@@ -1,5 +1,5 @@
-// The catalog of the rasters that a function dataset consists of. A mosaic has its own; other functions pass on that of
-// their input, and the dataset stores the selection from it.
+// The catalog of the rasters that a function dataset consists of. A mosaic has its own catalog. Other functions pass on
+// the catalog of their input; then this object stores which of its items are selected.
 #pragma once
 
 #include "platform/pelmora/catalogs/ImageCatalog.h"
@@ -48,8 +48,8 @@ class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
   ComPtr<QueryFilter> CombinedFilter(IQueryFilter* filter);
   template <class Edit>
   HRESULT EditFilter(Edit&& edit);
-  template <class AskCatalog, class AskTable>
-  HRESULT AskItems(AskCatalog&& askCatalog, AskTable&& askTable);
+  template <class UseCatalog, class UseTable>
+  HRESULT UseItems(UseCatalog&& useCatalog, UseTable&& useTable);
 
   FunctionRasterDataset& m_dataset;
   mutable std::mutex m_mutex;       // protects the following members

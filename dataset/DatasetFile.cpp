@@ -1,4 +1,4 @@
-// A file has exactly the same contents as the stream.
+// The file of a function dataset has the same contents as the stream that Save writes.
 #include "dataset/DatasetFile.h"
 
 #include <filesystem>
@@ -20,13 +20,13 @@
 namespace tovi {
 namespace {
 
-constexpr std::int16_t oldest = 940, newest = 944;
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
+constexpr std::int16_t oldest = 940, newest = 944;             // versions of the stream
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};  // one for each document version; -1: not supported
 
 // Whether the chain reads the file, directly or through files of other chains.
-bool LeadsTo(const String& path, const StoredChain& chain) {
+bool ChainReadsFile(const String& path, const StoredChain& chain) {
   std::vector<String> inputs;
-  QueryDatasetPaths(chain.Whole(), inputs);
+  QueryDatasetPaths(chain.ToArray(), inputs);
   return std::ranges::any_of(FilesOfPaths(std::move(inputs), path), [&](const String& input) {
     std::error_code none;
     return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), none);
@@ -47,25 +47,26 @@ HRESULT OpenSaved(const String& path, IDataset** out) {
   return HandOut(saved, out);
 }
 
-// The sidecar file of a product was beside the product, whose path is in "CatalogPath". Data that are not at their
-// stated paths may be at the same relative paths from the sidecar file.
-void FollowCatalog(const StoredChain& chain, TextView sideFile) {
+// Finds the data of a product that was moved together with its sidecar file. "CatalogPath" is the old path of the
+// product, which was beside the sidecar file. So data that are missing at their old paths may be at the same relative
+// paths from the sidecar file.
+void FindMovedData(const StoredChain& chain, TextView sideFile) {
   String catalog = To<String>(PropertyOf(chain.properties, catalogProperty));
   if (catalog.empty()) return;
   if (EqualNoCase(To<String>(PropertyOf(chain.properties, c_name_ParentTemplate)), FileOf(catalog)))
     catalog = String(FolderOf(catalog));
-  const auto follow = [&](IUnknown* object) {
+  const auto updateFolder = [&](IUnknown* object) {
     const auto name = Query<IDatasetName>(object);
     const ComPtr<IWorkspaceName> workspace = Ask(name, &IDatasetName::get_WorkspaceName);
     if (!workspace) return S_OK;
     BString folder, item;
     workspace->get_PathName(&folder);
     name->get_Name(&item);
-    const auto holdsData = [&](TextView place) { return FileExists(ContainerOf(JoinPath(place, item))); };
+    const auto hasData = [&](TextView place) { return FileExists(ContainerOf(JoinPath(place, item))); };
     const String moved = NormalizePath(JoinPath(FolderOf(sideFile), RelativePath(folder, FolderOf(catalog))));
-    return !holdsData(folder) && holdsData(moved) ? workspace->put_PathName(moved.c_str()) : S_OK;
+    return !hasData(folder) && hasData(moved) ? workspace->put_PathName(moved.c_str()) : S_OK;
   };
-  ForeachDatasetName(chain.Whole(), {.operate = follow});
+  ForeachDatasetName(chain.ToArray(), {.operate = updateFolder});
 }
 
 }  // namespace
@@ -73,13 +74,13 @@ void FollowCatalog(const StoredChain& chain, TextView sideFile) {
 DatasetFile::DatasetFile(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
-void DatasetFile::StartAt(const String& path) {
+void DatasetFile::SetTemporaryPath(const String& path) {
   m_dataset.PutPath(path);
   m_ownFile = path;
   m_isTemporary = true;
   m_deleteOnRelease = false;
 }
-void DatasetFile::DeleteIfGivenUp() {
+void DatasetFile::DeleteFileIfRequested() {
   if (m_deleteOnRelease) DeleteFile(m_dataset.About().path);
 }
 void DatasetFile::CancelDeletion() { m_deleteOnRelease = false; }
@@ -109,7 +110,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
     if (!path.empty()) document.emplace(FolderOf(path));
     StoredChain read;
     RETURN_IF_FAILED(read.Load(stream));
-    if (HasExtension(path, u"zfrx")) FollowCatalog(read, path);
+    if (HasExtension(path, u"zfrx")) FindMovedData(read, path);
     if (name) {
       m_dataset.Place().LeaveWorkspace();
       m_dataset.PutPath(path);
@@ -122,9 +123,9 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
     m_dataset.PutChain(chain);
     if (read.function) RETURN_IF_FAILED(m_dataset.Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
-    if (String shown; version >= 943) {
-      RETURN_IF_FAILED(Read(stream, shown));
-      m_dataset.put_BrowseName(shown.c_str());
+    if (String browseName; version >= 943) {
+      RETURN_IF_FAILED(Read(stream, browseName));
+      m_dataset.put_BrowseName(browseName.c_str());
     }
     m_dataset.Place().UpdateNameObject();
     m_isTemporary = !isPermanent;
@@ -180,14 +181,14 @@ HRESULT DatasetFile::Open(const String& path) {
   name->PutCompleteName(path);
   // A file that fails to open is not changed. If only its data are missing, they can be given other paths.
   m_dataset.ReleaseChain();
-  StartAt(path);
+  SetTemporaryPath(path);
   const HRESULT result =
       LoadFromStream(CreateObjectStream(file), name->Identity(), ToVariantBool(!HasExtension(path, u"zfrx")));
   return Failed(result) ? ChainError(result, path, {}, u"The function dataset cannot be opened.") : S_OK;
 }
 
 HRESULT DatasetFile::CheckIsNoInput(const String& path) const {
-  if (!LeadsTo(path, m_dataset.Chain())) return S_OK;
+  if (!ChainReadsFile(path, m_dataset.Chain())) return S_OK;
   return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
 }
 
@@ -240,7 +241,7 @@ HRESULT DatasetFile::MakePermanentAs(const char16_t* name, IWorkspace* workspace
     std::vector<char> earlier;
     const bool replaces = Succeeded(ReadFile(path, earlier));
     const String place = m_dataset.About().path, ownFile = m_ownFile;
-    const bool wasTemporary = m_isTemporary, deletedItself = m_deleteOnRelease;
+    const bool wasTemporary = m_isTemporary, deletedOnRelease = m_deleteOnRelease;
     RETURN_IF_FAILED(SaveToWorkspace(path.c_str(), workspace));
     const HRESULT opened = OpenSaved(path, out);
     if (Succeeded(opened)) return opened;
@@ -249,7 +250,7 @@ HRESULT DatasetFile::MakePermanentAs(const char16_t* name, IWorkspace* workspace
     m_dataset.PutPath(place);
     m_ownFile = ownFile;
     m_isTemporary = wasTemporary;
-    m_deleteOnRelease = deletedItself;
+    m_deleteOnRelease = deletedOnRelease;
     return opened;
   });
 }
@@ -360,7 +361,7 @@ HRESULT DatasetFile::Commit() {
   return m_dataset.About().path.empty() ? S_OK : Write(m_dataset.About().path);
 }
 
-HRESULT DatasetFile::KeepIn(const String& sideFile) {
+HRESULT DatasetFile::SaveAsSideFile(const String& sideFile) {
   m_dataset.PutPath(sideFile);
   if (m_ownFile != sideFile && FileExists(sideFile))
     return ChainError(E_ACCESSDENIED, sideFile, {}, u"This side file does not open, and stays as it is.");
@@ -374,19 +375,19 @@ HRESULT DatasetFile::WriteTableItem() {
   const ComPtr<FunctionRasterDatasetName> name = m_dataset.Place().ExistingNameObject();
   if (!name) return S_OK;
   std::int32_t identifier = -1;
-  const ComPtr<IClass> held = Ask(name, &FunctionRasterDatasetName::get_Table);
+  const ComPtr<IClass> tableObject = Ask(name, &FunctionRasterDatasetName::get_Table);
   const BString field = Ask(name, &FunctionRasterDatasetName::get_TagText);
   name->get_TagInteger(&identifier);
-  const auto table = held.Query<ITable>();
+  const auto table = tableObject.Query<ITable>();
   if (!table || identifier < 0 || field.IsEmpty()) return S_OK;
 
-  const auto wanted = Make<IdentifierSet>();
-  wanted->values.insert(identifier);
+  const auto identifiers = Make<IdentifierSet>();
+  identifiers->values.insert(identifier);
   const auto refuse = [&](HRESULT code, const char16_t* message) {
     return ChainError(code, message, {}, FormatString(u"OBJECTID = %d", identifier));
   };
   ComPtr<ICursor> cursor;
-  if (const HRESULT result = table->Update(MakeQueryFilter({.identifiers = wanted}), VARIANT_FALSE, &cursor);
+  if (const HRESULT result = table->Update(MakeQueryFilter({.identifiers = identifiers}), VARIANT_FALSE, &cursor);
       Failed(result))
     return refuse(result, u"Mosaic Table Update Error");
   ComPtr<IRow> row;
@@ -410,7 +411,7 @@ HRESULT DatasetFile::UpdateTableItem(VARIANT_BOOL value) {
 
 // ---- properties for hosts
 
-// Values that the dataset does not know keep their defaults.
+// All other settings keep their defaults.
 HRESULT DatasetFile::get_StorageDef(IRasterStorageDef** out) {
   return Guard([&] {
     const ComPtr<IRasterStorageDef2> storage = MakeStorageDef();
@@ -446,7 +447,7 @@ HRESULT DatasetFile::Init() { return m_dataset.Rebind(); }
 HRESULT DatasetFile::Inner(IUnknown** out) { return HandOut(m_dataset.Identity(), out); }
 HRESULT DatasetFile::put_Workspace(IWorkspace* workspace) { return m_dataset.Place().MoveTo(workspace); }
 HRESULT DatasetFile::put_Shared(VARIANT_BOOL value) {
-  return Guard([&] { m_dataset.Place().Share(value != VARIANT_FALSE); });
+  return Guard([&] { m_dataset.Place().SetShared(value != VARIANT_FALSE); });
 }
 
 }  // namespace tovi

@@ -19,20 +19,21 @@ class DatasetFile final
 
   HRESULT Open(const String& path);
   HRESULT Write(const String& path);
-  HRESULT KeepIn(const String& sideFile);  // for data that the dataset does not own; it stays temporary
+  // Writes the chain to the sidecar file of a product. The dataset stays temporary.
+  HRESULT SaveAsSideFile(const String& sideFile);
   // Updates the file, if there is one, or the row of the table in which the dataset is an item.
   HRESULT Commit();
   HRESULT Rename(const char16_t* name);
   HRESULT Delete();
-  HRESULT CheckIsNoInput(const String& path) const;
-  // Returns the path for saving a chain under that name.
+  HRESULT CheckIsNoInput(const String& path) const;  // fails if the chain reads the file
+  // Gets the path for saving a chain under that name.
   static HRESULT PathOf(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out);
   HRESULT SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options, IDataset** out);
 
   bool IsTemporary() const { return m_isTemporary; }
-  void StartAt(const String& path);  // makes the dataset temporary; an empty path means no file
-  void DeleteIfGivenUp();            // when the dataset is released
-  void CancelDeletion();             // cancels the deletion, because a file at a new path must not be deleted
+  void SetTemporaryPath(const String& path);  // makes the dataset temporary; an empty path means no file
+  void DeleteFileIfRequested();  // called when the dataset is released; put_IsPermanent(VARIANT_FALSE) requests it
+  void CancelDeletion();         // called before the dataset gets a new path, whose file must not be deleted
 
   HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTemporary), out); }
   HRESULT MakePermanent() override;
@@ -86,7 +87,7 @@ class DatasetFile final
   FunctionRasterDataset& m_dataset;
   bool m_isTemporary = true;  // not saved as a file of its own
   bool m_deleteOnRelease = false;
-  String m_ownFile;  // the file that was read or written; the dataset's path may be that of another one
+  String m_ownFile;  // the file that was read or written; the dataset's path may be that of another file
 };
 
 }  // namespace tovi

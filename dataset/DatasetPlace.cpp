@@ -16,12 +16,12 @@ ComPtr<FunctionRasterDatasetName> DatasetPlace::ExistingNameObject() { return m_
 ComPtr<FunctionRasterDatasetName> DatasetPlace::MakeName() const {
   const auto name = Make<FunctionRasterDatasetName>();
   if (!m_dataset.About().path.empty()) name->PutCompleteName(m_dataset.About().path);
-  DescribeIn(*name);
+  FillNameObject(*name);
   return name;
 }
 
-void DatasetPlace::DescribeIn(FunctionRasterDatasetName& name) const {
-  name.TakeChain(m_dataset.Chain());
+void DatasetPlace::FillNameObject(FunctionRasterDatasetName& name) const {
+  name.SetChain(m_dataset.Chain());
   name.put_BrowseName(m_dataset.ShownName().c_str());
   if (m_dataset.Product().Item().isWhole)
     name.put_Category(m_dataset.Product().Item().isHypercube ? u"Raster Hypercube" : u"Raster Product");
@@ -44,30 +44,30 @@ ComPtr<FunctionRasterDatasetName> DatasetPlace::Name() {
 // A name whose chain contains the name itself would never be released.
 void DatasetPlace::UpdateNameObject() {
   const HeldLock lock(m_mutex);
-  if (m_name && !m_dataset.ReadsItself()) DescribeIn(*Name());
+  if (m_name && !m_dataset.ReadsItself()) FillNameObject(*Name());
 }
 
 String DatasetPlace::Path() {
   const HeldLock lock(m_mutex);
   String place = m_dataset.About().path.empty() ? Name()->CompleteName() : m_dataset.About().path;
-  if (place == m_placeInWorkspace) return place;
+  if (place == m_registeredPath) return place;
   LeaveWorkspace();
   m_workspace = nullptr;
   if (IsFolder(FolderOf(place))) OpenFolderWorkspace(FolderOf(place), m_workspace);
   const auto registry = m_workspace.Query<IRasterRegistry>();
   if (!registry || !m_isShared || !m_dataset.Chain().function) return place;
   registry->Register(place.c_str(), &m_dataset);
-  m_placeInWorkspace = place;
+  m_registeredPath = place;
   return place;
 }
 
 void DatasetPlace::LeaveWorkspace() {
   const std::lock_guard lock(m_mutex);
   if (const auto registry = m_workspace.Query<IRasterRegistry>()) registry->Forget(&m_dataset);
-  m_placeInWorkspace.clear();
+  m_registeredPath.clear();
 }
 
-HRESULT DatasetPlace::TakeName(IUnknown* name) {
+HRESULT DatasetPlace::SetNameObject(IUnknown* name) {
   if (!m_dataset.File().IsTemporary()) return E_FAIL;
   const auto own = Query<FunctionRasterDatasetName>(name);
   if (!own && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster has no chain
@@ -105,11 +105,11 @@ HRESULT DatasetPlace::MoveTo(IWorkspace* workspace) {
     if (folder.empty()) return E_INVALIDARG;
     const ComPtr<FunctionRasterDatasetName> moved = MakeName();
     moved->PutCompleteName(JoinPath(folder, FileOf(Path())));
-    return TakeName(moved->Identity());
+    return SetNameObject(moved->Identity());
   });
 }
 
-void DatasetPlace::Share(bool isShared) {
+void DatasetPlace::SetShared(bool isShared) {
   m_isShared = isShared;
   LeaveWorkspace();
   Path();

@@ -46,9 +46,9 @@ HRESULT BuildChain(const String& file, const String& item, StoredChain& out) {
   return built->get_Properties(&out.properties);
 }
 
-class ItemWalk final : public Object<IEnumDataset> {
+class ItemEnumerator final : public Object<IEnumDataset> {
  public:
-  explicit ItemWalk(IRasterDatasetContainer* container) : m_container(container) {}
+  explicit ItemEnumerator(IRasterDatasetContainer* container) : m_container(container) {}
 
   HRESULT Next(IDataset** out) override {
     RETURN_IF_FAILED(Answer(nullptr, out));
@@ -123,7 +123,7 @@ bool DatasetProduct::OpenSideFile(ProductItem& product) {
   const String about = To<String>(PropertyOf(m_dataset.Chain().properties, catalogProperty));
   if (Succeeded(opened) && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item))))
     return true;
-  product.hasNamesake = true;  // must not replace the other file, even if that does not open now
+  product.hasNamesake = true;  // so that the existing file is never replaced, not even if it does not open now
   return false;
 }
 
@@ -134,25 +134,25 @@ HRESULT DatasetProduct::Bind(const ProductItem& product) {
   StoredChain built;
   const auto bind = [&] {
     m_dataset.PutChain(built);
-    m_dataset.File().StartAt({});
+    m_dataset.File().SetTemporaryPath({});
     return m_dataset.Init(built.function, built.arguments);
   };
   if (product.isHypercube) {
     RETURN_IF_FAILED(BuildHypercube(file, product.item, built));
     if (Succeeded(bind())) return S_OK;
-    ClearErrors();  // swaths, and templates instead of variables
+    ClearErrors();  // the file has a swath, or the item is a template and not a variable
     built = {};
   }
   RETURN_IF_FAILED(BuildChain(file, product.item, built));
   return bind();
 }
 
-HRESULT DatasetProduct::Keep() { return m_dataset.File().KeepIn(Item().SideFile()); }
+HRESULT DatasetProduct::SaveSideFile() { return m_dataset.File().SaveAsSideFile(Item().SideFile()); }
 
 // ---- the file as a container
 
 HRESULT DatasetProduct::Subsets(IEnumDataset** out) {
-  return Guard([&] { return HandOut(Make<ItemWalk>(this), out); });
+  return Guard([&] { return HandOut(Make<ItemEnumerator>(this), out); });
 }
 
 std::vector<String> DatasetProduct::ItemNames() const {

@@ -16,7 +16,7 @@ struct ProductItem {
   String path, item;
   bool isWhole = false;
   bool isHypercube = false;  // its rasters are the variables of a multidimensional source
-  bool hasNamesake = false;  // the sidecar file of another product has the plain name
+  bool hasNamesake = false;  // another product, like "scene.hdf" beside "scene.nc", has the sidecar file "scene.zfrx"
 
   String Path() const;
   String ShownName() const;
@@ -28,8 +28,8 @@ class DatasetProduct final : public Part<IRasterDatasetContainer> {
   explicit DatasetProduct(FunctionRasterDataset& dataset);
 
   HRESULT Open(TextView path);
-  HRESULT Keep();  // stores what was computed about the item
-  void Forget() { m_item = {}; }
+  HRESULT SaveSideFile();  // stores what was computed about the item
+  void Clear() { m_item = {}; }
 
   explicit operator bool() const { return !Item().path.empty(); }  // whether the dataset is an item of a product
   ProductItem Item() const {

@@ -28,9 +28,9 @@ HRESULT DatasetPyramids::get_Present(VARIANT_BOOL* out) {
 }
 
 HRESULT DatasetPyramids::put_MinimumSize(IPnt* size) {
-  const PointPair wanted = CoordsOf(size);
-  if (!(wanted.x >= 1 && wanted.y >= 1)) return E_INVALIDARG;
-  m_minimumSize = wanted;
+  const PointPair newSize = CoordsOf(size);
+  if (!(newSize.x >= 1 && newSize.y >= 1)) return E_INVALIDARG;
+  m_minimumSize = newSize;
   return S_OK;
 }
 HRESULT DatasetPyramids::get_MinimumSize(IPnt** out) {

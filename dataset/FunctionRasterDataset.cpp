@@ -21,18 +21,18 @@ bool NeedsNoDataMask(ComPtr<IRasterFunction> function, IRasterInfo3* stated) {
     Variant noData;
     return stated && Succeeded(stated->get_NoData(&noData)) && !IsEmpty(noData);
   }
-  const auto asked = function.Query<IRasterFunction3>();
-  VARIANT_BOOL needs = VARIANT_TRUE;
-  return !asked || (asked->get_NeedsNoDataMask(&needs) == S_OK && needs);
+  const auto hostFunction = function.Query<IRasterFunction3>();
+  VARIANT_BOOL needsMask = VARIANT_TRUE;
+  return !hostFunction || (hostFunction->get_NeedsNoDataMask(&needsMask) == S_OK && needsMask);
 }
 
 // The number of datasets that this thread is binding: each reads the next one.
-thread_local int bindings = 0;
-thread_local std::set<ComPtr<IUnknown>> ruled;  // arguments that already have both rules, from an outer dataset
+thread_local int bindingDepth = 0;
+thread_local std::set<ComPtr<IUnknown>> argumentsWithRules;  // have both slice rules already, from an outer dataset
 struct BindingScope : NotCopied {
-  BindingScope() noexcept { ++bindings; }
+  BindingScope() noexcept { ++bindingDepth; }
   ~BindingScope() {
-    if (--bindings == 0) ruled.clear();
+    if (--bindingDepth == 0) argumentsWithRules.clear();
   }
 };
 
@@ -40,16 +40,16 @@ struct BindingScope : NotCopied {
 
 FunctionRasterDataset::FunctionRasterDataset() : EventSource({IFunctionRasterDatasetEvents::iid}) {}
 FunctionRasterDataset::~FunctionRasterDataset() {
-  m_place.ForgetMembers();
+  m_place.StopListening();
   m_place.LeaveWorkspace();
-  m_file.DeleteIfGivenUp();
+  m_file.DeleteFileIfRequested();
 }
 
 // ---- initialisation
 
 HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* arguments) {
   const EditScope edit(m_isInUse);
-  m_product.Forget();
+  m_product.Clear();
   m_chain.function = function;
   m_chain.arguments = arguments;
   return Rebind();
@@ -59,7 +59,8 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
   m_reservation = std::make_shared<char>();
   const auto function = m_chain.function.Query<BasicFunction>();
   const bool isPrepared = PreparedBind::IsPreparing();
-  if (isPrepared && !(function && function->About().make)) return E_ABORT;  // its Bind changes other functions
+  // Such a function cannot be bound in advance, because its Bind changes other functions.
+  if (isPrepared && !(function && function->About().make)) return E_ABORT;
   const bool isRead = isPrepared && function->IsInUse();
   if (!function || (!isRead && function->ReserveFor(m_reservation))) return S_OK;
   ComPtr<BasicFunction> copy;
@@ -83,12 +84,12 @@ bool FunctionRasterDataset::ReadsItself() {
   const auto stopAtThis = [&](IUnknown* object) {
     return IsSameObject(object, Identity()) || (name && IsSameObject(object, name->Identity())) ? E_ABORT : S_OK;
   };
-  return ForeachDatasetName(m_chain.Whole(), {.beforeOperate = stopAtThis}) == E_ABORT;
+  return ForeachDatasetName(m_chain.ToArray(), {.beforeOperate = stopAtThis}) == E_ABORT;
 }
 
 // Passes the rules for combining multidimensional rasters on to the whole chain, because they are stated only once.
 HRESULT FunctionRasterDataset::PassOnSliceRules() {
-  if (ruled.contains(m_chain.arguments.Query<IUnknown>())) return S_OK;
+  if (argumentsWithRules.contains(m_chain.arguments.Query<IUnknown>())) return S_OK;
   const char16_t* const names[] = {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension};
   Variant rules[2];
   const auto isStated = [](const Variant& rule) { return rule.vt != VT_EMPTY && rule.vt != VT_NULL; };
@@ -97,15 +98,15 @@ HRESULT FunctionRasterDataset::PassOnSliceRules() {
   if (!isStated(rules[0]) && !isStated(rules[1]))
     for (std::size_t i = 0; i < 2; ++i) rules[i] = PropertyOf(m_chain.properties, names[i]);
   if (!isStated(rules[0])) return S_OK;
-  const auto spread = [&](IUnknown* object) {
+  const auto passOn = [&](IUnknown* object) {
     const auto arguments = Query<IRasterFunctionArguments>(object);
     if (!arguments) return S_OK;
-    if (isStated(rules[1])) ruled.insert(Query<IUnknown>(object));
+    if (isStated(rules[1])) argumentsWithRules.insert(Query<IUnknown>(object));
     for (std::size_t i = 0; i < 2; ++i)
       if (isStated(rules[i])) arguments->PutValue(names[i], rules[i]);
     return S_OK;
   };
-  const HRESULT result = ForeachDatasetName(m_chain.arguments, {.beforeOperate = spread});
+  const HRESULT result = ForeachDatasetName(m_chain.arguments, {.beforeOperate = passOn});
   return Failed(result) ? ChainError(result, m_about.path, {}) : result;
 }
 
@@ -114,15 +115,15 @@ void FunctionRasterDataset::PrepareBind(PreparedBind::Before before, std::list<P
   if (!m_isInUse || IsReadingOrEditing()) return;
   const ReadLock hold;
   const BindingScope scope;
-  std::set<IUnknown*> seen;
+  std::set<IUnknown*> visited;
   const auto prepare = [&](IUnknown* object) {
-    if (const auto nested = Query<FunctionRasterDataset>(object); nested && seen.insert(object).second)
+    if (const auto nested = Query<FunctionRasterDataset>(object); nested && visited.insert(object).second)
       out.emplace_back(nested->m_chain.function, nested->m_chain.arguments, before);
     return S_OK;
   };
   Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(PassOnSliceRules());
-    if (before == PreparedBind::Before::AllForget) ForeachDatasetName(m_chain.Whole(), {.operate = prepare});
+    if (before == PreparedBind::Before::AllForget) ForeachDatasetName(m_chain.ToArray(), {.operate = prepare});
     out.emplace_back(m_chain.function, m_chain.arguments, before);
     return S_OK;
   });
@@ -137,13 +138,13 @@ HRESULT FunctionRasterDataset::Rebind() {
     const bool isComplete = m_chain.function && m_chain.arguments;
     // A dataset that was just created as the input of another one cannot be in any chain yet, so it cannot read itself.
     // Searching everything below each level of a deep chain would take long.
-    const bool isNewInput = bindings > 0 && !m_info;
+    const bool isNewInput = bindingDepth > 0 && !m_info;
     if (!isComplete || (!isNewInput && ReadsItself())) {
       ReleaseChain();
       return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
     }
     const BindingScope scope;
-    m_place.ForgetMembers();
+    m_place.StopListening();
     m_rawBlockSource = nullptr;
     m_openedArguments = nullptr;
     RETURN_IF_FAILED(ReserveFunction());
@@ -168,10 +169,10 @@ HRESULT FunctionRasterDataset::Rebind() {
       if (!IsEmpty(Ask(m_info, &IRasterInfo::get_NoData))) m_info->put_NoData(GetNoDataValue(own));
     }
     m_info->put_Format(u"ZFR");
-    TakeProperties(Ask(function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties));
+    ApplyStoredProperties(Ask(function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties));
     m_catalog.UpdateFromFunction();
     const std::int32_t bandsBefore = m_about.bandCount;
-    RETURN_IF_FAILED(TakeDescription());
+    RETURN_IF_FAILED(DescribeResult());
     if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts can continue to use their band objects
     NameBands();
     const auto values = Query<BasicFunctionArguments>(arguments.Get());
@@ -195,17 +196,19 @@ bool FunctionRasterDataset::IsThematic() {
 // slices are read. Other readers learn the size of such a block from `slicesInBlock`, as for files that pack several
 // slices.
 void FunctionRasterDataset::ChooseSeriesBlockSize(Description& about) {
-  constexpr std::int64_t mostBytes = std::int64_t{8} << 20, layerBytes = 4, blocksOfAll = 16;  // for as many threads
+  constexpr std::int64_t mostBytes = std::int64_t{8} << 20;  // of a block with all slices
+  constexpr std::int64_t minimumBlocks = 16;                 // of the raster, so that as many threads can work
+  constexpr std::int64_t sliceBytes = 4;                     // of a pixel in one slice
   if (!about.ComputesSeries()) return;
   std::int64_t pixelBytes = 1;
   for (CubeVariable& variable : about.slices->cube.variables) {
     const std::int64_t bytes = std::max<std::int64_t>(variable.SliceCount(), 1) * about.bandCount *
                                static_cast<std::int64_t>(PixelSize(about.pixelType));
-    variable.slicesInBlock = std::max<std::int64_t>(bytes / layerBytes, 1);
+    variable.slicesInBlock = std::max<std::int64_t>(bytes / sliceBytes, 1);
     pixelBytes = std::max(pixelBytes, bytes);
   }
   const std::int64_t all = std::int64_t{about.native.columns} * about.native.rows;
-  const std::int64_t pixels = std::max<std::int64_t>(std::min(mostBytes / pixelBytes, all / blocksOfAll), 1);
+  const std::int64_t pixels = std::max<std::int64_t>(std::min(mostBytes / pixelBytes, all / minimumBlocks), 1);
   const auto side = static_cast<std::int64_t>(std::sqrt(static_cast<double>(pixels)));
   const std::int64_t columns = about.native.columns, across = (columns + side - 1) / side;
   about.blockWidth = static_cast<std::int32_t>((columns + across - 1) / across);
@@ -213,7 +216,7 @@ void FunctionRasterDataset::ChooseSeriesBlockSize(Description& about) {
       static_cast<std::int32_t>(std::clamp<std::int64_t>(pixels / about.blockWidth, 1, std::max(about.native.rows, 1)));
 }
 
-HRESULT FunctionRasterDataset::TakeDescription() {
+HRESULT FunctionRasterDataset::DescribeResult() {
   Description about;
   std::int32_t columns = 0, rows = 0, resampling = -1;
   m_info->get_Width(&columns);
@@ -304,7 +307,7 @@ HRESULT FunctionRasterDataset::RefreshFromFunction() {
 
 HRESULT FunctionRasterDataset::RefreshEdited() {
   RETURN_IF_FAILED(Rebind());
-  return KeepProperties();
+  return CommitProperties();
 }
 
 // Updates the open datasets and functions of the chain. Names and nested templates need no update, because every Bind
@@ -314,13 +317,13 @@ HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
   PrepareBind(PreparedBind::Before::AllForget, prepared);
   const EditScope edit;  // covers the whole chain
   return Guard([&]() -> HRESULT {
-    const auto renew = [](IUnknown* object) {
+    const auto update = [](IUnknown* object) {
       if (const auto nested = Query<FunctionRasterDataset>(object)) nested->Rebind();
       else if (const auto stored = Query<BasicRasterDataset>(object)) stored->RefreshFromFunction();
       else if (const auto function = Query<IRememberingFunction>(object)) function->Forget();
       return S_OK;
     };
-    RETURN_IF_FAILED(ForeachDatasetName(m_chain.Whole(), {.operate = renew}));
+    RETURN_IF_FAILED(ForeachDatasetName(m_chain.ToArray(), {.operate = update}));
     return writes ? Refresh() : Rebind();
   });
 }

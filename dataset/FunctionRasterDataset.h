@@ -44,15 +44,15 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // ---- for the parts
 
   HRESULT Rebind();                      // binds the same function to the same arguments again
-  HRESULT UpdateFromChain(bool writes);  // after everything below it
+  HRESULT UpdateFromChain(bool writes);  // updates the datasets that the chain reads, and then this one
   void ReleaseChain();                   // releases the chain and the bands, but keeps the path
   bool ReadsItself();
   void PutPath(const String& path) { m_about.path = path; }
   void Raise(const char16_t* event, IUnknown* value);
-  // Returns the raster info among the properties, with what a host has stated about the result. Null if there is none,
-  // and none is made.
+  // Returns the raster info among the properties, with what a host has stated about the result. If there is none,
+  // creates one if `make` is true, and returns null otherwise.
   ComPtr<IRasterInfo3> StoredInfo(bool make);
-  HRESULT RefreshEdited();  // after a change of what is stored with the properties
+  HRESULT RefreshEdited();  // call this after changing the properties or the raster info among them
 
   // ----
 
@@ -76,7 +76,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT OpenFromPath(const char16_t* path) override;
   HRESULT Close() override;
   HRESULT Reopen() override;
-  HRESULT putref_DatasetName(IUnknown* name) override { return m_place.TakeName(name); }
+  HRESULT putref_DatasetName(IUnknown* name) override { return m_place.SetNameObject(name); }
   HRESULT get_FullName(IName** out) override;
   HRESULT NameInDocuments(ComPtr<IName>& out) override;
   HRESULT get_Name(BSTR* out) override;
@@ -181,10 +181,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<BasicRasterBand> MakeBand(std::int32_t index) override;  // FunctionRasterBand.cpp
 
  private:
-  void TakeProperties(std::int32_t invalid);
+  // Copies what is stored with the properties to the output. `invalid` are flags for what a new Bind has made invalid.
+  void ApplyStoredProperties(std::int32_t invalid);
   HRESULT PassOnSliceRules();
   void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);
-  HRESULT ReserveFunction();  // replaces it by a copy if another dataset reads it
+  HRESULT ReserveFunction();  // replaces the function by a copy if another dataset reads it
 
   // For functions that compute only the series of all slices: picks those that the raster shows.
   HRESULT ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
@@ -192,14 +193,14 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   // Changes a view to a grid that it shares with other windows, and returns the position of its first cell there.
   CellOffset ShareCells(RasterView& view) const;
-  void FindWhetherReadersShare();
+  void FindWhetherReadersShare();  // sets m_readersShare
   // Removes the reader's options from a view if they do not change the pixels, so that readers share cached blocks.
   void RemoveUnusedPreferences(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
   HRESULT ReadInOwnType(const Raster& reader, PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
-  HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType wanted) const;
+  HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType requestedType) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
   ComPtr<BasicFunctionArguments> OpenedArguments(const BasicFunctionArguments& arguments);
@@ -207,7 +208,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
   // Returns the dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
-  HRESULT TakeDescription();
+  HRESULT DescribeResult();  // sets m_about from the function's raster info
   static void ChooseSeriesBlockSize(Description& about);
   bool IsThematic();
   HRESULT ShowAllItems(bool all);
@@ -215,16 +216,16 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Calls `use` for the function datasets of the chain, the innermost first and this one last.
   HRESULT ForEachCachingFunction(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
   ComPtr<IMultiresolutionRasterDataset> FirstMultiresolutionInput();
-  HRESULT KeepProperties() { return m_product ? m_product.Keep() : m_file.Commit(); }
+  HRESULT CommitProperties() { return m_product ? m_product.SaveSideFile() : m_file.Commit(); }
 
   HRESULT CheckBand(const char16_t* name, std::int32_t band) const;
-  ComPtr<IPropertySet> OwnSet(std::int32_t band) const;  // properties of the dataset or a band, or null
+  ComPtr<IPropertySet> OwnPropertySet(std::int32_t band) const;  // properties of the dataset or a band, or null
 
   ComPtr<IRasterInfo3> InfoInArguments() const;
   ComPtr<IRasterInfo3> StatedInfo();  // what a host has stated about the result, or null
-  void TakeStoredTransform(IRasterInfo3& stored);
+  void ApplyStoredTransform(IRasterInfo3& stored);
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
-  HRESULT KeepStatistics();
+  HRESULT StoreStatistics();
   Variant NoDataWith(std::int32_t band, const Variant& value) const;  // other bands keep theirs
   void PrepareStatistics(VARIANT_BOOL anew);
   HRESULT EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit);

@@ -101,19 +101,19 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
       RasterProfile::make_formater(u"FunctionRasterDatasetName::Open[OFF].%s ()", CompleteName()));
   const auto dataset = Make<FunctionRasterDataset>();
   HRESULT result = dataset->OpenFromPath(CompleteName().c_str());
-  StoredChain taken = dataset->Chain();
+  StoredChain opened = dataset->Chain();
   const StoredChain own = Chain();
   const bool replacesFunction = m_hasOtherFunction && own.function;
   const bool replacesArguments = m_hasOtherArguments && own.arguments;
-  if (replacesFunction) taken.function = own.function;
-  if (replacesArguments) taken.arguments = own.arguments;
-  if (taken.function && (replacesFunction || replacesArguments)) {
+  if (replacesFunction) opened.function = own.function;
+  if (replacesArguments) opened.arguments = own.arguments;
+  if (opened.function && (replacesFunction || replacesArguments)) {
     ComPtr<IRasterFunction> function;
-    RETURN_IF_FAILED(CopyFunction(taken.function, function));
-    result = dataset->Init(function, taken.arguments);
+    RETURN_IF_FAILED(CopyFunction(opened.function, function));
+    result = dataset->Init(function, opened.arguments);
   }
   RETURN_IF_FAILED(result);
-  Exchange(m_chain, taken);
+  Exchange(m_chain, opened);
   return HandOut(dataset->Identity(), out);
 }
 
@@ -203,7 +203,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
     }
     StoredChain chain;
     RETURN_IF_FAILED(chain.Load(stream, version >= 2, version >= 3));
-    TakeChain(chain);
+    SetChain(chain);
     if (version == 3 || version == 4) RETURN_IF_FAILED(LoadObject(unused, stream));
     if (version >= 6) RETURN_IF_FAILED(Read(stream, m_browseName));
     if (version >= 7) RETURN_IF_FAILED(Read(stream, m_metadata));
@@ -213,14 +213,14 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
 }
 
 void FunctionRasterDatasetName::Persist(Archive& archive) {
-  StoredChain carried = Chain();
+  StoredChain chain = Chain();
   // Reads the chain from the file, because a name without one would store nothing.
-  if (ComPtr<IUnknown> opened; !archive.reads && !carried.function && !m_name.empty()) {
+  if (ComPtr<IUnknown> opened; !archive.reads && !chain.function && !m_name.empty()) {
     archive.Note(Open(&opened));
-    carried = Chain();
+    chain = Chain();
   }
-  carried.Persist(archive);
-  if (archive.reads) Exchange(m_chain, carried);
+  chain.Persist(archive);
+  if (archive.reads) Exchange(m_chain, chain);
   archive(u"Metadata", m_metadata);
   if (archive.form != Archive::Xml) return;
   archive(u"BrowseName", m_browseName);

@@ -20,8 +20,8 @@ class FunctionRasterDatasetName final
     const std::lock_guard lock(m_mutex);
     return m_chain;
   }
-  // Sets the chain of the name's own dataset, which does not replace that in its file.
-  void TakeChain(const StoredChain& own) {
+  // Sets the chain of the dataset. Unlike putref_Function, this does not replace the function of the dataset's file.
+  void SetChain(const StoredChain& own) {
     Exchange(m_chain, own);
     m_hasOtherFunction = m_hasOtherArguments = false;
   }
@@ -124,7 +124,8 @@ class FunctionRasterDatasetName final
   std::int32_t m_row = -1;
   ComPtr<ISpatialReference> m_reference;
   ComPtr<IEnvelope> m_extent;
-  std::atomic<bool> m_hasOtherFunction = false, m_hasOtherArguments = false;  // those set by a host replace the file's
+  // Whether a host has set them; then they replace those in the file.
+  std::atomic<bool> m_hasOtherFunction = false, m_hasOtherArguments = false;
 };
 
 }  // namespace tovi

@@ -13,7 +13,7 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 
 void FunctionRasterDataset::ReleaseChain() {
   const EditScope edit(m_isInUse);
-  m_place.ForgetMembers();
+  m_place.StopListening();
   m_place.LeaveWorkspace();
   m_chain = {};
   m_function = nullptr;
@@ -28,7 +28,7 @@ void FunctionRasterDataset::ReleaseChain() {
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
   const EditScope edit(m_isInUse);
   return Guard([&]() -> HRESULT {
-    m_product.Forget();
+    m_product.Clear();
     return IsFunctionDatasetFile(View(path)) ? m_file.Open(FullPath(View(path))) : m_product.Open(View(path));
   });
 }
@@ -56,8 +56,8 @@ HRESULT FunctionRasterDataset::get_FullName(IName** out) {
   });
 }
 
-// Without a generated path, which would make two documents of the same chain differ, and name a file that does not
-// exist.
+// The name has no generated path: that would name a file that does not exist, and two documents of the same chain would
+// differ.
 HRESULT FunctionRasterDataset::NameInDocuments(ComPtr<IName>& out) {
   return Guard([&] { return HandOut<IName>(m_place.MakeName().Get(), &out); });
 }

@@ -9,8 +9,8 @@
 
 namespace tovi {
 
-// Returns the name of a dataset that is only the result of a function of that class, without a requested pixel type,
-// properties, or a file of its own. Null for any other value.
+// Returns the value if it is the name of a dataset that a function of that class computes, without a requested pixel
+// type, properties, or a file of its own. Null for any other value.
 static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const VARIANT& value) {
   const auto name = ObjectOf<FunctionRasterDatasetName>(value);
   const auto function = name ? name->Chain().function.Query<IPersistStream>() : nullptr;
@@ -21,8 +21,8 @@ static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const
   return name;
 }
 
-// Gets the input of a function that passes it on unchanged; false for any other value.
-static bool IsPassedOn(const VARIANT& value, Variant& input) {
+// If the value is the result of an Identity function, gets that function's input. False for any other value.
+static bool IsIdentityResult(const VARIANT& value, Variant& input) {
   const auto name = PlainResultOf(CLSID_IdentityFunction, value);
   if (!name) return false;
   const auto arguments = name->Chain().arguments.Query<IRasterFunctionArguments>();
@@ -34,16 +34,17 @@ static bool IsPassedOn(const VARIANT& value, Variant& input) {
   return ElementsOf(names) == std::vector<String>{u"Raster"} && arguments->GetValue(u"Raster", &input) == S_OK;
 }
 
-static bool Shorten(IRasterFunctionArguments& arguments) {
-  bool isShorter = false;
+// Replaces results of Identity functions among the arguments by the inputs of these functions.
+static bool RemoveIdentityFunctions(IRasterFunctionArguments& arguments) {
+  bool hasChanged = false;
   for (const String& name : ElementsOf(Ask(&arguments, &IRasterFunctionArguments::get_Names))) {
     Variant value, input;
     arguments.GetValue(name.c_str(), &value);
-    if (!IsPassedOn(value, input)) continue;
+    if (!IsIdentityResult(value, input)) continue;
     arguments.PutValue(name.c_str(), input);
-    isShorter = true;
+    hasChanged = true;
   }
-  return isShorter;
+  return hasChanged;
 }
 
 constexpr GUID CLSID_ExtractBandFunction = "F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"_guid;
@@ -89,22 +90,24 @@ static bool MergeExtractions(BasicFunctionArguments& outer) {
   return true;
 }
 
-// Works on a copy, because others may read the functions below.
+// Changes a copy of the arguments, because other datasets may read the functions below.
 HRESULT FunctionRasterDataset::Simplify() {
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> arguments;
     RETURN_IF_FAILED(CloneSharing(Chain().arguments, arguments));
-    bool isShorter = false;
-    const ForeachOperator shorten{.operate = [&](IUnknown* object) {
-      if (const auto holder = Query<IRasterFunctionArguments>(object)) isShorter = Shorten(*holder) || isShorter;
-      if (const auto holder = Query<BasicFunctionArguments>(object)) isShorter = MergeExtractions(*holder) || isShorter;
+    bool hasChanged = false;
+    const ForeachOperator simplify{.operate = [&](IUnknown* object) {
+      if (const auto holder = Query<IRasterFunctionArguments>(object))
+        hasChanged = RemoveIdentityFunctions(*holder) || hasChanged;
+      if (const auto holder = Query<BasicFunctionArguments>(object))
+        hasChanged = MergeExtractions(*holder) || hasChanged;
       return S_OK;
     }};
-    RETURN_IF_FAILED(ForeachDatasetName(arguments, shorten));
-    if (!isShorter) return S_FALSE;
-    StoredChain shorter = Chain();
-    shorter.arguments = arguments;
-    PutChain(shorter);
+    RETURN_IF_FAILED(ForeachDatasetName(arguments, simplify));
+    if (!hasChanged) return S_FALSE;
+    StoredChain simplified = Chain();
+    simplified.arguments = arguments;
+    PutChain(simplified);
     return Refresh();
   });
 }
@@ -187,7 +190,7 @@ HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* larges
 
 HRESULT FunctionRasterDataset::ShowAllItems(bool all) {
   const EditScope edit;
-  if (m_showsAllItems.exchange(all) != all) m_about.serial = Description().serial;  // cached blocks may lack some
+  if (m_showsAllItems.exchange(all) != all) m_about.serial = Description().serial;  // cached blocks may lack some items
   return S_OK;
 }
 

@@ -19,7 +19,7 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
 }
 
 // The function still computes on its own cells, so readers request these, and never another grid.
-void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
+void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
   const ComPtr<IGeodataXform> transform = Ask(&stored, &IRasterInfo::get_GeodataXform);
   const ComPtr<ISpatialReference> reference = Ask(transform, &IGeodataXform::get_SpatialReference);
   m_isMoved = transform && (IsRealTransform(transform) || IsValidSpatialReference(reference));

@@ -50,8 +50,8 @@ void FunctionRasterDataset::FindWhetherReadersShare() {
   m_readersShare = keepsBlocks && function && AreStoredOn(m_about.native, function->Inputs(), known);
 }
 
-// Functions that adapt to the extent of a request then adapt to the whole raster, because cached blocks serve all
-// readers.
+// Some functions adapt to the extent that a reader requests. Here they adapt to the extent of the whole raster instead,
+// because all readers get the same cached blocks.
 void FunctionRasterDataset::RemoveUnusedPreferences(RasterView& view) const {
   if (!m_readersShare || !HaveCommonCells(view.grid, m_about.native)) return;
   view.ApplyReaderOptions({.request = m_about.native.extent, .showsAllItems = true});
@@ -68,9 +68,9 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
   RemoveUnusedPreferences(whole->view);
   return m_tiles.Read(*whole, static_cast<std::int64_t>(first.x) + offset.column,
                       static_cast<std::int64_t>(first.y) + offset.row, tile, block,
-                      [&](std::int64_t column, std::int64_t row, PixelBlock& fresh) {
+                      [&](std::int64_t column, std::int64_t row, PixelBlock& tile) {
                         const auto corner = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
-                        return m_function->Read(corner, whole, &fresh);
+                        return m_function->Read(corner, whole, &tile);
                       });
 }
 
@@ -98,9 +98,10 @@ HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, P
 }
 
 // Clamping a code to the range of a type would turn it into another class.
-HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType wanted) const {
-  if (!IsInteger(wanted) || !IsReal(computed.Type()) || Holds(wanted, computed.Type())) return S_OK;
-  const PixelRange range = QueryMinMax(wanted);
+HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock& computed,
+                                          rstPixelType requestedType) const {
+  if (!IsInteger(requestedType) || !IsReal(computed.Type()) || Holds(requestedType, computed.Type())) return S_OK;
+  const PixelRange range = QueryMinMax(requestedType);
   double codes[runLength];
   for (std::int32_t band = 0; band < std::min(computed.Bands(), reader.BandCount()); ++band)
     for (std::int64_t first = 0; first < computed.Count(); first += runLength) {
@@ -111,7 +112,7 @@ HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock
         if (const double code = std::round(codes[i]); code < range.low || code > range.high)
           return ChainError(E_PIXEL_TYPE, {}, {},
                             FormatString(u"A pixel has the value %.0f, which the pixel type %s cannot store.", code,
-                                         PixelTypeName(wanted)));
+                                         PixelTypeName(requestedType)));
     }
   return S_OK;
 }
@@ -134,7 +135,7 @@ HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, Pixel
   }
   const HRESULT result = ComputeInOwnType(topLeft, reader, block);
   if (Succeeded(result)) return S_OK;
-  // A function that fails without a reason mostly does not support the pixel type.
+  // If a function fails without a message, it probably does not support the pixel type.
   if (ErrorText().empty()) ChainError(result == E_NOTIMPL ? E_PIXEL_TYPE : result, {}, {});
   BString name;
   m_function->get_Name(&name);
@@ -155,10 +156,10 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
   const ComPtr<PixelBlock> all = makeBlock(reader.BandCount());
   RETURN_IF_FAILED(ReadFunction(topLeft, reader, *all));
   if (converts) {
-    const ComPtr<PixelBlock> wanted = makeBlock(block.Bands());
-    wanted->Clear();
-    RETURN_IF_FAILED(Convert(*all, *wanted, map));
-    if (m_converter->Convert(wanted, &block) == S_OK) return S_OK;
+    const ComPtr<PixelBlock> converted = makeBlock(block.Bands());
+    converted->Clear();
+    RETURN_IF_FAILED(Convert(*all, *converted, map));
+    if (m_converter->Convert(converted, &block) == S_OK) return S_OK;
   }
   return Convert(*all, block, map);
 }
@@ -189,14 +190,14 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
     return ReadInOwnType(*own, block, [&](PixelBlock& computed) { return ReadSlices(column, row, *own, computed); });
   }
   const CubeInfo& cube = m_about.slices->cube;
-  const auto wanted = static_cast<std::size_t>(block.SeriesLength());
-  const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(wanted);
+  const auto requestedLength = static_cast<std::size_t>(block.SeriesLength());
+  const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(requestedLength);
   if (slices.empty()) {
     block.Clear();
     return S_OK;
   }
   const CubeVariable& variable = cube.variables[slices[0].variable];
-  if (slices.size() != wanted || slices.back().variable != slices[0].variable) return E_INVALIDARG;
+  if (slices.size() != requestedLength || slices.back().variable != slices[0].variable) return E_INVALIDARG;
   const ComPtr<Raster> whole = raster.Copy();
   whole->view.slices = {.entries = {{.variable = variable.name}}};
   whole->view.showsAllItems = whole->view.showsAllItems || m_showsAllItems;
@@ -272,14 +273,14 @@ HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out)
   const auto variables = m_function.Query<IVariableRasters>();
   if (!variables) return GuardOut(out, [&] { return ApplyToVariable(String(View(name)), out); });
   RETURN_IF_FAILED(variables->OpenVariable(name, out));
-  rstPixelType asked = rstUnknown;
-  m_function->get_PixelType(&asked);
+  rstPixelType requestedType = rstUnknown;
+  m_function->get_PixelType(&requestedType);
   const auto shown = Query<Raster>(*out);
-  if (!shown || asked == rstUnknown) return shown ? S_OK : S_FALSE;
+  if (!shown || requestedType == rstUnknown) return shown ? S_OK : S_FALSE;
   // Measurements are best rounded last.
-  const bool isRounded = IsInteger(asked) && IsFloating(shown->view.pixelType);
-  if (!isRounded && DependsOnPixelType(*shown)) RETURN_IF_FAILED(RequestPixelType(*shown, asked));
-  shown->view.pixelType = asked;
+  const bool isRounded = IsInteger(requestedType) && IsFloating(shown->view.pixelType);
+  if (!isRounded && DependsOnPixelType(*shown)) RETURN_IF_FAILED(RequestPixelType(*shown, requestedType));
+  shown->view.pixelType = requestedType;
   return S_OK;
 }
 
@@ -287,7 +288,7 @@ HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out)
 static ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& arguments,
                                                   FunctionRef<ComPtr<Raster>(const Raster&)> change) {
   const ComPtr<BasicFunctionArguments> changed = arguments.Copy();
-  const auto changeOne = [&](const Variant& value) {
+  const auto changeValue = [&](const Variant& value) {
     ComPtr<Raster> raster;
     return !IsConstant(value) && Succeeded(OpenRaster(value, raster)) ? Variant(change(*raster)->Identity()) : value;
   };
@@ -296,8 +297,8 @@ static ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& 
     if (!TakesRasters(row) || IsEmpty(value)) continue;
     const ComPtr<IArray> list = MakeObjectArray();
     if (row.kind == ArgumentKind::Rasters)
-      for (const Variant& element : ListedRasters(value)) list->Add(AsObject(changeOne(element)));
-    changed->PutValue(row.name, row.kind == ArgumentKind::Rasters ? Variant(list) : changeOne(value));
+      for (const Variant& element : ListedRasters(value)) list->Add(AsObject(changeValue(element)));
+    changed->PutValue(row.name, row.kind == ArgumentKind::Rasters ? Variant(list) : changeValue(value));
   }
   ClearErrors();
   return changed;
@@ -305,12 +306,13 @@ static ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& 
 
 ComPtr<BasicFunctionArguments> FunctionRasterDataset::OpenedArguments(const BasicFunctionArguments& arguments) {
   const std::lock_guard lock(m_mutex);
-  if (!m_openedArguments) m_openedArguments = WithRasters(arguments, [](const Raster& one) { return one.Copy(); });
+  if (!m_openedArguments)
+    m_openedArguments = WithRasters(arguments, [](const Raster& raster) { return raster.Copy(); });
   return m_openedArguments;
 }
 
-// Applies the function to one variable of its inputs, as if their files had no others. S_FALSE unless all of them have
-// it. If the function leaves the variable unchanged, returns that of the input.
+// Applies the function to one variable of its inputs, as if their files had no other variables. Returns S_FALSE unless
+// all inputs have this variable. If the function leaves it unchanged, `out` is the variable of the input.
 HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out) {
   const auto function = m_function.Query<BasicFunction>();
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
@@ -368,8 +370,8 @@ ComPtr<IRawBlocks> FunctionRasterDataset::RawBlockSource() {
   ComPtr<Raster> input;  // a view with other bands or cells does not have its dataset's blocks
   if (Failed(OpenRaster(arguments->Value(u"Raster"), input)) || !input->ShowsWholeDataset()) return nullptr;
   // The blocks also differ if the function computes pixels of another kind, like ground distances, or has other cells.
-  const Grid &theirs = input->view.Dataset()->About().native, &own = m_about.native;
-  const bool hasSameCells = theirs.columns == own.columns && theirs.rows == own.rows;
+  const Grid &inputCells = input->view.Dataset()->About().native, &ownCells = m_about.native;
+  const bool hasSameCells = inputCells.columns == ownCells.columns && inputCells.rows == ownCells.rows;
   if (hasSameCells && input->BandCount() == m_about.bandCount && input->view.pixelType == m_about.pixelType)
     m_rawBlockSource = input->view.Dataset();
   return m_rawBlockSource;

@@ -28,11 +28,11 @@ static HRESULT CopyChainFile(const String& folder, const String& path, const Str
 }
 
 // Returns the files of a dataset, and those that a catalog lists by relative paths.
-static std::vector<String> FilesToCopy(const String& path, const String& home) {
+static std::vector<String> FilesToCopy(const String& path, const String& oldFolder) {
   std::vector<String> files = AllFilesOf(path);
   std::set<String> known(files.begin(), files.end());
   for (const String& item : FilesOfItems({path}))
-    if (!RelativePath(NormalizePath(item), home).starts_with(u"../"))
+    if (!RelativePath(NormalizePath(item), oldFolder).starts_with(u"../"))
       for (const String& file : AllFilesOf(item))
         if (known.insert(file).second) files.push_back(file);
   return files;
@@ -44,10 +44,10 @@ static std::vector<String> FilesToCopy(const String& path, const String& home) {
 static bool CopyBeside(const String& path, const String& folder, const String& root) {
   const String target = JoinPath(folder, FileOf(path));
   if (FileExists(target)) return HaveSameBytes(path, target);
-  const String home = NormalizePath(FullPath(FolderOf(path)));
+  const String oldFolder = NormalizePath(FullPath(FolderOf(path)));
   std::vector<std::pair<String, String>> copies;
-  for (const String& file : FilesToCopy(path, home)) {
-    const String place = NormalizePath(JoinPath(folder, RelativePath(NormalizePath(FullPath(file)), home)));
+  for (const String& file : FilesToCopy(path, oldFolder)) {
+    const String place = NormalizePath(JoinPath(folder, RelativePath(NormalizePath(FullPath(file)), oldFolder)));
     if (RelativePath(place, root).starts_with(u"../")) return false;
     if (!FileExists(place)) copies.emplace_back(file, place);
     else if (!IsSameContent(file, place)) return false;
@@ -66,15 +66,15 @@ Relocation::Relocation(TextView folder) : m_folder(NormalizePath(FullPath(folder
   if (service && service->get_UsesCacheFolder(&wantsOffers) == S_OK && wantsOffers) m_service = service;
 }
 
-String Relocation::PlaceData(const String& path) {
-  if (const auto known = m_places.find(path); known != m_places.end()) return known->second;
+String Relocation::CopyData(const String& path) {
+  if (const auto known = m_newPaths.find(path); known != m_newPaths.end()) return known->second;
   const std::optional<String> taken = OfferData(path);
-  if (taken || !FileExists(path)) return m_places[path] = taken.value_or(path);
-  return m_places[path] = IsFunctionDatasetFile(path) ? CopyChain(path) : CopyFiles(path);
+  if (taken || !FileExists(path)) return m_newPaths[path] = taken.value_or(path);
+  return m_newPaths[path] = IsFunctionDatasetFile(path) ? CopyChain(path) : CopyFiles(path);
 }
 
-String Relocation::PlaceCatalog(const String& path) {
-  return IsFunctionDatasetFile(path) ? CopyFiles(path) : PlaceData(path);
+String Relocation::CopyCatalogFile(const String& path) {
+  return IsFunctionDatasetFile(path) ? CopyFiles(path) : CopyData(path);
 }
 
 String Relocation::Root() const { return m_service ? CacheFolderOf(m_folder) : m_folder; }
@@ -110,7 +110,7 @@ String Relocation::CopyChain(const String& path) const {
   return target;
 }
 
-String Relocation::PlaceCache(const String& folder, const String& name) {
+String Relocation::CopyCache(const String& folder, const String& name) {
   VARIANT_BOOL isTaken = VARIANT_FALSE;
   BString old, replacement;
   if (m_service && m_service->OfferPath(folder.c_str(), &isTaken, &old, &replacement) == S_OK && isTaken)

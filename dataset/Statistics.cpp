@@ -14,12 +14,12 @@ namespace tovi {
 // A stored colormap without colours removes that of the chain.
 static bool HasColors(const ComPtr<IUnknown>& colormap) {
   Variant colors;
-  const auto known = colormap.Query<IRasterColormap>();
-  return !known || Failed(known->get_Colors(&colors)) || colors.parray->Count() > 0;
+  const auto table = colormap.Query<IRasterColormap>();
+  return !table || Failed(table->get_Colors(&colors)) || colors.parray->Count() > 0;
 }
 
 // Copies statistics, histograms and NoData to the output. Removes those from the stored info that are no longer valid.
-static void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
+static void CopySummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
   const std::int32_t bands = Ask(&output, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band) {
     if (ComPtr<IRasterStatistics> statistics; Succeeded(stored.get_Statistics(band, &statistics)) && statistics) {
@@ -34,8 +34,9 @@ static void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInf
   if (Variant noData; Succeeded(stored.get_NoData(&noData)) && !IsEmpty(noData)) output.put_NoData(noData);
 }
 
-// Items of a catalog are shown only at some cell sizes. If a sample is so coarse that there would be none, it uses
-// those with the nearest cell size, through a copy of the function, because others may be reading the mosaic.
+// Each item of a mosaic is shown only at some cell sizes. If a sample is so coarse that no item would be shown, uses
+// the items with the nearest cell size. This needs a copy of the function, because other threads may be reading the
+// mosaic.
 static HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const StoredChain& chain, const Sampling& sampling,
                                     ComPtr<Raster>& out) {
   out = dataset.FullRaster();
@@ -49,17 +50,17 @@ static HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const Stored
   const HRESULT found = items->Next(&first);
   if (found == S_OK || Failed(found)) return found;
   double smallest = 0, largest = 0;
-  const double wanted = std::min(cell.x, cell.y);
+  const double cellSize = std::min(cell.x, cell.y);
   RETURN_IF_FAILED(dataset.GetCellSizeRange(&smallest, &largest));
   if (!(smallest > 0 && smallest <= largest)) smallest = largest = std::min(grid.CellWidth(), grid.CellHeight());
-  if (wanted >= smallest && wanted <= largest) return S_OK;
+  if (cellSize >= smallest && cellSize <= largest) return S_OK;
 
   ComPtr<BasicFunction> copy;
-  ComPtr<BasicRasterDataset> shown;
+  ComPtr<BasicRasterDataset> visible;
   RETURN_IF_FAILED(chain.function.Query<BasicFunction>()->Copy(copy));
-  RETURN_IF_FAILED(copy.Query<IMosaicFunction3>()->put_MaxPSLimit(std::clamp(wanted, smallest, largest)));
-  RETURN_IF_FAILED(MakeFunctionDataset(copy.Query<IRasterFunction>(), chain.arguments, shown));
-  out = shown->FullRaster();
+  RETURN_IF_FAILED(copy.Query<IMosaicFunction3>()->put_MaxPSLimit(std::clamp(cellSize, smallest, largest)));
+  RETURN_IF_FAILED(MakeFunctionDataset(copy.Query<IRasterFunction>(), chain.arguments, visible));
+  out = visible->FullRaster();
   return S_OK;
 }
 
@@ -84,14 +85,14 @@ ComPtr<IRasterInfo3> FunctionRasterDataset::StatedInfo() {
 }
 
 // Applies what is stored with the properties to the output, except what the function has made invalid.
-void FunctionRasterDataset::TakeProperties(std::int32_t invalid) {
+void FunctionRasterDataset::ApplyStoredProperties(std::int32_t invalid) {
   const ComPtr<IRasterInfo3> stored = StoredInfo(false);
   if (invalid & InvalidKeyProperties) {
     m_chain.properties = MakePropertySet();
     if (stored) m_chain.properties->SetProperty(infoProperty, Variant(stored));
   }
   m_isMoved = false;
-  if (const ComPtr<IRasterInfo3> stated = StatedInfo()) TakeSummaries(*stated, invalid, *m_info);
+  if (const ComPtr<IRasterInfo3> stated = StatedInfo()) CopySummaries(*stated, invalid, *m_info);
   if (!stored) return;
   ComPtr<IUnknown> colormap, table;
   if (Succeeded(stored->get_Colormap(&colormap)) && colormap)
@@ -101,7 +102,7 @@ void FunctionRasterDataset::TakeProperties(std::int32_t invalid) {
     stored->put_AttributeTableRowLimit(INT32_MAX);  // documents hold no more rows than the limit
   }
   if (invalid & InvalidTransform) stored->put_GeodataXform(nullptr);
-  TakeStoredTransform(*stored);
+  ApplyStoredTransform(*stored);
 }
 
 HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo3** out) {
@@ -154,35 +155,36 @@ HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands,
 HRESULT FunctionRasterDataset::AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) {
   if (!m_info) return E_PENDING;
   return Guard([&]() -> HRESULT {
-    std::vector<std::int32_t> known;
+    std::vector<std::int32_t> validBands;
     for (const std::int32_t band : bands)
-      if (band >= 0 && band < m_about.bandCount) known.push_back(band);
+      if (band >= 0 && band < m_about.bandCount) validBands.push_back(band);
     if (!bands.empty() && (sampling.skipX < 1 || sampling.skipY < 1)) return E_INVALIDARG;
-    if (!known.empty()) RETURN_IF_FAILED(ComputeBands(known, sampling));
-    return KeepStatistics();
+    if (!validBands.empty()) RETURN_IF_FAILED(ComputeBands(validBands, sampling));
+    return StoreStatistics();
   });
 }
 
 // Stores statistics and histograms in two places, as the same objects: in the raster info and in the properties.
-HRESULT FunctionRasterDataset::KeepStatistics() {
+HRESULT FunctionRasterDataset::StoreStatistics() {
   const ComPtr<IRasterInfo3> stored = StoredInfo(true);
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) {
     stored->put_Statistics(band, Statistics(band));
     stored->put_Histogram(band, Histogram(band));
   }
-  return KeepProperties();
+  return CommitProperties();
 }
 
-// Lets functions compute the statistics that they need of their inputs. If one fails, the next reads fail too.
+// Lets functions compute the statistics of their inputs that they need. Ignores errors, because later reads return
+// them.
 void FunctionRasterDataset::PrepareStatistics(VARIANT_BOOL anew) {
   const auto prepare = [&](IUnknown* object) {
     if (const auto function = Query<IRasterFunctionImpl>(object)) function->ComputeStatsHistogram(anew);
     return S_OK;
   };
-  ForeachDatasetName(Chain().Whole(), {.operate = prepare});
+  ForeachDatasetName(Chain().ToArray(), {.operate = prepare});
 }
 
-// What is computed for an item of a product is also computed for the rasters behind it.
+// If the dataset is an item of a product, applies the same operation to the rasters that the item reads.
 HRESULT FunctionRasterDataset::EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit) {
   if (!m_product) return S_OK;
   ComPtr<IArray> members;
@@ -201,10 +203,10 @@ HRESULT FunctionRasterDataset::ComputeStatistics(std::int32_t level) {
 }
 HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
   return Guard([&] {
-    std::vector<std::int32_t> wanted;
+    std::vector<std::int32_t> indices;
     for (const double band : NumbersOf(bands))
-      if (std::int32_t index = 0; To(Variant(band), index)) wanted.push_back(index);
-    return wanted.empty() ? E_INVALIDARG : AlterStatistics(wanted, {});
+      if (std::int32_t index = 0; To(Variant(band), index)) indices.push_back(index);
+    return indices.empty() ? E_INVALIDARG : AlterStatistics(indices, {});
   });
 }
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
@@ -242,12 +244,12 @@ HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(tovi::Cre
 HRESULT FunctionRasterDataset::PutStatistics(std::int32_t band, IRasterStatistics* statistics) {
   if (!m_info) return E_PENDING;
   RETURN_IF_FAILED(m_info->put_Statistics(band, statistics));
-  return KeepStatistics();
+  return StoreStatistics();
 }
 HRESULT FunctionRasterDataset::PutHistogram(std::int32_t band, IRasterHistogram* histogram) {
   if (!m_info) return E_PENDING;
   RETURN_IF_FAILED(m_info->put_Histogram(band, histogram));
-  return KeepStatistics();
+  return StoreStatistics();
 }
 
 Variant FunctionRasterDataset::NoDataWith(std::int32_t band, const Variant& value) const {

@@ -10,16 +10,16 @@ static HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty)
   return SaveObject(converted.punkVal, stream, clearDirty);
 }
 
-// Saves or loads what the stored raster info and the function have found out, as a part of the properties. They can
-// find it out again, so failures are ignored.
-static void HandOverProperties(const StoredChain& chain, HRESULT (IPersistProperties::*operation)(IPropertySet*)) {
+// The stored raster info and the function save some data in the properties, like statistics, and load them from there.
+// They can compute the data again, so failures are ignored.
+static void SaveOrLoadProperties(const StoredChain& chain, HRESULT (IPersistProperties::*operation)(IPropertySet*)) {
   if (!chain.properties) return;
   for (const auto& keeper : {ObjectOf<IPersistProperties>(PropertyOf(chain.properties, u"RasterInfo")),
                              chain.function.Query<IPersistProperties>()})
     if (keeper) (keeper.Get()->*operation)(chain.properties);
 }
 
-ComPtr<IArray> StoredChain::Whole() const {
+ComPtr<IArray> StoredChain::ToArray() const {
   const ComPtr<IArray> parts = MakeObjectArray();
   if (function) parts->Add(function);
   if (arguments) parts->Add(arguments);
@@ -35,13 +35,13 @@ HRESULT StoredChain::Save(IStream* stream, bool clearDirty) {
   // An empty list is stored as an object.
   if (list.empty()) RETURN_IF_FAILED(SaveConverted(arguments, stream, clearDirty));
   if (!properties && function.Query<IPersistProperties>()) properties = MakePropertySet();
-  HandOverProperties(*this, &IPersistProperties::SaveProperties);
+  SaveOrLoadProperties(*this, &IPersistProperties::SaveProperties);
   return SaveConverted(properties, stream, clearDirty);
 }
 
 void StoredChain::Persist(Archive& archive) {
   const DocumentNames names;
-  const auto carry = [&](const char16_t* name, ComPtr<IUnknown> object, const char16_t* type) {
+  const auto persist = [&](const char16_t* name, ComPtr<IUnknown> object, const char16_t* type) {
     Variant converted(object);
     if (!archive.reads) archive.Note(ConvertFunctionArgument(Variant(object), true, converted));
     object = ObjectOf<IUnknown>(converted);
@@ -50,8 +50,8 @@ void StoredChain::Persist(Archive& archive) {
     return object;
   };
   archive(u"Function", function, u"RasterFunction");
-  const ComPtr<IUnknown> readArguments = carry(u"Arguments", arguments, nullptr);
-  const ComPtr<IUnknown> readProperties = carry(u"Properties", ComPtr<IUnknown>(properties), u"PropertySet");
+  const ComPtr<IUnknown> readArguments = persist(u"Arguments", arguments, nullptr);
+  const ComPtr<IUnknown> readProperties = persist(u"Properties", ComPtr<IUnknown>(properties), u"PropertySet");
   if (!archive.reads) return;
   arguments = readArguments;
   properties = readProperties.Query<IPropertySet>();
@@ -74,7 +74,7 @@ HRESULT StoredChain::Load(IStream* stream, bool countsArguments, bool hasPropert
     RETURN_IF_FAILED(LoadObject(read.arguments, stream));
   }
   if (hasProperties) RETURN_IF_FAILED(LoadObject(read.properties, stream));
-  HandOverProperties(read, &IPersistProperties::LoadProperties);
+  SaveOrLoadProperties(read, &IPersistProperties::LoadProperties);
   *this = std::move(read);
   return S_OK;
 }

@@ -12,7 +12,7 @@ inline constexpr const char16_t* catalogProperty = u"CatalogPath";
 // The property with a raster info, which has what was computed or stated about the pixels.
 inline constexpr const char16_t* infoProperty = u"RasterInfo";
 
-// Whether a format is that of function datasets, which is also the default.
+// Whether a format is that of function datasets, which is the default.
 inline bool IsOwnFormat(TextView format) {
   return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
 }
@@ -22,8 +22,9 @@ struct StoredChain {
   ComPtr<IUnknown> arguments;  // one object, or an IArray of them
   ComPtr<IPropertySet> properties;
 
-  // Returns function and arguments as one object for searches, because a template may have rasters itself.
-  ComPtr<IArray> Whole() const;
+  // Returns an array of the function and the arguments. Search both for datasets, because a template contains some,
+  // too.
+  ComPtr<IArray> ToArray() const;
 
   // Stores open datasets in the arguments as their names. The function adds what it wants to store to the properties.
   HRESULT Save(IStream* stream, bool clearDirty);

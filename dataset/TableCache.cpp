@@ -53,12 +53,12 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const 
     RETURN_IF_FAILED(row->put_Value(rasterField, value));
     return cursor->UpdateRow(row);
   }
-  ComPtr<IRowValues> fresh;
-  RETURN_IF_FAILED(m_table->CreateRowBuffer(&fresh));
-  RETURN_IF_FAILED(fresh->put_Value(nameField, Variant(m_name)));
-  RETURN_IF_FAILED(fresh->put_Value(rasterField, value));
+  ComPtr<IRowValues> newRow;
+  RETURN_IF_FAILED(m_table->CreateRowBuffer(&newRow));
+  RETURN_IF_FAILED(newRow->put_Value(nameField, Variant(m_name)));
+  RETURN_IF_FAILED(newRow->put_Value(rasterField, value));
   RETURN_IF_FAILED(m_table->Insert(VARIANT_FALSE, &cursor));
-  return cursor->InsertRow(fresh, nullptr);
+  return cursor->InsertRow(newRow, nullptr);
 }
 
 HRESULT TableCache::Remove() const {

@@ -1,4 +1,4 @@
-// Caches in the rows of a table of rasters instead of files. Their pixels are in memory as long as the table exists.
+// A cache in a row of a table of rasters, instead of a file. Its pixels are in memory as long as the table exists.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"

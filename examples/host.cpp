@@ -38,9 +38,9 @@ HRESULT Print(const Raster& raster) {
   return S_OK;
 }
 
-int main(int count, char** words) {
+int main(int count, char** arguments) {
   ComPtr<Raster> steep;
-  if (count == 2 && Succeeded(FindSteepGround(words[1], steep)) && Succeeded(Print(*steep))) return 0;
+  if (count == 2 && Succeeded(FindSteepGround(arguments[1], steep)) && Succeeded(Print(*steep))) return 0;
   std::fprintf(stderr, "host: %s\n", count == 2 ? texts::LibraryError().c_str() : "name a file of heights");
   return 1;
 }

@@ -27,25 +27,25 @@ def enlarge(field, size):
 
 
 def erode(land, water, steps):
-    """The land rises, rain flows down the steepest path and erodes valleys, and slopes creep."""
+    """The land rises, rain flows down the steepest path and erodes valleys, and soil moves slowly down the slopes."""
     size = len(land)
     cells = np.arange(size * size).reshape(size, size)
     rain = np.ones((size, size))
     for _ in range(steps):
         around = np.pad(land, 1, mode="edge")
-        fall, way = np.zeros((size, size)), cells
+        fall, target = np.zeros((size, size)), cells
         for r, c in [(r, c) for r in (-1, 0, 1) for c in (-1, 0, 1) if r or c]:
             drop = (land - around[1 + r : size + 1 + r, 1 + c : size + 1 + c]) / np.hypot(r, c)
-            way = np.where(drop > fall, cells + r * size + c, way)
+            target = np.where(drop > fall, cells + r * size + c, target)
             fall = np.maximum(drop, fall)
-        rain = 1 + np.bincount(way.ravel(), (rain * (fall > 0)).ravel(), size * size).reshape(size, size)
+        rain = 1 + np.bincount(target.ravel(), (rain * (fall > 0)).ravel(), size * size).reshape(size, size)
         creep = around[:-2, 1:-1] + around[2:, 1:-1] + around[1:-1, :-2] + around[1:-1, 2:] - 4 * land
         land = land + 3 - np.minimum(0.02 * np.sqrt(rain), 0.5) * fall + 0.03 * creep
         land[water] = 0
     return land
 
 
-# A rim of mountains between a lake and the sea, beginning with the coarse valleys. The coast is cut off.
+# An island of mountains around a lake. First the coarse valleys are eroded, then finer ones. The coast is cropped.
 y, x = np.mgrid[0:250, 0:250] / 250
 bend = 0.05 * hills(250, 2.2)
 shore = np.hypot(x - 0.57 + bend, 1.5 * (y - 0.42 + bend.T)) - 0.1
@@ -104,7 +104,7 @@ for i, (name, colour, cover) in enumerate(covers):
         ring = [[x0, y0], [x0, y0 - side], [x0 + side, y0 - side], [x0 + side, y0], [x0, y0]]
         squares.append({"type": "Feature", "properties": {"Value": i + 1, "Classname": name, "colour": colour},
                         "geometry": {"type": "Polygon", "coordinates": [ring]}})
-# a meadow is not a material, but a mixture of some
+# A meadow is a mixture of materials, so its squares, which are the last ones, are not among them.
 for name, features in (("land-cover", squares), ("materials", squares[:36])):
     with open(f"{folder}/{name}.geojson", "w") as file:
         crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
@@ -134,8 +134,8 @@ write("coarse.tif", colours.reshape(3, 125, 8, 125, 8).mean((2, 4)).astype("u1")
 # Six overpasses, each with different light. Neighbours overlap by 120 pixels.
 for i, (top, left) in enumerate((top, left) for top in (0, 440) for left in (0, 293, 587)):
     part = colours[:, top : top + 560, left : left + 413]
-    day = (0.75, 1.1, 0.9, 1.15, 0.8, 1)[i]
-    write(f"scene-{i + 1}.tif", np.clip(part * day, 1, 255).astype("u1"), gdal.GDT_Byte, left=left, top=top)
+    brightness = (0.75, 1.1, 0.9, 1.15, 0.8, 1)[i]
+    write(f"scene-{i + 1}.tif", np.clip(part * brightness, 1, 255).astype("u1"), gdal.GDT_Byte, left=left, top=top)
 
 # Weather stations. Temperatures decrease with height.
 with open(f"{folder}/stations.csv", "w", newline="") as file:

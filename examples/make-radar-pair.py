@@ -82,7 +82,7 @@ class Satellite:
             look = look - (height - terrain(longitude, latitude)) / (distance * rise)
         return point, longitude, latitude, height, np.arcsin(rise), look
 
-    def sight(self, point, time):
+    def closest_approach(self, point, time):
         """Returns when the satellite passes a point, searching near the given time, and the distance."""
         for _ in range(5):
             position, velocity = self.at(time)
@@ -92,7 +92,7 @@ class Satellite:
         return time, np.linalg.norm(point - self.at(time)[0], axis=0)
 
     def ramp(self, burst, time, distance):
-        """Returns the phase ramp that the steered antenna causes in a burst: the inverse of the published deramping."""
+        """Returns the phase ramp that the steered antenna causes in a burst. Deramping removes it."""
         echo, middle = 2 / LIGHT * (distance - NEAR), (self.bursts[burst] + LINES / 2) * INTERVAL
         rate, centroid = np.polyval(FM_RATE[::-1], echo), np.polyval(self.centroid[::-1], echo)
         speed = np.linalg.norm(self.at(middle)[1])
@@ -157,13 +157,13 @@ def band_limit(field):
     return field
 
 
-def between(field, places, axis):
+def interpolate(field, places, axis):
     """Interpolates between the samples of a field with a windowed sinc function."""
-    reach, total = 16, 0
+    half_width, total = 16, 0
     before = np.floor(places).astype(int)
-    for index in range(1 - reach, reach + 1):
+    for index in range(1 - half_width, half_width + 1):
         distance = places - before - index
-        weight = np.sinc(distance) * np.cos(np.pi / 2 * distance / reach)**2
+        weight = np.sinc(distance) * np.cos(np.pi / 2 * distance / half_width)**2
         total = total + weight * np.take_along_axis(field, before + index, axis)
     return total
 
@@ -171,25 +171,25 @@ def between(field, places, axis):
 def simulate(ground, satellite, sinking):
     """Returns an image, and the line and column in which it shows each scatterer.
 
-    Scatterers have the phase of their distance. Their own phase is chosen so that it cancels this in the first image.
-    The ramp of a burst is 0 at the scatterer, and rotates the samples around it."""
-    time, distance = satellite.sight(ground.point, ground.time)
+    The phase of an echo depends on the distance. The scatterers' own phases are chosen so that they cancel this in the
+    first image. The ramp of a burst is 0 at the scatterer, and rotates the samples around it."""
+    time, distance = satellite.closest_approach(ground.point, ground.time)
     lines, columns = time / INTERVAL, (distance - NEAR) / SPACING
     echoes = ground.scatterers * np.exp(-1j * PHASE_OF_METRE * (distance - ground.distance + sinking))
 
-    # The scatterers of a pixel have offsets that hardly change from one pixel to the next.
+    # Positions in the image differ from the indices of the scatterers by offsets that hardly change between neighbours.
     down, right = lines - np.arange(len(lines))[:, None], columns - np.arange(columns.shape[1])
     image = []
     for burst, first in enumerate(satellite.bursts):
         line, column = np.mgrid[first:first + LINES, :COLUMNS]
         row, place = np.rint(line - down.mean()).astype(int), np.rint(column - right.mean()).astype(int)
         field = band_limit(echoes * np.exp(-1j * satellite.ramp(burst, time, distance)))
-        field = between(field, line[:, :1] - down[row[:, 0]], 0)
-        field = between(field, column - right[row, place], 1)
+        field = interpolate(field, line[:, :1] - down[row[:, 0]], 0)
+        field = interpolate(field, column - right[row, place], 1)
         ramp = satellite.ramp(burst, line * INTERVAL, NEAR + column * SPACING)
-        seen = np.pad(np.ones((LINES - 2 * EDGE_LINES, COLUMNS - 2 * EDGE_COLUMNS)),
-                      ((EDGE_LINES, EDGE_LINES), (EDGE_COLUMNS, EDGE_COLUMNS)))
-        image.append(seen * (100 * field * np.exp(1j * ramp) + 10 * noise(field.shape)))
+        valid_samples = np.pad(np.ones((LINES - 2 * EDGE_LINES, COLUMNS - 2 * EDGE_COLUMNS)),
+                               ((EDGE_LINES, EDGE_LINES), (EDGE_COLUMNS, EDGE_COLUMNS)))
+        image.append(valid_samples * (100 * field * np.exp(1j * ramp) + 10 * noise(field.shape)))
     return np.concatenate(image), lines, columns
 
 

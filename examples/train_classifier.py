@@ -19,12 +19,12 @@ from osgeo import gdal
 gdal.UseExceptions()
 
 
-def normal_distributions(values, places):
+def normal_distributions(values, labels):
     """Returns the statistics for maximum likelihood, computed by scikit-learn. Classes are equally frequent."""
     from sklearn.discriminant_analysis import QuadraticDiscriminantAnalysis
 
-    count = places.max() + 1
-    model = QuadraticDiscriminantAnalysis(priors=np.full(count, 1 / count)).fit(values, places)
+    count = labels.max() + 1
+    model = QuadraticDiscriminantAnalysis(priors=np.full(count, 1 / count)).fit(values, labels)
     for variances in model.scalings_:  # a class with equal pixels, like still water, has no variance
         np.maximum(variances, 1e-6 * values.var(), out=variances)
     triangle = np.triu_indices(values.shape[1])  # the matrices are symmetric, so only half of each is stored
@@ -37,25 +37,25 @@ def normal_distributions(values, places):
     }
 
 
-def random_trees(values, places, trees=50, depth=12):
+def random_trees(values, labels, trees=50, depth=12):
     """Returns a random forest, trained by OpenCV. Its file is stored in the definition."""
     import cv2
 
     model = cv2.ml.RTrees_create()
     model.setMaxDepth(depth)
     model.setTermCriteria((cv2.TERM_CRITERIA_COUNT, trees, 0))
-    model.train(np.float32(values), cv2.ml.ROW_SAMPLE, np.int32(places))
+    model.train(np.float32(values), cv2.ml.ROW_SAMPLE, np.int32(labels))
     with tempfile.NamedTemporaryFile(suffix=".yaml.gz") as file:
         model.save(file.name)
         return model, {"Classifier": "RandomTrees", **model_bytes(file.read())}
 
 
-def nearest_neighbours(values, places, count=5):
+def nearest_neighbours(values, labels, count=5):
     """Returns the samples themselves, each followed by the index of its class. Near samples have more weight."""
     from sklearn.neighbors import KNeighborsClassifier
 
-    cells = np.column_stack([values, places]).astype("<f8")
-    return KNeighborsClassifier(count, weights=inverse_squares).fit(values, places), {
+    cells = np.column_stack([values, labels]).astype("<f8")
+    return KNeighborsClassifier(count, weights=inverse_squares).fit(values, labels), {
         "Classifier": "kNN", "kNN_Param": count, "kNN_NumSamples": len(cells), "kNN_BlockWidth": len(cells),
         "kNN_BlockHeight": 1, "kNN_BlockDepth": cells.shape[1], **model_bytes(cells.tobytes())}
 
@@ -72,16 +72,16 @@ def model_bytes(data):
             "ByteArrayAsArrayOfStrings": texts}
 
 
-def reference_spectra(spectra, places, kind="SAM"):
+def reference_spectra(spectra, labels, kind="SAM"):
     """Returns the reference spectra for the spectral classifiers, each followed by the index of its class."""
-    cells = np.column_stack([spectra, places]).astype("<f8")
+    cells = np.column_stack([spectra, labels]).astype("<f8")
     return {"Classifier": kind, "BlockWidth": len(cells), "BlockHeight": 1, "BlockDepth": cells.shape[1],
             **model_bytes(cells.tobytes())}
 
 
-def mean_spectra(values, places):
-    classes = range(places.max() + 1)
-    return None, reference_spectra([values[places == i].mean(0) for i in classes], classes)
+def mean_spectra(values, labels):
+    classes = range(labels.max() + 1)
+    return None, reference_spectra([values[labels == i].mean(0) for i in classes], classes)
 
 
 TRAINERS = {"trees": random_trees, "normal": normal_distributions, "neighbours": nearest_neighbours,
@@ -139,8 +139,8 @@ def main(image, samples, path, kind="trees"):
     if not known.any():
         sys.exit(f"The image has no valid pixel in the polygons of {samples}.")
     values = pixels[:, known > 0].T.astype(float)  # JSON has no form for 32-bit floats
-    present, places = np.unique(known[known > 0], return_inverse=True)
-    _, entry = TRAINERS[kind.lower()](values, places)
+    present, labels = np.unique(known[known > 0], return_inverse=True)
+    _, entry = TRAINERS[kind.lower()](values, labels)
     entry.update(packing(image))
     text = json.dumps(definition(entry, values.shape[1], [classes[value] for value in present]), indent=1)
     with open(path, "w") as file:  # opened late, because it may replace an earlier classifier

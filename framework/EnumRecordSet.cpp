@@ -12,8 +12,8 @@ namespace {
 
 constexpr const char16_t* primaryItems = u"Category = 1";
 
-// Whether a clause only selects items, and accepts all records of these.
-bool ChoosesItems(SqlNode& clause) {
+// Whether a clause only selects items, and not single records inside them.
+bool SelectsOnlyItems(SqlNode& clause) {
   const std::vector<String> columns = ColumnNames(clause);
   return columns.size() == 1 && EqualNoCase(columns[0], u"TrajectoryID");
 }
@@ -61,12 +61,12 @@ HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
 HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* properties) {
   if (!items) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    const QueryFilter::Terms asked = TermsOf(records);
-    std::optional<SqlNode> clause = ParseWhereClause(asked.whereClause);
+    const QueryFilter::Terms recordTerms = TermsOf(records);
+    std::optional<SqlNode> clause = ParseWhereClause(recordTerms.whereClause);
     if (!clause) return E_WHERE_CLAUSE;
-    const bool choosesRecords = !Trim(asked.whereClause).empty() && !ChoosesItems(*clause);
-    QueryFilter::Terms terms{.geometry = asked.geometry};
-    if (const auto identifiers = asked.identifiers.Query<IdentifierSet>()) {
+    const bool choosesRecords = !Trim(recordTerms.whereClause).empty() && !SelectsOnlyItems(*clause);
+    QueryFilter::Terms terms{.geometry = recordTerms.geometry};
+    if (const auto identifiers = recordTerms.identifiers.Query<IdentifierSet>()) {
       const auto itemIdentifiers = Make<IdentifierSet>();
       for (const std::int64_t record : identifiers->values) itemIdentifiers->values.insert(record >> recordBits);
       terms.identifiers = itemIdentifiers;
@@ -76,7 +76,7 @@ HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* 
     if (const auto itemClause = MakeItemClause(*clause, *fields.Query<Fields>()))
       terms.whereClause = ToText(*itemClause);
     RETURN_IF_FAILED(Search(items, std::move(terms)));
-    m_isFiltered = asked.geometry || asked.identifiers || choosesRecords;
+    m_isFiltered = recordTerms.geometry || recordTerms.identifiers || choosesRecords;
     m_raster = nullptr;
     m_records = nullptr;
     m_properties = MakePropertySet();
@@ -87,10 +87,10 @@ HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* 
 
 HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRaster* raster,
                                 IPropertySet* properties) {
-  const auto shown = Query<Raster>(raster);
-  if (!items || !shown) return E_INVALIDARG;
+  const auto reader = Query<Raster>(raster);
+  if (!items || !reader) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    const Grid& grid = shown->view.grid;
+    const Grid& grid = reader->view.grid;
     const PixelRectangle part =
         window ? *window : PixelRectangle{0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)};
     if (part.firstColumn >= part.endColumn || part.firstRow >= part.endRow) return S_FALSE;
@@ -109,7 +109,7 @@ HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRa
   });
 }
 
-// Returns the function behind the raster of an item.
+// Returns the function that computes the raster of an item.
 template <class F>
 ComPtr<F> FunctionOf(const BasicTable& items, Row& item) {
   const Variant source = ItemSource(items, item, FindRasterField(*item.TableFields()));
@@ -138,7 +138,7 @@ HRESULT EnumRecordSet::NextItem(ComPtr<IRow>& row, ComPtr<F>& function) {
   return S_FALSE;
 }
 
-// Gives the records of each item identifiers of their own.
+// Sets the first identifier for the records of an item, so that records of different items have different identifiers.
 void EnumRecordSet::NumberRecords(IRow& item) {
   std::int64_t identifier = 0;
   item.get_OID(&identifier);
@@ -169,7 +169,7 @@ HRESULT EnumRecordSet::NextFunction(IRow** row, IVectorizationFunction** out) {
     NumberRecords(*item);
     // A clause that only selects items is no longer needed.
     if (auto clause = m_records ? ParseWhereClause(m_records->terms.whereClause) : std::nullopt)
-      if (ChoosesItems(*clause)) m_records->terms.whereClause.clear();
+      if (SelectsOnlyItems(*clause)) m_records->terms.whereClause.clear();
     RETURN_IF_FAILED(function->BeginQuery(m_records, m_properties));
     if (row) HandOut(item, row);
     return HandOut(function, out);

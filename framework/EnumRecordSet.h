@@ -1,5 +1,4 @@
-// Goes through the items of a catalog whose functions find records, and returns the records of one item after the
-// other.
+// Enumerates the items of a catalog whose functions find features, and returns the records of one item after the other.
 #pragma once
 
 #include "platform/pelmora/catalogs/Vectorization.h"

@@ -1,4 +1,5 @@
-// Folders are found regardless of case, and their replacements keep their own.
+// Two maps from old to new paths: of folders that were moved, and of data that were copied. The case of the old paths
+// does not matter.
 
 #include "platform/pelmora/arguments/PathManagers.h"
 #include "module/ObjectMap.h"
@@ -8,7 +9,7 @@ namespace {
 
 using PathMap = std::map<String, String>;
 
-constexpr int copiedLevels = 3;
+constexpr int copiedLevels = 3;  // how many folders above a copied file are mapped to the folder of the copy
 
 // Returns the position of the last "\", or else of the last "/". One at the very beginning separates nothing.
 std::size_t LastSeparator(TextView path) {

@@ -6,6 +6,7 @@
 namespace tovi {
 namespace {
 
+// Runs queries for a function that can only process single tiles.
 class TiledFeatures final : public Object<IVectorizationFunction2> {
  public:
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) {

@@ -5,7 +5,8 @@
 
 namespace tovi {
 
-// Also works for a function that only processes one tile after the other; null for one that finds no features.
+// Returns null if the function of the dataset finds no features. If the function can only process single tiles, the
+// returned object runs the queries.
 ComPtr<IVectorizationFunction2> QueriedFeaturesOf(BasicRasterDataset& dataset);
 
 }  // namespace tovi

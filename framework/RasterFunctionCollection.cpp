@@ -26,14 +26,14 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
     if (!function || index > Count()) return E_INVALIDARG;
     return Guard([&] {
       m_functions.insert(index < 0 ? m_functions.end() : m_functions.begin() + index, function);
-      return TakeLast();
+      return UseLastFunction();
     });
   }
   HRESULT Add(IRasterFunction* function) override { return Insert(-1, function); }
   HRESULT Remove(std::int32_t index) override {
-    if (!Holds(index)) return E_INVALIDARG;
+    if (!IsValidIndex(index)) return E_INVALIDARG;
     m_functions.erase(m_functions.begin() + index);
-    return TakeLast();
+    return UseLastFunction();
   }
   HRESULT Find(IRasterFunction* function, std::int32_t* index) override {
     if (!index) return E_POINTER;
@@ -43,17 +43,17 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
   }
   HRESULT get_Element(std::int32_t index, IRasterFunction** out) override {
     RETURN_IF_FAILED(Answer(nullptr, out));
-    return Holds(index) ? HandOut(m_functions[static_cast<std::size_t>(index)], out) : S_FALSE;
+    return IsValidIndex(index) ? HandOut(m_functions[static_cast<std::size_t>(index)], out) : S_FALSE;
   }
   HRESULT put_Element(std::int32_t index, IRasterFunction* function) override {
-    if (!function || !Holds(index)) return E_INVALIDARG;
+    if (!function || !IsValidIndex(index)) return E_INVALIDARG;
     m_functions[static_cast<std::size_t>(index)] = function;
-    return TakeLast();
+    return UseLastFunction();
   }
   HRESULT get_Count(std::int32_t* out) override { return Answer(Count(), out); }
   HRESULT RemoveAll() override {
     m_functions.clear();
-    return TakeLast();
+    return UseLastFunction();
   }
 
   HRESULT Bind(IUnknown* arguments) override {
@@ -71,9 +71,9 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
 
  private:
   std::int32_t Count() const { return static_cast<std::int32_t>(m_functions.size()); }
-  bool Holds(std::int32_t index) const { return index >= 0 && index < Count(); }
+  bool IsValidIndex(std::int32_t index) const { return index >= 0 && index < Count(); }
   // The output is that of the last function in the list, even if it was bound elsewhere.
-  HRESULT TakeLast() {
+  HRESULT UseLastFunction() {
     m_function = m_functions.empty() ? nullptr : m_functions.back();
     return S_OK;
   }
@@ -83,7 +83,7 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
   bool m_isBinding = false;                          // stops collections that contain each other
   std::vector<ComPtr<IRasterFunction>> m_functions;  // m_function is the one that gets the output of all others
   ComPtr<IUnknown> m_arguments;
-  ComPtr<IUnknown> m_output;  // prevents others from binding m_function
+  ComPtr<IUnknown> m_output;  // the last dataset; while it exists, no other dataset binds m_function
 };
 
 HRESULT RasterFunctionCollection::BindChain(IUnknown* arguments) {
@@ -113,7 +113,7 @@ void RasterFunctionCollection::Persist(Archive& archive) {
   archive.List(u"Functions", u"RasterFunction", m_functions);
   if (!archive.reads) return;
   if (std::erase(m_functions, nullptr) > 0) archive.Note(E_FAIL);
-  TakeLast();
+  UseLastFunction();
 }
 
 HRESULT RasterFunctionCollection::Save(IStream* stream, bool) {

@@ -8,7 +8,8 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t rollingLevels = 8;
+constexpr std::int32_t synthesizedLevels = 8;  // then the numbers begin again
+constexpr std::int32_t firstSynthesizedLevel = 42, defaultBaseLevel = 30;
 
 // Passes calls on to the levels of an input. If `synthesize` is set, it makes up a level number for each new cell size
 // that a reader requests instead, so that a reader that caches by level keeps the sizes apart.
@@ -20,7 +21,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
       : m_source(synthesize ? nullptr : Query<IRasterLODInfos3>(source)),
         m_synthesize(synthesize),
         m_minimum{x, y},
-        m_baseLevel(synthesize ? 42 : 30) {}
+        m_baseLevel(synthesize ? firstSynthesizedLevel : defaultBaseLevel) {}
 
   HRESULT get_BaseLevel(std::int32_t* out) override {
     if (m_source) return m_source->get_BaseLevel(out);
@@ -39,11 +40,11 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
     if (m_source) return m_source->GetLevelEx(x, y, reserved, out);
     if (!out) return E_POINTER;
     if (!m_synthesize) return E_FAIL;
-    const PointPair asked{std::max(m_minimum.x, x), std::max(m_minimum.y, y)};
-    const auto near = [](double current, double wanted) { return !(std::fabs(current - wanted) / wanted > 1e-10); };
-    if (!near(m_current.x, asked.x) || !near(m_current.y, asked.y)) {
-      m_current = asked;  // only the last size is remembered
-      m_counter = (m_counter + 1) % rollingLevels;
+    const PointPair requested{std::max(m_minimum.x, x), std::max(m_minimum.y, y)};
+    const auto isNear = [](double current, double wanted) { return !(std::fabs(current - wanted) / wanted > 1e-10); };
+    if (!isNear(m_current.x, requested.x) || !isNear(m_current.y, requested.y)) {
+      m_current = requested;  // only the last size is remembered
+      m_counter = (m_counter + 1) % synthesizedLevels;
     }
     return Answer(m_baseLevel + m_counter, out);
   }
@@ -140,14 +141,14 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
     const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
-    const ComPtr<Raster> asked = Query<Raster>(bandSource);
+    const ComPtr<Raster> selected = Query<Raster>(bandSource);
     return GuardOut(out, [&]() -> HRESULT {
       if (!raster) return E_FAIL;
-      const ComPtr<Raster> matched = tovi::MatchBands(raster, asked);
+      const ComPtr<Raster> matched = tovi::MatchBands(raster, selected);
       HandOut(matched, out);
       if (matched == raster) return S_FALSE;
       if (indices) {
-        HandOut(MakeLongArray(ListOf(asked->view.bands, &BandOf::index)), indices);
+        HandOut(MakeLongArray(ListOf(selected->view.bands, &BandOf::index)), indices);
       }
       return S_OK;
     });
@@ -177,10 +178,10 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   std::int32_t m_options = allOptions;
 };
 
-// Whether functions read the image as it is placed on the map, instead of its native pixels: if its grid is shared with
-// other rasters, or if its rows only run from south to north. Images with a sensor model always keep their native
-// pixels.
-bool StaysOnMap(const RasterView& view) {
+// Whether functions read the image resampled to the map, instead of its native pixels. They do so if the image was
+// resampled to a common grid, or if its rows only run from south to north. They always read the native pixels of images
+// with a sensor model.
+bool IsReadOnMap(const RasterView& view) {
   const BasicRasterDataset::Description& about = view.bands.front().dataset->About();
   if (!IsRealTransform(view.transform) || view.transform != about.transform || ElevationSettingsOf(view.transform))
     return false;
@@ -208,7 +209,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   if (first.About().cells == Cells::OfReaderOnAnyMap && !ElevationSettingsOf(transform))
     m_computesOnAnyGrid = VARIANT_TRUE;
 
-  const bool isOnMap = !moves || ComputesOnAnyGrid() || StaysOnMap(view);
+  const bool isOnMap = !moves || ComputesOnAnyGrid() || IsReadOnMap(view);
   if (!isOnMap) {  // the native grid; rasters made over the function apply the transform
     view.grid = first.About().native;
     view.transform = nullptr;
@@ -217,7 +218,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
   if (!info) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(info->InitFromRaster(raster.Identity()));
-  // A view may have another reference than its dataset, whose identity transform has that of the dataset.
+  // The dataset's identity transform has the dataset's reference. The view may have another one.
   info->put_GeodataXform(isOnMap ? MakeIdentityTransform(placed.reference) : transform);
   info->put_Format(first.About().format.c_str());
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));

@@ -34,7 +34,8 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
       const std::int32_t shape = fields->IndexOf(toviFieldGeometry);
       if (fields->IndexOf(toviFieldOID) < 0 || shape < 0 || (*fields)[shape].geometryType == toviGeometryNull)
         return E_INVALIDARG;
-      // The function fills this field too, so its own collection must have it. Another table may have added it there.
+      // The function also fills this field, so it is added to the collection of the function, and not to a copy.
+      // Another table may have added it already.
       constexpr const char16_t* trajectory = u"TrajectoryID";
       if (Query<IMergeFunction>(function) && fields->IndexOf(trajectory) < 0)
         fields->Add({.name = trajectory, .type = toviFieldInteger});
@@ -52,7 +53,7 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
     m_queries = queries;
     m_fullName = nullptr;
     m_idle.clear();
-    m_lent.clear();
+    m_inUse.clear();
     m_copy = nullptr;
     m_readsCopy = false;
     GetBoolProperty(settings, u"COPY", m_readsCopy);
@@ -79,7 +80,7 @@ HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
       RETURN_IF_FAILED(function->Bind(m_arguments));
     }
     const std::lock_guard lock(m_mutex);
-    m_lent.insert(function);
+    m_inUse.insert(function);
     return HandOut(function, out);
   });
 }
@@ -88,7 +89,7 @@ HRESULT RasterFunctionTable::ReleaseFunction(IRasterFunction* function) {
   return Guard([&] {
     const std::lock_guard lock(m_mutex);
     // A cursor from before the last Init returns a function that is no longer valid.
-    if (m_lent.erase(function)) m_idle.push_back(function);
+    if (m_inUse.erase(function)) m_idle.push_back(function);
   });
 }
 

@@ -55,13 +55,13 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterFunctionTable, out); }
 
  protected:
-  // It is a feature class even if the function does not state its fields.
+  // The table is a feature class even if the function does not state its fields, like that of the shape.
   void* Find(const GUID& wanted) noexcept override {
     return wanted == IFeatureClass::iid ? static_cast<IFeatureClass*>(this) : Extended::Find(wanted);
   }
 
  private:
-  // Combines the filter with the table's own clause.
+  // Returns the filter, combined with the table's own where clause.
   ComPtr<IQueryFilter> Restrict(IQueryFilter* filter) const;
   HRESULT ReadCopy(ComPtr<ITable>& out);
   void JoinWorkspace();
@@ -78,9 +78,9 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
 
   std::mutex m_mutex;
   std::vector<ComPtr<IRasterFunction>> m_idle;  // bound functions that closed cursors have returned
-  std::set<IRasterFunction*> m_lent;            // functions that cursors are using
-  bool m_readsCopy = false;
-  ComPtr<ITable> m_copy;  // all rows, read once
+  std::set<IRasterFunction*> m_inUse;           // functions that cursors are using
+  bool m_readsCopy = false;                     // cursors read m_copy instead of running the function
+  ComPtr<ITable> m_copy;                        // all rows, created by the first cursor
 };
 
 // Opens a cursor over the rows that the filter selects.

@@ -50,7 +50,7 @@ class TileCursor final : public FunctionCursor {
   HRESULT FindNext(Row& row) override;
   HRESULT OpenNextTile();
 
-  const ComPtr<IVectorizationFunction> m_finder = m_function.Query<IVectorizationFunction>();
+  const ComPtr<IVectorizationFunction> m_vectorizer = m_function.Query<IVectorizationFunction>();
   RowFilter m_rowFilter;
   ComPtr<Raster> m_raster;  // ones on the cells that may contain features
   std::int32_t m_tileWidth = 0, m_tileHeight = 0;
@@ -82,7 +82,7 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   RasterShape shape;
   RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
   RETURN_IF_FAILED(m_function->get_RasterInfo(&info));
-  m_finder->GetVectorizationProperties(&properties);  // a function may have none
+  m_vectorizer->GetVectorizationProperties(&properties);  // a function may have none
   if (!ShapeOf(Variant(info), shape)) return E_FAIL;
   RETURN_IF_FAILED(OpenRaster(Variant(1), {shape.grid, 1}, m_raster));
   if (const ComPtr<IGeometry> place = TermsOf(filter).geometry) {
@@ -113,7 +113,7 @@ HRESULT TileCursor::OpenNextTile() {
   m_column = isLastInRow ? 0 : endColumn;
   if (isLastInRow) m_row = endRow;
   ComPtr<IRecordSet> records;
-  RETURN_IF_FAILED(m_finder->Vectorize(window, m_raster, &records));
+  RETURN_IF_FAILED(m_vectorizer->Vectorize(window, m_raster, &records));
   return records ? records->get_Cursor(VARIANT_TRUE, &m_features) : S_OK;
 }
 

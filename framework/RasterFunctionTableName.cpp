@@ -59,13 +59,13 @@ class RasterFunctionTableName final
 
  private:
   template <class T>
-  HRESULT AskTable(HRESULT (IFeatureClass::*question)(T*), T* out) {
+  HRESULT AskTable(HRESULT (IFeatureClass::*getter)(T*), T* out) {
     if (!out) return E_POINTER;
     *out = {};
     ComPtr<IUnknown> table;
     RETURN_IF_FAILED(Open(&table));
     const auto features = table.Query<IFeatureClass>();
-    return features ? (features.Get()->*question)(out) : E_NOINTERFACE;
+    return features ? (features.Get()->*getter)(out) : E_NOINTERFACE;
   }
   bool IsNameOf(ITable* table);
 
@@ -95,9 +95,9 @@ HRESULT RasterFunctionTableName::Open(IUnknown** out) {
     if (const auto place = workspaceName.Query<IName>()) place->Open(&workspace);
     // Each table of a merge runs its own query, so existing tables are not used.
     const auto registry = m_function.Query<IMergeFunction>() ? nullptr : workspace.Query<ITableRegistry>();
-    ComPtr<ITable> living;
-    if (registry && registry->FindTable(name.Get(), &living) == S_OK && IsNameOf(living))
-      return HandOut(living.Query<IUnknown>(), out);
+    ComPtr<ITable> existing;
+    if (registry && registry->FindTable(name.Get(), &existing) == S_OK && IsNameOf(existing))
+      return HandOut(existing.Query<IUnknown>(), out);
     const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
     if (!table) return REGDB_E_CLASSNOTREG;
     RETURN_IF_FAILED(table->Init(name.Get(), m_function, m_arguments, m_properties));
@@ -105,7 +105,7 @@ HRESULT RasterFunctionTableName::Open(IUnknown** out) {
   });
 }
 
-// In documents, the place is wrapped like any name.
+// In XML and JSON, the name of the table is wrapped in a holder, like any name.
 void RasterFunctionTableName::Persist(Archive& archive) {
   ComPtr<IUnknown> place = m_place.Query<IUnknown>();
   if (archive.form != Archive::Stream && !archive.reads) place = MakeObjectHolder(place).Query<IUnknown>();

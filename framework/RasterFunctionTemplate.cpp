@@ -20,9 +20,10 @@ constexpr FunctionClass about{
     .make = nullptr,
 };
 
-// Counts registered templates that are bound inside each other, because one may contain itself.
-constexpr int mostLookups = 100;
-thread_local int lookups = 0;
+// Counts the registered templates that are bound inside each other, and stops at the maximum, because one may contain
+// itself.
+constexpr int maximumLookups = 100;
+thread_local int nestedLookups = 0;
 
 }  // namespace
 
@@ -86,14 +87,14 @@ HRESULT RasterFunctionTemplate::put_PixelType(rstPixelType type) {
 // The pixel type of a template is passed on to the function that computes its pixels. If it is reset, the function gets
 // its own type again.
 void RasterFunctionTemplate::PassOnPixelType() {
-  rstPixelType asked = rstUnknown;
-  BasicFunction::get_PixelType(&asked);
-  if (asked != rstUnknown) {
+  rstPixelType requestedType = rstUnknown;
+  BasicFunction::get_PixelType(&requestedType);
+  if (requestedType != rstUnknown) {
     if (!m_typeOfFunction) {
       if (const auto function = m_function.Query<BasicFunction>()) function->ForgetChosenType();
       m_function->get_PixelType(&m_typeOfFunction.emplace(rstUnknown));
     }
-    m_function->put_PixelType(asked);
+    m_function->put_PixelType(requestedType);
   } else if (m_typeOfFunction) {
     m_function->put_PixelType(*m_typeOfFunction);
     m_typeOfFunction.reset();
@@ -101,7 +102,7 @@ void RasterFunctionTemplate::PassOnPixelType() {
 }
 
 // A template without a function is replaced by the one that is registered under its name.
-HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
+HRESULT RasterFunctionTemplate::UseRegisteredTemplate() {
   const String name = m_name;
   ComPtr<IRasterFunctionTemplate> registered;
   const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
@@ -118,9 +119,9 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
     if (binds.isCycle) return ChainError(E_FAIL, m_name, {}, u"The template contains itself.");
     std::optional<DepthCounter> lookup;
     if (!m_function) {
-      lookup.emplace(lookups);
-      if (lookups > mostLookups) return E_FAIL;
-      RETURN_IF_FAILED(TakeRegisteredTemplate());
+      lookup.emplace(nestedLookups);
+      if (nestedLookups > maximumLookups) return E_FAIL;
+      RETURN_IF_FAILED(UseRegisteredTemplate());
     }
     RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));
     ScopedRasterEnvironmentSetting setting;  // lets functions read the definition of their template
@@ -130,7 +131,7 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
   });
 }
 
-// Reserves the inner function too, because others may use it without the template.
+// Also reserves the inner function, because other datasets may use it without the template.
 bool RasterFunctionTemplate::ReserveFor(const std::shared_ptr<const void>& reader) {
   const auto function = m_function.Query<BasicFunction>();
   return (!function || function->ReserveFor(reader)) && BasicFunction::ReserveFor(reader);
@@ -183,8 +184,8 @@ HRESULT RasterFunctionTemplate::put_Aliases(IStringArray* aliases) {
 
 // ---- copies
 
-// Copies everything that binding a template changes: functions, arguments, lists and variables. Each is copied once,
-// wherever it occurs. Their rasters are shared.
+// Copies all objects of a template that a Bind changes: functions, arguments, lists and variables. An object that
+// occurs several times is copied once. Rasters are shared.
 class RasterFunctionTemplate::Copier {
  public:
   ComPtr<IUnknown> CloneArgument(IUnknown* object) {
@@ -206,8 +207,9 @@ class RasterFunctionTemplate::Copier {
       ComPtr<IRasterFunctionVariable> made;
       if (const HRESULT result = CloneAs(variable.Get(), &made); Failed(result)) throw ResultError(result);
       copy = made;
-      const auto held = ObjectOf<IUnknown>(tovi::Ask(variable, &IRasterFunctionVariable::get_Value));
-      if (held.Query<IRasterFunctionVariable>() || held.Query<IArray>()) made->put_Value(Variant(CloneArgument(held)));
+      const auto value = ObjectOf<IUnknown>(tovi::Ask(variable, &IRasterFunctionVariable::get_Value));
+      if (value.Query<IRasterFunctionVariable>() || value.Query<IArray>())
+        made->put_Value(Variant(CloneArgument(value)));
     } else if (const auto arguments = Query<BasicFunctionArguments>(object)) {
       const auto made = arguments->Copy();
       copy = made->Identity();

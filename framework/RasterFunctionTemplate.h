@@ -58,12 +58,12 @@ class RasterFunctionTemplate final
   HRESULT Bind(IUnknown* source) override;
   bool ReserveFor(const std::shared_ptr<const void>& reader) override;
   HRESULT Copy(ComPtr<BasicFunction>& out) override;
-  HRESULT GetFields(IFields** out) override { return Finder() ? Finder()->GetFields(out) : E_NOTIMPL; }
+  HRESULT GetFields(IFields** out) override { return Vectorizer() ? Vectorizer()->GetFields(out) : E_NOTIMPL; }
   HRESULT GetVectorizationProperties(IPropertySet** out) override {
-    return Finder() ? Finder()->GetVectorizationProperties(out) : E_NOTIMPL;
+    return Vectorizer() ? Vectorizer()->GetVectorizationProperties(out) : E_NOTIMPL;
   }
   HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
-    return Finder() ? Finder()->Vectorize(window, raster, out) : E_NOTIMPL;
+    return Vectorizer() ? Vectorizer()->Vectorize(window, raster, out) : E_NOTIMPL;
   }
 
   // As a variable, the template stands for its own result.
@@ -102,16 +102,17 @@ class RasterFunctionTemplate final
   class Copier;
   // With a copier, function and arguments are copied; otherwise both templates share them.
   HRESULT CopyTemplate(IUnknown* source, Copier* copier = nullptr);
-  HRESULT TakeRegisteredTemplate();
+  HRESULT UseRegisteredTemplate();  // copies the template that is registered under this one's name
   void PassOnPixelType();
-  ComPtr<IVectorizationFunction> Finder() const { return m_function.Query<IVectorizationFunction>(); }
+  // Returns the inner function if it finds features, and null otherwise.
+  ComPtr<IVectorizationFunction> Vectorizer() const { return m_function.Query<IVectorizationFunction>(); }
   void PersistChain(Archive& archive);
   HRESULT ReadShortForm(IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
   HRESULT PutFunctionAndArguments(IRasterFunction* function, IUnknown* arguments);
 
   ComPtr<IUnknown> m_arguments;
   ComPtr<IPropertySet> m_properties;
-  ComPtr<IStringArray> m_aliases;  // also carries the list of public variables
+  ComPtr<IStringArray> m_aliases;  // may contain the list of public variables instead (see PublicVariableList)
   String m_help, m_definition, m_group, m_tag, m_thumbnailEx, m_basePath;
   std::int32_t m_functionType = 0;
   std::optional<rstPixelType> m_typeOfFunction;  // the function's own type, while it has that of the template

@@ -34,7 +34,7 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   HRESULT put_Value(const VARIANT& value) override {
     return Guard([&] {
       m_value = Normalised(value);
-      m_holdsSource = false;
+      m_hasSourceRaster = false;
     });
   }
   HRESULT UpdateValue(IUnknown* source) override;
@@ -68,8 +68,8 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
 
  private:
   bool StandsForDataset() const { return m_isDataset || EqualNoCase(TextView(m_name).substr(0, 6), u"Raster"); }
-  HRESULT TakeNamed(IUnknown* source);
-  HRESULT TakeRaster(IUnknown* source);
+  HRESULT SetFromNamedValues(IUnknown* source);
+  HRESULT SetFromRaster(IUnknown* source);
   HRESULT UpdateNestedVariables(IUnknown* source);
   void PersistValue(Archive& archive);
 
@@ -77,20 +77,21 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   Variant m_value;
   ComPtr<IStringArray> m_aliases;
   VARIANT_BOOL m_isDataset = VARIANT_FALSE, m_isFixed = VARIANT_FALSE, m_isPublic = VARIANT_FALSE;
-  bool m_holdsSource = false;  // the value is the raster of an earlier Bind, and the next one replaces it
-  bool m_isUpdating = false;   // stops variables that refer to each other
+  bool m_hasSourceRaster = false;  // the value is the raster of an earlier Bind, and the next one replaces it
+  bool m_isUpdating = false;       // stops variables that refer to each other
 };
 
 HRESULT RasterFunctionVariable::UpdateValue(IUnknown* source) {
   if (m_isFixed || m_isUpdating) return S_OK;
   m_isUpdating = true;
-  const HRESULT result = Guard([&] { return HoldsNamedValues(source) ? TakeNamed(source) : TakeRaster(source); });
+  const HRESULT result =
+      Guard([&] { return HoldsNamedValues(source) ? SetFromNamedValues(source) : SetFromRaster(source); });
   m_isUpdating = false;
   return result;
 }
 
-// An existing value also counts as found.
-HRESULT RasterFunctionVariable::TakeNamed(IUnknown* source) {
+// Returns S_FALSE if the source has no value for the variable, and the variable has none itself.
+HRESULT RasterFunctionVariable::SetFromNamedValues(IUnknown* source) {
   std::vector<String> names = ElementsOf(m_aliases);
   names.insert(names.begin(), m_name);
   Variant found;
@@ -108,15 +109,15 @@ HRESULT RasterFunctionVariable::TakeNamed(IUnknown* source) {
   return Failed(nested) ? nested : S_OK;
 }
 
-HRESULT RasterFunctionVariable::TakeRaster(IUnknown* source) {
+HRESULT RasterFunctionVariable::SetFromRaster(IUnknown* source) {
   if (m_name.empty() && !m_isDataset) return S_FALSE;
   const HRESULT nested = UpdateNestedVariables(source);
   const bool isRaster = Query<Raster>(source) || Query<BasicRasterDataset>(source) || Query<IName>(source);
   if (Failed(nested) || !isRaster) return nested;
-  const bool awaitsRaster = StandsForDataset() && (m_holdsSource || IsNull(m_value));
+  const bool awaitsRaster = StandsForDataset() && (m_hasSourceRaster || IsNull(m_value));
   if (awaitsRaster || nested == S_FALSE) {
     put_Value(Variant(source));
-    m_holdsSource = true;
+    m_hasSourceRaster = true;
   }
   return S_OK;
 }
@@ -141,13 +142,13 @@ HRESULT RasterFunctionVariable::Assign(IClone* source) {
     m_isDataset = other->m_isDataset;
     m_isFixed = other->m_isFixed;
     m_isPublic = other->m_isPublic;
-    m_holdsSource = other->m_holdsSource;
+    m_hasSourceRaster = other->m_hasSourceRaster;
   });
 }
 
 void RasterFunctionVariable::Persist(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
-  if (archive.reads) m_holdsSource = false;
+  if (archive.reads) m_hasSourceRaster = false;
   if (archive.reads && isStream) m_isPublic = notSet;
   archive(u"Name", m_name);
   if (isStream && archive.version < 2) return;
@@ -169,7 +170,7 @@ void RasterFunctionVariable::Persist(Archive& archive) {
 // JSON is stored as text, and open datasets as their names.
 void RasterFunctionVariable::PersistValue(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
-  Variant value = m_holdsSource ? Variant() : m_value;  // the next Bind supplies a raster again
+  Variant value = m_hasSourceRaster ? Variant() : m_value;  // the next Bind supplies a raster again
   if (!archive.reads) {
     value = PlaceInDocument(value, StandsForDataset() ? PathsOf::Rasters : PathsOf::Anything, !isStream);
     if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)

@@ -89,13 +89,13 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT put_CompressionType(const char16_t* text) override { return Keep(m_compressionType, View(text)); }
   HRESULT GetNativeCellSize(double* x, double* y) override;
 
-  // Paths of the transform's data, because a raster info has no others.
+  // These replace paths in the transform, because a raster info has no other paths.
   HRESULT GetPaths(IStringArray**) override { return E_NOTIMPL; }
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
   HRESULT GetPathsEx(IItemPathOptions*, IStringArray**) override { return E_NOTIMPL; }
 
-  HRESULT SaveProperties(IPropertySet* set) override { return HandOn(&IPersistProperties::SaveProperties, set); }
-  HRESULT LoadProperties(IPropertySet* set) override { return HandOn(&IPersistProperties::LoadProperties, set); }
+  HRESULT SaveProperties(IPropertySet* set) override { return PassToParts(&IPersistProperties::SaveProperties, set); }
+  HRESULT LoadProperties(IPropertySet* set) override { return PassToParts(&IPersistProperties::LoadProperties, set); }
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
@@ -104,12 +104,13 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
 
   HRESULT IsDirty() override { return -1; }  // always, because changes are not tracked
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
-  // The native cell size and the second flag are not stored.
+  // The native cell size and PicksBands are not stored.
   void Persist(Archive& archive) override;
 
  private:
-  HRESULT HandOn(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set);
-  void TakeStorage(const RasterView& view);
+  // Calls the operation of the transform and of the statistics.
+  HRESULT PassToParts(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set);
+  void CopyStorageProperties(const RasterView& view);
 
   void PersistStream(Archive& archive);
   void PersistXml(Archive& archive);

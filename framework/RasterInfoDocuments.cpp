@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-constexpr std::int32_t mostBands = 1 << 20;  // a document with more is damaged
+constexpr std::int32_t maximumBands = 1 << 20;  // a document with more is damaged
 
 // Returns one value for all bands, or an array with one for each. The array has the type of the last value if that can
 // hold them all, and otherwise has doubles. A band without NoData has an empty element.
@@ -48,7 +48,7 @@ void RasterInfo::Persist(Archive& archive) {
   else if (archive.form == Archive::Xml) PersistXml(archive);
   else PersistJSON(archive);
   if (!archive.reads) return;
-  if (m_bandCount > mostBands || m_pixelType < rstUnknown || m_pixelType > rstRecord22) archive.Note(E_FAIL);
+  if (m_bandCount > maximumBands || m_pixelType < rstUnknown || m_pixelType > rstRecord22) archive.Note(E_FAIL);
 }
 
 void RasterInfo::PersistStream(Archive& archive) {

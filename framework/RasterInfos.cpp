@@ -9,7 +9,8 @@ constexpr std::int16_t version = 1;
 constexpr std::int32_t firstDocumentVersion = 4;
 constexpr const char16_t* elementName = u"RasterInfo";
 
-// While an object of this class exists, the converter passes these options to the objects that it writes and reads.
+// While an object of this class exists, the JSON converter passes these options to the objects that it writes and
+// reads.
 class ConverterOptions {
  public:
   explicit ConverterOptions(IPropertySet* options) {

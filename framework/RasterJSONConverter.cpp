@@ -1,5 +1,5 @@
-// Converts objects to JSON and back. A few types have fixed forms; all others write and read themselves, and their
-// class is stored as "type".
+// Converts objects to JSON and back. The forms of a few types are defined here. Objects of all other types write and
+// read themselves, and "type" contains the name of their class.
 
 #include "framework/JSONForms.h"
 #include "module/ObjectMap.h"
@@ -15,12 +15,13 @@ namespace {
 
 constexpr const char16_t* objectId = u"_object_id";
 constexpr const char16_t* referenceId = u"_object_ref_id";
-// References inside referenced objects multiply, so a short document could stand for more objects than can ever be
-// written. Objects that are written only once count once.
-constexpr std::uint64_t largestSize = 1'000'000;
+// The maximum number of objects in a document, with all objects that it refers to. Because referenced objects can
+// contain references too, a short document could otherwise stand for more objects than fit into memory. Shared records
+// count once, because documents contain them only once.
+constexpr std::uint64_t maximumSize = 1'000'000;
 
 // Stops objects that contain themselves.
-constexpr int deepestObject = 200;
+constexpr int maximumDepth = 200;
 
 HRESULT WritePairs(INameValueList& list, IJSONObject& json) {
   RETURN_IF_FAILED(list.Reset());
@@ -32,7 +33,7 @@ HRESULT WritePairs(INameValueList& list, IJSONObject& json) {
   }
 }
 
-// Geometries have no type in JSON.
+// Reads an object without "type". Only geometries have none.
 bool ReadUntyped(IJSONObject* json, ComPtr<IUnknown>& out) {
   out = ReadAnyGeometry(json).Query<IUnknown>();
   return out != nullptr;
@@ -61,7 +62,7 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   HRESULT get_UseObjectDictionary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_usesDictionary), out); }
   HRESULT put_UseObjectDictionary(VARIANT_BOOL value) override {
     m_usesDictionary = value == VARIANT_TRUE;
-    Forget();
+    ClearReferences();
     return S_OK;
   }
   HRESULT get_SerializeOptions(IPropertySet** out) override { return HandOut(m_options, out); }
@@ -70,21 +71,22 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterJSONConverter, out); }
 
  private:
-  // Objects that were written or read can be referenced in the same document. If a host uses a dictionary, they can be
-  // referenced until it ends that.
-  void Forget() {
+  // Forgets the objects that were written or read. They can be referenced in the same document or, if the host uses a
+  // dictionary, in all documents until it stops using it.
+  void ClearReferences() {
     m_written.clear();
     m_read.clear();
     m_lastId = 0;
   }
   HRESULT WriteByKind(IUnknown* object, ComPtr<IUnknown>& out);
   HRESULT ReadByType(IUnknown* json, String type, ComPtr<IUnknown>& out);
-  HRESULT ReadItself(IUnknown* json, const String& type, ComPtr<IUnknown>& out);
+  // Creates an object of the class with this name, which reads the JSON itself.
+  HRESULT ReadWithClass(IUnknown* json, const String& type, ComPtr<IUnknown>& out);
   static HRESULT Fail(TextView message, TextView insert) {
     return ChainError(E_FAIL, u"RasterJSONConverter", {}, FormatString(message, insert));
   }
   static HRESULT RefuseDepth() {
-    return Fail(u"JSON documents have at most %s levels.", NumberToText(std::int64_t{deepestObject}));
+    return Fail(u"JSON documents have at most %s levels.", NumberToText(std::int64_t{maximumDepth}));
   }
   static HRESULT FailToRead(TextView message, IUnknown* json) {
     String text = u"*";
@@ -97,17 +99,17 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   bool m_usesDictionary = false;
   std::int32_t m_lastId = 0;
   int m_depth = 0;
-  struct Written {
+  struct WrittenObject {
     ComPtr<IUnknown> object;  // stays alive, so that no other object gets its address
     ComPtr<IJSONObject> json;
     std::int32_t id = 0;  // 0 until something refers to it
   };
-  std::unordered_map<IUnknown*, Written> m_written;
-  struct Known {
+  std::unordered_map<IUnknown*, WrittenObject> m_written;
+  struct KnownObject {
     ComPtr<IUnknown> object;
     std::uint64_t size;
   };
-  std::unordered_map<std::int32_t, Known> m_read;
+  std::unordered_map<std::int32_t, KnownObject> m_read;
   std::uint64_t m_size = 0;  // of the document so far, including everything that it refers to
 };
 
@@ -115,10 +117,10 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
   return GuardOut(out, [&]() -> HRESULT {
     if (!object) return E_INVALIDARG;
     const DepthCounter nesting(m_depth);
-    if (m_depth > deepestObject) return RefuseDepth();
-    if (m_depth == 1 && !m_usesDictionary) Forget();
+    if (m_depth > maximumDepth) return RefuseDepth();
+    if (m_depth == 1 && !m_usesDictionary) ClearReferences();
     const ComPtr<IUnknown> identity = Query<IUnknown>(object);
-    const auto number = [&](Written& written) -> HRESULT {
+    const auto number = [&](WrittenObject& written) -> HRESULT {
       if (written.id != 0) return S_OK;
       written.id = ++m_lastId;
       return written.json->AddValue(objectId, Variant(written.id));
@@ -131,12 +133,11 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     }
     ComPtr<IUnknown> written;
     RETURN_IF_FAILED(WriteByKind(object, written));
-    // Objects that were JSON before have no type, so readers could not find them again. They are written in full each
-    // time.
+    // JSON objects are written in full each time. They have no type, so a reader could not find them by a reference.
     const auto json = written.Query<IJSONObject>();
     const bool canBeReferred = json && !Query<IJSONObject>(object);
     if (canBeReferred && (m_usesDictionary || Query<ISharedRecord>(object))) {
-      Written& known = m_written[identity] = {identity, json};
+      WrittenObject& known = m_written[identity] = {identity, json};
       if (m_usesDictionary) RETURN_IF_FAILED(number(known));
     }
     return HandOut(written, out);
@@ -146,28 +147,28 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
 HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out) {
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
   const ComPtr<IJSONArrayEx> array = MakeJSONArray();
-  const auto give = [&out](HRESULT result, auto& written) {
+  const auto setOutput = [&out](HRESULT result, auto& written) {
     if (Succeeded(result)) out = ComPtr<IUnknown>(written.Get());
     return result;
   };
   if (const auto owner = Query<IPropertySetOwner>(object))
-    return give(WritePropertySet(*this, Query<IPropertySet>(object), json), json);
-  if (const auto itself = Query<IJSONObjectSerialize>(object)) {
-    RETURN_IF_FAILED(itself->SerializeJSONObject(m_options, json));
+    return setOutput(WritePropertySet(*this, Query<IPropertySet>(object), json), json);
+  if (const auto serializer = Query<IJSONObjectSerialize>(object)) {
+    RETURN_IF_FAILED(serializer->SerializeJSONObject(m_options, json));
     BString type;
     if (const auto named = Query<IJSONRasterSerialize>(object); named && Succeeded(named->get_TypeName(&type)))
       RETURN_IF_FAILED(json->AddValue(u"type", Variant(type.Text())));
-    return give(S_OK, json);
+    return setOutput(S_OK, json);
   }
-  if (const auto itself = Query<IJSONArraySerialize>(object))
-    return give(itself->SerializeJSONArray(m_options, array), array);
-  if (const auto list = Query<IArray>(object)) return give(WriteArray(*this, list, array), array);
+  if (const auto serializer = Query<IJSONArraySerialize>(object))
+    return setOutput(serializer->SerializeJSONArray(m_options, array), array);
+  if (const auto list = Query<IArray>(object)) return setOutput(WriteArray(*this, list, array), array);
   if (const auto stream = Query<IObjectStream>(object)) {
     ComPtr<IUnknown> stored;
     RETURN_IF_FAILED(LoadObject(stored, stream));
     return stored ? WriteByKind(stored, out) : E_INVALIDARG;
   }
-  if (const auto colour = Query<IColour>(object)) return give(WriteColour(colour, json), json);
+  if (const auto colour = Query<IColour>(object)) return setOutput(WriteColour(colour, json), json);
   if (Query<ITableName>(object)) {  // the document contains the rows
     const auto name = Query<IName>(object);
     ComPtr<IUnknown> table;
@@ -177,20 +178,20 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
   }
   if (const auto table = Query<ITable>(object)) {
     RETURN_IF_FAILED(WriteTable(table, json));
-    return give(json->AddValue(u"type", Variant(u"RecordSet")), json);
+    return setOutput(json->AddValue(u"type", Variant(u"RecordSet")), json);
   }
-  if (const auto name = Query<IWorkspaceName>(object)) return give(WriteWorkspaceName(*this, name, json), json);
-  if (const auto message = Query<IGPMessage>(object)) return give(WriteMessage(message, json), json);
+  if (const auto name = Query<IWorkspaceName>(object)) return setOutput(WriteWorkspaceName(*this, name, json), json);
+  if (const auto message = Query<IGPMessage>(object)) return setOutput(WriteMessage(message, json), json);
   if (const auto reference = Query<ISpatialReference>(object))
-    return IsValidSpatialReference(reference) ? give(WriteSpatialReference(reference, json), json) : S_OK;
-  if (const auto geometry = Query<IGeometry>(object)) return give(WriteGeometry(geometry, json), json);
-  if (const auto pair = Query<IPnt>(object)) return give(WritePair(pair, json), json);
+    return IsValidSpatialReference(reference) ? setOutput(WriteSpatialReference(reference, json), json) : S_OK;
+  if (const auto geometry = Query<IGeometry>(object)) return setOutput(WriteGeometry(geometry, json), json);
+  if (const auto pair = Query<IPnt>(object)) return setOutput(WritePair(pair, json), json);
   if (const auto list = Query<IObjectList>(object)) {
     ComPtr<IArray> objects;
     RETURN_IF_FAILED(list->get_Objects(&objects));
-    return give(WriteArray(*this, objects, array), array);
+    return setOutput(WriteArray(*this, objects, array), array);
   }
-  if (const auto list = Query<INameValueList>(object)) return give(WritePairs(*list, *json.Get()), json);
+  if (const auto list = Query<INameValueList>(object)) return setOutput(WritePairs(*list, *json.Get()), json);
   if (Query<IJSONObject>(object) || Query<IJSONArray>(object)) {
     out = object;
     return S_OK;
@@ -207,16 +208,16 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
 HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, IUnknown** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const DepthCounter nesting(m_depth);
-    if (m_depth > deepestObject) return RefuseDepth();
+    if (m_depth > maximumDepth) return RefuseDepth();
     if (m_depth == 1) m_size = 0;
-    if (m_depth == 1 && !m_usesDictionary) Forget();
+    if (m_depth == 1 && !m_usesDictionary) ClearReferences();
     const std::uint64_t before = m_size++;
     const auto object = Query<IJSONObject>(json);
     std::int32_t id = 0;
     if (TryGet(object.Get(), referenceId, id)) {
       if (const auto known = m_read.find(id); known != m_read.end()) {
         m_size += known->second.size;
-        return m_size > largestSize ? E_FAIL : HandOut(known->second.object, out);
+        return m_size > maximumSize ? E_FAIL : HandOut(known->second.object, out);
       }
     }
     ComPtr<IUnknown> read;
@@ -286,16 +287,16 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
         return S_OK;
       }
   }
-  return ReadItself(json, type, out);
+  return ReadWithClass(json, type, out);
 }
 
-HRESULT RasterJSONConverter::ReadItself(IUnknown* json, const String& type, ComPtr<IUnknown>& out) {
+HRESULT RasterJSONConverter::ReadWithClass(IUnknown* json, const String& type, ComPtr<IUnknown>& out) {
   const bool isKnown = m_typeMapper && m_typeMapper->CreateObject(type.c_str(), &out) == S_OK && out;
   if (isKnown) {
-    if (const auto itself = out.Query<IJSONObjectSerialize>())
-      if (const auto object = Query<IJSONObjectEx>(json)) return itself->DeserializeJSONObject(m_options, object);
-    if (const auto itself = out.Query<IJSONArraySerialize>())
-      if (const auto array = Query<IJSONArrayEx>(json)) return itself->DeserializeJSONArray(m_options, array);
+    if (const auto serializer = out.Query<IJSONObjectSerialize>())
+      if (const auto object = Query<IJSONObjectEx>(json)) return serializer->DeserializeJSONObject(m_options, object);
+    if (const auto serializer = out.Query<IJSONArraySerialize>())
+      if (const auto array = Query<IJSONArrayEx>(json)) return serializer->DeserializeJSONArray(m_options, array);
   }
   if (ReadUntyped(Query<IJSONObject>(json), out)) return S_OK;  // GeoJSON has its own types
   if (!isKnown) ChainUnknownType(type);

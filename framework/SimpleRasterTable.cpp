@@ -54,9 +54,9 @@ HRESULT SimpleRasterTable::Init(const char16_t* name, IRasterRowSource* source) 
     std::int32_t count = 0;
     RETURN_IF_FAILED(source->get_Fields(&fields));
     RETURN_IF_FAILED(source->get_RowCount(&count));
-    const auto own = fields.Query<Fields>();
-    if (!own) return E_FAIL;
-    m_fields = own;
+    const auto knownFields = fields.Query<Fields>();
+    if (!knownFields) return E_FAIL;
+    m_fields = knownFields;
     m_count = count;
     m_source = source;
     m_name = m_browseName = View(name);

@@ -16,11 +16,12 @@ constexpr const char16_t* propertiesName = u"__Properties";
 static ComPtr<IUnknown> WithProperties(const ComPtr<IUnknown>& arguments, IPropertySet* properties) {
   const auto values = arguments.Query<BasicFunctionArguments>();
   if (!values || !properties) return arguments;
-  const auto copy = values->Copy();  // others may read the arguments meanwhile
+  const auto copy = values->Copy();  // other threads may be reading the arguments
   copy->PutValue(propertiesName, Variant(properties));
   return copy->Identity();
 }
 
+// Returns the object in the form in which documents contain it.
 static ComPtr<IUnknown> Converted(Archive& archive, IUnknown* object) {
   Variant converted;
   if (object) archive.Note(ConvertFunctionArgument(Variant(object), archive.form != Archive::Stream, converted));
@@ -92,7 +93,7 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   if (isStream && count > 0) arguments = list;
   // In JSON, a variable instead of arguments only wraps its object.
   if (archive.form == Archive::Json && arguments.Query<IRasterFunctionVariable>())
-    if (const auto carried = ObjectOf<IUnknown>(Dereference(Variant(arguments)))) arguments = carried;
+    if (const auto wrappedObject = ObjectOf<IUnknown>(Dereference(Variant(arguments)))) arguments = wrappedObject;
   PutFunctionAndArguments(function, ObjectInHolder(arguments));
 }
 

@@ -13,7 +13,7 @@ namespace tovi {
 constexpr const char16_t* wrappedValue = u"$$RasterValue";
 constexpr const char16_t* rasterVariable = u"$$RasterVariable";  // names the member that is the raster
 
-// Gets a member by its JSON name, or by the name of the XML element.
+// Gets a member by its JSON name, or by the name that XML documents use.
 template <class T>
 static bool TryGetEither(IJSONObject* json, const char16_t* name, T& out) {
   return TryGet(json, AsJSONName(name).c_str(), out) || TryGet(json, name, out);
@@ -26,8 +26,8 @@ static ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
   return copy;
 }
 
-// Returns the rasters described by JSON that replaces arguments, even inside a list. Anything else is returned
-// unchanged.
+// If the arguments are the JSON of a raster, or a list that contains such JSON, replaces the JSON by the raster.
+// Returns anything else unchanged.
 static ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   if (const auto list = Query<IArray>(arguments)) {
     std::int32_t index = 0;
@@ -146,18 +146,18 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   const bool isTemplate = !function;
   if (function) {
     CreateByTypeName(name + u"FunctionArguments", made);
-    // Arguments that hide from hosts how they are resolved can still read JSON.
+    // Some classes of arguments do not offer IRasterFunctionArguments2 to hosts, but can read JSON, too.
     if (const auto own = made.Query<BasicFunctionArguments>()) arguments = own;
     else arguments = made.Query<IRasterFunctionArguments2>();
   } else {  // the name of another template, which may be registered later, before this one is bound
     if (!mapper) return ChainError(E_FAIL, name, {}, u"There is no function of this name.");
-    ComPtr<IRasterFunctionTemplate> known;
-    if (mapper->CreateFunctionTemplate(name.c_str(), &known) != S_OK) {
-      known = Make<RasterFunctionTemplate>();
-      known.Query<IRasterFunction>()->put_Name(name.c_str());
+    ComPtr<IRasterFunctionTemplate> registered;
+    if (mapper->CreateFunctionTemplate(name.c_str(), &registered) != S_OK) {
+      registered = Make<RasterFunctionTemplate>();
+      registered.Query<IRasterFunction>()->put_Name(name.c_str());
     }
-    known->get_FunctionType(&m_functionType);
-    function = known.Query<IRasterFunction>();
+    registered->get_FunctionType(&m_functionType);
+    function = registered.Query<IRasterFunction>();
   }
 
   ComPtr<IJSONObject> members;
@@ -166,7 +166,7 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   if (!hasClass) arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
   bool blocksModules = false;
   GetBoolProperty(m_properties, c_name_BlockUntrustedModules, blocksModules);
-  std::optional<HomeModulesOnly> whileReading;  // functions ask their modules for parameters
+  std::optional<HomeModulesOnly> whileReading;  // Python functions load their modules to read the parameters
   if (blocksModules) whileReading.emplace();
   const HRESULT result = hasClass || isTemplate ? ReadArguments(members, variable, isTemplate, mapper, *arguments)
                                                 : WrapRaster(members, variable, mapper, *arguments);

@@ -7,8 +7,8 @@
 namespace tovi {
 namespace {
 
-// The caller decides how multidimensional rasters are combined, unless the template does.
-void TakeMultidimensionalSettings(IRasterFunctionArguments& arguments, IUnknown* source) {
+// Copies the rules for combining multidimensional rasters from the source, unless the template has its own.
+void CopySliceRules(IRasterFunctionArguments& arguments, IUnknown* source) {
   for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension}) {
     Variant own;
     if (arguments.GetValue(name, &own) == S_OK) continue;
@@ -16,7 +16,8 @@ void TakeMultidimensionalSettings(IRasterFunctionArguments& arguments, IUnknown*
   }
 }
 
-// Exists while arguments are resolved. If a template occurs several times, its arguments are resolved only once.
+// Exists while arguments are resolved. If a template occurs several times, `IsFirstOf` is true only once, so that its
+// arguments are resolved once.
 class Resolution : NotCopied {
  public:
   Resolution() noexcept { ++s_depth; }
@@ -79,7 +80,7 @@ HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source) {
         }
         // A dataset, a raster or a name has no variables that still need values.
         if (Query<IFunctionRasterDataset>(object) || Query<Raster>(object) || Query<IName>(object)) return S_FALSE;
-        if (const auto values = Query<IRasterFunctionArguments>(object)) TakeMultidimensionalSettings(*values, source);
+        if (const auto values = Query<IRasterFunctionArguments>(object)) CopySliceRules(*values, source);
         return S_OK;
       }});
 }

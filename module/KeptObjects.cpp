@@ -1,3 +1,4 @@
-// Threads may still read while the process ends, and must not meet destroyed static objects. So this library registers
-// no destructors: the compiler does that by calling the function of this name, and finds this empty one.
+// Keeps the static objects of this library until the process has ended, because other threads may still read then. The
+// compiler registers the destructor of each static object by calling `__cxa_atexit`. In this library, it calls this
+// empty function instead of that of the C library.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) noexcept { return 0; }

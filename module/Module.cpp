@@ -37,7 +37,7 @@ class ClassFactory : public Object<IClassFactory> {
   const Class& m_row;
 };
 
-// Instances are released when their thread ends, so a new thread never gets those of an earlier one.
+// Creates one instance for each thread, and releases it when the thread ends.
 class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
  public:
   using Extended::Extended;
@@ -72,14 +72,12 @@ class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
   }
 };
 
-// The factory creates a new object for every request. For a class with one instance per thread, it returns that of the
-// thread.
 ComPtr<IClassFactory> MakeClassFactory(const Class& row) {
   if (row.perThread) return Make<SingletonClassFactory>(row);
   return Make<ClassFactory>(row);
 }
 
-// A factory for each class.
+// Returns a factory for each class, by identifier.
 const std::unordered_map<GUID, ComPtr<IClassFactory>>& Factories() {
   static const auto factories = [] {
     std::unordered_map<GUID, ComPtr<IClassFactory>> made;
@@ -96,7 +94,7 @@ String CategoryKey(const GUID& category) { return u"Implemented Categories\\" + 
 
 constexpr TextView typeLibrary = u"{41C506B6-F92F-4F6E-BA5B-AFC4AD597ABF}";
 
-// Removes what an earlier registration of the class has left, even under another prefix. True if nothing remains.
+// Removes an earlier registration of the class, even under another prefix. False if a part of it cannot be removed.
 bool RemoveStaleRegistration(const Class& row) {
   BString registered;
   if (Failed(ProgIDFromCLSID(row.clsid, &registered))) return true;
@@ -140,9 +138,11 @@ HRESULT CheckIsUnique(const Class& row, const String& path) {
 
 // If a copied class has kept its name and identifier, the registry cannot tell them apart, but the sorted map has both.
 HRESULT CheckNamesDiffer(std::span<const ObjectMapEntry* const> map) {
-  const auto twin =
+  const auto duplicate =
       std::ranges::adjacent_find(map, {}, [](const ObjectMapEntry* entry) { return TextView(entry->row.name); });
-  return twin == map.end() ? S_OK : RefuseDuplicateClass(twin[0]->row, twin[1]->row.clsid, twin[1]->row.name);
+  return duplicate == map.end()
+             ? S_OK
+             : RefuseDuplicateClass(duplicate[0]->row, duplicate[1]->row.clsid, duplicate[1]->row.name);
 }
 
 // Each of these functions returns the texts of one of the three keys of a class.
@@ -212,7 +212,7 @@ EXPORTED HRESULT DllCanUnloadNow() {
   });
 }
 
-// Hosts register with their own entry points below.
+// These do nothing, because hosts register the classes by the two functions below.
 EXPORTED HRESULT DllRegisterServer() { return S_OK; }
 EXPORTED HRESULT DllUnregisterServer() { return S_OK; }
 

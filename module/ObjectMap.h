@@ -33,7 +33,7 @@ inline constexpr auto titleOf = TitleOf(about.name);
 template <class Function, class... Interfaces>
 std::type_identity<Function> FunctionOf(const FunctionObject<Function, Interfaces...>&);
 
-// Returns the maker of a function, or of the function behind an object.
+// Returns the function that creates T or, if T is a FunctionObject, its raster function. Null for any other type.
 template <class T>
 consteval decltype(FunctionClass::make) MakerOf() {
   if constexpr (std::is_abstract_v<T>) return nullptr;
@@ -45,7 +45,8 @@ consteval decltype(FunctionClass::make) MakerOf() {
 
 }  // namespace detail
 
-// Completes a description with what follows from the rest. If something required is missing, compilation fails.
+// Fills in the fields of a description that can be derived from other fields. If a required field is missing,
+// compilation fails.
 template <const FunctionClass& given, class Args, class T>
 consteval FunctionClass Complete() {
   FunctionClass about = given;

@@ -84,7 +84,7 @@ const char* ExampleOf(const std::string& option) {
 // Options of GDAL's programs, with advice on what to use instead.
 constexpr struct {
   const char *option, *advice;
-} gdalHabits[] = {
+} gdalOptions[] = {
     {"--output", "Name the output file with -o, as in -o out.tif."},
     {"--out", "Name the output file with -o, as in -o out.tif."},
     {"-i", "Input files are arguments of the function, like DEM=FILE."},
@@ -109,11 +109,11 @@ constexpr struct {
 
 [[noreturn]] void ComplainOfOption(const std::string& option, const Settings& settings) {
   const std::string unknown = "There is no option " + option + ". ";
-  for (const auto& habit : gdalHabits)
-    if (habit.option == option) Complain(unknown + habit.advice);
+  for (const auto& gdalOption : gdalOptions)
+    if (gdalOption.option == option) Complain(unknown + gdalOption.advice);
   const std::vector<String> known = ListOf(knownOptions, [](const auto& each) { return FromUtf8(each.name); });
-  if (const String meant = MostSimilar(FromUtf8(option), known); !meant.empty() && option.starts_with("--"))
-    Complain(unknown + "Did you mean " + ToUtf8(meant) + "?");
+  if (const String similar = MostSimilar(FromUtf8(option), known); !similar.empty() && option.starts_with("--"))
+    Complain(unknown + "Did you mean " + ToUtf8(similar) + "?");
   const std::string name = option.substr(std::min(option.find_first_not_of('-'), option.size()));
   Complain(unknown + "Write arguments of functions without dashes: " +
            (name.find('=') == std::string::npos ? name + "=VALUE" : name) + ". render " +
@@ -127,10 +127,10 @@ class Words {
 
   bool AtEnd() const { return m_next == m_words.size(); }
   std::string Next() { return m_words[m_next++]; }
-  // "" at the beginning.
+  // Returns the word before the last one that Next() has returned; "" if there is none.
   std::string Previous() const { return m_next < 2 ? std::string() : m_words[m_next - 2]; }
 
-  // Returns the option in a word. After "--type=F32", the next word is "F32".
+  // Returns the option in a word. For "--type=F32", this is "--type", and the next word becomes "F32".
   std::string OptionIn(const std::string& word) {
     const std::size_t equal = word.find('=');
     if (equal == std::string::npos || !ExampleOf(word.substr(0, equal))) return word;
@@ -143,12 +143,12 @@ class Words {
     return Next();
   }
 
-  std::int32_t NumberFor(const std::string& option, std::int32_t least) {
+  std::int32_t NumberFor(const std::string& option, std::int32_t minimum) {
     const std::string text = TextFor(option);
     std::int32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size() || value < least)
-      Complain(option + ": " + text + " is not a whole number of at least " + std::to_string(least) +
+    if (error != std::errc() || end != text.data() + text.size() || value < minimum)
+      Complain(option + ": " + text + " is not a whole number of at least " + std::to_string(minimum) +
                ". Write it as in " + ExampleOf(option) + ".");
     return value;
   }
@@ -199,7 +199,7 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
 
 // Handles a word that is neither an option nor NAME=VALUE. Either the shell has split an argument, or a name is
 // missing.
-void ReadLooseWord(const std::string& word, Words& words, Settings& settings) {
+void ReadUnnamedWord(const std::string& word, Words& words, Settings& settings) {
   const std::string previous = words.Previous();
   const std::optional<Assignment> before = ReadPair(previous);
   if (word.starts_with('=') || (before && before->text.empty()))
@@ -219,7 +219,7 @@ void ReadLooseWord(const std::string& word, Words& words, Settings& settings) {
 
 void ReadArgument(const std::string& word, Words& words, Settings& settings) {
   const std::optional<Assignment> assignment = ReadPair(word);
-  if (!assignment) return ReadLooseWord(word, words, settings);
+  if (!assignment) return ReadUnnamedWord(word, words, settings);
   if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
     Complain(assignment->name +
              " is given twice. For several values, write one list, like '[\"a.tif\", \"b.tif\"]'. To merge several "

@@ -19,17 +19,17 @@ struct Settings {
   std::vector<Assignment> assignments;
   std::vector<Assignment> slices;  // a name may occur several times
   std::string out;
-  std::vector<String> openedFiles;               // for reading the arguments; known after these are bound
+  std::vector<String> openedFiles;               // files that Bind has opened; empty before
   std::vector<String> openedDatasets;            // the same without dependent files, like the tiles of a mosaic
   std::int32_t width = 0, height = 0;            // 0: the function's own size
-  PixelWindow window = {};                       // without a width: everything
+  PixelWindow window = {};                       // a width of 0 means the whole output
   rstPixelType type = rstUnknown;                // unknown: the function's own
   std::optional<rstResamplingTypes> resampling;  // empty: bilinear, or nearest for possible classes
   std::int32_t threads = GetProcessorCount();
   std::vector<std::string> trustedFolders;  // their Python modules may run
 };
 
-// Takes the words after the program's name.
+// `words` are the arguments of the program, without its name.
 Settings ParseCommandLine(std::vector<std::string> words);
 
 }  // namespace tovi::render

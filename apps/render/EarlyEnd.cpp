@@ -25,20 +25,21 @@ namespace {
 
 constexpr int stoppingSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGXCPU};
 std::atomic<int> stopSignal{0};  // the first one received
-std::atomic<bool> lacksMemory{false}, isCrashing{false}, sharesWork{false};
+std::atomic<bool> lacksMemory{false}, isCrashing{false}, hasSeveralThreads{false};
 std::atomic<int> status{1};  // exit status if memory runs out
-sem_t reasonsToEnd, isCleanedUp;
-std::atomic<bool> isWatched{false};  // a thread waits for these reasons
-thread_local bool isWatcher = false;
+sem_t endRequests, cleanupDone;
+std::atomic<bool> hasCleanupThread{false};  // a thread waits for `endRequests`
+thread_local bool isCleanupThread = false;
 
 void Stop(int signal) {
   int none = 0;
   stopSignal.compare_exchange_strong(none, signal);
-  sem_post(&reasonsToEnd);
+  sem_post(&endRequests);
 }
 
-// Shells end a loop only if the program in it was killed by the signal. The first process of a container survives that.
-[[noreturn]] void End() {
+// Ends the program by the signal that has stopped it, because shells only then end a loop that runs it. The first
+// process of a container survives its own signals, so it exits with the status that shells use for them.
+[[noreturn]] void EndProgram() {
   if (!stopSignal) _exit(status);
   signal(stopSignal, SIG_DFL);
   raise(stopSignal);
@@ -54,89 +55,90 @@ void StopChildren() {
   }
 }
 
-constexpr int patience = 1;  // seconds
-timespec InMoment() {
+constexpr int gracePeriod = 1;  // seconds
+timespec EndOfGracePeriod() {
   timespec moment{};
   clock_gettime(CLOCK_REALTIME, &moment);
-  moment.tv_sec += patience;
+  moment.tv_sec += gracePeriod;
   return moment;
 }
 
-// Work that a signal has cancelled ends normally. But if a library is busy for long, or the user sends another signal,
-// the program ends in the middle of it.
-void WatchForTheEnd() {
-  isWatcher = true;
+// Waits until the program has to end, removes unfinished files, and ends it. After the first signal, the other threads
+// have some time to finish normally, unless the user sends another signal.
+void CleanUpAndEnd() {
+  isCleanupThread = true;
   std::vector<char> reserve(1 << 16);  // removing files needs some memory even if there is none left
-  while (sem_wait(&reasonsToEnd) != 0) continue;
-  const timespec deadline = InMoment();
-  while (!lacksMemory && !isCrashing && sem_timedwait(&reasonsToEnd, &deadline) != 0 && errno == EINTR) continue;
-  // Disks that do not respond are not waited for. The next program that writes to the folder removes what is left
-  // there.
+  while (sem_wait(&endRequests) != 0) continue;
+  const timespec deadline = EndOfGracePeriod();
+  while (!lacksMemory && !isCrashing && sem_timedwait(&endRequests, &deadline) != 0 && errno == EINTR) continue;
+  // A disk may not respond, so removing the files has a time limit. The next program that writes to the folder removes
+  // the rest.
   if (!isCrashing) {
-    signal(SIGALRM, [](int) { End(); });
-    alarm(patience);
+    signal(SIGALRM, [](int) { EndProgram(); });
+    alarm(gracePeriod);
   }
   std::vector<char>().swap(reserve);
   StopChildren();
   UnfinishedFiles::DiscardAll();
-  if (!isCrashing) End();
-  sem_post(&isCleanedUp);
+  if (!isCrashing) EndProgram();
+  sem_post(&cleanupDone);
 }
 
-// A process that a library forks, for example for Python's pools, has no thread that waits for signals.
-void DieOfSignalsAgain() {
-  isWatched = false;
+// A process that a library forks, for example for Python's pools, has no cleanup thread, so signals must end it
+// directly.
+void RestoreDefaultSignals() {
+  hasCleanupThread = false;
   for (const int number : stoppingSignals)
     if (signal(number, SIG_DFL) == SIG_IGN) signal(number, SIG_IGN);
 }
 
-void Tell(std::initializer_list<std::string_view> words) {
+void PrintError(std::initializer_list<std::string_view> words) {
   for (const std::string_view part : words) {
     [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, part.data(), part.size());
   }
 }
 
-// A library may crash because it continues without memory or a file that the system has refused. But the refusal may
-// also have been harmless, and the crash a real bug. So the user is told about the refusal, and the crash happens again
-// as soon as this returns, for the shell, a core dump or a sanitizer.
-struct sigaction usualFault, usualAbort;
+// A library may crash because it does not check whether the system has provided memory or a file. But the system's last
+// error may also have been harmless, and the crash a real bug. So this prints the error, and restores the default
+// handlers. When it returns, the crash happens again, for the shell, a core dump or a sanitizer.
+struct sigaction defaultFaultAction, defaultAbortAction;
 void HandleFault(int number, siginfo_t* fault, void*) {
   const int reason = errno;
-  sigaction(SIGSEGV, &usualFault, nullptr);
-  sigaction(SIGABRT, &usualAbort, nullptr);
+  sigaction(SIGSEGV, &defaultFaultAction, nullptr);
+  sigaction(SIGABRT, &defaultAbortAction, nullptr);
   if (reason == ENOMEM || reason == EIO || reason == ENOSPC || reason == EMFILE)
-    Tell(
+    PrintError(
         {"render: The program crashes. Before that, the system refused it something: ", strerrordesc_np(reason), "\n"});
-  if (isWatched && !isWatcher) {
+  if (hasCleanupThread && !isCleanupThread) {
     isCrashing = true;
-    sem_post(&reasonsToEnd);
-    const timespec deadline = InMoment();
-    while (sem_timedwait(&isCleanedUp, &deadline) != 0 && errno == EINTR) continue;
+    sem_post(&endRequests);
+    const timespec deadline = EndOfGracePeriod();
+    while (sem_timedwait(&cleanupDone, &deadline) != 0 && errno == EINTR) continue;
   }
   if (fault->si_code <= 0) raise(number);  // the signal was sent, so no instruction repeats it
 }
 
-std::terminate_handler usualTerminate;
+std::terminate_handler defaultTerminate;
 void HandleException() {
   try {
     if (const std::exception_ptr error = std::current_exception()) std::rethrow_exception(error);
   } catch (const std::bad_alloc&) {
     EndForLackOfMemory();
   } catch (...) {}
-  usualTerminate();
+  defaultTerminate();
 }
 
 }  // namespace
 
 void StopOnSignals(std::int32_t threads) {
-  sharesWork = threads > 1;
-  sem_init(&reasonsToEnd, 0, 0);
-  sem_init(&isCleanedUp, 0, 0);
-  std::thread(WatchForTheEnd).detach();
-  isWatched = true;
+  hasSeveralThreads = threads > 1;
+  sem_init(&endRequests, 0, 0);
+  sem_init(&cleanupDone, 0, 0);
+  std::thread(CleanUpAndEnd).detach();
+  hasCleanupThread = true;
   for (const int number : stoppingSignals)
     if (signal(number, Stop) == SIG_IGN) signal(number, SIG_IGN);  // for `nohup`
-  pthread_atfork(nullptr, nullptr, DieOfSignalsAgain);
+  pthread_atfork(nullptr, nullptr, RestoreDefaultSignals);
   // A file that is too large and a closed pipe are errors like any others.
   for (const int number : {SIGXFSZ, SIGPIPE}) signal(number, [](int) {});
   SetCancelCallback([](void*) { return stopSignal != 0; }, nullptr);
@@ -147,22 +149,22 @@ bool IsStopped() { return stopSignal != 0; }
 void PrepareEarlyEnd() {
   // Runs after everything that libraries do at exit, like Python, which ends its pools of processes there.
   std::atexit([] {
-    if (stopSignal) End();
+    if (stopSignal) EndProgram();
   });
   struct sigaction handling {};
   handling.sa_sigaction = HandleFault;
   handling.sa_flags = SA_SIGINFO;
-  sigaction(SIGSEGV, &handling, &usualFault);
-  sigaction(SIGABRT, &handling, &usualAbort);
-  usualTerminate = std::set_terminate(HandleException);
+  sigaction(SIGSEGV, &handling, &defaultFaultAction);
+  sigaction(SIGABRT, &handling, &defaultAbortAction);
+  defaultTerminate = std::set_terminate(HandleException);
 }
 
 // Another thread cleans up, because this one may have no memory for it.
 void EndForLackOfMemory() {
   if (!lacksMemory.exchange(true) && status != 0)
-    Tell({"render: There is not enough memory.", sharesWork ? " --threads 1 needs less.\n" : "\n"});
-  if (!isWatched || isWatcher) End();
-  sem_post(&reasonsToEnd);
+    PrintError({"render: There is not enough memory.", hasSeveralThreads ? " --threads 1 needs less.\n" : "\n"});
+  if (!hasCleanupThread || isCleanupThread) EndProgram();
+  sem_post(&endRequests);
   for (;;) pause();
 }
 

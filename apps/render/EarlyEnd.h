@@ -5,8 +5,8 @@
 
 namespace tovi::render {
 
-// Call this first. If memory runs out, the program ends with a message and status 1. A crash stays a crash, but the
-// user is told if the system has refused something before.
+// Call this first. If memory runs out, the program then ends with a message and status 1. A program that crashes shows
+// the last error of the system before, for example that the disk is full.
 void PrepareEarlyEnd();
 
 // From now on, signals cancel the work of `threads` threads, and then kill the program.

@@ -16,7 +16,7 @@
 
 namespace tovi::render {
 
-// Returns the paths that can be found. A chain with pixels in memory does not state theirs.
+// Returns the paths of all files that the chain reads. Pixels in memory have no path.
 static std::vector<String> InputPaths(BasicRasterDataset& output) {
   std::vector<String> paths;
   QueryDatasetPaths(output.Identity(), paths);
@@ -52,7 +52,7 @@ static void RefuseToReplace(const Settings& settings, const std::vector<String>&
 
 void RefuseDisjointInputs(const Settings& settings) {
   const std::optional<NamedFunction> function = FindFunction(settings.function);
-  std::vector<std::pair<std::string, ComPtr<IEnvelope>>> places;
+  std::vector<std::pair<std::string, ComPtr<IEnvelope>>> extents;
   for (const Assignment& given : settings.assignments) {
     const ArgumentRow* const row = function ? function->Row(FromUtf8(given.name)) : nullptr;
     const String path = FromFileName(given.text);
@@ -68,13 +68,13 @@ void RefuseDisjointInputs(const Settings& settings) {
     if (shapes) shapes->get_Envelope(&box);
     ClearErrors();
     if (!box) continue;
-    for (const auto& [name, other] : places)
+    for (const auto& [name, other] : extents)
       if (WKSEnvelope extent = CoordsOf(box); Succeeded(Project(extent, ReferenceOf(box), ReferenceOf(other))) &&
                                               PartOf(CoordsOf(other), ReferenceOf(other), extent).IsEmpty())
         throw ResultError(
             ChainError(E_NO_COMMON_EXTENT, {}, {},
                        FromUtf8(name + " and " + (isFile ? given.text : given.name) + " do not overlap.")));
-    places.emplace_back(isFile ? given.text : given.name, box);
+    extents.emplace_back(isFile ? given.text : given.name, box);
   }
 }
 

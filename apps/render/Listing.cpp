@@ -19,15 +19,15 @@ static std::size_t WidthOf(const std::string& text) {
   return static_cast<std::size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; }));
 }
 
-// Prints lines of up to 80 letters. Those after the first one have an indent of their own.
-static void PrintWrapped(std::size_t indent, std::size_t indentOfOthers, const std::string& text) {
-  constexpr std::size_t longest = 80;
+// Prints lines of up to 80 letters. `hangingIndent` applies to all lines after the first.
+static void PrintWrapped(std::size_t indent, std::size_t hangingIndent, const std::string& text) {
+  constexpr std::size_t maximumWidth = 80;
   std::string line(indent, ' '), word;
   bool isFirstWord = true;
   for (std::istringstream words(text); words >> word; isFirstWord = false) {
-    if (!isFirstWord && WidthOf(line) + 1 + WidthOf(word) > longest) {
+    if (!isFirstWord && WidthOf(line) + 1 + WidthOf(word) > maximumWidth) {
       std::puts(line.c_str());
-      line.assign(indentOfOthers, ' ');
+      line.assign(hangingIndent, ' ');
       isFirstWord = true;
     }
     line += (isFirstWord ? "" : " ") + word;
@@ -43,25 +43,26 @@ static std::string LabelOf(const Choice& choice) {
 // Choices that need an explanation get lines of their own.
 static void PrintArgument(const ArgumentRow& row, const std::string& name, const String& fallback,
                           const std::vector<String>& names = {}, const String& dependence = {}) {
-  constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfMore = 10;
+  constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfContinuation = 10;
   const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
   const bool areExplained = std::ranges::any_of(row.choices, isExplained);
   std::string text = name + ": " + (areExplained ? "one of the following" : ToUtf8(Expected(row)));
   if (!fallback.empty()) text += "; default " + ToUtf8(fallback);
   for (const String& other : names)
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
-  PrintWrapped(indent, indentOfMore, text);
+  PrintWrapped(indent, indentOfContinuation, text);
   String help = HelpOf(row);
   if (row.forEachBand == 1) help += u" One number applies to all bands.";
   if (row.forEachBand > 1) help += u" The numbers of one band apply to all.";
   PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(help + (dependence.empty() ? u"" : u" " + dependence)));
   if (!areExplained) return;
-  std::vector<std::string> others;
+  std::vector<std::string> unexplained;
   for (const Choice& choice : row.choices) {
-    if (isExplained(choice)) PrintWrapped(indentOfHelp, indentOfMore, LabelOf(choice) + ": " + ToUtf8(choice.help));
-    else others.push_back(LabelOf(choice));
+    if (isExplained(choice))
+      PrintWrapped(indentOfHelp, indentOfContinuation, LabelOf(choice) + ": " + ToUtf8(choice.help));
+    else unexplained.push_back(LabelOf(choice));
   }
-  if (!others.empty()) PrintWrapped(indentOfHelp, indentOfMore, Listed(others));
+  if (!unexplained.empty()) PrintWrapped(indentOfHelp, indentOfContinuation, Listed(unexplained));
 }
 
 // Returns an example of the argument's value for a command.
@@ -103,7 +104,7 @@ void ListArguments(const std::string& function) {
   PrintWrapped(0, 0, found.Help());
   std::printf("\n    %s -o out.tif\n", example.c_str());
   if (found.function.Query<IVectorizationFunction>()) std::printf("    %s -o out.gpkg  # features\n", example.c_str());
-  const auto more = [&](const ArgumentRow& row) {
+  const auto additionalHelp = [&](const ArgumentRow& row) {
     const String dependence = DependenceOf(row, found.Row(View(row.onlyWith.name)));
     if (row.kind != ArgumentKind::RasterInfo) return dependence;
     return (found.name == "RasterInfo" ? u"Its properties are " + MembersOfRasterInfo() + u"."
@@ -114,7 +115,7 @@ void ListArguments(const std::string& function) {
     if (std::ranges::none_of(rows, belongs)) return;
     std::printf("\n%s:\n", heading);
     for (const ArgumentRow* row : rows)
-      if (belongs(row)) PrintArgument(*row, ToUtf8(row->name), DefaultOf(*row), NamesOf(*row), more(*row));
+      if (belongs(row)) PrintArgument(*row, ToUtf8(row->name), DefaultOf(*row), NamesOf(*row), additionalHelp(*row));
   };
   const auto mayBeNeeded = [](const ArgumentRow* row) {
     return row->need == Need::Depends || row->need == Need::OnceUsed;

@@ -32,13 +32,13 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
 }
 
 void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
-  // the largest cell height at the poles; near the equator, where cells hardly shrink, more is allowed
-  constexpr double mostDegrees = 6;
+  // The maximum height of a cell at the poles. Near the equator, cells hardly shrink, and may be larger.
+  constexpr double maximumDegrees = 6;
   const Grid& grid = means.view.grid;
   if (means.view.resampling == rstNearest || !means.view.HasMeans() || grid.rows >= cells.rows) return;
   if (const String warning = WarningOfDecibels(means); !warning.empty() && !isPicture) Warn(ToUtf8(warning));
   const double latitude = std::max(-grid.extent.ymin, grid.extent.ymax) * std::numbers::pi / 180;
-  if (IsGeographic(grid.reference) && grid.CellHeight() * std::sin(latitude) > mostDegrees)
+  if (IsGeographic(grid.reference) && grid.CellHeight() * std::sin(latitude) > maximumDegrees)
     Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
 }
 
@@ -55,27 +55,27 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
   if (FindDirections(*raster)) raster->view.averagesCodes = false;  // 180 degrees are not between 359 and 1
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
-  bool takesMeans =
+  bool computesMeans =
       settings.width > 0 && Interpolates(settings.resampling.value_or(rstNearest)) && raster->view.HoldsOnlyCodes();
   if (settings.width > 0) {
     const Grid cells = grid;
     grid.columns = settings.width;
     grid.rows = settings.height;
     WarnOfMeans(*raster, cells, isPicture);
-    // A single pixel represents the whole raster, so it is a mean with its fraction: of a condition, the share of the
-    // cells that meet it. Only classes with colours or names have no mean.
+    // A single pixel represents the whole raster, so it is the mean, as a floating-point number. If the raster contains
+    // 0 and 1, this is the share of 1. Only classes with colours or names have no mean.
     if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(cells) && !settings.resampling &&
         !FindDirections(*raster)) {
       const bool holdsCodes = raster->view.HoldsOnlyCodes();
-      takesMeans = !holdsCodes || !dataset.About().isThematic;
-      if (!takesMeans)
+      computesMeans = !holdsCodes || !dataset.About().isThematic;
+      if (!computesMeans)
         Warn(
             "This is the code of a single cell. --resampling Majority takes the most frequent one, "
             "--resampling Bilinear the mean.");
       else if (holdsCodes) raster->put_ResampleMethod(rstBilinear);
     }
   }
-  if (takesMeans) KeepFractions(*raster, hasType || isPicture);
+  if (computesMeans) KeepFractions(*raster, hasType || isPicture);
   if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
     Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
              std::to_string(grid.rows) + " rows.");
@@ -83,7 +83,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
 }
 
 // For a file with only one slice: selects the first, and warns if there are others.
-void TakeOneSlice(Raster& raster) {
+void SelectFirstSlice(Raster& raster) {
   const ComPtr<MultidimensionalInfo> info = raster.Slices();
   if (!info) return;
   const CubeInfo& cube = info->cube;
@@ -93,19 +93,21 @@ void TakeOneSlice(Raster& raster) {
   raster.view.slices = cube.DefinitionOf(first[0]);
   raster.view.slicesAreFixed = true;
   const CubeVariable& variable = cube.variables[first[0].variable];
-  const auto isBesideIt = [&](const CubeVariable& other) { return &other != &variable && !IsQualityVariable(other); };
-  if (variable.SliceCount() < 2 && std::ranges::none_of(cube.variables, isBesideIt)) return;
-  std::string shown = ToUtf8(variable.name), other = "Variable=" + ToUtf8(cube.variables.back().name);
+  const auto isOtherVariable = [&](const CubeVariable& other) {
+    return &other != &variable && !IsQualityVariable(other);
+  };
+  if (variable.SliceCount() < 2 && std::ranges::none_of(cube.variables, isOtherVariable)) return;
+  std::string slice = ToUtf8(variable.name), other = "Variable=" + ToUtf8(cube.variables.back().name);
   for (std::size_t i = variable.dimensions.size(); i-- > 0;) {
     const CubeDimension& dimension = variable.dimensions[i];
     const std::string name = ToUtf8(dimension.name) + "=";
-    shown.insert(ToUtf8(variable.name).size(),
+    slice.insert(ToUtf8(variable.name).size(),
                  ", " + name + ShownValue(dimension, dimension.values[first[0].values[i]]));
     if (dimension.values.size() < 2) continue;
     const DimensionValue& next = dimension.values[1];
     other = name + ShownValue(dimension, RECURRING(next.start) ? next : DimensionValue{next.start, next.start});
   }
-  Warn("This is " + shown + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +
+  Warn("This is " + slice + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +
        " selects another; a .nc file contains all.");
 }
 
@@ -140,7 +142,7 @@ FunctionParts ChainOf(BasicRasterDataset& dataset) {
 }
 
 // Returns the window on the map, a little smaller, to exclude features that only touch it. Null without a window.
-ComPtr<IEnvelope> PlaceOfWindow(const PixelWindow& window, const Grid& grid) {
+ComPtr<IEnvelope> ExtentOfWindow(const PixelWindow& window, const Grid& grid) {
   constexpr double inset = 0.25;  // in cells
   if (window.width < 1) return nullptr;
   const auto x = [&](double column) { return grid.extent.xmin + (window.column + column) * grid.CellWidth(); };
@@ -149,7 +151,7 @@ ComPtr<IEnvelope> PlaceOfWindow(const PixelWindow& window, const Grid& grid) {
 }
 
 // Whether the dataset's function makes features and the output's format can store them.
-bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
+bool WritesFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   const auto finder = ChainOf(dataset).function.Query<IVectorizationFunction>();
   if (!finder || !IsFeatureFormat(FromFileName(settings.out))) return false;
   ComPtr<IFields> fields;
@@ -163,12 +165,13 @@ bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   return true;
 }
 
-// Writes the features in what the raster shows of the dataset. Does not replace `inputFiles`.
-void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const ComPtr<Raster>& shown,
+// Writes the features in the extent and the slices of the raster, which is a view of the dataset. Never replaces one of
+// `inputFiles`.
+void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const ComPtr<Raster>& raster,
                    const std::vector<String>& inputFiles) {
-  const auto filter = MakeQueryFilter({.geometry = PlaceOfWindow(settings.window, shown->view.grid)});
+  const auto filter = MakeQueryFilter({.geometry = ExtentOfWindow(settings.window, raster->view.grid)});
   const ComPtr<IPropertySet> properties = MakePropertySet();
-  properties->SetProperty(slicesOfFeatures, Variant(static_cast<IRaster*>(shown)));
+  properties->SetProperty(slicesOfFeatures, Variant(static_cast<IRaster*>(raster)));
   const FunctionParts chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;
@@ -177,7 +180,7 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
   Require(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
 }
 
-// Functions of a series may have no result if one of its rasters is empty.
+// Functions of several rasters may have no valid pixel because one of the rasters is NoData everywhere.
 std::string AdviceOnGaps(BasicRasterDataset& dataset) {
   const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
   const ArgumentRow* const row = arguments ? arguments->FindRow(u"IgnoreNoData") : nullptr;
@@ -186,11 +189,11 @@ std::string AdviceOnGaps(BasicRasterDataset& dataset) {
 }
 
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
-  const bool wantsFeatures = AsksForFeatures(settings, dataset);
+  const bool wantsFeatures = WritesFeatures(settings, dataset);
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
   const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const String out = FromFileName(settings.out);
-  if (wantsFeatures || !IsCubeFormat(out)) TakeOneSlice(*raster);
+  if (wantsFeatures || !IsCubeFormat(out)) SelectFirstSlice(*raster);
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
   std::vector<Finding> findings;
   const auto note = [&](Finding finding) {
@@ -205,7 +208,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
                       .showSource = ShowWarnings};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const HRESULT result = SaveRaster(*raster, out, options);
-  // Without any pixel, other findings do not matter.
+  // If there is no valid pixel, other findings do not matter.
   if (std::ranges::find(findings, Finding::NoPixels) != findings.end()) findings = {Finding::NoPixels};
   for (const Finding finding : findings) Report(finding, finding == Finding::NoPixels ? AdviceOnGaps(dataset) : "");
   Require(result);

@@ -38,31 +38,32 @@ constexpr OutputType outputTypes[] = {
 
 std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
 
-// Applies the function behind the raster again, with a requested pixel type.
+// Applies the function that computes the raster again, with a requested pixel type.
 HRESULT RequestPixelType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDataset>& out) {
   FunctionParts chain;
-  ComPtr<IRasterFunction> asked;
+  ComPtr<IRasterFunction> copy;
   if (!raster.view.Dataset() || !GetFunctionParts(raster.view.Dataset()->Identity(), chain)) return E_FAIL;
-  RETURN_IF_FAILED(CopyFunction(chain.function, asked));
-  RETURN_IF_FAILED(asked->put_PixelType(type));
-  return MakeFunctionDataset(asked, chain.arguments, out);
+  RETURN_IF_FAILED(CopyFunction(chain.function, copy));
+  RETURN_IF_FAILED(copy->put_PixelType(type));
+  return MakeFunctionDataset(copy, chain.arguments, out);
 }
 
 }  // namespace
 
 rstPixelType OutputTypeNamed(const std::string& name) {
-  const String wanted = FromUtf8(name);
-  std::vector<std::string> known;
+  const String requestedName = FromUtf8(name);
+  std::vector<std::string> descriptions;
   std::vector<String> names;
   for (const auto& [type, gdalName, numpyName] : outputTypes) {
     for (const char16_t* own : {PixelTypeName(type), gdalName, numpyName})
-      if (own && EqualNoCase(wanted, own)) return type;
+      if (own && EqualNoCase(requestedName, own)) return type;
     names.emplace_back(gdalName ? gdalName : PixelTypeName(type));
-    known.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
+    descriptions.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
   }
-  const String meant = MostSimilar(wanted, names);
+  const String similar = MostSimilar(requestedName, names);
   Complain("--type: There is no pixel type " + name + ". " +
-           (meant.empty() ? "" : "Did you mean " + ToUtf8(meant) + "? ") + "There are " + Listed(known) + ".");
+           (similar.empty() ? "" : "Did you mean " + ToUtf8(similar) + "? ") + "There are " + Listed(descriptions) +
+           ".");
 }
 
 void KeepFractions(Raster& raster, bool hasChosenType) {

@@ -8,7 +8,8 @@ namespace tovi::render {
 // Finds a type by the library's name or GDAL's, ignoring case. Throws for other names.
 rstPixelType OutputTypeNamed(const std::string& name);
 
-// Computes the raster's values with fractions. Unless the user has chosen a type, the raster gets one that keeps them.
+// Lets the function compute floating-point values, even if its output is usually rounded. Unless the user has chosen a
+// pixel type, the raster gets a floating-point type.
 void KeepFractions(Raster& raster, bool hasChosenType);
 
 }  // namespace tovi::render

@@ -32,13 +32,13 @@ class GivenArguments {
 ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
   NamedFunction found = RequireFunction(settings.function);
   GivenArguments arguments(found);
-  std::vector<Assignment> others;
+  std::vector<Assignment> unknown;
   for (const Assignment& given : settings.assignments) {
     if (const ArgumentRow* row = found.Row(FromUtf8(given.name))) arguments.Put(*row, given);
-    else others.push_back(given);
+    else unknown.push_back(given);
   }
-  if (!others.empty()) found.AddParameters();  // a Python class has its own arguments, which its module states
-  for (const Assignment& given : others) {
+  if (!unknown.empty()) found.AddParameters();  // a Python class has its own arguments, which its module defines
+  for (const Assignment& given : unknown) {
     const ArgumentRow* row = found.Row(FromUtf8(given.name));
     if (!row) Complain(found.NoSuchArgument(FromUtf8(given.name)));
     arguments.Put(*row, given);
@@ -54,30 +54,30 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
 }
 
 // Suggests "DEM=elevation.tif" for a word without the name of its argument.
-void RefuseLooseWords(const Settings& settings) {
-  const auto loose = std::ranges::find(settings.assignments, std::string(), &Assignment::name);
-  if (loose == settings.assignments.end()) return;
-  if (!FindFunction(settings.function) && FindFunction(loose->text))
-    Complain("The function comes first: render " + loose->text +
+void RefuseUnnamedWords(const Settings& settings) {
+  const auto unnamed = std::ranges::find(settings.assignments, std::string(), &Assignment::name);
+  if (unnamed == settings.assignments.end()) return;
+  if (!FindFunction(settings.function) && FindFunction(unnamed->text))
+    Complain("The function comes first: render " + unnamed->text +
              (settings.function.find('=') == std::string::npos ? " NAME=" : " ") + QuoteForShell(settings.function) +
              " -o " + QuoteForShell(settings.out) + ".");
   std::string name = "NAME";
   if (!std::filesystem::is_regular_file(settings.function)) {
     const NamedFunction function = RequireFunction(settings.function);
-    if (const ArgumentRow* const row = function.Row(FromUtf8(loose->text)))
-      Complain(loose->text + " needs a value, as in " + loose->text + "=VALUE. It takes " + ToUtf8(Expected(*row)) +
+    if (const ArgumentRow* const row = function.Row(FromUtf8(unnamed->text)))
+      Complain(unnamed->text + " needs a value, as in " + unnamed->text + "=VALUE. It takes " + ToUtf8(Expected(*row)) +
                ".");
     for (const ArgumentRow* row : function.Rows())
       if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
   }
-  Complain(loose->text + " has no argument name. Write it as in " + name + "=" + QuoteForShell(loose->text) +
+  Complain(unnamed->text + " has no argument name. Write it as in " + name + "=" + QuoteForShell(unnamed->text) +
            ". render " + QuoteForShell(settings.function) + " --help names the arguments.");
 }
 
 }  // namespace
 
 ComPtr<BasicRasterDataset> OpenSource(const Settings& settings) {
-  RefuseLooseWords(settings);
+  RefuseUnnamedWords(settings);
   return std::filesystem::is_regular_file(settings.function)
              ? BindTemplate(settings.function, settings.assignments, settings.type)
              : BindFunction(settings);

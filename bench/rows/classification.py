@@ -5,7 +5,7 @@ import sys
 from pathlib import Path
 
 import numpy as np
-from common import Row, data, need
+from common import Row, data, data_path
 from osgeo import gdal
 
 SIDE = 4000
@@ -35,7 +35,7 @@ def train(path, trainer):
     sys.path.append(str(Path(__file__).resolve().parents[2] / "examples"))
     import train_classifier
 
-    values = gdal.Open(str(need("six-bands.tif"))).ReadAsArray()[:, *KNOWN].reshape(6, -1).T
+    values = gdal.Open(str(data_path("six-bands.tif"))).ReadAsArray()[:, *KNOWN].reshape(6, -1).T
     model, entry = getattr(train_classifier, trainer)(values, classes_of_fields()[KNOWN].ravel())
     definition = train_classifier.definition(entry, 6, [{"ClassValue": i} for i in range(8)])
     path.write_text(json.dumps(definition))

@@ -35,14 +35,14 @@ rows = [
         "render Identity Raster=$DATA/small.tif -o $OUT",
         f"{TRANSLATE} $DATA/small.tif $OUT",
         wall_target=1.0,
-        patience=10,
+        run_factor=10,
     ),
     Row(
         "Identity of a small file, four at once | gdal_translate, four at once",
         "for i in 1 2 3 4; do render Identity Raster=$DATA/small.tif -o $OUT.$i.tif & done; wait",
         f"for i in 1 2 3 4; do {TRANSLATE} $DATA/small.tif $OUT.$i.tif & done; wait",
         target=1.1,
-        patience=3,
+        run_factor=3,
     ),
     Row(
         "An index of two bands in wide strips | gdal_translate",

@@ -1,7 +1,7 @@
 import json
 
 import numpy as np
-from common import SIZE, Row, data, need
+from common import SIZE, Row, data, data_path
 from osgeo import gdal
 
 WARP = "gdalwarp -q -overwrite -co TILED=YES -multi -wo NUM_THREADS=ALL_CPUS"
@@ -9,7 +9,7 @@ WARP = "gdalwarp -q -overwrite -co TILED=YES -multi -wo NUM_THREADS=ALL_CPUS"
 
 @data("utm.tif")
 def placed_elevation(path):
-    gdal.Translate(str(path), str(need("a.tif")), outputSRS="EPSG:32633", creationOptions=["TILED=YES"])
+    gdal.Translate(str(path), str(data_path("a.tif")), outputSRS="EPSG:32633", creationOptions=["TILED=YES"])
 
 
 @data("camera.tif")
@@ -20,7 +20,7 @@ def photograph(path):
         return " ".join(map(str, [*first, *[0] * (20 - len(first))]))
 
     side = SIZE // 4
-    file = gdal.Translate(str(path), str(need("image.tif")), srcWin=[0, 0, side, side], bandList=[1],
+    file = gdal.Translate(str(path), str(data_path("image.tif")), srcWin=[0, 0, side, side], bandList=[1],
                           creationOptions=["TILED=YES"])
     half = str(side // 2)
     file.SetMetadata(
@@ -52,7 +52,7 @@ def radar_image(path):
     keys = dict(Cols=side, Rows=side, FirstLineUtcTime=f"2020-01-01T00:00:{30 - side / 2 * interval:09.6f}",
                 AzimuthTimeInterval=interval, SlantRangeTime=2 * (distance - side / 2 * spacing) / light,
                 RangeSamplingRate=light / 2 / spacing, OrbitStateVectors=json.dumps(vectors))
-    file = gdal.Translate(str(path), str(need("image.tif")), srcWin=[0, 0, side, side], bandList=[1],
+    file = gdal.Translate(str(path), str(data_path("image.tif")), srcWin=[0, 0, side, side], bandList=[1],
                           creationOptions=["TILED=YES"])
     file.SetMetadata({"SAR_Product_" + key: str(value) for key, value in keys.items()}, "SAR")
 

@@ -58,35 +58,35 @@ def second(path):
 
 
 # Two passes on a circular orbit over the prime meridian, north from the equator. One of them is 100 m higher.
-RADIUS, TURN, NEAR = 7.07e6, 1.06e-3, 8e5  # metres, radians per second, metres to the first column
+RADIUS, ANGULAR_SPEED, FIRST_DISTANCE = 7.07e6, 1.06e-3, 8e5  # metres, radians per second, metres to the first column
 WGS84 = osr.SpatialReference()
 WGS84.ImportFromEPSG(4326)
 CORNERS = [gdal.GCP(longitude, latitude, 0, column, row)  # approximate; the orbit georeferences the pixels
            for column, longitude in ((0, 2.8), (PAIR, 4.1)) for row, latitude in ((0, 0), (PAIR, 0.97))]
 
 
-def on_pass(day, higher):
+def pass_keys(day, higher):
     def vector(time):
-        c, s, radius = np.cos(TURN * time), np.sin(TURN * time), RADIUS + higher
+        c, s, radius = np.cos(ANGULAR_SPEED * time), np.sin(ANGULAR_SPEED * time), RADIUS + higher
         return {"time": f"2020-01-{day}T00:{(time + 60) // 60:02}:{(time + 60) % 60:02}",
                 "position": dict(x=radius * c, y=0, z=radius * s),
-                "velocity": dict(x=-radius * TURN * s, y=0, z=radius * TURN * c)}
+                "velocity": dict(x=-radius * ANGULAR_SPEED * s, y=0, z=radius * ANGULAR_SPEED * c)}
 
     return dict(Cols=PAIR, Rows=PAIR, ProductType="SLC", PassDirection="ASCENDING", AzimuthTimeInterval=0.002,
                 FirstLineUtcTime=f"2020-01-{day}T00:01:00", LastLineUtcTime=f"2020-01-{day}T00:01:15.998",
-                SlantRangeTime=2 * NEAR / 299792458, RangeSamplingRate=14989622.9, RadarFrequency=5405000000,
+                SlantRangeTime=2 * FIRST_DISTANCE / 299792458, RangeSamplingRate=14989622.9, RadarFrequency=5405000000,
                 AzimuthPixelSpacing=14, RangePixelSpacing=10,
                 OrbitStateVectors=json.dumps([vector(time) for time in range(-30, 51, 10)]))
 
 
 @data("early.tif")
 def early(path):
-    complex_image(path, 1, on_pass("01", 0))
+    complex_image(path, 1, pass_keys("01", 0))
 
 
 @data("late.tif")
 def late(path):
-    complex_image(path, 2, on_pass("13", 100))
+    complex_image(path, 2, pass_keys("13", 100))
 
 
 @data("interferogram.json")

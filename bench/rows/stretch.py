@@ -1,4 +1,4 @@
-from common import TRANSLATE, Row, data, need
+from common import TRANSLATE, Row, data, data_path
 from osgeo import gdal
 
 FOCAL = "render Statistics Raster=$DATA/a.tif -o $OUT"
@@ -7,7 +7,7 @@ BYTES = "render Statistics Raster=$DATA/bytes.tif Columns=15 Rows=15 -o $OUT"
 
 @data("bytes.tif")
 def bytes_of_heights(path):
-    gdal.Translate(str(path), str(need("a.tif")), outputType=gdal.GDT_Byte, scaleParams=[[370, 1230, 0, 255]],
+    gdal.Translate(str(path), str(data_path("a.tif")), outputType=gdal.GDT_Byte, scaleParams=[[370, 1230, 0, 255]],
                    creationOptions=["TILED=YES"])
 
 

@@ -1,11 +1,11 @@
-from common import SIZE, TRANSLATE, Row, data, need
+from common import SIZE, TRANSLATE, Row, data, data_path
 
 
 @data("sharpened.vrt")
 def sharpened(path):
     path.write_text(
         f'<VRTDataset rasterXSize="{SIZE}" rasterYSize="{SIZE}"><VRTRasterBand dataType="Float32" band="1">'
-        f"<KernelFilteredSource><SourceFilename>{need('a.tif')}</SourceFilename>"
+        f"<KernelFilteredSource><SourceFilename>{data_path('a.tif')}</SourceFilename>"
         "<Kernel><Size>3</Size><Coefs>0 -1 0 -1 5 -1 0 -1 0</Coefs></Kernel>"
         "</KernelFilteredSource></VRTRasterBand></VRTDataset>"
     )

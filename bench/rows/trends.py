@@ -2,7 +2,7 @@
 import subprocess
 
 import numpy as np
-from common import Row, data, need
+from common import Row, data, data_path
 from osgeo import gdal, osr
 
 
@@ -12,7 +12,7 @@ def months_with_gaps(path):
     import netCDF4
 
     random = np.random.default_rng(2)
-    with netCDF4.Dataset(need("cube.nc")) as whole, netCDF4.Dataset(path, "w") as file:
+    with netCDF4.Dataset(data_path("cube.nc")) as whole, netCDF4.Dataset(path, "w") as file:
         for name in ("time", "y", "x"):
             file.createDimension(name, len(whole[name]))
             coordinates = file.createVariable(name, "f8", (name,))
@@ -83,7 +83,7 @@ def images_of_one_date(path):
 
 @data("scenes.gpkg")
 def their_dates(path):
-    write_index(path, need("scenes"))
+    write_index(path, data_path("scenes"))
 
 
 @data("packed")
@@ -93,7 +93,7 @@ def compressed_images(path):
 
 @data("packed.gpkg")
 def dates_of_compressed_images(path):
-    write_index(path, need("packed"))
+    write_index(path, data_path("packed"))
 
 
 def write_cube(path, **options):

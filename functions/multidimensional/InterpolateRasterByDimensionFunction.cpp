@@ -48,10 +48,10 @@ class InterpolateRasterByDimensionFunctionArguments final
 using Args = InterpolateRasterByDimensionFunctionArguments;
 
 // Adds the requested values that the variable lacks.
-void Widen(CubeVariable& variable, const SliceDefinition::Entry& wanted) {
-  CubeDimension* const dimension = variable.Find(wanted.dimension);
+void AddValues(CubeVariable& variable, const SliceDefinition::Entry& entry) {
+  CubeDimension* const dimension = variable.Find(entry.dimension);
   if (!dimension) return;
-  for (const DimensionValue& value : wanted.values)
+  for (const DimensionValue& value : entry.values)
     if (!dimension->Holds(value)) dimension->Insert(value);
 }
 
@@ -59,35 +59,35 @@ void Widen(CubeVariable& variable, const SliceDefinition::Entry& wanted) {
 struct Neighbours {
   static constexpr std::size_t none = SIZE_MAX;
   std::size_t lower = none, upper = none;  // equal when the input has the value
-  double numerator = 0, denominator = 0;   // weight of the upper one
+  double numerator = 0, denominator = 0;   // their quotient is the weight of the upper one
 };
 
-Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
+Neighbours FindNeighbours(const CubeDimension& dimension, double requested) {
   constexpr double halfYear = 183, sameTime = 1e-8;  // in days
-  std::vector<double> places = PositionsOf(dimension);
-  const std::size_t count = places.size();
-  const bool comesBack = dimension.IsClimatology() && places.back() - places.front() > halfYear;
-  if (comesBack) {  // the year does not matter, and December is next to January
-    const double years = std::floor((places.front() - wanted) / DaysIn(toviTimeYears)) + 1;
-    wanted = AddTime(wanted, years, toviTimeYears);
-    places.insert(places.begin(), AddTime(places.back(), -1, toviTimeYears));
-    places.push_back(AddTime(places[1], 1, toviTimeYears));
+  std::vector<double> positions = PositionsOf(dimension);
+  const std::size_t count = positions.size();
+  const bool isCyclic = dimension.IsClimatology() && positions.back() - positions.front() > halfYear;
+  if (isCyclic) {  // the year does not matter, and December is next to January
+    const double years = std::floor((positions.front() - requested) / DaysIn(toviTimeYears)) + 1;
+    requested = AddTime(requested, years, toviTimeYears);
+    positions.insert(positions.begin(), AddTime(positions.back(), -1, toviTimeYears));
+    positions.push_back(AddTime(positions[1], 1, toviTimeYears));
   }
-  const auto slice = [&](std::size_t i) { return comesBack ? (i + count - 1) % count : i; };
-  for (std::size_t i = 0; i < places.size(); ++i) {
-    if (std::fabs(places[i] - wanted) <= (dimension.IsTime() ? sameTime : 0)) return {slice(i), slice(i)};
-    if (places[i] < wanted) continue;
-    if (i == 0) return {Neighbours::none, i, 0, places[i] - wanted};
-    return {slice(i - 1), slice(i), wanted - places[i - 1], places[i] - places[i - 1]};
+  const auto slice = [&](std::size_t i) { return isCyclic ? (i + count - 1) % count : i; };
+  for (std::size_t i = 0; i < positions.size(); ++i) {
+    if (std::fabs(positions[i] - requested) <= (dimension.IsTime() ? sameTime : 0)) return {slice(i), slice(i)};
+    if (positions[i] < requested) continue;
+    if (i == 0) return {Neighbours::none, i, 0, positions[i] - requested};
+    return {slice(i - 1), slice(i), requested - positions[i - 1], positions[i] - positions[i - 1]};
   }
   return {};
 }
 
-// Interpolates along the shorter arc: from 350 to 10 degrees it is 20 degrees long.
-double DirectionBetween(double from, double to, double share) {
+// Interpolates along the shorter arc, which is 20 degrees long from 350 to 10 degrees.
+double DirectionBetween(double from, double to, double fraction) {
   constexpr double turn = 360;
-  const double way = std::remainder(to - from, turn), result = from + way * share;
-  return way == to - from ? result : result - std::floor(result / turn) * turn;
+  const double arc = std::remainder(to - from, turn), result = from + arc * fraction;
+  return arc == to - from ? result : result - std::floor(result / turn) * turn;
 }
 
 class InterpolateRasterByDimensionFunction final : public RasterFunction {
@@ -97,16 +97,16 @@ class InterpolateRasterByDimensionFunction final : public RasterFunction {
 
  private:
   // For each dimension of a variable, the slices around the requested value, and the slices chosen so far.
-  struct Place {
+  struct Selection {
     const CubeVariable& variable;
-    std::vector<Neighbours> around = {};
+    std::vector<Neighbours> neighbours = {};
     SliceDefinition chosen = {};
   };
-  Neighbours Around(const CubeDimension& dimension, double wanted) const;
-  HRESULT ReadFrom(const Place& place, std::size_t dimension, const Request& request, PixelBlock& out) const;
-  HRESULT ReadSide(const Place& place, std::size_t dimension, std::size_t value, const Request& request,
-                   PixelBlock& out) const;
-  HRESULT Mix(const Place& place, std::size_t dimension, const Request& request, PixelBlock& out) const;
+  Neighbours ChooseNeighbours(const CubeDimension& dimension, double requested) const;
+  HRESULT ReadFrom(const Selection& selection, std::size_t dimension, const Request& request, PixelBlock& out) const;
+  HRESULT ReadNeighbour(const Selection& selection, std::size_t dimension, std::size_t value, const Request& request,
+                        PixelBlock& out) const;
+  HRESULT Interpolate(const Selection& selection, std::size_t dimension, const Request& request, PixelBlock& out) const;
 
   Input m_input;
   CubeInfo m_slices, m_output;
@@ -119,7 +119,7 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   m_holdsDirections = FindDirections(*m_input.raster).has_value();
   const bool isChosen = binding.arguments.Has(u"InterpolationMethod");
   if (!isChosen && !m_holdsDirections && m_input.raster->view.HoldsOnlyCodes())
-    method = toviSliceNearest;  // no class lies between two others
+    method = toviSliceNearest;  // classes cannot be interpolated
   m_isNearest = method == toviSliceNearest;
   m_ignoresNoData = Args::IgnoreNoData(binding);
   RETURN_IF_FAILED(binding.Describe(
@@ -141,91 +141,95 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   for (const SliceDefinition::Entry& entry : definition.entries)
     for (CubeVariable& variable : m_output.variables)
       if (IsAnyVariable(entry.variable) || entry.variable == variable.name || m_output.variables.size() == 1)
-        Widen(variable, entry);
+        AddValues(variable, entry);
   if (!definition.entries.empty()) m_output = Subset(m_output, definition);
   if (m_output.variables.empty()) return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION);
   return binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_output)->Identity());
 }
 
-Neighbours InterpolateRasterByDimensionFunction::Around(const CubeDimension& dimension, double wanted) const {
-  Neighbours around = FindNeighbours(dimension, wanted);
-  if (!m_isNearest || around.lower == around.upper) return around;
-  const bool isLowerNearer = around.denominator - around.numerator > around.numerator;
-  const std::size_t nearest = isLowerNearer ? around.lower : around.upper;
+Neighbours InterpolateRasterByDimensionFunction::ChooseNeighbours(const CubeDimension& dimension,
+                                                                  double requested) const {
+  Neighbours neighbours = FindNeighbours(dimension, requested);
+  if (!m_isNearest || neighbours.lower == neighbours.upper) return neighbours;
+  const bool isLowerNearer = neighbours.denominator - neighbours.numerator > neighbours.numerator;
+  const std::size_t nearest = isLowerNearer ? neighbours.lower : neighbours.upper;
   return {nearest, nearest};
 }
 
 // Reads the first slice that the reader requests, or interpolates if it requests a value between slices.
 HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, PixelBlock& out) const {
-  const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
-  const std::vector<Slice> first = MatchSlices(m_output, asked).Slices(1);
-  const CubeVariable* shown = first.empty() ? m_output.Find(asked.VariableName()) : nullptr;
-  if (!shown) shown = &m_output.variables[first.empty() ? 0 : first[0].variable];
-  Place place{*m_slices.Find(shown->name)};
-  for (const CubeDimension& dimension : place.variable.dimensions) {
-    double wanted = first.empty() ? asked.PositionOn(dimension.name) : m_output.PositionOf(first[0], dimension.name);
-    if (std::isnan(wanted)) wanted = PositionOf(PlacesOf(dimension)(dimension.values.front()));
-    place.around.push_back(Around(dimension, wanted));
+  const SliceDefinition requestedSlices = request.output ? request.output->view.slices : SliceDefinition();
+  const std::vector<Slice> first = MatchSlices(m_output, requestedSlices).Slices(1);
+  const CubeVariable* variable = first.empty() ? m_output.Find(requestedSlices.VariableName()) : nullptr;
+  if (!variable) variable = &m_output.variables[first.empty() ? 0 : first[0].variable];
+  Selection selection{*m_slices.Find(variable->name)};
+  for (const CubeDimension& dimension : selection.variable.dimensions) {
+    double requested =
+        first.empty() ? requestedSlices.PositionOn(dimension.name) : m_output.PositionOf(first[0], dimension.name);
+    if (std::isnan(requested)) requested = PositionOf(PlacesOf(dimension)(dimension.values.front()));
+    selection.neighbours.push_back(ChooseNeighbours(dimension, requested));
   }
-  place.chosen.entries.push_back({.variable = place.variable.name});
-  return ReadFrom(place, 0, request, out);
+  selection.chosen.entries.push_back({.variable = selection.variable.name});
+  return ReadFrom(selection, 0, request, out);
 }
 
 // Slices are already chosen on the dimensions before this one.
-HRESULT InterpolateRasterByDimensionFunction::ReadFrom(const Place& place, std::size_t dimension,
+HRESULT InterpolateRasterByDimensionFunction::ReadFrom(const Selection& selection, std::size_t dimension,
                                                        const Request& request, PixelBlock& out) const {
-  if (dimension == place.around.size()) {
+  if (dimension == selection.neighbours.size()) {
     Input chosen = m_input;
     chosen.raster = chosen.raster->Copy();
-    chosen.raster->view.slices = place.chosen;
+    chosen.raster->view.slices = selection.chosen;
     return chosen.Read(request, out);
   }
-  const Neighbours& around = place.around[dimension];
-  return around.lower == around.upper ? ReadSide(place, dimension, around.lower, request, out)
-                                      : Mix(place, dimension, request, out);
+  const Neighbours& neighbours = selection.neighbours[dimension];
+  return neighbours.lower == neighbours.upper ? ReadNeighbour(selection, dimension, neighbours.lower, request, out)
+                                              : Interpolate(selection, dimension, request, out);
 }
 
-HRESULT InterpolateRasterByDimensionFunction::ReadSide(const Place& place, std::size_t dimension, std::size_t value,
-                                                       const Request& request, PixelBlock& out) const {
+HRESULT InterpolateRasterByDimensionFunction::ReadNeighbour(const Selection& selection, std::size_t dimension,
+                                                            std::size_t value, const Request& request,
+                                                            PixelBlock& out) const {
   if (value == Neighbours::none) {
     out.Clear();
     return S_OK;
   }
-  const CubeDimension& own = place.variable.dimensions[dimension];
-  Place next = place;
-  next.chosen.entries.push_back({place.variable.name, own.name, {own.values[value]}});
+  const CubeDimension& own = selection.variable.dimensions[dimension];
+  Selection next = selection;
+  next.chosen.entries.push_back({selection.variable.name, own.name, {own.values[value]}});
   return ReadFrom(next, dimension + 1, request, out);
 }
 
-HRESULT InterpolateRasterByDimensionFunction::Mix(const Place& place, std::size_t dimension, const Request& request,
-                                                  PixelBlock& out) const {
-  const Neighbours around = place.around[dimension];
-  const bool isLast = std::all_of(place.around.begin() + static_cast<std::ptrdiff_t>(dimension) + 1, place.around.end(),
-                                  [](const Neighbours& next) { return next.lower == next.upper; });
+HRESULT InterpolateRasterByDimensionFunction::Interpolate(const Selection& selection, std::size_t dimension,
+                                                          const Request& request, PixelBlock& out) const {
+  const Neighbours neighbours = selection.neighbours[dimension];
+  const bool isLast =
+      std::all_of(selection.neighbours.begin() + static_cast<std::ptrdiff_t>(dimension) + 1, selection.neighbours.end(),
+                  [](const Neighbours& next) { return next.lower == next.upper; });
   const rstPixelType type = isLast ? m_input.PixelType() : rstF64;  // intermediate results stay in F64
   const auto lower = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), type);
   const auto upper = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), type);
-  RETURN_IF_FAILED(ReadSide(place, dimension, around.lower, request, *lower));
-  RETURN_IF_FAILED(ReadSide(place, dimension, around.upper, request, *upper));
+  RETURN_IF_FAILED(ReadNeighbour(selection, dimension, neighbours.lower, request, *lower));
+  RETURN_IF_FAILED(ReadNeighbour(selection, dimension, neighbours.upper, request, *upper));
 
   const Store rule = IsInteger(m_input.PixelType()) ? Store::TruncateClamp : Store::RoundClamp;
   std::vector<char> areDirections(static_cast<std::size_t>(out.Bands()));
   if (m_holdsDirections) {
-    const ComPtr<Raster> shown = m_input.raster->Copy();
-    shown->view.slices = {.entries = {{.variable = place.variable.name}}};
+    const ComPtr<Raster> ofVariable = m_input.raster->Copy();
+    ofVariable->view.slices = {.entries = {{.variable = selection.variable.name}}};
     for (std::int32_t band = 0; band < out.Bands(); ++band)
-      areDirections[static_cast<std::size_t>(band)] = ShowsDirections(*shown, request.Band(band));
+      areDirections[static_cast<std::size_t>(band)] = ShowsDirections(*ofVariable, request.Band(band));
   }
-  const auto mix = [&, isSingle = type == rstF32](double a, double b, At at) {
+  const auto interpolate = [&, isSingle = type == rstF32](double a, double b, At at) {
     if (areDirections[static_cast<std::size_t>(at.band)])
-      return DirectionBetween(a, b, around.numerator / around.denominator);
+      return DirectionBetween(a, b, neighbours.numerator / neighbours.denominator);
     const double difference = isSingle ? static_cast<float>(b - a) : b - a;
-    return difference / around.denominator * around.numerator + a;
+    return difference / neighbours.denominator * neighbours.numerator + a;
   };
-  if (!m_ignoresNoData) return MapValues({*lower, *upper}, request, out, rule, mix);
+  if (!m_ignoresNoData) return MapValues({*lower, *upper}, request, out, rule, interpolate);
   return MapValues({WithGaps(*lower), WithGaps(*upper)}, request, out, rule, [&](double a, double b, At at) {
     const bool hasLower = a == a, hasUpper = b == b;
-    return ValidIf(hasLower || hasUpper, !hasUpper ? a : !hasLower ? b : mix(a, b, at));
+    return ValidIf(hasLower || hasUpper, !hasUpper ? a : !hasLower ? b : interpolate(a, b, at));
   });
 }
 

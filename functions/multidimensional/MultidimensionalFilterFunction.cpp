@@ -34,17 +34,17 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IMultidimensionalFilterFunctionArguments>;
 
-// A name in the output, and the corresponding one in the input.
-struct Renamed {
-  String shown, inInput;
+// The names of a variable or dimension in the output and in the input.
+struct NamePair {
+  String output, input;
 };
 
-std::vector<Renamed> RenamedBy(IPropertySet* map) {
-  std::vector<Renamed> names;
-  for (const auto& [shown, inInput] : ValuesOf(map)) {
+std::vector<NamePair> ReadNamePairs(IPropertySet* map) {
+  std::vector<NamePair> names;
+  for (const auto& [output, input] : ValuesOf(map)) {
     // A set that was stored in JSON has these two additional properties.
-    const bool isMark = shown == u"_object_id" || (shown == u"type" && To<String>(inInput) == u"PropertySet");
-    if (!isMark && !IsEmpty(inInput)) names.push_back({shown, To<String>(inInput)});
+    const bool isMark = output == u"_object_id" || (output == u"type" && To<String>(input) == u"PropertySet");
+    if (!isMark && !IsEmpty(input)) names.push_back({output, To<String>(input)});
   }
   return names;
 }
@@ -64,13 +64,13 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       else ClearErrors();
     }
     if (!info) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
-    const auto shown = Make<MultidimensionalInfo>(info->cube);
-    RETURN_IF_FAILED(ApplyFilter(binding, shown->cube));
-    if (shown->cube.variables.size() == 1 && info->cube.variables.size() > 1)
-      if (const ComPtr<Raster> own = OpenOwnRaster(*m_input.raster, shown->cube.variables[0].name))
+    const auto output = Make<MultidimensionalInfo>(info->cube);
+    RETURN_IF_FAILED(ApplyFilter(binding, output->cube));
+    if (output->cube.variables.size() == 1 && info->cube.variables.size() > 1)
+      if (const ComPtr<Raster> own = OpenOwnRaster(*m_input.raster, output->cube.variables[0].name))
         m_input.raster->view = own->view;
 
-    m_isOrdinary = Args::Dimensionless(binding) && shown->cube.SliceCount() < 2;
+    m_isOrdinary = Args::Dimensionless(binding) && output->cube.SliceCount() < 2;
     if (m_isOrdinary) {  // the band then states the unit of the slice
       m_input.raster->view.slices = m_filter;
       m_input.raster->view.slicesAreFixed = true;
@@ -81,30 +81,30 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
     if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
     if (Args::Dimensionless(binding)) binding.WarnIfGiven(Args::Dimensionless, u"Filter selects more than one slice.");
-    RETURN_IF_FAILED(Rename(binding, *shown));
+    RETURN_IF_FAILED(Rename(binding, *output));
     if (!m_variables.empty()) {
       const ComPtr<IPropertySet> map = MakePropertySet();
-      for (const auto& [shownName, inInput] : m_variables) map->SetProperty(shownName.c_str(), Variant(inInput));
+      for (const NamePair& name : m_variables) map->SetProperty(name.output.c_str(), Variant(name.input));
       binding.DefineKeyProperty(c_name_MdInfo_RenameVariableMap, Variant(map));
     }
-    return binding.info->put_MdInfo(shown->Identity());
+    return binding.info->put_MdInfo(output->Identity());
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    SliceDefinition wanted = request.output ? request.output->view.slices : SliceDefinition();
-    ToInputNames(wanted);
+    SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
+    ToInputNames(requested);
     // If the requested slices are not among the filtered ones, the latter are read. A raster without slices always
     // reads its only one.
-    if (m_isOrdinary || !Intersect(wanted, m_filter, wanted)) wanted = m_filter;
-    wanted.index = SliceDefinition::noIndex;
+    if (m_isOrdinary || !Intersect(requested, m_filter, requested)) requested = m_filter;
+    requested.index = SliceDefinition::noIndex;
     if (m_isAggregate)
-      for (SliceDefinition::Entry& entry : wanted.entries) {
+      for (SliceDefinition::Entry& entry : requested.entries) {
         entry.properties = MakePropertySet();
         entry.properties->SetProperty(Args::isAggregate, Variant(true));
       }
     Input source = m_input;
     source.raster = m_input.raster->Copy();
-    if (!wanted.entries.empty()) source.raster->view.slices = std::move(wanted);
+    if (!requested.entries.empty()) source.raster->view.slices = std::move(requested);
     source.raster->view.slicesAreFixed = true;
     return source.Read(request, out);
   }
@@ -131,26 +131,26 @@ class MultidimensionalFilterFunction final : public RasterFunction {
   HRESULT Rename(Binding& binding, MultidimensionalInfo& info) {
     const auto& arguments = binding.arguments;
     if (Args::RenameVariableMap.IsGiven(arguments) || Args::RenameDimensionMap.IsGiven(arguments)) {
-      m_variables = RenamedBy(Args::RenameVariableMap(arguments));
-      m_dimensions = RenamedBy(Args::RenameDimensionMap(arguments));
-      for (const Renamed& name : m_variables)
-        if (const String reason = NoSuchVariable(info.cube, name.inInput); !reason.empty())
+      m_variables = ReadNamePairs(Args::RenameVariableMap(arguments));
+      m_dimensions = ReadNamePairs(Args::RenameDimensionMap(arguments));
+      for (const NamePair& name : m_variables)
+        if (const String reason = NoSuchVariable(info.cube, name.input); !reason.empty())
           return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG, reason);
-      for (const Renamed& name : m_dimensions)
-        if (const String reason = NoSuchDimension(info.cube, name.inInput); !reason.empty())
+      for (const NamePair& name : m_dimensions)
+        if (const String reason = NoSuchDimension(info.cube, name.input); !reason.empty())
           return binding.Refuse(Args::RenameDimensionMap, E_INVALIDARG, reason);
       if (!RenameVariables(info.cube)) return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG);
-      for (const auto& [shown, inInput] : m_dimensions)
+      for (const auto& [output, input] : m_dimensions)
         RETURN_IF_FAILED(
-            binding.Check(Args::RenameDimensionMap, info.RenameDimension(u"*", inInput.c_str(), shown.c_str())));
+            binding.Check(Args::RenameDimensionMap, info.RenameDimension(u"*", input.c_str(), output.c_str())));
       return S_OK;
     }
     // The variable "*", which stands for any, may have a name to show among its properties.
     for (CubeVariable& variable : info.cube.variables) {
-      const String shown = variable.properties.Text(u"TemplateName");
-      if (!IsAnyVariable(variable.name) || shown.empty() || info.cube.Find(shown)) continue;
-      variable.name = shown;
-      m_variables.push_back({shown, u"*"});
+      const String name = variable.properties.Text(u"TemplateName");
+      if (!IsAnyVariable(variable.name) || name.empty() || info.cube.Find(name)) continue;
+      variable.name = name;
+      m_variables.push_back({name, u"*"});
     }
     return S_OK;
   }
@@ -158,35 +158,35 @@ class MultidimensionalFilterFunction final : public RasterFunction {
   // Renames all variables at once, so that they can exchange their names. A variable whose name is given to another one
   // is left out. Returns false if the input lacks a variable, or if one would have two names.
   bool RenameVariables(CubeInfo& cube) const {
-    std::vector<CubeVariable> shown;
+    std::vector<CubeVariable> output;
     std::size_t found = 0;
     for (CubeVariable& variable : cube.variables) {
-      const auto own = std::ranges::find(m_variables, variable.name, &Renamed::inInput);
+      const auto own = std::ranges::find(m_variables, variable.name, &NamePair::input);
       if (own != m_variables.end()) {
-        variable.name = own->shown;
+        variable.name = own->output;
         ++found;
-      } else if (std::ranges::find(m_variables, variable.name, &Renamed::shown) != m_variables.end()) {
+      } else if (std::ranges::find(m_variables, variable.name, &NamePair::output) != m_variables.end()) {
         continue;
       }
-      shown.push_back(std::move(variable));
+      output.push_back(std::move(variable));
     }
-    cube.variables = std::move(shown);
+    cube.variables = std::move(output);
     return found == m_variables.size();
   }
 
   void ToInputNames(SliceDefinition& definition) const {
     for (SliceDefinition::Entry& entry : definition.entries) {
-      const auto variable = std::ranges::find(m_variables, entry.variable, &Renamed::shown);
-      if (variable != m_variables.end()) entry.variable = variable->inInput;
-      const auto isDimension = [&](const Renamed& name) { return EqualNoCase(name.shown, entry.dimension); };
+      const auto variable = std::ranges::find(m_variables, entry.variable, &NamePair::output);
+      if (variable != m_variables.end()) entry.variable = variable->input;
+      const auto isDimension = [&](const NamePair& name) { return EqualNoCase(name.output, entry.dimension); };
       const auto dimension = std::ranges::find_if(m_dimensions, isDimension);
-      if (dimension != m_dimensions.end()) entry.dimension = dimension->inInput;
+      if (dimension != m_dimensions.end()) entry.dimension = dimension->input;
     }
   }
 
   Input m_input;
   SliceDefinition m_filter;  // in the input's names; no entry: all slices
-  std::vector<Renamed> m_variables, m_dimensions;
+  std::vector<NamePair> m_variables, m_dimensions;
   bool m_isAggregate = false;
   bool m_isOrdinary = false;  // the output has no slices
 };

@@ -43,7 +43,7 @@ struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<IMultidimensionalRasterFunctionArguments>;
 
 // Finds the path of the source, and the open dataset if the argument contains one.
-HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset>& held) {
+HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset>& openDataset) {
   if (value.vt == VT_BSTR) {
     path = View(value.bstrVal);
     if (const auto slice = ParseSlicePath(path)) path = slice->file;
@@ -56,11 +56,11 @@ HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset
   } else {
     ComPtr<Raster> raster;
     if (value.vt != VT_UNKNOWN || Failed(OpenRaster(value, raster))) return E_INVALIDARG;
-    held = raster->view.Dataset();
-    if (!held) return E_INVALIDARG;
-    path = held->About().path;
+    openDataset = raster->view.Dataset();
+    if (!openDataset) return E_INVALIDARG;
+    path = openDataset->About().path;
   }
-  return path.empty() && !held ? E_INVALIDARG : S_OK;
+  return path.empty() && !openDataset ? E_INVALIDARG : S_OK;
 }
 
 std::vector<String> FilesAt(const String& path) {
@@ -71,15 +71,15 @@ std::vector<String> FilesAt(const String& path) {
 // Updated functions read their sources again, instead of using the catalog that this thread has cached.
 struct CatalogRefresh {
   virtual ~CatalogRefresh() = default;
-  bool isAsked = false;
+  bool isRequested = false;
 };
 
 class MultidimensionalRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(binding.Check(Args::SpatialReference, TakeReference(Args::SpatialReference(binding))));
-    ComPtr<BasicRasterDataset> held;
-    RETURN_IF_FAILED(binding.Check(Args::Raster, FindSource(Args::Raster(binding), m_path, held)));
+    RETURN_IF_FAILED(binding.Check(Args::SpatialReference, ReadReference(Args::SpatialReference(binding))));
+    ComPtr<BasicRasterDataset> openDataset;
+    RETURN_IF_FAILED(binding.Check(Args::Raster, FindSource(Args::Raster(binding), m_path, openDataset)));
 
     std::vector<String> variables = Args::Variables(binding);
     if (variables.empty() && Args::UseFirstVariable(binding)) {
@@ -95,7 +95,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
       ComPtr<BasicRasterDataset> dataset;
       const HRESULT opened = OpenSource(variables, dataset);
-      if (!dataset && held && (held->About().slices || m_path.empty())) dataset = held;
+      if (!dataset && openDataset && (openDataset->About().slices || m_path.empty())) dataset = openDataset;
       if (!dataset && (IsZarr(m_path) || IsVRT(m_path))) return binding.Refuse(Args::Raster, opened);
       ClearErrors();
       if (dataset) return BindDataset(binding, *dataset, variables);
@@ -169,7 +169,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   }
 
   // Converts the reference to text, because files are opened with that.
-  HRESULT TakeReference(const Variant& given) {
+  HRESULT ReadReference(const Variant& given) {
     const bool isText = given.vt == VT_BSTR;
     const auto reference = isText ? ReferenceFromText(View(given.bstrVal)) : ObjectOf<ISpatialReference>(given);
     if (IsEmpty(given) || (isText && View(given.bstrVal).empty())) return S_OK;
@@ -195,16 +195,16 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     for (const String& name : names)
       if (std::ranges::none_of(cube.variables, is(name)))
         return binding.Refuse(Args::Variables, E_FAIL, NoSuchVariable(cube, name));
-    const auto isWanted = [&](const CubeVariable& variable) {
+    const auto isChosen = [&](const CubeVariable& variable) {
       return std::ranges::any_of(names, [&](const String& name) { return is(name)(variable); });
     };
-    if (!names.empty()) std::erase_if(cube.variables, [&](const CubeVariable& v) { return !isWanted(v); });
+    if (!names.empty()) std::erase_if(cube.variables, [&](const CubeVariable& v) { return !isChosen(v); });
     return S_OK;
   }
 
-  // States what the first file says about the variable's values. Values of the other files are converted to its
+  // States the facts that the first file has about a single variable. Values of the other files are converted to its
   // packing.
-  void StateFactsOfFirst(const CubeInfo& cube, Binding& binding) const {
+  void StatePixelFacts(const CubeInfo& cube, Binding& binding) const {
     if (cube.variables.size() != 1) return;
     const String& variable = cube.variables[0].name;
     const std::vector<String> files = m_catalog->FilesOf(variable);
@@ -223,7 +223,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                  .method = Args::InterpolationMethod(binding),
                                  .cellSize = Args::InterpolationCellsize(binding)};
     CatalogRefresh& refresh = binding.Owner<CatalogRefresh>();
-    if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isAsked, m_catalog); Failed(result)) {
+    if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isRequested, m_catalog); Failed(result)) {
       if (ComPtr<BasicRasterDataset> whole;
           result != E_CANCELLED && !variables.empty() && Succeeded(OpenSource({}, whole)))
         if (const ComPtr<MultidimensionalInfo>& all = whole->About().slices) {
@@ -233,7 +233,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
         }
       return binding.Refuse(Args::Raster, result == E_CANCELLED ? result : E_MDIM_CATALOG);
     }
-    refresh.isAsked = false;
+    refresh.isRequested = false;
     for (const String& warning : m_catalog->Warnings()) binding.Warn(warning);
     m_stacks.emplace(m_catalog);
     CubeInfo cube = m_catalog->Info();
@@ -251,7 +251,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                           {u"MaxRastersPerMosaic", Variant(-1)}}},
                                         m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput}));
-    StateFactsOfFirst(cube, binding);
+    StatePixelFacts(cube, binding);
     // The statistics of a single slice are those of the output.
     const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;
     const String first = isOneSlice ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
@@ -288,7 +288,7 @@ class MultidimensionalRasterObject final
   using InfoOnlyIfBound::InfoOnlyIfBound;
 
   HRESULT Update() override {
-    isAsked = true;
+    isRequested = true;
     return FunctionObject::Update();
   }
   // There is no catalog if the source is on even grids.

@@ -79,7 +79,7 @@ class PrincipalComponentAnalysisFunction final : public RasterFunction {
 
  private:
   HRESULT ReadComponents(const Binding& binding);
-  HRESULT ReadLoadings(const Binding& binding, double& cellsOfSample);
+  HRESULT ReadLoadings(const Binding& binding, double& mapCellSize);  // in cells of the raster; 0 if they are equal
   HRESULT ChooseSlices(const Binding& binding, CubeInfo& output);
   HRESULT ShowLoadings(const Request& request, PixelBlock& out) const;
 
@@ -106,14 +106,13 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
 
   CubeInfo output;
   RETURN_IF_FAILED(ChooseSlices(binding, output));
-  double cellsOfSample = 0;
-  RETURN_IF_FAILED(m_showsComponents ? ReadComponents(binding) : ReadLoadings(binding, cellsOfSample));
+  double mapCellSize = 0;
+  RETURN_IF_FAILED(m_showsComponents ? ReadComponents(binding) : ReadLoadings(binding, mapCellSize));
   std::optional<Grid> grid;
-  if (cellsOfSample > 0) {
-    constexpr double slack = 0.2;  // in cells: how much wider the map may be than the raster
+  if (mapCellSize > 0) {
+    constexpr double slack = 0.2;  // how much wider the map may be than the raster, in cells
     const Grid& own = m_input.raster->view.grid;
-    grid =
-        SnapGrid(own.extent, own.CellWidth() * cellsOfSample, own.CellHeight() * cellsOfSample, own.reference, slack);
+    grid = SnapGrid(own.extent, own.CellWidth() * mapCellSize, own.CellHeight() * mapCellSize, own.reference, slack);
   }
 
   std::vector<String> names;
@@ -159,21 +158,22 @@ HRESULT PrincipalComponentAnalysisFunction::ChooseSlices(const Binding& binding,
 
 HRESULT PrincipalComponentAnalysisFunction::ReadComponents(const Binding& binding) {
   constexpr std::size_t numbersOfSlice = 4;
-  Matrix means, covariances;  // the series are not centred, so the means only have to be there
+  Matrix means, covariances;  // the means are only checked, because the series are not centred
   RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, m_seriesLength, numbersOfSlice, means));
   RETURN_IF_FAILED(FillMatrix(binding, Args::CovMat, m_seriesLength, m_seriesLength, covariances));
   return FindLeadingEigenvectors(std::move(covariances), m_count, m_eigenvectors);
 }
 
-HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding, double& cellsOfSample) {
-  constexpr double mostCells = 1e9;
-  Matrix about;
-  RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, 1, 4, about));
-  const bool isSample = about.At(0, 0) > 0;
-  const double rows = std::trunc(about.At(0, 1)), columns = std::trunc(about.At(0, 2)), cells = about.At(0, 3);
-  if (!(rows >= 1 && columns >= 1 && rows * columns <= mostCells)) return binding.Refuse(Args::MeanMat, E_INVALIDARG);
-  if (isSample && !(cells > 0)) return binding.Refuse(Args::MeanMat, E_INVALIDARG);
-  cellsOfSample = isSample ? cells : 0;
+HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding, double& mapCellSize) {
+  constexpr double maximumCells = 1e9;
+  Matrix map;
+  RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, 1, 4, map));
+  const bool isSample = map.At(0, 0) > 0;
+  const double rows = std::trunc(map.At(0, 1)), columns = std::trunc(map.At(0, 2)), cellSize = map.At(0, 3);
+  if (!(rows >= 1 && columns >= 1 && rows * columns <= maximumCells))
+    return binding.Refuse(Args::MeanMat, E_INVALIDARG);
+  if (isSample && !(cellSize > 0)) return binding.Refuse(Args::MeanMat, E_INVALIDARG);
+  mapCellSize = isSample ? cellSize : 0;
   m_mapRows = static_cast<std::int64_t>(rows);
   m_mapColumns = static_cast<std::int64_t>(columns);
   return FillMatrix(binding, Args::CovMat, static_cast<std::size_t>(m_mapRows * m_mapColumns), m_count, m_loadings);

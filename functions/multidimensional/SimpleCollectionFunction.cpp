@@ -43,7 +43,7 @@ class SimpleCollectionFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     const auto arguments = binding.Typed<ISimpleCollectionFunctionArguments>();
-    if (m_input.raster.Query<IRasterCollectionMarker>()) RETURN_IF_FAILED(KeepOpened(*arguments));
+    if (m_input.raster.Query<IRasterCollectionMarker>()) RETURN_IF_FAILED(StoreOpenedCollection(*arguments));
     ComPtr<IMultidimensionalInfo> given;
     RETURN_IF_FAILED(binding.Check(Args::MultidimensionalInfo, arguments->get_MultidimensionalInfo(&given)));
     ComPtr<MultidimensionalInfo> info = InformationOf(given);
@@ -62,7 +62,7 @@ class SimpleCollectionFunction final : public RasterFunction {
  private:
   // Stores the opened collection in the arguments, for hosts. A variable is not replaced, because it will be used for
   // other rasters, too.
-  HRESULT KeepOpened(ISimpleCollectionFunctionArguments& arguments) const {
+  HRESULT StoreOpenedCollection(ISimpleCollectionFunctionArguments& arguments) const {
     Variant given;
     Query<IRasterFunctionArguments>(&arguments)->GetValue(Args::Raster, &given);
     if (ObjectOf<IRasterFunctionVariable>(given)) return S_OK;

@@ -41,8 +41,8 @@ class SliceCatalog {
   };
 
   static HRESULT Build(const CatalogSources& sources, std::shared_ptr<const SliceCatalog>& out);
-  // Returns this thread's cached catalog of the same sources. `anew` builds it again.
-  static HRESULT BuildOnce(const CatalogSources& sources, bool anew, std::shared_ptr<const SliceCatalog>& out);
+  // Returns this thread's cached catalog of the same sources, or builds it. `refresh` always builds it.
+  static HRESULT BuildOnce(const CatalogSources& sources, bool refresh, std::shared_ptr<const SliceCatalog>& out);
 
   const CatalogSources& Sources() const { return m_sources; }
   const CubeInfo& Info() const { return m_cube; }
@@ -54,7 +54,7 @@ class SliceCatalog {
   rstPixelType PixelType() const { return m_type; }           // a type that holds the values of every variable
   ComPtr<BasicTable> MakeTable() const;                       // creates a table with a row for each slice
   const std::vector<Item>& Items() const { return m_items; }  // the rows of that table
-  // returns the files that have the variable, in the order of the sources
+  // Returns the files that have the variable, in the order of the sources.
   std::vector<String> FilesOf(const String& variable) const;
   // Warnings for users, for example about files whose cells were resampled.
   const std::vector<String>& Warnings() const { return m_warnings; }

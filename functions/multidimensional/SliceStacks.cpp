@@ -14,7 +14,7 @@ namespace tovi {
 // Items of the same file and variable are consecutive, in the order of its slices.
 SliceStacks::SliceStacks(std::shared_ptr<const SliceCatalog> catalog) : m_catalog(std::move(catalog)) {
   for (const CubeVariable& variable : m_catalog->Info().variables)
-    m_variables.emplace_back().places.resize(
+    m_variables.emplace_back().slices.resize(
         static_cast<std::size_t>(std::max<std::int64_t>(variable.SliceCount(), 1)));
   for (const SliceCatalog::Item& item : m_catalog->Items()) {
     if (m_stacks.empty() || item.path.file != m_stacks.back()->file || item.variable != m_stacks.back()->variable) {
@@ -22,33 +22,33 @@ SliceStacks::SliceStacks(std::shared_ptr<const SliceCatalog> catalog) : m_catalo
       m_stacks.back()->file = item.path.file;
       m_stacks.back()->variable = item.variable;
     }
-    Put(item, {m_stacks.size() - 1, m_stacks.back()->length++});
+    AddSlice(item, {m_stacks.size() - 1, m_stacks.back()->length++});
   }
 }
 
-void SliceStacks::Put(const SliceCatalog::Item& item, const Place& place) {
+void SliceStacks::AddSlice(const SliceCatalog::Item& item, const SliceInStack& slice) {
   const CubeInfo& cube = m_catalog->Info();
   const CubeVariable* const variable = cube.Find(item.variable);
   if (!variable) return;
-  OfVariable& own = m_variables[static_cast<std::size_t>(variable - cube.variables.data())];
+  VariableSlices& own = m_variables[static_cast<std::size_t>(variable - cube.variables.data())];
   std::size_t index = 0;
   for (const CubeDimension& dimension : variable->dimensions) {
     const DimensionValue* const value = item.Find(dimension.name);
     if (!value) {
-      own.isPlain = false;
+      own.isUnique = false;
       return;
     }
     const std::vector<std::size_t> found = dimension.Match(*value);
     if (found.empty()) return;
     index = index * dimension.values.size() + found.front();
   }
-  if (own.places[index].index >= 0) own.isPlain = false;
-  own.places[index] = place;
+  if (own.slices[index].index >= 0) own.isUnique = false;
+  own.slices[index] = slice;
 }
 
 bool SliceStacks::Has(const SliceDefinition& slices) const {
   const SliceSelection selection = MatchSlices(m_catalog->Info(), slices);
-  return selection.variables.size() == 1 && m_variables[selection.variables[0].variable].isPlain;
+  return selection.variables.size() == 1 && m_variables[selection.variables[0].variable].isUnique;
 }
 
 // The slices to read from one file are all combinations of some values on each dimension, so one definition selects
@@ -58,27 +58,28 @@ static SliceDefinition DefinitionOf(const CubeVariable& variable, const std::vec
   std::size_t step = 1;  // distance from one value of the dimension to the next
   for (std::size_t d = variable.dimensions.size(); d-- > 0;) {
     const CubeDimension& dimension = variable.dimensions[d];
-    std::vector<bool> isWanted(dimension.values.size());
-    for (const std::int32_t index : indices) isWanted[static_cast<std::size_t>(index) / step % isWanted.size()] = true;
-    step *= isWanted.size();
+    std::vector<bool> isSelected(dimension.values.size());
+    for (const std::int32_t index : indices)
+      isSelected[static_cast<std::size_t>(index) / step % isSelected.size()] = true;
+    step *= isSelected.size();
     SliceDefinition::Entry entry{variable.name, dimension.name};
-    for (std::size_t i = 0; i < isWanted.size(); ++i)
-      if (isWanted[i]) entry.values.push_back(dimension.values[i]);
+    for (std::size_t i = 0; i < isSelected.size(); ++i)
+      if (isSelected[i]) entry.values.push_back(dimension.values[i]);
     definition.entries.push_back(std::move(entry));
   }
   return definition;
 }
 
-HRESULT SliceStacks::Open(const Stack& stack, const Part& part, const PixelBlock& out, Input& source) const {
+HRESULT SliceStacks::Open(const Stack& stack, const StackPart& part, const PixelBlock& out, Input& source) const {
   const Input* whole = nullptr;
-  const HRESULT opened = stack.input.Get(whole, [&](Input& fresh) -> HRESULT {
-    RETURN_IF_FAILED(m_catalog->OpenStack(stack.file, stack.variable, fresh.raster));
-    if (fresh.raster->SliceCount() != stack.length) return E_FAIL;  // the file has changed since
-    const String first = m_catalog->FilesOf(stack.variable).front();
-    if (first == stack.file) return S_OK;
-    ComPtr<Raster> like;
-    RETURN_IF_FAILED(m_catalog->OpenStack(first, stack.variable, like));
-    return ConvertToPackingOf(*like, *fresh.raster);
+  const HRESULT opened = stack.input.Get(whole, [&](Input& input) -> HRESULT {
+    RETURN_IF_FAILED(m_catalog->OpenStack(stack.file, stack.variable, input.raster));
+    if (input.raster->SliceCount() != stack.length) return E_FAIL;  // the file has changed since
+    const String firstFile = m_catalog->FilesOf(stack.variable).front();
+    if (firstFile == stack.file) return S_OK;
+    ComPtr<Raster> first;
+    RETURN_IF_FAILED(m_catalog->OpenStack(firstFile, stack.variable, first));
+    return ConvertToPackingOf(*first, *input.raster);
   });
   if (Failed(opened)) {
     if (opened == E_CANCELLED) return opened;
@@ -99,12 +100,12 @@ HRESULT SliceStacks::Open(const Stack& stack, const Part& part, const PixelBlock
 }
 
 // Sorts the slices, because the file's dimensions may have another order than the catalog's.
-SliceStacks::Part SliceStacks::InOrder(const Part& part) {
+SliceStacks::StackPart SliceStacks::Sorted(const StackPart& part) {
   if (std::ranges::is_sorted(part.indices)) return part;
   std::vector<std::size_t> order(part.indices.size());
   std::iota(order.begin(), order.end(), std::size_t{0});
   std::ranges::sort(order, {}, [&](std::size_t i) { return part.indices[i]; });
-  Part sorted;
+  StackPart sorted;
   for (const std::size_t i : order) {
     sorted.indices.push_back(part.indices[i]);
     sorted.positions.push_back(part.positions[i]);
@@ -113,7 +114,7 @@ SliceStacks::Part SliceStacks::InOrder(const Part& part) {
 }
 
 // Fills the block with gaps, which are NaN in series. The type of a series is always floating.
-static void PutNothing(PixelBlock& out) {
+static void FillWithNoData(PixelBlock& out) {
   out.Clear();
   if (out.SeriesLength() == 1) return;
   for (std::int32_t band = 0; band < out.Bands(); ++band)
@@ -123,8 +124,8 @@ static void PutNothing(PixelBlock& out) {
 }
 
 // Copies some slices of a window into the series of a block.
-static void PutSlices(const PixelBlock& from, std::span<const std::int32_t> positions, const ItemWindow& window,
-                      PixelBlock& out) {
+static void CopySlices(const PixelBlock& from, std::span<const std::int32_t> positions, const ItemWindow& window,
+                       PixelBlock& out) {
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     VisitPixelType(out.Type(), [&]<class T>(T) {
       const BitMask isThere = from.Mask(band);
@@ -141,8 +142,8 @@ static void PutSlices(const PixelBlock& from, std::span<const std::int32_t> posi
 }
 
 // Like an item of a mosaic, a file provides the pixels of which it covers more than half.
-HRESULT SliceStacks::ReadPart(const Input& source, const Part& part, bool isFirst, const Request& request,
-                              PixelBlock& out) {
+HRESULT SliceStacks::ReadStackPart(const Input& source, const StackPart& part, bool isFirst, const Request& request,
+                                   PixelBlock& out) {
   const Grid& own = source.raster->view.grid;
   WKSEnvelope extent = own.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, own.reference, request.grid.reference));
@@ -154,12 +155,12 @@ HRESULT SliceStacks::ReadPart(const Input& source, const Part& part, bool isFirs
   if (length == out.SeriesLength() && window.width == out.Width() && window.height == out.Height() &&
       std::ranges::is_sorted(part.positions))
     return source.Read(request, out);
-  if (isFirst) PutNothing(out);
+  if (isFirst) FillWithNoData(out);
   if (!isThere) return S_OK;
   const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type(), length);
   RETURN_IF_FAILED(
       source.Read({request.column + window.column, request.row + window.row, request.output, request.grid}, *pixels));
-  if (out.SeriesLength() > 1) PutSlices(*pixels, part.positions, window, out);
+  if (out.SeriesLength() > 1) CopySlices(*pixels, part.positions, window, out);
   else CopyWindow(*pixels, 0, 0, out, window.column, window.row, window.width, window.height);
   return S_OK;
 }
@@ -171,23 +172,24 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
   if (std::ssize(slices) != length) return E_INVALIDARG;
   const Quantities& known = m_catalog->Info().variables[slices[0].variable].quantities;
   const bool holdsCodes = !known.empty() && CodesIfAll(known) == NumberKind::Codes;
-  std::map<std::size_t, Part> parts;  // by their stacks
-  const std::vector<Place>& places = m_variables[slices[0].variable].places;
+  std::map<std::size_t, StackPart> parts;  // by their stacks
+  const std::vector<SliceInStack>& stored = m_variables[slices[0].variable].slices;
   for (std::int32_t i = 0; i < length; ++i) {
-    const Place& place = places[static_cast<std::size_t>(std::max(slices[static_cast<std::size_t>(i)].index, 0))];
-    if (place.index < 0) continue;
-    parts[place.stack].indices.push_back(place.index);
-    parts[place.stack].positions.push_back(i);
+    const SliceInStack& slice =
+        stored[static_cast<std::size_t>(std::max(slices[static_cast<std::size_t>(i)].index, 0))];
+    if (slice.index < 0) continue;
+    parts[slice.stack].indices.push_back(slice.index);
+    parts[slice.stack].positions.push_back(i);
   }
-  if (parts.empty()) PutNothing(out);
+  if (parts.empty()) FillWithNoData(out);
   for (auto part = parts.begin(); part != parts.end(); ++part) {
-    const Part sorted = InOrder(part->second);
+    const StackPart sorted = Sorted(part->second);
     Input source;
     const HRESULT opened = Open(*m_stacks[part->first], sorted, out, source);
     if (opened != S_OK) return opened;
     // If one file declares its values as flags, those of the other files are treated as flags, too.
     if (holdsCodes) source.UseOwnSettings({.means = InputMeans::None});
-    RETURN_IF_FAILED(ReadPart(source, sorted, part == parts.begin(), request, out));
+    RETURN_IF_FAILED(ReadStackPart(source, sorted, part == parts.begin(), request, out));
   }
   if (length == 1 || request.output->view.hasNaNGaps) return S_OK;
   for (std::int32_t band = 0; band < out.Bands(); ++band)

@@ -24,28 +24,29 @@ class SliceStacks {
     std::int32_t length = 0;
     Lazy<Input> input = {};
   };
-  struct Place {
+  struct SliceInStack {
     std::size_t stack = 0;
     std::int32_t index = -1;  // of the slice in the stack; -1 if no file has it
   };
-  struct OfVariable {
-    bool isPlain = true;  // no slice lies in two files
-    std::vector<Place> places;
+  struct VariableSlices {
+    bool isUnique = true;  // each slice is in only one file
+    std::vector<SliceInStack> slices;
   };
   // Slices of one stack, and their positions in the series that is read.
-  struct Part {
+  struct StackPart {
     std::vector<std::int32_t> indices, positions;
   };
 
-  static Part InOrder(const Part& part);
-  void Put(const SliceCatalog::Item& item, const Place& place);
+  static StackPart Sorted(const StackPart& part);
+  void AddSlice(const SliceCatalog::Item& item, const SliceInStack& slice);
   // Opens some slices of a stack, for this block. S_FALSE if the file is not as the catalog describes it.
-  HRESULT Open(const Stack& stack, const Part& part, const PixelBlock& out, Input& source) const;
-  static HRESULT ReadPart(const Input& source, const Part& part, bool isFirst, const Request& request, PixelBlock& out);
+  HRESULT Open(const Stack& stack, const StackPart& part, const PixelBlock& out, Input& source) const;
+  static HRESULT ReadStackPart(const Input& source, const StackPart& part, bool isFirst, const Request& request,
+                               PixelBlock& out);
 
   const std::shared_ptr<const SliceCatalog> m_catalog;
   std::vector<std::unique_ptr<Stack>> m_stacks;
-  std::vector<OfVariable> m_variables;  // in the order of the catalog's variables
+  std::vector<VariableSlices> m_variables;  // in the order of the catalog's variables
 };
 
 }  // namespace tovi

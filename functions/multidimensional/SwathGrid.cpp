@@ -5,12 +5,12 @@
 
 namespace tovi {
 
-constexpr double nearPole = 75;  // from this latitude on, pixels are searched on a plane that touches the pole
-constexpr std::int64_t mostMeasured = 1 << 18;
+constexpr double polarLatitude = 75;  // beyond this latitude, pixels are searched on a plane that touches the pole
+constexpr std::int64_t maximumSample = 1 << 18;
 
-static double AroundGlobe(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
+static double ShorterArc(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
 
-static void Widen(std::pair<double, double>& range, const std::vector<double>& numbers) {
+static void ExtendRange(std::pair<double, double>& range, const std::vector<double>& numbers) {
   for (const double number : numbers)  // ignores NaN, because comparisons with it are false
     range = {number < range.first ? number : range.first, number > range.second ? number : range.second};
 }
@@ -27,16 +27,16 @@ static WKSPoint PlaceOf(const CellCoordinates& places, std::int32_t column, std:
 }
 
 // Returns a quantile of the numbers, or 0 if there are none. Reorders them.
-static double Quantile(std::vector<double>& numbers, double part) {
+static double Quantile(std::vector<double>& numbers, double fraction) {
   if (numbers.empty()) return 0;
-  const auto at = numbers.begin() + static_cast<std::ptrdiff_t>(part * static_cast<double>(numbers.size() - 1));
+  const auto at = numbers.begin() + static_cast<std::ptrdiff_t>(fraction * static_cast<double>(numbers.size() - 1));
   std::ranges::nth_element(numbers, at);
   return *at;
 }
 
 // Returns whether a row leads all around the globe: its ends are not much farther apart than neighbouring cells.
 static bool IsRowClosed(const CellCoordinates& places, std::int32_t row) {
-  constexpr double farthest = 2;
+  constexpr double maximumRatio = 2;
   double turns = 0, widest = 0;
   WKSPoint first, last;
   for (std::int32_t c = 0; c < places.columns; ++c) {
@@ -48,26 +48,27 @@ static bool IsRowClosed(const CellCoordinates& places, std::int32_t row) {
     last = at;
   }
   return !first.IsEmpty() && std::fabs(turns + LongitudeDifference(last.x, first.x)) > halfCircle &&
-         DegreesBetween(last, first) <= farthest * widest;
+         DegreesBetween(last, first) <= maximumRatio * widest;
 }
 
 // Returns whether the left half of a row is adjacent to its right half, see SwathMeasures::foldedRow.
 static bool IsRowFolded(const CellCoordinates& places, std::int32_t row) {
-  constexpr std::int32_t fewest = 16;  // shorter rows are narrow by themselves
-  constexpr double farthest = 2, most = 0.95;
-  std::vector<double> steps, apart;
+  constexpr std::int32_t minimumCount = 16;  // in shorter rows, both halves are always close
+  constexpr double maximumRatio = 2, nearlyAll = 0.95;
+  std::vector<double> steps, halves;  // distances of neighbours, and of opposite cells in both halves
   for (std::int32_t c = 0; c + 1 < places.columns; ++c) {
     const WKSPoint at = PlaceOf(places, c, row), next = PlaceOf(places, c + 1, row);
     const WKSPoint opposite = PlaceOf(places, places.columns - 1 - c, row);
     if (at.IsEmpty() || next.IsEmpty() || opposite.IsEmpty()) continue;
     steps.push_back(DegreesBetween(at, next));
-    apart.push_back(DegreesBetween(at, opposite));
+    halves.push_back(DegreesBetween(at, opposite));
   }
-  return std::ssize(steps) >= fewest && Quantile(apart, most) <= farthest * Quantile(steps, most);
+  return std::ssize(steps) >= minimumCount && Quantile(halves, nearlyAll) <= maximumRatio * Quantile(steps, nearlyAll);
 }
 
-// Adds up the changes of longitude on the way around four neighbouring cells. They make a whole turn if the cells
-// surround a pole, and otherwise 0. A change of half a turn between two cells crosses the pole itself.
+// Adds up the changes of longitude from cell to cell around four neighbours. The sum is a whole turn if the cells
+// surround a pole, and otherwise 0. If the longitude changes by half a turn between two cells, the pole lies between
+// them.
 static bool IsPoleBetween(const CellCoordinates& places, std::int32_t column, std::int32_t row) {
   constexpr double nearly = 1e-6;
   const std::size_t upper = places.Index(column, row - 1), lower = places.Index(column, row);
@@ -79,15 +80,15 @@ static bool IsPoleBetween(const CellCoordinates& places, std::int32_t column, st
     const double turn = LongitudeDifference(places.longitudes[from], places.longitudes[to]);
     if (std::fabs(turn) > halfCircle - nearly) return true;
     turns += turn;
-    if (std::fabs(places.latitudes[from]) > highest - nearly) ++atPole;
+    if (std::fabs(places.latitudes[from]) > poleLatitude - nearly) ++atPole;
   }
   return std::fabs(turns) > halfCircle || atPole == 1;
 }
 
 SwathMeasuring::SwathMeasuring(std::int32_t columns, std::int32_t rows)
     : m_rows(rows),
-      m_cellsOfSample(static_cast<std::uint64_t>(std::int64_t{columns} * rows / mostMeasured + 1)),
-      m_ofColumns(static_cast<std::size_t>(columns), std::nan("")) {}
+      m_sampleInterval(static_cast<std::uint64_t>(std::int64_t{columns} * rows / maximumSample + 1)),
+      m_columnLongitudes(static_cast<std::size_t>(columns), std::nan("")) {}
 
 // Nearly even coordinates, like the rows of a Gaussian grid, get their mean difference as spacing, so that the grid
 // keeps its number of rows. Other coordinates get the smallest difference. The spacing is 0 if a coordinate is
@@ -97,10 +98,10 @@ void SwathMeasuring::AddVectors(const CellCoordinates& places) {
     constexpr double nearlyEven = 0.9;
     double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0, sum = 0;
     for (std::size_t i = 1; i < numbers.size(); ++i) {
-      const double difference = AroundGlobe(std::fabs(numbers[i] - numbers[i - 1]));
+      const double difference = ShorterArc(std::fabs(numbers[i] - numbers[i - 1]));
       sum += difference;
       if (difference < smallest) smallest = difference;
-      if (difference > m_measures.widest) m_measures.widest = difference;
+      if (difference > m_measures.usualDistance) m_measures.usualDistance = difference;
     }
     const double mean = numbers.size() > 1 ? sum / static_cast<double>(numbers.size() - 1) : 0;
     return smallest > nearlyEven * mean ? mean : smallest;
@@ -116,42 +117,43 @@ void SwathMeasuring::AddCells(const CellCoordinates& part) {
   // The next part begins with the last row of this one.
   const std::int32_t end = m_row + part.rows < m_rows ? part.rows - 1 : part.rows;
   for (std::int32_t r = 0; r < end; ++r) {
-    double ofRow = std::nan("");
+    double rowLatitude = std::nan("");
     for (std::int32_t c = 0; c < part.columns; ++c) {
       const WKSPoint at = PlaceOf(part, c, r);
       if (at.IsEmpty()) continue;
-      double& ofColumn = m_ofColumns[static_cast<std::size_t>(c)];
-      if (std::isnan(ofColumn)) ofColumn = at.x;
-      if (std::isnan(ofRow)) ofRow = at.y;
-      m_bend = {std::max(m_bend.x, std::fabs(LongitudeDifference(ofColumn, at.x))),
-                std::max(m_bend.y, std::fabs(at.y - ofRow))};
+      double& columnLongitude = m_columnLongitudes[static_cast<std::size_t>(c)];
+      if (std::isnan(columnLongitude)) columnLongitude = at.x;
+      if (std::isnan(rowLatitude)) rowLatitude = at.y;
+      m_deviation = {std::max(m_deviation.x, std::fabs(LongitudeDifference(columnLongitude, at.x))),
+                     std::max(m_deviation.y, std::fabs(at.y - rowLatitude))};
       if (at.x >= 0 && at.x < halfCircle) m_firstEast = std::min(m_firstEast, at.x);
       else m_lastWest = std::max(m_lastWest, at.x < 0 ? at.x + wholeCircle : at.x);
-      if (r + 1 < part.rows && c + 1 < part.columns && std::fabs(at.y) > nearPole && IsPoleBetween(part, c + 1, r + 1))
-        Widen(m_latitudes, {std::copysign(highest, at.y)});
+      if (r + 1 < part.rows && c + 1 < part.columns && std::fabs(at.y) > polarLatitude &&
+          IsPoleBetween(part, c + 1, r + 1))
+        ExtendRange(m_latitudes, {std::copysign(poleLatitude, at.y)});
 
       // Selects the measured cells by a hash of their number, because the distances in every n-th column or row may not
       // be typical.
       const auto number = static_cast<std::uint64_t>(std::int64_t{m_row + r} * part.columns + c);
-      if ((number * 0x9E3779B97F4A7C15 >> 32) % m_cellsOfSample != 0) continue;
+      if ((number * 0x9E3779B97F4A7C15 >> 32) % m_sampleInterval != 0) continue;
       if (c + 1 < part.columns) {
         const WKSPoint next = PlaceOf(part, c + 1, r);
         add(m_across, DegreesBetween(at, next));
-        add(m_turns, std::fabs(LongitudeDifference(at.x, next.x)));
+        add(m_longitudeSteps, std::fabs(LongitudeDifference(at.x, next.x)));
       }
       if (r + 1 < part.rows) {
         const WKSPoint next = PlaceOf(part, c, r + 1);
         add(m_down, DegreesBetween(at, next));
-        add(m_climbs, std::fabs(next.y - at.y));
+        add(m_latitudeSteps, std::fabs(next.y - at.y));
       }
     }
-    m_ofRows.push_back(ofRow);
+    m_rowLatitudes.push_back(rowLatitude);
   }
 }
 
 void SwathMeasuring::Add(const CellCoordinates& part) {
-  Widen(m_longitudes, part.longitudes);
-  Widen(m_latitudes, part.latitudes);
+  ExtendRange(m_longitudes, part.longitudes);
+  ExtendRange(m_latitudes, part.latitudes);
   if (const std::int32_t middle = m_rows / 2 - m_row; middle >= 0 && middle < part.rows)
     m_measures.isClosed = IsRowClosed(part, middle);
   m_hasAxisCoordinates = part.hasAxisCoordinates;
@@ -160,7 +162,8 @@ void SwathMeasuring::Add(const CellCoordinates& part) {
     if (m_hasAxisCoordinates || !isOutermost || !IsRowFolded(part, row)) continue;
     m_measures.foldedRow = m_row + row;
     const double y = part.Latitude(part.columns / 4, row);
-    if (std::fabs(y) > nearPole) Widen(m_latitudes, {std::copysign(highest, y)});  // the pole lies on the fold
+    if (std::fabs(y) > polarLatitude)
+      ExtendRange(m_latitudes, {std::copysign(poleLatitude, y)});  // the pole lies on the fold
   }
   if (m_hasAxisCoordinates) AddVectors(part);
   else AddCells(part);
@@ -174,13 +177,13 @@ SwathMeasures SwathMeasuring::Result() {
   if (!m_hasAxisCoordinates) {
     constexpr double median = 0.5, usual = 0.95, jump = 4, straight = 0.01, muchNarrower = 0.9;
     const double across = Quantile(m_across, median), down = Quantile(m_down, median);
-    const PointPair steps{Quantile(m_turns, median), Quantile(m_climbs, median)};
-    measures.isRectilinear = m_rows > 2 && m_bend.x < straight * steps.x && m_bend.y < straight * steps.y;
+    const PointPair steps{Quantile(m_longitudeSteps, median), Quantile(m_latitudeSteps, median)};
+    measures.isRectilinear = m_rows > 2 && m_deviation.x < straight * steps.x && m_deviation.y < straight * steps.y;
     // Square cells, about as many as the swath has.
     const double side = across > 0 && down > 0 ? std::sqrt(across * down) : std::max(across, down);
     measures.spacing = measures.isRectilinear ? steps : PointPair{side, side};
-    measures.widest = std::max(Quantile(m_across, usual), Quantile(m_down, usual));
-    measures.farthest = jump * measures.widest;
+    measures.usualDistance = std::max(Quantile(m_across, usual), Quantile(m_down, usual));
+    measures.maximumDistance = jump * measures.usualDistance;
     if (m_firstEast <= m_lastWest && m_lastWest - m_firstEast < muchNarrower * (right - left)) {
       left = m_firstEast;
       right = m_lastWest;
@@ -191,7 +194,8 @@ SwathMeasures SwathMeasuring::Result() {
 }
 
 CellCoordinates SwathMeasuring::Vectors() const {
-  CellCoordinates vectors{static_cast<std::int32_t>(m_ofColumns.size()), m_rows, true, m_ofColumns, m_ofRows};
+  CellCoordinates vectors{static_cast<std::int32_t>(m_columnLongitudes.size()), m_rows, true, m_columnLongitudes,
+                          m_rowLatitudes};
   Unwrap(vectors.longitudes);
   return vectors;
 }
@@ -242,7 +246,7 @@ std::vector<ScatteredPoint> PointsOf(const CellCoordinates& places, const std::v
 }
 
 // Shifts the longitudes by whole turns, so that they begin behind the widest gap, which is outside the swath.
-std::vector<ScatteredPoint> InOnePiece(std::vector<ScatteredPoint> points) {
+std::vector<ScatteredPoint> MakeLongitudesContinuous(std::vector<ScatteredPoint> points) {
   constexpr int bins = 720;
   constexpr double binsOfDegree = bins / wholeCircle;
   std::array<bool, bins> isUsed{};
@@ -276,7 +280,7 @@ struct Corners {
 
   // Makes the longitudes continuous if the cells lie on both sides of the date line. Returns false if a cell has no
   // place or no value.
-  bool Join() {
+  bool MakeContinuous() {
     for (ScatteredPoint& corner : at) {
       if (!std::isfinite(corner.x + corner.y) || std::isnan(corner.z)) return false;
       if (corner.x - at[0].x > halfCircle) corner.x -= wholeCircle;
@@ -290,7 +294,7 @@ struct Corners {
     return {left.x, bottom.y, right.x, top.y};
   }
 
-  // Finds the position of a point between the corners, by solving x = x0 + u·ex + v·fx + u·v·gx and the same for y.
+  // Finds the position of a point between the corners, by solving x = x0 + u·ex + v·fx + u·v·gx, and the same for y.
   // Returns false if the point is outside.
   bool Find(double x, double y, double& across, double& down) const {
     constexpr double onEdge = 1e-9;  // a point on an edge belongs to the cells on both sides, so that none is left out
@@ -311,8 +315,8 @@ struct Corners {
   }
 };
 
-// Rows of a block that are searched on the same plane: the map or, near a pole, a plane that touches the pole. On the
-// map, the cells around a pole are in no order.
+// Rows of a block that are searched on the same plane. This is the map or, near a pole, a plane that touches the pole,
+// because cells around a pole have no order on the map.
 struct PixelsOfPlane {
   BlockPlace place;
   std::int32_t width, top, bottom;
@@ -321,14 +325,14 @@ struct PixelsOfPlane {
   std::vector<double> distances = {};     // from the pole to each row
 
   void Find(const Corners& onMap, const WKSEnvelope& extent,
-            FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> take) const {
-    if (pole == 0) return FindOn(onMap, extent, take);
+            FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> onPixel) const {
+    if (pole == 0) return FindOn(onMap, extent, onPixel);
     const double side = std::copysign(1, pole);
-    if (std::max(extent.ymin * side, extent.ymax * side) < nearPole - widestCell) return;
+    if (std::max(extent.ymin * side, extent.ymax * side) < polarLatitude - widestCell) return;
     Corners corners = onMap;
     double nearest = std::numeric_limits<double>::infinity(), farthest = 0;
     for (ScatteredPoint& corner : corners.at) {
-      const double fromPole = highest - side * corner.y;
+      const double fromPole = poleLatitude - side * corner.y;
       const WKSPoint onPlane = ToPolarPlane({corner.x, corner.y}, fromPole);
       nearest = std::min(nearest, fromPole);
       farthest = std::max(farthest, fromPole);
@@ -338,11 +342,11 @@ struct PixelsOfPlane {
     // An edge can pass nearer to the pole than both of its corners.
     const bool isAround = extent.Width() > halfCircle / 2;
     nearest = isAround ? 0 : nearest * std::cos(extent.Width() * radians / 2);
-    const double inner = side * (highest - nearest), outer = side * (highest - farthest);
+    const double inner = side * (poleLatitude - nearest), outer = side * (poleLatitude - farthest);
     FindOn(corners,
            {isAround ? -halfCircle : extent.xmin, std::min(inner, outer), isAround ? halfCircle : extent.xmax,
             std::max(inner, outer)},
-           take);
+           onPixel);
   }
 
  private:
@@ -350,25 +354,25 @@ struct PixelsOfPlane {
 
   // `extent` is on the map, and `corners` are on the plane.
   void FindOn(const Corners& corners, const WKSEnvelope& extent,
-              FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> take) const {
-    constexpr double aside = 1e-3;  // in pixels: a margin, so that every block tests the pixels on an edge
+              FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> onPixel) const {
+    constexpr double margin = 1e-3;  // in pixels, so that every block tests the pixels on an edge
     const double cellWidth = place.grid.CellWidth(), cellHeight = place.grid.CellHeight();
     const WKSPoint first = place.Centre(0, top);
     const auto limit = [](double pixel, std::int32_t count) {
       return static_cast<std::int32_t>(std::clamp(pixel, 0.0, static_cast<double>(count)));
     };
-    const std::int32_t upper = limit(std::floor((first.y - extent.ymax) / cellHeight - aside), bottom - top);
+    const std::int32_t upper = limit(std::floor((first.y - extent.ymax) / cellHeight - margin), bottom - top);
     const std::int32_t lower = limit(std::ceil((first.y - extent.ymin) / cellHeight) + 1, bottom - top);
     if (upper == lower) return;
     for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
-      const std::int32_t left = limit(std::floor((extent.xmin + turn - first.x) / cellWidth - aside), width);
+      const std::int32_t left = limit(std::floor((extent.xmin + turn - first.x) / cellWidth - margin), width);
       const std::int32_t right = limit(std::ceil((extent.xmax + turn - first.x) / cellWidth) + 1, width);
       for (std::int32_t r = top + upper; r < top + lower; ++r)
         for (std::int32_t c = left; c < right; ++c) {
           PositionBetweenCells found{c, r, 0, 0};
           const WKSPoint at = PlaceOfPixel(c, r, turn);
           if (corners.Find(at.x, at.y, found.across, found.down))
-            take(found, {corners.at[0].z, corners.at[1].z, corners.at[2].z, corners.at[3].z});
+            onPixel(found, {corners.at[0].z, corners.at[1].z, corners.at[2].z, corners.at[3].z});
         }
     }
   }
@@ -387,22 +391,24 @@ std::vector<PixelsOfPlane> PlanesOf(const BlockPlace& place, std::int32_t width,
     while (row < bottom && place.Centre(0, row).y > latitude) ++row;
     return row;
   };
-  const std::int32_t north = hasPoles ? rowsAbove(nearPole) : top, south = hasPoles ? rowsAbove(-nearPole) : bottom;
+  const std::int32_t north = hasPoles ? rowsAbove(polarLatitude) : top,
+                     south = hasPoles ? rowsAbove(-polarLatitude) : bottom;
   std::vector<PixelsOfPlane> planes;
   const auto add = [&](std::int32_t first, std::int32_t end, double pole) {
     if (first >= end) return;
     PixelsOfPlane& plane = planes.emplace_back(PixelsOfPlane{place, width, first, end, pole});
     if (pole == 0) return;
     for (std::int32_t c = 0; c < width; ++c)  // at 90 degrees from the pole, the distance on the plane is 1
-      plane.directions.push_back(ToPolarPlane({place.Centre(c, 0).x, 0}, highest));
+      plane.directions.push_back(ToPolarPlane({place.Centre(c, 0).x, 0}, poleLatitude));
     for (std::int32_t r = first; r < end; ++r) {
       const double y = place.Centre(0, r).y;
-      plane.distances.push_back(std::fabs(y) > highest ? std::nan("") : ToPolarPlane({0, 0}, std::fabs(pole - y)).x);
+      plane.distances.push_back(std::fabs(y) > poleLatitude ? std::nan("")
+                                                            : ToPolarPlane({0, 0}, std::fabs(pole - y)).x);
     }
   };
-  add(top, north, highest);
+  add(top, north, poleLatitude);
   add(north, south, 0);
-  add(south, bottom, -highest);
+  add(south, bottom, -poleLatitude);
   return planes;
 }
 
@@ -410,7 +416,7 @@ std::vector<PixelsOfPlane> PlanesOf(const BlockPlace& place, std::int32_t width,
 
 HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
-                         FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> take) {
+                         FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> onPixel) {
   const std::vector<PixelsOfPlane> planes = PlanesOf(place, width, top, bottom, !measures.isRectilinear);
   for (const SwathCells& part : cells) {
     const CellCoordinates& places = *part.places;
@@ -420,11 +426,12 @@ HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures&
       return ScatteredPoint{places.Longitude(column, row), places.Latitude(column, row), part.Value(column, row)};
     };
     const auto add = [&](Corners corners) {
-      if (!corners.Join()) return;
+      if (!corners.MakeContinuous()) return;
       const WKSEnvelope extent = corners.Extent();
-      const double aside = std::cos(std::max(std::fabs(extent.ymin), std::fabs(extent.ymax)) * radians);
-      if (!(extent.Height() <= measures.farthest && extent.Width() * aside <= measures.farthest)) return;
-      for (const PixelsOfPlane& plane : planes) plane.Find(corners, extent, take);
+      const double longitudeScale = std::cos(std::max(std::fabs(extent.ymin), std::fabs(extent.ymax)) * radians);
+      if (!(extent.Height() <= measures.maximumDistance && extent.Width() * longitudeScale <= measures.maximumDistance))
+        return;
+      for (const PixelsOfPlane& plane : planes) plane.Find(corners, extent, onPixel);
     };
     const std::int32_t end = measures.isClosed ? places.columns : places.columns - 1;
     const std::int32_t last = places.columns - 1, folded = measures.foldedRow - window.firstRow;

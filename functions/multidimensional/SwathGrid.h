@@ -9,16 +9,16 @@
 
 namespace tovi {
 
-constexpr double wholeCircle = 360, halfCircle = 180, highest = 90;  // degrees; the last is a pole's latitude
-constexpr double radians = std::numbers::pi / halfCircle;            // radians in a degree
-// Returns the difference between two longitudes, along the shorter way.
+constexpr double wholeCircle = 360, halfCircle = 180, poleLatitude = 90;  // in degrees
+constexpr double radians = std::numbers::pi / halfCircle;                 // in a degree
+// Returns the difference between two longitudes, along the shorter arc.
 inline double LongitudeDifference(double from, double to) { return std::remainder(to - from, wholeCircle); }
 
 struct SwathMeasures {
   WKSEnvelope extent;  // of the cells' centres; exceeds 180 if they cross the date line; empty if none has coordinates
   PointPair spacing;   // typical distance of neighbours; 0 if they do not differ
-  double widest = 0;   // usual distance of neighbours: hardly any lie farther apart
-  double farthest = std::numeric_limits<double>::infinity();  // cells farther apart than this are not neighbours
+  double usualDistance = 0;                                          // of neighbours: hardly any are farther apart
+  double maximumDistance = std::numeric_limits<double>::infinity();  // cells farther apart than this are not neighbours
   // A row whose left half is adjacent to its right half, like at the Arctic seam of ocean models; -1 for none.
   std::int32_t foldedRow = -1;
   bool isClosed = false;       // closed around the globe: the last column is next to the first
@@ -46,18 +46,19 @@ class SwathMeasuring {
   void AddCells(const CellCoordinates& part);
 
   const std::int32_t m_rows;
-  const std::uint64_t m_cellsOfSample;  // only one cell in so many is measured
-  std::int32_t m_row = 0;               // first row of the next part
+  const std::uint64_t m_sampleInterval;  // only one cell in so many is measured
+  std::int32_t m_row = 0;                // first row of the next part
   bool m_hasAxisCoordinates = false;
   std::pair<double, double> m_longitudes{infinite, -infinite}, m_latitudes{infinite, -infinite};  // the range
   double m_firstEast = infinite, m_lastWest = -infinite;  // the range from Greenwich to Greenwich, over the date line
   SwathMeasures m_measures;
 
-  // Differences between neighbours in a row and in a column: in degrees on the ground, and of longitude or latitude.
-  std::vector<double> m_across, m_down, m_turns, m_climbs;
-  // Deviations of columns from their first longitude, and of rows from their first latitude.
-  std::vector<double> m_ofColumns, m_ofRows;
-  PointPair m_bend{0, 0};
+  // Distances of neighbours in a row and in a column, in degrees on the ground.
+  std::vector<double> m_across, m_down;
+  // Differences of longitude between neighbours in a row, and of latitude between those in a column.
+  std::vector<double> m_longitudeSteps, m_latitudeSteps;
+  std::vector<double> m_columnLongitudes, m_rowLatitudes;  // of the first cell with coordinates
+  PointPair m_deviation{0, 0};                             // the largest difference of any cell from these
 
   static constexpr double infinite = std::numeric_limits<double>::infinity();
 };
@@ -94,7 +95,7 @@ std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const Swa
 // Returns the points of a whole swath.
 std::vector<ScatteredPoint> PointsOf(const CellCoordinates& places, const std::vector<double>& values);
 // Makes longitudes continuous inside the swath, whichever meridian it crosses.
-std::vector<ScatteredPoint> InOnePiece(std::vector<ScatteredPoint> points);
+std::vector<ScatteredPoint> MakeLongitudesContinuous(std::vector<ScatteredPoint> points);
 
 // Position of a pixel between four neighbouring cells: from 0 at the first one to 1 at the next column and row.
 struct PositionBetweenCells {
@@ -107,10 +108,10 @@ struct PositionBetweenCells {
   }
 };
 // Finds the pixels between cells in some rows of a block, in the order of the cells. Ignores cells without a value.
-// `take` also gets the values of the four cells.
+// `onPixel` also gets the values of the four cells.
 HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
-                         FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> take);
+                         FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> onPixel);
 
 // Stores values in some rows of a block. NaN means that a pixel has no value.
 void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& block);

@@ -6,19 +6,19 @@ namespace tovi {
 
 // Returns how many degrees of longitude a path of this length can span if it begins at this latitude.
 static double LongitudesWithin(double degrees, double latitude) {
-  if (!(std::fabs(latitude) + degrees < highest)) return halfCircle;
+  if (!(std::fabs(latitude) + degrees < poleLatitude)) return halfCircle;
   return std::asin(std::sin(degrees * radians) / std::cos(latitude * radians)) / radians;
 }
 
 // Returns the squared length of the straight line between points on a globe of radius 1 that are so many degrees apart.
-static double SquareOf(double degrees) {
+static double SquaredLineOf(double degrees) {
   const double line = 2 * std::sin(std::min(degrees, halfCircle) * radians / 2);
   return line * line;
 }
 
-WKSEnvelope GrownOnGround(const WKSEnvelope& box, double degrees) {
-  const double aside = LongitudesWithin(degrees, std::max(std::fabs(box.ymin), std::fabs(box.ymax)));
-  return {box.xmin - aside, box.ymin - degrees, box.xmax + aside, box.ymax + degrees};
+WKSEnvelope ExpandOnGround(const WKSEnvelope& box, double degrees) {
+  const double longitudes = LongitudesWithin(degrees, std::max(std::fabs(box.ymin), std::fabs(box.ymax)));
+  return {box.xmin - longitudes, box.ymin - degrees, box.xmax + longitudes, box.ymax + degrees};
 }
 
 CellsOnGround::Vector CellsOnGround::ToVector(const WKSPoint& place) {
@@ -40,10 +40,10 @@ CellsOnGround::CellsOnGround(std::span<const SwathCells> cells, const SwathMeasu
   m_points = PointIndex(std::move(points));
 }
 
-void CellsOnGround::FindNear(const WKSPoint& place, double degrees, std::vector<Near>& out) const {
+void CellsOnGround::FindNear(const WKSPoint& place, double degrees, std::vector<NearCell>& out) const {
   const Vector centre = ToVector(place);
-  const double reach = SquareOf(degrees), x = LongitudeDifference(0, place.x);
-  const WKSEnvelope around = GrownOnGround({x, place.y, x, place.y}, degrees);
+  const double maximum = SquaredLineOf(degrees), x = LongitudeDifference(0, place.x);
+  const WKSEnvelope around = ExpandOnGround({x, place.y, x, place.y}, degrees);
   thread_local std::vector<std::uint32_t> found;
   found.clear();
   out.clear();
@@ -55,21 +55,22 @@ void CellsOnGround::FindNear(const WKSPoint& place, double degrees, std::vector<
   for (const std::uint32_t position : found) {
     const Vector& other = m_vectors[position];
     const double dx = other[0] - centre[0], dy = other[1] - centre[1], dz = other[2] - centre[2];
-    if (const double square = dx * dx + dy * dy + dz * dz; square < reach) out.push_back({position, square});
+    if (const double squaredDistance = dx * dx + dy * dy + dz * dz; squaredDistance < maximum)
+      out.push_back({position, squaredDistance});
   }
 }
 
 // If several cells are equally near, the first one in the swath is used. The search radius doubles until it contains a
 // cell.
-double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<Near>& near) const {
+double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<NearCell>& nearCells) const {
   constexpr double sameDistance = 1 + 1e-9;
-  for (double reach = m_measures.spacing.x; reach < 2 * halfCircle; reach *= 2) {
-    FindNear(place, reach, near);
-    if (near.empty()) continue;
-    const double least = std::ranges::min(near, {}, &Near::square).square * sameDistance;
+  for (double radius = m_measures.spacing.x; radius < 2 * halfCircle; radius *= 2) {
+    FindNear(place, radius, nearCells);
+    if (nearCells.empty()) continue;
+    const double limit = std::ranges::min(nearCells, {}, &NearCell::squaredDistance).squaredDistance * sameDistance;
     std::uint32_t first = std::numeric_limits<std::uint32_t>::max();
-    for (const auto& [position, square] : near)
-      if (square <= least) first = std::min(first, position);
+    for (const auto& [position, squaredDistance] : nearCells)
+      if (squaredDistance <= limit) first = std::min(first, position);
     return m_points.Points()[first].z;
   }
   return std::nan("");
@@ -88,12 +89,12 @@ HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const Bloc
       isBetween[static_cast<std::size_t>(std::int64_t{at.row - top} * width + at.column)] = true;
     }));
     std::vector<double> values(count, std::nan(""));
-    std::vector<Near> near;
+    std::vector<NearCell> nearCells;
     for (std::size_t i = 0; i < count; ++i) {
       const auto column = static_cast<std::int32_t>(i % static_cast<std::size_t>(width));
       const auto row = top + static_cast<std::int32_t>(i / static_cast<std::size_t>(width));
       if (column == 0 && IsCancelled()) return E_CANCELLED;
-      if (isBetween[i]) values[i] = NearestTo(place.Centre(column, row), near);
+      if (isBetween[i]) values[i] = NearestTo(place.Centre(column, row), nearCells);
     }
     StoreRows(values, top, block);
     return S_OK;
@@ -105,23 +106,23 @@ HRESULT CellsOnGround::GridInverseDistance(const BlockPlace& place, PixelBlock& 
   block.Clear();
   return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<double> values;
-    std::vector<Near> near;
+    std::vector<NearCell> nearCells;
     for (std::int32_t row = top; row < bottom; ++row) {
       if (IsCancelled()) return E_CANCELLED;
       for (std::int32_t column = 0; column < width; ++column) {
         constexpr double closest = 0x1p-100;  // a nearer cell is at the pixel's centre, and the pixel takes its value
-        double sum = 0, weights = 0, hit = std::nan("");
-        FindNear(place.Centre(column, row), 2 * m_measures.widest, near);
+        double sum = 0, weights = 0, atCentre = std::nan("");
+        FindNear(place.Centre(column, row), 2 * m_measures.usualDistance, nearCells);
         // The sum depends on the order, which must be the same in all blocks.
-        std::ranges::sort(near, {}, &Near::position);
-        for (const auto& [position, square] : near) {
+        std::ranges::sort(nearCells, {}, &NearCell::position);
+        for (const auto& [position, squaredDistance] : nearCells) {
           const double value = m_points.Points()[position].z;
           if (std::isnan(value)) continue;
-          if (square < closest && std::isnan(hit)) hit = value;
-          sum += value / square;
-          weights += 1 / square;
+          if (squaredDistance < closest && std::isnan(atCentre)) atCentre = value;
+          sum += value / squaredDistance;
+          weights += 1 / squaredDistance;
         }
-        values.push_back(std::isnan(hit) ? sum / weights : hit);
+        values.push_back(std::isnan(atCentre) ? sum / weights : atCentre);
       }
     }
     StoreRows(values, top, block);

@@ -1,5 +1,5 @@
-// Grids a swath by distances on the ground. Near a pole, longitudes have no order, and a degree of longitude has hardly
-// any length.
+// Grids a swath by distances on the ground, because near a pole, longitudes have no order, and a degree of longitude
+// has hardly any length.
 #pragma once
 
 #include "functions/multidimensional/SwathGrid.h"
@@ -7,7 +7,7 @@
 namespace tovi {
 
 // Returns the box with a margin of so many degrees on the ground.
-WKSEnvelope GrownOnGround(const WKSEnvelope& box, double degrees);
+WKSEnvelope ExpandOnGround(const WKSEnvelope& box, double degrees);
 
 class CellsOnGround {
  public:
@@ -21,12 +21,13 @@ class CellsOnGround {
  private:
   using Vector = std::array<double, 3>;
   static Vector ToVector(const WKSPoint& place);
-  struct Near {
+  struct NearCell {
     std::uint32_t position;
-    double square;  // squared distance
+    double squaredDistance;  // of the straight line through a globe of radius 1
   };
-  void FindNear(const WKSPoint& place, double degrees, std::vector<Near>& out) const;  // in any order
-  double NearestTo(const WKSPoint& place, std::vector<Near>& near) const;  // returns the value of the nearest cell
+  void FindNear(const WKSPoint& place, double degrees, std::vector<NearCell>& out) const;  // in any order
+  // Returns the value of the nearest cell. `nearCells` is only memory that is used again for the next place.
+  double NearestTo(const WKSPoint& place, std::vector<NearCell>& nearCells) const;
 
   SwathMeasures m_measures;
   PointIndex m_points;  // with longitudes from -180 to 180

@@ -17,7 +17,7 @@ std::size_t SwathLookup::Bytes() const {
          m_first.size() * sizeof(std::size_t);
 }
 
-void SwathLookup::Widen(std::int64_t cell) {
+void SwathLookup::ExtendWindow(std::int64_t cell) {
   const std::int64_t left = cell % m_columns, right = left + 1, top = cell / m_columns, bottom = top + 1;
   if (m_window.columns == 0) m_window = {left, top, 0, 0};
   const std::int64_t end = std::max(m_window.column + m_window.columns, right);
@@ -38,7 +38,7 @@ HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns,
   for (std::int64_t i = 0; i < numbers->Count(); ++i) {
     const std::int64_t cell = isFound.IsValid(i) ? static_cast<std::int64_t>(numbers->Pixels<double>(0)[i]) : -1;
     m_nearest.push_back(cell);
-    if (cell >= 0) Widen(cell);
+    if (cell >= 0) ExtendWindow(cell);
   }
   return S_OK;
 }
@@ -50,12 +50,12 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
   std::mutex mutex;
   RETURN_IF_FAILED(ParallelRows(m_block.height, m_block.width, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<Neighbours> found;
-    const auto take = [&](const PositionBetweenCells& at, const std::array<double, 4>& numbers) {
+    const auto onPixel = [&](const PositionBetweenCells& at, const std::array<double, 4>& numbers) {
       Neighbours& four = found.emplace_back(Neighbours{std::int64_t{at.row} * m_block.width + at.column, {}, at});
       std::ranges::transform(numbers, four.cells.begin(),
                              [](double number) { return static_cast<std::int64_t>(number); });
     };
-    RETURN_IF_FAILED(FindBetweenCells(cells, measures, Place(), m_block.width, top, bottom, take));
+    RETURN_IF_FAILED(FindBetweenCells(cells, measures, Place(), m_block.width, top, bottom, onPixel));
     const std::lock_guard lock(mutex);
     m_neighbours.insert(m_neighbours.end(), found.begin(), found.end());
     return S_OK;
@@ -64,7 +64,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
   m_first.resize(static_cast<std::size_t>(std::int64_t{m_block.width} * m_block.height) + 1);
   for (const Neighbours& four : m_neighbours) {
     ++m_first[static_cast<std::size_t>(four.pixel) + 1];
-    for (const std::int64_t cell : four.cells) Widen(cell);
+    for (const std::int64_t cell : four.cells) ExtendWindow(cell);
   }
   for (std::size_t i = 1; i < m_first.size(); ++i) m_first[i] += m_first[i - 1];
   return S_OK;
@@ -81,7 +81,7 @@ template <class Cell, class T>
 std::int32_t SwathLookup::FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
   const std::int64_t nearest = m_nearest.empty() ? -1 : m_nearest[static_cast<std::size_t>(pixel)];
   if (nearest < 0) std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
-  else std::copy_n(cells.Pixels<Cell>(0) + InWindow(nearest) * series.size(), series.size(), series.data());
+  else std::copy_n(cells.Pixels<Cell>(0) + PositionInWindow(nearest) * series.size(), series.size(), series.data());
   return GapsIn<T>(series);
 }
 
@@ -92,8 +92,9 @@ std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pix
   const auto place = static_cast<std::size_t>(pixel);
   for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
     std::array<const double*, 4> values;
-    std::ranges::transform(m_neighbours[k].cells, values.begin(),
-                           [&](std::int64_t cell) { return cells.Pixels<double>(0) + InWindow(cell) * series.size(); });
+    std::ranges::transform(m_neighbours[k].cells, values.begin(), [&](std::int64_t cell) {
+      return cells.Pixels<double>(0) + PositionInWindow(cell) * series.size();
+    });
     VisitPixelType(type, [&]<class Own>(Own) {
       for (std::size_t i = 0; i < series.size(); ++i) {
         const double value = m_neighbours[k].at.Blend(values[0][i], values[1][i], values[2][i], values[3][i]);

@@ -1,5 +1,5 @@
-// Remembers from which cells of a swath the pixels of a block take their values. This is found once for all slices,
-// because it is the same in each, except if cells have no value.
+// Stores from which cells of a swath the pixels of a block get their values. This is found once for all slices, because
+// it only differs between them where cells have no value.
 #pragma once
 
 #include "functions/multidimensional/SwathGrid.h"
@@ -15,17 +15,17 @@ class SwathLookup {
     bool IsSame(const Block& other) const;
   };
 
-  // Each pixel takes the value of one cell or of none. `find` stores the numbers of the cells as pixels. `columns` is
-  // the number of columns of the swath. If FindBetween follows, this result is for pixels beyond the outermost cells
-  // and beside missing ones.
+  // Each pixel gets the value of one cell or of none. `find` stores the numbers of the cells as pixels. `columns` is
+  // the number of columns of the swath. If FindBetween is called afterwards, this result is only used for pixels beyond
+  // the outermost cells and beside missing ones.
   HRESULT FindNearest(const Block& block, std::int32_t columns,
                       FunctionRef<HRESULT(const BlockPlace& place, PixelBlock& numbers)> find);
-  // Each pixel takes its value from the four neighbouring cells around it, like in GridSwathCells. `cells` are those
+  // Each pixel gets its value from the four neighbouring cells around it, like in GridSwathCells. `cells` are those
   // near the block, without values.
   HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells,
                       const SwathMeasures& measures);
 
-  const Block& Of() const { return m_block; }
+  const Block& ForBlock() const { return m_block; }
   std::size_t Bytes() const;
   // The smallest window of the swath that contains all found cells. Empty if there are none.
   const CubeWindow& Window() const { return m_window; }
@@ -43,8 +43,8 @@ class SwathLookup {
   };
 
   BlockPlace Place() const { return {m_block.grid, m_block.column, m_block.row}; }
-  void Widen(std::int64_t cell);
-  std::size_t InWindow(std::int64_t cell) const {
+  void ExtendWindow(std::int64_t cell);
+  std::size_t PositionInWindow(std::int64_t cell) const {
     return static_cast<std::size_t>((cell / m_columns - m_window.row) * m_window.columns + cell % m_columns -
                                     m_window.column);
   }

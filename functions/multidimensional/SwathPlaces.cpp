@@ -6,32 +6,32 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t side = 64;  // width and height of a tile, in cells
-constexpr std::int32_t TilesOf(std::int32_t cells) { return (cells + side - 1) / side; }
+constexpr std::int32_t tileSize = 64;  // width and height of a tile, in cells
+constexpr std::int32_t TilesOf(std::int32_t cells) { return (cells + tileSize - 1) / tileSize; }
 
 // The places of one swath, as long as they are in use.
-struct Shared {
+struct SharedPlaces {
   std::mutex mutex;
   std::weak_ptr<const SwathPlaces> places;
 };
 
-std::shared_ptr<Shared> SharedFor(const String& key) {
+std::shared_ptr<SharedPlaces> FindShared(const String& key) {
   static std::mutex mutex;
-  static std::map<String, std::shared_ptr<Shared>> all;
+  static std::map<String, std::shared_ptr<SharedPlaces>> all;
   const std::lock_guard lock(mutex);
   std::erase_if(all, [](const auto& entry) {
     if (entry.second.use_count() > 1) return false;
-    const std::lock_guard alone(entry.second->mutex);  // makes changes by its last user visible
+    const std::lock_guard userLock(entry.second->mutex);  // makes changes by its last user visible
     return entry.second->places.expired();
   });
-  std::shared_ptr<Shared>& found = all[key];
-  if (!found) found = std::make_shared<Shared>();
+  std::shared_ptr<SharedPlaces>& found = all[key];
+  if (!found) found = std::make_shared<SharedPlaces>();
   return found;
 }
 
 // If neighbouring cells lie on both sides of the date line, their extent is almost the whole globe, and every longitude
 // counts as inside.
-bool Meets(const WKSEnvelope& cells, const WKSEnvelope& box) {
+bool Overlaps(const WKSEnvelope& cells, const WKSEnvelope& box) {
   if (!(cells.ymin <= box.ymax && cells.ymax >= box.ymin)) return false;
   if (cells.xmax - cells.xmin > halfCircle) return true;
   return std::ranges::any_of(std::initializer_list<double>{0, wholeCircle, -wholeCircle}, [&](double turn) {
@@ -46,21 +46,21 @@ HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::share
   String version;  // an overwritten file may have other places
   GetFileVersion(file, version);
   const String key = file + u"|" + version + u"|" + FromUtf8(array.longitudes);
-  const std::shared_ptr<Shared> shared = SharedFor(key);
+  const std::shared_ptr<SharedPlaces> shared = FindShared(key);
   const std::lock_guard lock(shared->mutex);
   out = shared->places.lock();
   if (out) return S_OK;
-  const auto fresh = std::make_shared<SwathPlaces>();
-  RETURN_IF_FAILED(fresh->m_reader.Open(file, array));
-  RETURN_IF_FAILED(fresh->Survey());
-  shared->places = out = fresh;
+  const auto newPlaces = std::make_shared<SwathPlaces>();
+  RETURN_IF_FAILED(newPlaces->m_reader.Open(file, array));
+  RETURN_IF_FAILED(newPlaces->MeasureCells());
+  shared->places = out = newPlaces;
   return S_OK;
 }
 
-HRESULT SwathPlaces::Survey() {
-  m_rowsOfPart = TilesOf(std::min(m_reader.RowsOfChunk(), Rows())) * side;
+HRESULT SwathPlaces::MeasureCells() {
+  m_rowsOfPart = TilesOf(std::min(m_reader.RowsOfChunk(), Rows())) * tileSize;
   SwathMeasuring measuring(Columns(), Rows());
-  RETURN_IF_FAILED(Measure(measuring));
+  RETURN_IF_FAILED(MeasureParts(measuring));
   if (HasAxisCoordinates() || !m_measures.isRectilinear) return S_OK;
   CellCoordinates vectors = measuring.Vectors();
   const auto isMissing = [](double degrees) { return std::isnan(degrees); };
@@ -69,10 +69,10 @@ HRESULT SwathPlaces::Survey() {
   m_vectors = std::move(vectors);
   m_extents.clear();
   SwathMeasuring again(Columns(), Rows());
-  return Measure(again);
+  return MeasureParts(again);
 }
 
-HRESULT SwathPlaces::Measure(SwathMeasuring& measuring) {
+HRESULT SwathPlaces::MeasureParts(SwathMeasuring& measuring) {
   const std::int32_t rows = Rows();
   if (HasAxisCoordinates()) {
     CellCoordinates all;
@@ -101,11 +101,11 @@ HRESULT SwathPlaces::ReadRows(std::int32_t first, std::int32_t count, CellCoordi
 // Neighbouring tiles share the cells on their border, so that each point between cells is in the extent of a tile.
 void SwathPlaces::AddExtents(const CellCoordinates& part) {
   constexpr double none = std::numeric_limits<double>::infinity();
-  for (std::int32_t top = 0; top < std::min(part.rows, m_rowsOfPart); top += side)
-    for (std::int32_t left = 0; left < part.columns; left += side) {
+  for (std::int32_t top = 0; top < std::min(part.rows, m_rowsOfPart); top += tileSize)
+    for (std::int32_t left = 0; left < part.columns; left += tileSize) {
       WKSEnvelope extent{none, none, -none, -none};
-      for (std::int32_t r = top; r < std::min(top + side + 1, part.rows); ++r)
-        for (std::int32_t c = left; c < std::min(left + side + 1, part.columns); ++c) {
+      for (std::int32_t r = top; r < std::min(top + tileSize + 1, part.rows); ++r)
+        for (std::int32_t c = left; c < std::min(left + tileSize + 1, part.columns); ++c) {
           const double x = part.Longitude(c, r), y = part.Latitude(c, r);
           if (!std::isfinite(x + y)) continue;
           extent = {std::min(extent.xmin, x), std::min(extent.ymin, y), std::max(extent.xmax, x),
@@ -115,21 +115,21 @@ void SwathPlaces::AddExtents(const CellCoordinates& part) {
     }
 }
 
-std::vector<SwathWindow> SwathPlaces::Near(const WKSEnvelope& box) const {
+std::vector<SwathWindow> SwathPlaces::FindCells(const WKSEnvelope& box) const {
   std::vector<SwathWindow> windows;
   const std::int32_t across = TilesOf(Columns());
-  for (std::int32_t row = 0; row < Rows(); row += side) {
+  for (std::int32_t row = 0; row < Rows(); row += tileSize) {
     const std::int32_t firstRow = row / m_rowsOfPart * m_rowsOfPart;
     SwathWindow window{.firstRow = firstRow,
                        .rows = std::min(m_rowsOfPart + 1, Rows() - firstRow),
                        .top = row - firstRow,
-                       .bottom = std::min(row + side, Rows()) - firstRow};
+                       .bottom = std::min(row + tileSize, Rows()) - firstRow};
     for (std::int32_t tile = 0; tile < across; ++tile) {
-      if (!Meets(m_extents[static_cast<std::size_t>(row / side) * static_cast<std::size_t>(across) +
-                           static_cast<std::size_t>(tile)],
-                 box))
+      if (!Overlaps(m_extents[static_cast<std::size_t>(row / tileSize) * static_cast<std::size_t>(across) +
+                              static_cast<std::size_t>(tile)],
+                    box))
         continue;
-      const std::int32_t left = tile * side, right = std::min(left + side, Columns());
+      const std::int32_t left = tile * tileSize, right = std::min(left + tileSize, Columns());
       if (!window.columns.empty() && window.columns.back().second == left) window.columns.back().second = right;
       else window.columns.emplace_back(left, right);
     }
@@ -140,9 +140,9 @@ std::vector<SwathWindow> SwathPlaces::Near(const WKSEnvelope& box) const {
 
 HRESULT SwathPlaces::Read(const SwathWindow& window, std::shared_ptr<const CellCoordinates>& out) const {
   return m_parts.Get<CellCoordinates>(static_cast<std::size_t>(window.firstRow), out,
-                                      [&](CellCoordinates& fresh, std::size_t& bytes) -> HRESULT {
-                                        RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, fresh));
-                                        bytes = (fresh.longitudes.size() + fresh.latitudes.size()) * sizeof(double);
+                                      [&](CellCoordinates& newPart, std::size_t& bytes) -> HRESULT {
+                                        RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, newPart));
+                                        bytes = (newPart.longitudes.size() + newPart.latitudes.size()) * sizeof(double);
                                         return S_OK;
                                       });
 }

@@ -1,4 +1,4 @@
-// The places of the cells of a large swath, which are not all held in memory.
+// Coordinates of the cells of a large swath. They are read in parts, so that not all are in memory.
 #pragma once
 
 #include "functions/multidimensional/SwathGrid.h"
@@ -14,22 +14,22 @@ class SwathPlaces {
 
   std::int32_t Columns() const { return m_reader.Columns(); }
   std::int32_t Rows() const { return m_reader.Rows(); }
-  // Returns whether one list of longitudes and one of latitudes suffice, because columns and rows are straight. Some
-  // files store the places of all cells even then.
+  // Returns whether all cells of a column have the same longitude, and all cells of a row the same latitude. Some files
+  // store the coordinates of all cells even then.
   bool HasAxisCoordinates() const { return m_vectors || m_reader.HasAxisCoordinates(); }
   const SwathMeasures& Measures() const { return m_measures; }
 
-  // Returns the cells that may be in the box, and those that may have a part of it between them and their neighbours.
-  // Longitudes may differ by whole turns. The windows are in the order of the swath.
-  std::vector<SwathWindow> Near(const WKSEnvelope& box) const;
+  // Returns the cells that may be in the box, and cells that may have a part of the box between them and their
+  // neighbours. Longitudes may differ by whole turns. The windows are in the order of the swath.
+  std::vector<SwathWindow> FindCells(const WKSEnvelope& box) const;
   HRESULT Read(const SwathWindow& window, std::shared_ptr<const CellCoordinates>& out) const;
   HRESULT ReadAll(CellCoordinates& out) const { return ReadRows(0, Rows(), out); }
   // SwathLookup objects that slices and variables share.
   const PartCache& Lookups() const { return m_lookups; }
 
  private:
-  HRESULT Survey();
-  HRESULT Measure(SwathMeasuring& measuring);
+  HRESULT MeasureCells();
+  HRESULT MeasureParts(SwathMeasuring& measuring);
   HRESULT ReadRows(std::int32_t first, std::int32_t count, CellCoordinates& out) const;
   void AddExtents(const CellCoordinates& part);
 

@@ -8,16 +8,16 @@ namespace tovi {
 constexpr double beyondEquator = 30;
 
 // Returns NaN for points on the other half.
-static WKSPoint ToHalf(const WKSPoint& place, double fromPole, double farthest) {
-  return fromPole <= farthest ? ToPolarPlane(place, fromPole) : WKSPoint();
+static WKSPoint ToHalf(const WKSPoint& place, double fromPole, double maximum) {
+  return fromPole <= maximum ? ToPolarPlane(place, fromPole) : WKSPoint();
 }
-static WKSPoint ToNorth(const WKSPoint& place) { return ToHalf(place, highest - place.y, highest); }
-static WKSPoint ToSouth(const WKSPoint& place) { return ToHalf(place, highest + place.y, highest); }
+static WKSPoint ToNorth(const WKSPoint& place) { return ToHalf(place, poleLatitude - place.y, poleLatitude); }
+static WKSPoint ToSouth(const WKSPoint& place) { return ToHalf(place, poleLatitude + place.y, poleLatitude); }
 
 static HRESULT BuildHalf(const std::vector<ScatteredPoint>& all, double pole, Triangulation& out) {
   std::vector<ScatteredPoint> half;
   for (const ScatteredPoint& point : all) {
-    const WKSPoint at = ToHalf({point.x, point.y}, std::fabs(pole - point.y), highest + beyondEquator);
+    const WKSPoint at = ToHalf({point.x, point.y}, std::fabs(pole - point.y), poleLatitude + beyondEquator);
     if (!at.IsEmpty()) half.push_back({at.x, at.y, point.z});
   }
   return out.Build(std::move(half));
@@ -42,13 +42,15 @@ static HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod 
 }
 
 // Returns the longitude from 0 to 360.
-static double OnGlobe(double longitude) { return longitude - wholeCircle * std::floor(longitude / wholeCircle); }
+static double NormalizeLongitude(double longitude) {
+  return longitude - wholeCircle * std::floor(longitude / wholeCircle);
+}
 
 // Returns the places of the outermost cells, in order. Leaves out cells without a place.
 static std::vector<WKSPoint> OutlineOf(const CellCoordinates& places) {
   std::vector<WKSPoint> outline;
   const auto add = [&](std::int32_t c, std::int32_t r) {
-    const WKSPoint at{OnGlobe(places.Longitude(c, r)), places.Latitude(c, r)};
+    const WKSPoint at{NormalizeLongitude(places.Longitude(c, r)), places.Latitude(c, r)};
     if (!at.IsEmpty()) outline.push_back(at);
   };
   const std::int32_t right = places.columns - 1, bottom = places.rows - 1;
@@ -71,16 +73,16 @@ static std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, dou
   return latitudes;
 }
 
-// Makes pixels outside the outline NoData. A pixel is inside if the way from it to a pole crosses the outline an odd
-// number of times. The outline itself belongs to the inside.
-static void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace& place, PixelBlock& block) {
+// Makes pixels outside the outline NoData. A pixel is inside if the meridian from it to a pole crosses the outline an
+// odd number of times. The outline itself belongs to the inside.
+static void MaskOutside(const std::vector<WKSPoint>& outline, const BlockPlace& place, PixelBlock& block) {
   constexpr double onEdge = 1e-9;
   const tovi::Grid& grid = place.grid;
   BitMask mask = block.Mask(0);
   for (std::int32_t c = 0; c < block.Width(); ++c) {
     const double x = grid.extent.xmin + (static_cast<double>(place.column + c) + 0.5) * grid.CellWidth();
-    const std::vector<double> crossings[] = {CrossingsOf(outline, OnGlobe(x - onEdge)),
-                                             CrossingsOf(outline, OnGlobe(x + onEdge))};
+    const std::vector<double> crossings[] = {CrossingsOf(outline, NormalizeLongitude(x - onEdge)),
+                                             CrossingsOf(outline, NormalizeLongitude(x + onEdge))};
     for (std::int32_t r = 0; r < block.Height(); ++r) {
       const double y = grid.extent.ymax - (static_cast<double>(place.row + r) + 0.5) * grid.CellHeight();
       const auto isInside = [&](const std::vector<double>& latitudes) {
@@ -96,11 +98,11 @@ HRESULT SwathSurface::Build(const CellCoordinates& places, const std::vector<dou
   m_surroundsPole = SurroundsPole(places);
   if (!m_surroundsPole) {
     m_outline = OutlineOf(places);
-    return m_map.Build(InOnePiece(PointsOf(places, values)));
+    return m_map.Build(MakeLongitudesContinuous(PointsOf(places, values)));
   }
   const std::vector<ScatteredPoint> all = PointsOf(places, values);
-  RETURN_IF_FAILED(BuildHalf(all, highest, m_north));
-  return BuildHalf(all, -highest, m_south);
+  RETURN_IF_FAILED(BuildHalf(all, poleLatitude, m_north));
+  return BuildHalf(all, -poleLatitude, m_south);
 }
 
 HRESULT SwathSurface::Grid(toviInterpolationMethod method, const BlockPlace& place, PixelBlock& block) const {
@@ -115,12 +117,12 @@ HRESULT SwathSurface::Grid(toviInterpolationMethod method, const BlockPlace& pla
   const double first = place.grid.extent.xmin + static_cast<double>(place.column) * width;
   for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
     if (first + turn > right.x || first + turn + block.Width() * width < left.x) continue;
-    tovi::Grid turned = place.grid;
-    turned.extent.xmin += turn;
-    turned.extent.xmax += turn;
-    RETURN_IF_FAILED(AddSurface(m_map, method, {turned, place.column, place.row}, block));
+    tovi::Grid shifted = place.grid;
+    shifted.extent.xmin += turn;
+    shifted.extent.xmax += turn;
+    RETURN_IF_FAILED(AddSurface(m_map, method, {shifted, place.column, place.row}, block));
   }
-  CutToOutline(m_outline, place, block);
+  MaskOutside(m_outline, place, block);
   return S_OK;
 }
 

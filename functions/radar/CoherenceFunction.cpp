@@ -72,11 +72,12 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::SecondaryRaster, m_secondary));
   if (m_secondary.BandCount() < m_image.BandCount()) return binding.Refuse(Args::SecondaryRaster, E_BAND_COUNT);
   RETURN_IF_FAILED(ReadWindowSize(binding));
-  const rstPixelType asked = binding.RequestedType();
-  const bool keepsPhases = asked == rstComplexF32 || asked == rstComplexF64;
-  RETURN_IF_FAILED(DescribeRadar(
-      binding, m_image,
-      {.numbers = ResultValues::NewQuantity, .pixelType = Forced(keepsPhases ? asked : rstF32), .picksBands = true}));
+  const rstPixelType requestedType = binding.RequestedType();
+  const bool keepsPhases = requestedType == rstComplexF32 || requestedType == rstComplexF64;
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image,
+                                 {.numbers = ResultValues::NewQuantity,
+                                  .pixelType = Forced(keepsPhases ? requestedType : rstF32),
+                                  .picksBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
 
   binding.DefineKeyProperty(c_name_Unit, u"Coherence");
@@ -135,10 +136,11 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
   // Where the first pixel's window begins; the blocks begin half a window before the pixel.
   const std::int32_t left = part.column + m_columns / 2 - (m_columns - 1) / 2, top = m_rows / 2 - (m_rows - 1) / 2;
   const auto width = static_cast<std::size_t>(part.endColumn - part.column);
-  const std::size_t count = width + static_cast<std::size_t>(m_columns) - 1, ofRow = count * sumsOfPixel;
-  std::vector<double> products(ofRow * static_cast<std::size_t>(m_rows)), columnSums(ofRow), sums(width * sumsOfPixel);
+  const std::size_t count = width + static_cast<std::size_t>(m_columns) - 1, rowSize = count * sumsOfPixel;
+  std::vector<double> products(rowSize * static_cast<std::size_t>(m_rows)), columnSums(rowSize),
+      sums(width * sumsOfPixel);
   const auto productsOf = [&](std::int32_t row) {
-    return products.data() + ofRow * static_cast<std::size_t>(row % m_rows);
+    return products.data() + rowSize * static_cast<std::size_t>(row % m_rows);
   };
   const BitMask mask = first.Mask(band);
   const auto multiply = [&](std::int32_t row) {
@@ -156,9 +158,11 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
   BitMask validity = out.Mask(band);
   for (std::int32_t row = part.row; row < part.endRow; ++row) {
     const std::int32_t begin = row + top, end = begin + m_rows;
-    for (std::int32_t each = row == part.row ? begin : end - 1; each < end; ++each) multiply(each);
+    for (std::int32_t productRow = row == part.row ? begin : end - 1; productRow < end; ++productRow)
+      multiply(productRow);
     std::ranges::fill(columnSums, 0);
-    for (std::int32_t each = begin; each < end; ++each) Add(productsOf(each), ofRow, columnSums.data());
+    for (std::int32_t productRow = begin; productRow < end; ++productRow)
+      Add(productsOf(productRow), rowSize, columnSums.data());
     std::ranges::fill(sums, 0);
     for (std::size_t sum = 0; sum < sumsOfPixel; ++sum)
       for (std::size_t column = 0; column < static_cast<std::size_t>(m_columns); ++column)

@@ -95,8 +95,8 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   if (Args::Method(binding) != 0) return binding.Refuse(Args::Method, E_INVALIDARG);
   m_inner = Args::InnerBlockWidth(binding) / 2 * 2;
   m_outer = Args::OuterBlockWidth(binding);
-  constexpr std::int32_t widest = 1 << 10;  // each thread needs 70 MB for such squares
-  if (m_outer < 1 || m_outer > widest || !std::has_single_bit(static_cast<std::uint32_t>(m_outer)))
+  constexpr std::int32_t maximumWidth = 1 << 10;  // each thread needs 70 MB for such squares
+  if (m_outer < 1 || m_outer > maximumWidth || !std::has_single_bit(static_cast<std::uint32_t>(m_outer)))
     return binding.Refuse(Args::OuterBlockWidth, E_INVALIDARG,
                           u"It must be a power of two, like 32 or 64, up to 1024.");
   if (m_inner < 2 || m_inner > m_outer)
@@ -104,10 +104,10 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   const double alpha = Args::SmoothAlpha(binding);
   m_alpha = alpha < 1 ? std::max(alpha, 0.0) : 1;
 
-  Variant missing;
+  Variant noDataValue;
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.picksBands = true}));
-  HRESULT result = RadarUtil::GetVariantForNoDataValue(noData, type, missing);
-  if (Succeeded(result)) result = binding.info->put_NoData(missing);
+  HRESULT result = RadarUtil::GetVariantForNoDataValue(noData, type, noDataValue);
+  if (Succeeded(result)) result = binding.info->put_NoData(noDataValue);
   if (Failed(result)) return binding.Refuse(nullptr, result);
 
   binding.DefineProcessingHistory(m_image, u"ComplexDataFilter",
@@ -132,7 +132,7 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
   const rstPixelType part = RealPixelType(out.Type());
   const bool isInteger = part == rstS16 || part == rstS32;
   const double scale = isInteger ? 1.0 / m_outer / m_outer : 1;
-  DropInfinite(*in);  // a single one would make every square around it invalid
+  MaskInfinite(*in);  // a single one would make every square around it invalid
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).Copy(in->Mask(band), 0, 0, border.left, border.above, width, height);
     const BitMask mask = out.Mask(band);

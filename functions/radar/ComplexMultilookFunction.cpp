@@ -20,11 +20,11 @@ struct IComplexMultilookFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IComplexMultilookFunctionArguments>;
 
-bool HasKernel(rstPixelType type) { return (IsReal(type) && type >= rstU8) || IsComplex(type); }
+bool IsSupported(rstPixelType type) { return (IsReal(type) && type >= rstU8) || IsComplex(type); }
 
 // Returns the input's type, or a wider one that can hold the NoData value.
 rstPixelType TypeForNoData(rstPixelType type, double noData) {
-  if (!HasKernel(type)) return rstF32;
+  if (!IsSupported(type)) return rstF32;
   const PixelRange range = QueryMinMax(RealPixelType(type));
   if (noData >= range.low && noData <= range.high) return type;
   switch (type) {
@@ -51,10 +51,10 @@ struct Look {
     classes.clear();
   }
   void CountClass(double value) {
-    const std::int64_t wanted = std::abs(value) < 0x1p62 ? static_cast<std::int64_t>(value) : 0;
-    const auto found = std::ranges::lower_bound(classes, wanted, {}, [](const auto& entry) { return entry.first; });
-    if (found != classes.end() && found->first == wanted) ++found->second;
-    else classes.insert(found, {wanted, 1});
+    const std::int64_t code = std::abs(value) < 0x1p62 ? static_cast<std::int64_t>(value) : 0;
+    const auto found = std::ranges::lower_bound(classes, code, {}, [](const auto& entry) { return entry.first; });
+    if (found != classes.end() && found->first == code) ++found->second;
+    else classes.insert(found, {code, 1});
   }
   // Returns the lowest of equally frequent classes.
   double MostFrequentClass() const {
@@ -126,7 +126,7 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
 }
 
 HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) const {
-  if (!HasKernel(out.Type()) || !HasKernel(m_image.PixelType()) || out.SeriesLength() != 1) return E_NOTIMPL;
+  if (!IsSupported(out.Type()) || !IsSupported(m_image.PixelType()) || out.SeriesLength() != 1) return E_NOTIMPL;
   if (IsComplex(out.Type()) && !IsComplex(m_image.PixelType())) return E_INVALIDARG;
   if (!IsSameSpatialReference(request.grid.reference, m_grid.reference)) return E_INVALIDARG;
   const auto place = RadarUtil::AdjustTLC(request, {m_grid.extent.xmin, m_grid.extent.ymax});
@@ -214,15 +214,15 @@ void ComplexMultilookFunction::Add(const PixelBlock& in, std::int32_t band, std:
 // A window needs at least half of its pixels. A mean equal to the NoData value is changed slightly.
 void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBlock& out, std::int32_t band,
                                           std::int64_t firstPixel) const {
-  const std::int64_t fewest = std::max<std::int64_t>(std::int64_t{m_rows} * m_columns / 2, 1);
+  const std::int64_t minimumCount = std::max<std::int64_t>(std::int64_t{m_rows} * m_columns / 2, 1);
   BitMask mask = out.Mask(band);
   VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
     constexpr bool isFloating = std::is_floating_point_v<T>;
     constexpr Store rule = isFloating ? Store::RoundClamp : Store::RoundClamp.With(Store::NaN::High);
     const double nudge = !isFloating ? 1 : m_noData == 0 ? 0.000001 : 0.1;
     const auto isNoData = [&](double value) { return static_cast<double>(StoreValue<T>(value, rule)) == m_noData; };
-    const auto store = [&](double value, bool isMoved) {
-      return StoreValue<T>(isMoved ? m_noData + nudge : value, rule);
+    const auto store = [&](double value, bool isChanged) {
+      return StoreValue<T>(isChanged ? m_noData + nudge : value, rule);
     };
 
     T* const values = out.Pixels<T>(band);
@@ -230,21 +230,21 @@ void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBloc
     for (const Look& look : looks) {
       const Sum& sum = look.sum;
       const auto count = static_cast<double>(sum.count);
-      const bool isValid = sum.count >= fewest;
+      const bool isValid = sum.count >= minimumCount;
       if (isValid) mask.SetValid(pixel);
       if (IsComplex(out.Type())) {
         const double real = isValid ? sum.real / count : m_noData,
                      imaginary = isValid ? sum.imaginary / count : m_noData;
-        const bool isMoved = isValid && isNoData(real) && isNoData(imaginary);
-        values[2 * pixel] = store(real, isMoved);
-        values[2 * pixel + 1] = store(imaginary, isMoved);
+        const bool isChanged = isValid && isNoData(real) && isNoData(imaginary);
+        values[2 * pixel] = store(real, isChanged);
+        values[2 * pixel + 1] = store(imaginary, isChanged);
       } else if (!isValid) {
         values[pixel] = store(m_noData, false);
       } else if (m_hasClasses) {
         values[pixel] = StoreValue<T>(look.MostFrequentClass(), Store::TruncateWrap);
       } else {
-        const bool hadPairs = IsComplex(m_image.PixelType());
-        const double total = hadPairs ? std::sqrt(sum.real * sum.real + sum.imaginary * sum.imaginary) : sum.real;
+        const bool isComplexInput = IsComplex(m_image.PixelType());
+        const double total = isComplexInput ? std::sqrt(sum.real * sum.real + sum.imaginary * sum.imaginary) : sum.real;
         values[pixel] = store(total / count, isNoData(total / count));
       }
       ++pixel;

@@ -26,7 +26,7 @@ const TimedList timedLists[] = {
 
 constexpr const char16_t* tables[] = {u"SAR_Calibration_CalibrationVectors", u"SAR_Noise_NoiseVectors"};
 
-constexpr TextView ofAcquisition =
+constexpr TextView acquisitionKeys =
     u" AnchorTime AntennaAzimuthElementPatternApplied AntennaAzimuthPatternApplied AntennaElevationPatternApplied"
     u" ApplicationLutId AscendingNodeTime AttitudeDataFileUsed Attitudes AttitudeSource"
     u" BistaticDelayCorrectionApplied ChirpSource CollectStart CycleNumber FirstLineUtcTime IncidenceAngleMidSwath"
@@ -39,25 +39,25 @@ constexpr TextView ofAcquisition =
     u" TimelinessCategory TopsFilterConvention Version ZeroDopMinusAcqTime ";
 
 // Prefixes of further keys that describe the acquisition.
-constexpr const char16_t* beginningsOfAcquisition[] = {u"SAR_SourceMetadata",
-                                                       u"SAR_Calibration_StartTime",
-                                                       u"SAR_Calibration_StopTime",
-                                                       u"SAR_Noise_StartTime",
-                                                       u"SAR_Noise_StopTime",
-                                                       u"SAR_Product_AntennaPatternList",
-                                                       u"SAR_Product_DownlinkInformationList",
-                                                       u"SAR_Product_QualityDataList",
-                                                       u"SAR_Product_RawDataAnalysisList",
-                                                       u"SAR_Product_ReplicaInformationList"};
+constexpr const char16_t* acquisitionPrefixes[] = {u"SAR_SourceMetadata",
+                                                   u"SAR_Calibration_StartTime",
+                                                   u"SAR_Calibration_StopTime",
+                                                   u"SAR_Noise_StartTime",
+                                                   u"SAR_Noise_StopTime",
+                                                   u"SAR_Product_AntennaPatternList",
+                                                   u"SAR_Product_DownlinkInformationList",
+                                                   u"SAR_Product_QualityDataList",
+                                                   u"SAR_Product_RawDataAnalysisList",
+                                                   u"SAR_Product_ReplicaInformationList"};
 
 constexpr TextView productKey = u"SAR_Product_";
 
 TextView OwnName(TextView key) { return key.starts_with(productKey) ? key.substr(productKey.size()) : TextView(); }
 
 bool DescribesAcquisition(TextView key) {
-  const auto isBeginning = [&](const char16_t* beginning) { return key.starts_with(beginning); };
-  return FindNoCase(ofAcquisition, u' ' + String(OwnName(key)) + u' ') >= 0 ||
-         std::ranges::any_of(beginningsOfAcquisition, isBeginning);
+  const auto isPrefix = [&](const char16_t* prefix) { return key.starts_with(prefix); };
+  return FindNoCase(acquisitionKeys, u' ' + String(OwnName(key)) + u' ') >= 0 ||
+         std::ranges::any_of(acquisitionPrefixes, isPrefix);
 }
 
 // Returns an empty text if neither a key nor the orbit contains the direction.
@@ -75,25 +75,25 @@ String PassDirection(const SARProperties& keys) {
 }
 
 // Adds days to a time: a date and time as text, or a number of days, also as text. Returns false for anything else.
-bool MoveTime(Variant& time, double days) {
+bool ShiftTime(Variant& time, double days) {
   double number = 0;
   if (time.vt != VT_BSTR) {
     if (!To(time, number)) return false;
     time = Variant(number + days);
     return true;
   }
-  String moved;
-  if (Failed(RadarUtil::AddDaysToTime(View(time.bstrVal), days, moved))) {
+  String shifted;
+  if (Failed(RadarUtil::AddDaysToTime(View(time.bstrVal), days, shifted))) {
     if (!SARUtilString::ToDouble(SARUtilString::ToString(View(time.bstrVal)), number)) return false;
-    moved = FromUtf8(SARUtilString::ToString(number + days, false, 12));
+    shifted = FromUtf8(SARUtilString::ToString(number + days, false, 12));
   }
-  time = Variant(moved);
+  time = Variant(shifted);
   return true;
 }
 
-HRESULT MoveList(IJSONArray* list, const TimedList& about, double days, Variant& out) {
+HRESULT ShiftListTimes(IJSONArray* list, const TimedList& about, double days, Variant& out) {
   if (!list) return E_FAIL;
-  const ComPtr<IJSONArrayEx> moved = MakeJSONArray();
+  const ComPtr<IJSONArrayEx> shifted = MakeJSONArray();
   for (const Variant& element : ElementsOf(list)) {
     const auto object = ObjectOf<IJSONObject>(element);
     const ComPtr<IJSONObjectEx> copy = MakeJSONObject();
@@ -104,13 +104,13 @@ HRESULT MoveList(IJSONArray* list, const TimedList& about, double days, Variant&
         String text;
         if (!JSONTo(value, text)) return E_FAIL;
         value = Variant(text);
-        if (!MoveTime(value, days)) value = Variant(u"");
+        if (!ShiftTime(value, days)) value = Variant(u"");
       }
       RETURN_IF_FAILED(copy->AddValue(name.c_str(), value));
     }
-    RETURN_IF_FAILED(moved->AddValue(Variant(copy)));
+    RETURN_IF_FAILED(shifted->AddValue(Variant(copy)));
   }
-  out = Variant(moved);
+  out = Variant(shifted);
   return S_OK;
 }
 
@@ -120,8 +120,9 @@ bool HasElements(IJSONArray* list) {
   return list && (SourceOf(list) || (Succeeded(list->get_Count(&count)) && count > 0));
 }
 
-// Creates tables of calibration and noise. They have the reference's vectors, with the image's values at these places.
-class TableMover : public std::enable_shared_from_this<TableMover> {
+// Creates tables of calibration and noise for the coregistered image. Their vectors are at the positions of the
+// reference's vectors, and contain the image's values there.
+class TableResampler : public std::enable_shared_from_this<TableResampler> {
  public:
   HRESULT Initialize(const Input& image, const Input& reference) {
     for (const auto& [input, side] : {std::pair{&image, &m_image}, {&reference, &m_reference}}) {
@@ -136,11 +137,11 @@ class TableMover : public std::enable_shared_from_this<TableMover> {
 
   // Null if one of the products has no such table. Computes the table on demand, because products have thousands of
   // vectors, and few readers need them.
-  ComPtr<IJSONArray> Move(const char16_t* key, double days) const {
-    const ComPtr<IJSONArray> own = m_image.keys.List(key), like = m_reference.keys.List(key);
-    if (!HasElements(own) || !HasElements(like)) return nullptr;
-    return MakeVectorList([self = shared_from_this(), own, like, days](SARVectorTable& table) {
-      return self->MakeTable(own, like, days, table);
+  ComPtr<IJSONArray> Resample(const char16_t* key, double days) const {
+    const ComPtr<IJSONArray> own = m_image.keys.List(key), referenceTable = m_reference.keys.List(key);
+    if (!HasElements(own) || !HasElements(referenceTable)) return nullptr;
+    return MakeVectorList([self = shared_from_this(), own, referenceTable, days](SARVectorTable& table) {
+      return self->MakeTable(own, referenceTable, days, table);
     });
   }
 
@@ -157,12 +158,12 @@ class TableMover : public std::enable_shared_from_this<TableMover> {
 
   // Leaves out vectors at places where the image has no values.
   HRESULT MakeTable(IJSONArray* ofImage, IJSONArray* ofReference, double days, SARVectorTable& out) const {
-    SARVectorList own, like;
-    for (const HRESULT result : {m_image.Read(ofImage, own), m_reference.Read(ofReference, like)})
+    SARVectorList own, referenceTable;
+    for (const HRESULT result : {m_image.Read(ofImage, own), m_reference.Read(ofReference, referenceTable)})
       if (Failed(result)) return result == E_FAIL ? S_OK : result;  // a malformed table is treated as empty
     out.names = own.Names();
     const auto shift = static_cast<std::int64_t>(std::round(days * microsecondsOfDay));
-    for (const SARVector& vector : like.Vectors()) {
+    for (const SARVector& vector : referenceTable.Vectors()) {
       std::vector<WKSPointZ> points;
       const double row = m_reference.times.RowAt(SecondsOf(vector.time));
       for (const std::int32_t column : vector.columns) points.push_back({static_cast<double>(column), -row, 0});
@@ -183,11 +184,11 @@ class TableMover : public std::enable_shared_from_this<TableMover> {
     for (const WKSPointZ& point : points) {
       if (!std::isfinite(point.x + point.y)) return false;
       const SARLineTimes::Moment moment = m_image.times.At(-point.y);
-      const auto [before, after, way] = table.Locate(moment);
+      const auto [before, after, fraction] = table.Locate(moment);
       for (std::size_t name = 0; name < out.size(); ++name) {
         if (table.Vectors().front().values[name].empty()) continue;
         if (before->values[name].empty() || after->values[name].empty()) return false;
-        table.Row(static_cast<std::int32_t>(name), moment, point.x, 1, {&out[name].emplace_back(), 1});
+        table.InterpolateRow(static_cast<std::int32_t>(name), moment, point.x, 1, {&out[name].emplace_back(), 1});
       }
     }
     return true;
@@ -200,22 +201,22 @@ class TableMover : public std::enable_shared_from_this<TableMover> {
 // the reference.
 Variant AcquisitionOf(BasicRasterDataset& dataset) {
   const SARProperties keys = RadarUtil::GetAcquisitionProperties(dataset);
-  const ComPtr<IJSONObjectEx> kept = MakeJSONObject();
+  const ComPtr<IJSONObjectEx> acquisition = MakeJSONObject();
   for (const char16_t* name :
        {u"Cols", u"Rows", u"FirstLineUtcTime", u"LastLineUtcTime", u"AzimuthTimeInterval", u"SlantRangeTime",
         u"RangeSamplingRate", u"RangePixelSpacing", u"PixelTimeOrdering", u"AntennaPointing", u"OrbitStateVectors",
         u"CoordinateConversion", u"GeolocationGridPoints", u"TerrainHeights"}) {
     const String key = String(productKey) + name;
-    if (const Variant value = keys.Value(key.c_str()); !IsEmpty(value)) kept->AddValue(key.c_str(), value);
+    if (const Variant value = keys.Value(key.c_str()); !IsEmpty(value)) acquisition->AddValue(key.c_str(), value);
   }
-  return Variant(kept);
+  return Variant(acquisition);
 }
 
 }  // namespace
 
 HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input& reference) {
-  const SARProperties own(*image.raster), like(*reference.raster);
-  const String direction = PassDirection(own), otherDirection = PassDirection(like);
+  const SARProperties own(*image.raster), referenceKeys(*reference.raster);
+  const String direction = PassDirection(own), otherDirection = PassDirection(referenceKeys);
   if (direction.empty() || otherDirection.empty())
     return binding.Refuse(direction.empty() ? image.argument : reference.argument, E_FAIL,
                           u"The product does not state the flight direction.");
@@ -228,21 +229,21 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
   constexpr const char16_t *firstLine = u"SAR_Product_FirstLineUtcTime", *lastLine = u"SAR_Product_LastLineUtcTime";
   std::int64_t start = 0, otherStart = 0;
   if (!ParseTime(own.Text(firstLine).value_or(String()), start)) return refuse(image, firstLine);
-  if (!ParseTime(like.Text(firstLine).value_or(String()), otherStart)) return refuse(reference, firstLine);
+  if (!ParseTime(referenceKeys.Text(firstLine).value_or(String()), otherStart)) return refuse(reference, firstLine);
   const double days = static_cast<double>(start - otherStart) / microsecondsOfDay;
 
   std::vector<String> defined;
   for (const char16_t* key :
        {u"SAR_Product_Cols", u"SAR_Product_Rows", u"SAR_Product_AzimuthTimeInterval", lastLine,
         u"SAR_Product_AzimuthPixelSpacing", u"SAR_Product_RangePixelSpacing", u"SAR_Product_SlantRangeTime"}) {
-    Variant value = like.Value(key);
-    if (IsEmpty(value) || (key == lastLine && !MoveTime(value, days))) return refuse(reference, key);
+    Variant value = referenceKeys.Value(key);
+    if (IsEmpty(value) || (key == lastLine && !ShiftTime(value, days))) return refuse(reference, key);
     binding.DefineKeyProperty(key, value);
     defined.emplace_back(key);
   }
 
-  const auto mover = std::make_shared<TableMover>();
-  if (const HRESULT result = mover->Initialize(image, reference); Failed(result))
+  const auto resampler = std::make_shared<TableResampler>();
+  if (const HRESULT result = resampler->Initialize(image, reference); Failed(result))
     return binding.Refuse(image.argument, result, u"The products do not tell from where both images were taken.");
   ComPtr<IStringArray> names;
   if (own.Adapter()) own.Adapter()->GetNames(&names);
@@ -258,9 +259,9 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
       binding.ForgetKeyProperty(key);
       continue;
     }
-    if (list != std::end(timedLists)) result = MoveList(like.List(key.c_str()), *list, days, value);
-    else if (std::ranges::any_of(tables, isTable)) value = Variant(mover->Move(key.c_str(), days));
-    else value = (DescribesAcquisition(key) ? own : like).Value(key.c_str());
+    if (list != std::end(timedLists)) result = ShiftListTimes(referenceKeys.List(key.c_str()), *list, days, value);
+    else if (std::ranges::any_of(tables, isTable)) value = Variant(resampler->Resample(key.c_str(), days));
+    else value = (DescribesAcquisition(key) ? own : referenceKeys).Value(key.c_str());
     if (Failed(result)) return refuse(reference, key);
     if (IsEmpty(value)) binding.ForgetKeyProperty(key);
     else binding.DefineKeyProperty(key, value);

@@ -5,8 +5,9 @@
 
 namespace tovi {
 
-// Keys that describe the pixels come from the reference, with times shifted to the image's own pass. Keys that describe
-// the acquisition, and the values in tables, come from the image. Refuses images from passes in different directions.
+// Defines the keys of the output. Keys that describe the pixels come from the reference, but their times are shifted to
+// those of the image. Keys that describe the acquisition, and the values in tables, come from the image. Refuses images
+// that were taken in different flight directions.
 HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input& reference);
 
 }  // namespace tovi

@@ -54,23 +54,23 @@ class Samples {
 // Interpolates the planes, whose first value is at column `left` and row `top` of the image.
 class Interpolation {
  public:
-  static constexpr std::size_t most = PlacesInRow::most;
-  using Values = double[2][most];  // for each plane
+  static constexpr std::size_t maximumCount = PositionsInRow::count;
+  using Values = double[2][maximumCount];  // for each plane
 
   Interpolation(std::vector<std::vector<double>> planes, std::int64_t left, std::int64_t top, std::int32_t width)
       : m_planes(std::move(planes)), m_left(left), m_top(top), m_width(width) {}
 
-  // Interpolates at the first `most` places if they are side by side, otherwise only at the first one. Returns how
-  // many; 0 if there is no value.
-  std::size_t At(std::span<const WKSPoint> places, Values& out) const {
-    const WKSPoint& first = places.front();
+  // Interpolates at the first `maximumCount` positions if they are side by side, and otherwise only at the first one.
+  // Returns the number of these positions; 0 if there is no value.
+  std::size_t At(std::span<const WKSPoint> positions, Values& out) const {
+    const WKSPoint& first = positions.front();
     const auto column = static_cast<std::int64_t>(first.x), row = static_cast<std::int64_t>(first.y);
     const std::int64_t pixel = (row - m_top) * m_width + column - m_left;
-    PlacesInRow together;
-    bool isDone = AreSideBySide(places, together);
+    PositionsInRow inRow;
+    bool isDone = AreSideBySide(positions, inRow);
     for (std::size_t plane = 0; plane < m_planes.size() && isDone; ++plane)
-      isDone = InterpolateSamples(m_planes[plane].data() + pixel, m_width, together, out[plane]);
-    if (isDone) return most;
+      isDone = InterpolateSamples(m_planes[plane].data() + pixel, m_width, inRow, out[plane]);
+    if (isDone) return maximumCount;
     if (std::isnan(m_planes[0][static_cast<std::size_t>(pixel)])) return 0;
     const CubicWeights across(first.x - static_cast<double>(column)), down(first.y - static_cast<double>(row));
     for (std::size_t plane = 0; plane < m_planes.size(); ++plane)
@@ -79,12 +79,12 @@ class Interpolation {
   }
 
  private:
-  static bool AreSideBySide(std::span<const WKSPoint> places, PlacesInRow& out) {
-    if (places.size() < most) return false;
-    const double column = std::floor(places[0].x), row = std::floor(places[0].y);
-    for (std::size_t i = 0; i < most; ++i) {
-      out.across[i] = places[i].x - column - static_cast<double>(i);
-      out.down[i] = places[i].y - row;
+  static bool AreSideBySide(std::span<const WKSPoint> positions, PositionsInRow& out) {
+    if (positions.size() < maximumCount) return false;
+    const double column = std::floor(positions[0].x), row = std::floor(positions[0].y);
+    for (std::size_t i = 0; i < maximumCount; ++i) {
+      out.across[i] = positions[i].x - column - static_cast<double>(i);
+      out.down[i] = positions[i].y - row;
       if (!(out.across[i] >= 0 && out.across[i] < 1 && out.down[i] >= 0 && out.down[i] < 1)) return false;
     }
     return true;
@@ -207,13 +207,13 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
 }
 
 HRESULT CoregistrationFunction::Read(const Request& request, PixelBlock& out) const {
-  constexpr std::int32_t columnsTogether = 1024, rowsTogether = 64;  // few enough to stay in the processor's cache
+  constexpr std::int32_t columnsAtOnce = 1024, rowsAtOnce = 64;  // few enough to stay in the processor's cache
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   return ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
-    for (std::int32_t row = first; row < end; row += rowsTogether)
-      for (std::int32_t column = 0; column < out.Width(); column += columnsTogether)
+    for (std::int32_t row = first; row < end; row += rowsAtOnce)
+      for (std::int32_t column = 0; column < out.Width(); column += columnsAtOnce)
         RETURN_IF_FAILED(ReadPart(
-            request, {column, row, std::min(columnsTogether, out.Width() - column), std::min(rowsTogether, end - row)},
+            request, {column, row, std::min(columnsAtOnce, out.Width() - column), std::min(rowsAtOnce, end - row)},
             out));
     return S_OK;
   });

@@ -35,14 +35,14 @@ constexpr std::int32_t bandCount = 5;  // offsets to the right and upwards, then
 // Properties that must be the same in both products.
 struct ProductKind {
   bool isSicd = false;
-  std::optional<bool> startsFar;  // empty if unknown
+  std::optional<bool> beginsFar;  // whether the first column is the farthest from the satellite; empty if unknown
 
   HRESULT Read(const Input& image) {
     const SARProperties keys(*image.raster);
     String type;
     RETURN_IF_FAILED(RadarUtil::GetProductType(keys, type));
     isSicd = EqualNoCase(type, u"SICD");
-    if (const auto order = keys.Text(u"SAR_Product_PixelTimeOrdering")) startsFar = EqualNoCase(*order, u"Decreasing");
+    if (const auto order = keys.Text(u"SAR_Product_PixelTimeOrdering")) beginsFar = EqualNoCase(*order, u"Decreasing");
     return S_OK;
   }
 };
@@ -66,7 +66,8 @@ class CoregistrationMappingFunction final : public RadarFunction {
     std::vector<Pixel> pixels;
     std::vector<WKSPointZ> ground, secondary;
   };
-  void Collect(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first, std::int32_t end, Points& out) const;
+  void CollectPixels(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first, std::int32_t end,
+                     Points& out) const;
   bool MoveToBurst(std::int32_t burst, WKSPointZ& point) const;
   template <class T>
   void Store(RadarUtil::ImagePlace place, const Points& points, PixelBlock& out) const;
@@ -75,7 +76,7 @@ class CoregistrationMappingFunction final : public RadarFunction {
   Input m_secondary;
   ComPtr<Raster> m_elevation;
   bool m_isAboveSea = false;  // heights are above sea level, else above the ellipsoid
-  ComPtr<IGeodataXform> m_ofReference, m_ofSecondary;
+  ComPtr<IGeodataXform> m_referenceTransform, m_secondaryTransform;
   WKSPoint m_corner{};
   bool m_isSicd = false;
   RadarUtil::S1Bursts m_bursts, m_secondaryBursts;  // both without bursts, or neither
@@ -115,13 +116,13 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
       return binding.Refuse(image.argument, E_INVALIDARG, u"The raster is no radar image as it was taken.");
     if (const HRESULT result = kinds[i].Read(image); Failed(result))
       return binding.Refuse(image.argument, result, u"The raster does not state its type of radar product.");
-    RETURN_IF_FAILED(RefuseCutImage(binding, image, E_INVALIDARG));
+    RETURN_IF_FAILED(RefuseClippedImage(binding, image, E_INVALIDARG));
   }
   const auto& [reference, secondary] = kinds;
-  const bool startsFar = reference.startsFar.value_or(false);
-  if (reference.isSicd != secondary.isSicd || secondary.startsFar.value_or(startsFar) != startsFar)
+  const bool beginsFar = reference.beginsFar.value_or(false);
+  if (reference.isSicd != secondary.isSicd || secondary.beginsFar.value_or(beginsFar) != beginsFar)
     return binding.Refuse(Args::Raster, E_NOTIMPL, u"The two images order their pixels in different ways.");
-  if (reference.isSicd && startsFar)
+  if (reference.isSicd && beginsFar)
     return binding.Refuse(Args::ReferenceRaster, E_NOTIMPL, u"The image begins with its farthest pixels.");
   m_isSicd = reference.isSicd;
   return S_OK;
@@ -138,43 +139,43 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
   const auto refuse = [&](const Input& image) {
     return binding.Refuse(image.argument, E_FAIL, u"The product does not tell from where the image was taken.");
   };
-  m_ofReference = makeModel(m_image);
-  if (!m_ofReference) return refuse(m_image);
+  m_referenceTransform = makeModel(m_image);
+  if (!m_referenceTransform) return refuse(m_image);
 
   const String name = Args::ReverseXformName(binding);
   if (EqualNoCase(name, reverseXforms[0])) {
-    m_ofSecondary = makeModel(m_secondary);
+    m_secondaryTransform = makeModel(m_secondary);
   } else if (EqualNoCase(name, reverseXforms[1])) {
     m_countsContinuousLines = true;
     const auto model = Create<IRangeDopplerXform>(CLSID_RangeDopplerXform);
     const auto settings = model.Query<IElevationSettings>();
     if (model->InitializeFromProperties(m_secondary.raster->view.Dataset()) == S_OK) {
-      RETURN_IF_FAILED(model->putref_PairedXform(m_ofReference));
+      RETURN_IF_FAILED(model->putref_PairedXform(m_referenceTransform));
       RETURN_IF_FAILED(settings->put_ElevationRaster(heights));
       RETURN_IF_FAILED(settings->put_CorrectGeoid(ToVariantBool(m_isAboveSea)));
-      m_ofSecondary = model.Query<IGeodataXform>();
+      m_secondaryTransform = model.Query<IGeodataXform>();
     }
   } else {
     return binding.Refuse(Args::ReverseXformName, E_NOTIMPL);
   }
-  if (!m_ofSecondary) return refuse(m_secondary);
+  if (!m_secondaryTransform) return refuse(m_secondary);
 
   // Both need the same reference, because ground points are passed from one to the other.
   const ComPtr<ISpatialReference> reference = MapReferenceOf(m_image.raster->view.transform);
-  RETURN_IF_FAILED(m_ofReference->put_SpatialReference(reference));
-  RETURN_IF_FAILED(m_ofSecondary->put_SpatialReference(reference));
+  RETURN_IF_FAILED(m_referenceTransform->put_SpatialReference(reference));
+  RETURN_IF_FAILED(m_secondaryTransform->put_SpatialReference(reference));
   return m_elevation ? S_OK : LevelGround(binding);
 }
 
 // Sets the height of both transforms to that of the reference's centre.
 HRESULT CoregistrationMappingFunction::LevelGround(const Binding& binding) {
   const Grid& image = m_image.raster->view.Dataset()->About().native;
-  WKSPointZ middle{static_cast<double>(image.columns / 2), -static_cast<double>(image.rows / 2), 0};
-  RETURN_IF_FAILED(m_ofReference.Query<IPointTransform3D>()->TransformPoints3D(toviNativeToMap, 1, &middle));
-  if (!std::isfinite(middle.x + middle.y + middle.z))
+  WKSPointZ centre{static_cast<double>(image.columns / 2), -static_cast<double>(image.rows / 2), 0};
+  RETURN_IF_FAILED(m_referenceTransform.Query<IPointTransform3D>()->TransformPoints3D(toviNativeToMap, 1, &centre));
+  if (!std::isfinite(centre.x + centre.y + centre.z))
     return binding.Refuse(Args::ReferenceRaster, E_INVALIDARG, u"The middle of the image is not on the ground.");
-  for (const ComPtr<IGeodataXform>& transform : {m_ofReference, m_ofSecondary})
-    RETURN_IF_FAILED(ElevationSettingsOf(transform)->put_ConstantZ(middle.z));
+  for (const ComPtr<IGeodataXform>& transform : {m_referenceTransform, m_secondaryTransform})
+    RETURN_IF_FAILED(ElevationSettingsOf(transform)->put_ConstantZ(centre.z));
   return S_OK;
 }
 
@@ -191,19 +192,21 @@ HRESULT CoregistrationMappingFunction::PairBursts(const Binding& binding) {
   if (m_bursts.burstCount == 0) return S_OK;
 
   const std::int32_t columns = m_secondary.raster->view.Dataset()->About().native.columns;
-  std::vector<WKSPoint> middles;
-  const auto middleOf = [&](std::size_t burst) {
+  std::vector<WKSPoint> centres;
+  const auto centreOf = [&](std::size_t burst) {
     return (static_cast<double>(burst) + 0.5) * m_secondaryBursts.linesPerBurst;
   };
   for (std::int32_t burst = 0; burst < m_secondaryBursts.burstCount; ++burst)
-    middles.push_back({static_cast<double>(columns / 2), -middleOf(static_cast<std::size_t>(burst))});
-  if (m_countsContinuousLines) RETURN_IF_FAILED(m_secondaryBursts.Transform(middles));
-  RETURN_IF_FAILED(m_ofSecondary->TransformPoints(toviNativeToMap, m_secondaryBursts.burstCount, middles.data()));
-  RETURN_IF_FAILED(m_ofReference->TransformPoints(toviMapToNative, m_secondaryBursts.burstCount, middles.data()));
+    centres.push_back({static_cast<double>(columns / 2), -centreOf(static_cast<std::size_t>(burst))});
+  if (m_countsContinuousLines) RETURN_IF_FAILED(m_secondaryBursts.Transform(centres));
+  RETURN_IF_FAILED(
+      m_secondaryTransform->TransformPoints(toviNativeToMap, m_secondaryBursts.burstCount, centres.data()));
+  RETURN_IF_FAILED(
+      m_referenceTransform->TransformPoints(toviMapToNative, m_secondaryBursts.burstCount, centres.data()));
   double sum = 0, count = 0;
-  for (std::size_t burst = 0; burst < middles.size(); ++burst) {
-    if (middles[burst].IsEmpty()) continue;
-    sum += (middleOf(burst) + middles[burst].y) / m_bursts.linesPerBurst;
+  for (std::size_t burst = 0; burst < centres.size(); ++burst) {
+    if (centres[burst].IsEmpty()) continue;
+    sum += (centreOf(burst) + centres[burst].y) / m_bursts.linesPerBurst;
     ++count;
   }
   m_burstOffset = count > 0 ? static_cast<std::int32_t>(std::round(sum / count)) : m_secondaryBursts.burstCount;
@@ -222,7 +225,7 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
     settings->SetProperty(u"DEM", Variant(FileNameOf(*m_elevation)));
   } else {
     double height = 0;
-    ElevationSettingsOf(m_ofReference)->get_ConstantZ(&height);
+    ElevationSettingsOf(m_referenceTransform)->get_ConstantZ(&height);
     settings->SetProperty(u"ConstantZ", Variant(height));
   }
   binding.DefineProcessingHistory(m_image, u"CoregistrationMapping", settings);
@@ -230,26 +233,27 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
 }
 
 // Collects the pixels in a part of a row for which the reference has samples, as points of its image.
-void CoregistrationMappingFunction::Collect(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first,
-                                            std::int32_t end, Points& out) const {
+void CoregistrationMappingFunction::CollectPixels(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first,
+                                                  std::int32_t end, Points& out) const {
   const Grid& image = m_image.raster->view.grid;
   const std::int64_t line = place.row + row;
   if (line < 0 || line >= image.rows) return;
   std::int64_t left = 0, right = image.columns - 1;
-  std::int32_t paired = -1;
+  std::int32_t secondaryBurst = -1;
   if (m_bursts.burstCount > 0) {
     const std::int64_t burst = line / m_bursts.linesPerBurst;
     const auto b = static_cast<std::size_t>(burst), l = static_cast<std::size_t>(line % m_bursts.linesPerBurst);
-    paired = static_cast<std::int32_t>(burst) + m_burstOffset;
-    if (paired < 0 || paired >= m_secondaryBursts.burstCount || m_bursts.firstValidSamples[b][l] < 0) return;
+    secondaryBurst = static_cast<std::int32_t>(burst) + m_burstOffset;
+    if (secondaryBurst < 0 || secondaryBurst >= m_secondaryBursts.burstCount || m_bursts.firstValidSamples[b][l] < 0)
+      return;
     left = std::max<std::int64_t>(left, m_bursts.firstValidSamples[b][l]);
     right = std::min<std::int64_t>(right, m_bursts.lastValidSamples[b][l]);
   }
   for (std::int32_t column = first; column < end; ++column) {
-    const std::int64_t ofImage = place.column + column;
-    if (ofImage < left || ofImage > right) continue;
-    out.pixels.push_back({column, row, paired});
-    out.ground.push_back({static_cast<double>(ofImage), -static_cast<double>(line), 0});
+    const std::int64_t imageColumn = place.column + column;
+    if (imageColumn < left || imageColumn > right) continue;
+    out.pixels.push_back({column, row, secondaryBurst});
+    out.ground.push_back({static_cast<double>(imageColumn), -static_cast<double>(line), 0});
   }
 }
 
@@ -299,18 +303,18 @@ void CoregistrationMappingFunction::Store(RadarUtil::ImagePlace place, const Poi
 }
 
 HRESULT CoregistrationMappingFunction::Read(const Request& request, PixelBlock& out) const {
-  constexpr std::int32_t rowsTogether = 8, columnsTogether = 1024;  // the heights for these pixels are read together
+  constexpr std::int32_t rowsAtOnce = 8, columnsAtOnce = 1024;  // the heights for these pixels are read together
   if (out.Bands() != bandCount) return E_INVALIDARG;
   if (out.Type() != rstF32 && out.Type() != rstF64) return E_FAIL;
   for (std::int32_t band = 0; band < bandCount; ++band) out.Mask(band).SetAllInvalid();
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
-  const auto toGround = m_ofReference.Query<IPointTransform3D>(),
-             toSecondary = m_ofSecondary.Query<IPointTransform3D>();
+  const auto toGround = m_referenceTransform.Query<IPointTransform3D>(),
+             toSecondary = m_secondaryTransform.Query<IPointTransform3D>();
 
   const auto fill = [&](std::int32_t column, std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     Points points;
     for (std::int32_t row = firstRow; row < endRow; ++row)
-      Collect(place, row, column, std::min(column + columnsTogether, out.Width()), points);
+      CollectPixels(place, row, column, std::min(column + columnsAtOnce, out.Width()), points);
     if (points.pixels.empty()) return S_OK;
     const auto count = static_cast<std::int32_t>(points.pixels.size());
     RETURN_IF_FAILED(toGround->TransformPoints3D(toviNativeToMap, count, points.ground.data()));
@@ -321,9 +325,9 @@ HRESULT CoregistrationMappingFunction::Read(const Request& request, PixelBlock& 
     return S_OK;
   };
   return ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
-    for (std::int32_t row = first; row < end; row += rowsTogether)
-      for (std::int32_t column = 0; column < out.Width(); column += columnsTogether)
-        RETURN_IF_FAILED(fill(column, row, std::min(row + rowsTogether, end)));
+    for (std::int32_t row = first; row < end; row += rowsAtOnce)
+      for (std::int32_t column = 0; column < out.Width(); column += columnsAtOnce)
+        RETURN_IF_FAILED(fill(column, row, std::min(row + rowsAtOnce, end)));
     return S_OK;
   });
 }

@@ -38,7 +38,7 @@ HRESULT DeburstFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not those of the reader
   BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
-  RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+  RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
   if (!dataset || Failed(m_bursts.Initialize(*dataset)) || m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)
     return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of several bursts.");
   RETURN_IF_FAILED(DescribeLines(binding));
@@ -134,7 +134,9 @@ HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   const auto sources = ListOf(out.Height(), [&](std::int32_t row) { return SourceOf(request.row + row); });
   for (std::int32_t row = 0, end = 0; row < out.Height(); row = end) {
-    const auto sourceOf = [&](std::int32_t each) -> const Source& { return sources[static_cast<std::size_t>(each)]; };
+    const auto sourceOf = [&](std::int32_t outputRow) -> const Source& {
+      return sources[static_cast<std::size_t>(outputRow)];
+    };
     const std::int64_t first = sourceOf(row).row;
     for (end = row + 1; end < out.Height() && first >= 0 && sourceOf(end).row == first + end - row;) ++end;
     if (first < 0) continue;
@@ -142,13 +144,13 @@ HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
     RETURN_IF_FAILED(m_image.Read({request.column, first, request.output, request.grid}, *lines));
     for (std::int32_t band = 0; band < out.Bands(); ++band) {
       CopyRows(*lines, band, row, out);
-      for (std::int32_t each = row; each < end; ++each) {
+      for (std::int32_t outputRow = row; outputRow < end; ++outputRow) {
         const auto columnOf = [&](std::int64_t ofImage) {
           return static_cast<std::int32_t>(std::clamp<std::int64_t>(ofImage - request.column, 0, out.Width()));
         };
-        const std::int32_t from = columnOf(sourceOf(each).firstColumn);
-        const std::int32_t to = columnOf(std::int64_t{sourceOf(each).lastColumn} + 1);
-        if (from < to) out.Mask(band).Copy(lines->Mask(band), from, each, from, each - row, to - from, 1);
+        const std::int32_t from = columnOf(sourceOf(outputRow).firstColumn);
+        const std::int32_t to = columnOf(std::int64_t{sourceOf(outputRow).lastColumn} + 1);
+        if (from < to) out.Mask(band).Copy(lines->Mask(band), from, outputRow, from, outputRow - row, to - from, 1);
       }
     }
   }

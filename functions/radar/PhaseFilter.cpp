@@ -8,8 +8,8 @@
 namespace tovi {
 
 constexpr std::size_t lanes = Lanes::count;
-constexpr std::size_t neighboursAside = 2;  // number of frequencies on each side that are averaged
-constexpr std::array<double, 2 * neighboursAside + 1> weightsOfNeighbours{1, 2, 3, 2, 1};
+constexpr std::size_t neighboursPerSide = 2;  // number of frequencies on each side that are averaged
+constexpr std::array<double, 2 * neighboursPerSide + 1> neighbourWeights{1, 2, 3, 2, 1};
 
 static std::size_t GroupsOf(std::size_t count) { return (count + lanes - 1) / lanes; }
 
@@ -35,15 +35,16 @@ FOR_WIDE_VECTORS void Transforms::Run(const Lanes* in, Lanes* out, std::size_t f
         Lanes* const to = next + q + step * 4 * p;
         for (std::size_t i = 0; i < lanes; ++i) {
           const double sumReal = a->real[i] + c->real[i], sumImaginary = a->imaginary[i] + c->imaginary[i];
-          const double wayReal = a->real[i] - c->real[i], wayImaginary = a->imaginary[i] - c->imaginary[i];
+          const double differenceReal = a->real[i] - c->real[i],
+                       differenceImaginary = a->imaginary[i] - c->imaginary[i];
           const double otherReal = b->real[i] + d->real[i], otherImaginary = b->imaginary[i] + d->imaginary[i];
           // i · (b - d)
-          const double turnedReal = d->imaginary[i] - b->imaginary[i], turnedImaginary = b->real[i] - d->real[i];
+          const double rotatedReal = d->imaginary[i] - b->imaginary[i], rotatedImaginary = b->real[i] - d->real[i];
           to[0].real[i] = sumReal + otherReal;
           to[0].imaginary[i] = sumImaginary + otherImaginary;
-          const double x1 = wayReal + turnedReal, y1 = wayImaginary + turnedImaginary;
+          const double x1 = differenceReal + rotatedReal, y1 = differenceImaginary + rotatedImaginary;
           const double x2 = sumReal - otherReal, y2 = sumImaginary - otherImaginary;
-          const double x3 = wayReal - turnedReal, y3 = wayImaginary - turnedImaginary;
+          const double x3 = differenceReal - rotatedReal, y3 = differenceImaginary - rotatedImaginary;
           to[step].real[i] = x1 * r1 - y1 * i1;
           to[step].imaginary[i] = x1 * i1 + y1 * r1;
           to[2 * step].real[i] = x2 * r2 - y2 * i2;
@@ -90,18 +91,18 @@ SquaresInRow::SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha)
       m_alpha(alpha),
       m_transforms(m_outer),
       m_spectrum(m_groups * m_outer),
-      m_strengths((m_outer + 2 * neighboursAside) * m_groups * lanes),
-      m_sums(m_groups * lanes + 2 * neighboursAside),
+      m_magnitudes((m_outer + 2 * neighboursPerSide) * m_groups * lanes),
+      m_sums(m_groups * lanes + 2 * neighboursPerSide),
       m_weights(m_outer * m_groups * lanes),
       m_part(m_inner),
       m_lines(GroupsOf(m_inner) * m_outer),
       m_result(GroupsOf(m_inner) * m_inner) {
-  m_shares.resize(m_groups * lanes);  // the padding after the square stays 0
+  m_inverseWeights.resize(m_groups * lanes);  // the padding after the square stays 0
   for (std::size_t i = 0; i < m_outer; ++i) {
     double sum = 0;
-    for (std::size_t j = 0; j <= 2 * neighboursAside; ++j)
-      if (i + j >= neighboursAside && i + j < m_outer + neighboursAside) sum += weightsOfNeighbours[j];
-    m_shares[i] = 1 / sum;
+    for (std::size_t j = 0; j <= 2 * neighboursPerSide; ++j)
+      if (i + j >= neighboursPerSide && i + j < m_outer + neighboursPerSide) sum += neighbourWeights[j];
+    m_inverseWeights[i] = 1 / sum;
   }
 }
 
@@ -143,44 +144,44 @@ void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t co
 }
 
 // Computes the magnitudes of the spectrum: a row for each horizontal frequency, and rows of zeros before and after.
-FOR_WIDE_VECTORS void SquaresInRow::FindStrengths() {
+FOR_WIDE_VECTORS void SquaresInRow::ComputeMagnitudes() {
   const std::size_t width = m_groups * lanes;
   for (std::size_t group = 0; group < m_groups; ++group)
     for (std::size_t u = 0; u < m_outer; ++u) {
       const Lanes& value = m_spectrum[group * m_outer + u];
-      double* const strengths = &m_strengths[(u + neighboursAside) * width + group * lanes];
+      double* const magnitudes = &m_magnitudes[(u + neighboursPerSide) * width + group * lanes];
       for (std::size_t i = 0; i < lanes; ++i)
-        strengths[i] = std::sqrt(value.real[i] * value.real[i] + value.imaginary[i] * value.imaginary[i]);
+        magnitudes[i] = std::sqrt(value.real[i] * value.real[i] + value.imaginary[i] * value.imaginary[i]);
     }
 }
 
 // Computes the weighted mean of the magnitudes around each frequency. It uses fewer values at the ends of the spectrum,
 // instead of wrapping around. Returns the highest mean.
 FOR_WIDE_VECTORS double SquaresInRow::Smooth() {
-  constexpr auto w = weightsOfNeighbours;
+  constexpr auto w = neighbourWeights;
   const std::size_t width = m_groups * lanes;
-  double most[lanes] = {};
+  double maximum[lanes] = {};
   double* const __restrict sums = m_sums.data();
-  const double* const __restrict shares = m_shares.data();
+  const double* const __restrict inverseWeights = m_inverseWeights.data();
   for (std::size_t u = 0; u < m_outer; ++u) {
-    const double *const a = &m_strengths[u * width], *const b = a + width, *const c = b + width, *const d = c + width,
+    const double *const a = &m_magnitudes[u * width], *const b = a + width, *const c = b + width, *const d = c + width,
                         *const e = d + width;
     for (std::size_t v = 0; v < width; ++v)
-      sums[v + neighboursAside] = w[0] * a[v] + w[1] * b[v] + w[2] * c[v] + w[3] * d[v] + w[4] * e[v];
-    const double share = shares[u];
+      sums[v + neighboursPerSide] = w[0] * a[v] + w[1] * b[v] + w[2] * c[v] + w[3] * d[v] + w[4] * e[v];
+    const double rowInverseWeight = inverseWeights[u];
     double* const __restrict means = &m_weights[u * width];
     for (std::size_t v = 0; v < width; ++v)
       means[v] = (w[0] * sums[v] + w[1] * sums[v + 1] + w[2] * sums[v + 2] + w[3] * sums[v + 3] + w[4] * sums[v + 4]) *
-                 (share * shares[v]);
+                 (rowInverseWeight * inverseWeights[v]);
     for (std::size_t v = 0; v < width; v += lanes)
-      for (std::size_t i = 0; i < lanes; ++i) most[i] = most[i] < means[v + i] ? means[v + i] : most[i];
+      for (std::size_t i = 0; i < lanes; ++i) maximum[i] = maximum[i] < means[v + i] ? means[v + i] : maximum[i];
   }
-  return *std::max_element(most, most + lanes);
+  return *std::max_element(maximum, maximum + lanes);
 }
 
-FOR_WIDE_VECTORS void SquaresInRow::Weigh(double most) {
+FOR_WIDE_VECTORS void SquaresInRow::ApplyWeights(double maximum) {
   const std::size_t width = m_groups * lanes;
-  const double scale = 1 / most;
+  const double scale = 1 / maximum;
   if (m_alpha == 0.5)
     for (double& weight : m_weights) weight = std::sqrt(weight * scale);
   else
@@ -200,18 +201,18 @@ FOR_WIDE_VECTORS void SquaresInRow::Weigh(double most) {
 void SquaresInRow::Filter(std::int32_t column) {
   const auto left = static_cast<std::size_t>(column), width = m_isEmpty.size();
   const auto isEmpty = m_isEmpty.begin() + column;
-  double most = 0;
+  double maximum = 0;
   if (!std::all_of(isEmpty, isEmpty + static_cast<std::ptrdiff_t>(m_outer), std::identity())) {
     for (std::size_t group = 0; group < m_groups; ++group)
       m_transforms.Run(&m_columns[group * width + left], &m_spectrum[group * m_outer], 0, m_outer);
-    FindStrengths();
-    most = Smooth();
+    ComputeMagnitudes();
+    maximum = Smooth();
   }
-  if (most < 1e-20) {
+  if (maximum < 1e-20) {
     std::ranges::fill(m_result, Lanes{});
     return;
   }
-  Weigh(most);
+  ApplyWeights(maximum);
   const std::size_t margin = (m_outer - m_inner) / 2, end = margin + m_inner;
   for (std::size_t group = 0; group < m_groups; ++group) {
     m_transforms.Run(&m_spectrum[group * m_outer], m_part.data(), margin, end);

@@ -29,7 +29,7 @@ class Transforms {
   std::vector<Lanes> m_scratch[2];
 };
 
-// Squares side by side, which share the transforms of their columns.
+// Filters squares that lie side by side. Overlapping squares share the transforms of their columns.
 class SquaresInRow {
  public:
   // `outer` is the side of the squares, and `inner` that of their centres, which are the result. Both are even.
@@ -43,9 +43,9 @@ class SquaresInRow {
   std::complex<double> At(std::int32_t column, std::int32_t row) const;
 
  private:
-  void FindStrengths();
+  void ComputeMagnitudes();
   double Smooth();
-  void Weigh(double most);
+  void ApplyWeights(double maximum);
 
   const std::size_t m_outer, m_inner, m_groups;  // m_groups: the number of Lanes along a side
   const double m_alpha;
@@ -53,7 +53,7 @@ class SquaresInRow {
   std::vector<bool> m_isEmpty;    // for each column of the strip
   std::vector<Lanes> m_columns;   // transformed columns of the strip, by group of vertical frequencies, then by column
   std::vector<Lanes> m_spectrum;  // by group of vertical frequencies, then by horizontal frequency
-  std::vector<double> m_shares, m_strengths, m_sums, m_weights;
+  std::vector<double> m_inverseWeights, m_magnitudes, m_sums, m_weights;
   std::vector<Lanes> m_part, m_lines, m_result;
 };
 

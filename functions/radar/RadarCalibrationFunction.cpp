@@ -150,7 +150,7 @@ class RadarCalibrationFunction final : public RadarFunction {
   void ChooseTerm(bool isSigma);
   HRESULT FindAngles(const SARProperties& keys);
   HRESULT ReadWithFactor(const Request& request, PixelBlock& out) const;
-  void Terms(std::int64_t column, std::int64_t row, std::span<double> out) const;
+  void ComputeTerms(std::int64_t column, std::int64_t row, std::span<double> out) const;
 
   Satellite m_satellite = Satellite::None;
   std::int32_t m_type = toviNoCalibration;
@@ -179,7 +179,7 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
                                                                       : u"become powers in the scale of the product");
   if (m_satellite == Satellite::WithTables) {
     if (m_type == toviNoCalibration) return S_OK;  // unchanged samples keep their unit
-    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+    RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     HRESULT result = m_calibrator.Init(*m_image.raster);
     if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(m_type);
     if (Failed(result))
@@ -205,7 +205,7 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
     if (m_type < toviBetaNought || m_type > toviGammaNought) return S_OK;
     m_term = Term::ScalePolynomial;
     const HRESULT result = m_scale.emplace().Read(keys, m_type);
-    return Failed(result) ? binding.Refuse(Args::Raster, result) : RefuseCutImage(binding, m_image);
+    return Failed(result) ? binding.Refuse(Args::Raster, result) : RefuseClippedImage(binding, m_image);
   }
 
   const std::optional<double> factor = keys.Number(u"SAR_Product_CalibrationFactor");
@@ -216,7 +216,7 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
       isCapella ? isProduct(u"GEO") || isProduct(u"GEC") : m_satellite == Satellite::WithFactor && isProduct(u"GRD");
   ChooseTerm(isSigma);
   if (Failed(FindAngles(keys))) return binding.Refuse(Args::Raster, E_FAIL, u"The product has no incidence angles.");
-  return m_grid || m_range ? RefuseCutImage(binding, m_image) : S_OK;
+  return m_grid || m_range ? RefuseClippedImage(binding, m_image) : S_OK;
 }
 
 // Chooses the term that converts between the quantity of the samples and the requested one: beta nought is sigma / sin
@@ -250,10 +250,10 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples));
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
 
-  std::vector<double> ofColumns;
+  std::vector<double> columnTerms;
   if (m_term != Term::None && !m_scale && !m_grid)
     for (std::int32_t i = 0; i < out.Width(); ++i)
-      ofColumns.push_back(TermOfAngle(m_term, m_range ? m_range->At(place.column + i) : m_sceneAngle));
+      columnTerms.push_back(TermOfAngle(m_term, m_range ? m_range->At(place.column + i) : m_sceneAngle));
   const bool failsAtZero = m_divides || m_satellite == Satellite::Paz;
   const bool makesAmplitudes = m_makesAmplitudes && !IsComplex(out.Type());
 
@@ -266,8 +266,8 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
     if (m_term != Term::None) {
       double buffer[runLength];
       const double* terms = buffer;
-      if (ofColumns.empty()) Terms(place.column + run.column, place.row + run.row, {buffer, count});
-      else terms = &ofColumns[static_cast<std::size_t>(run.column)];
+      if (columnTerms.empty()) ComputeTerms(place.column + run.column, place.row + run.row, {buffer, count});
+      else terms = &columnTerms[static_cast<std::size_t>(run.column)];
       if (failsAtZero)
         for (std::size_t i = 0; i < count; ++i)
           if (terms[i] == 0 && run.IsValid(i)) return E_FAIL;
@@ -283,7 +283,7 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
 }
 
 // Computes the terms that differ from pixel to pixel, for a part of a row.
-void RadarCalibrationFunction::Terms(std::int64_t column, std::int64_t row, std::span<double> out) const {
+void RadarCalibrationFunction::ComputeTerms(std::int64_t column, std::int64_t row, std::span<double> out) const {
   for (double& term : out) {
     term = m_scale ? m_scale->At(column, row) : TermOfAngle(m_term, m_grid->At(column, row));
     ++column;

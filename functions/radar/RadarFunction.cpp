@@ -54,7 +54,7 @@ bool HasSamples(rstPixelType type) {
                          : type == rstS16 || type == rstS32 || type == rstF32 || type == rstF64;
 }
 
-void DropInfinite(PixelBlock& block) {
+void MaskInfinite(PixelBlock& block) {
   const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
   VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
     if constexpr (std::is_floating_point_v<T>)
@@ -110,7 +110,7 @@ std::int32_t CalibrationOf(const Input& image) {
   return dataset ? RadarUtil::CalibrationInHistory(*dataset) : toviNoCalibration;
 }
 
-HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code) {
+HRESULT RefuseClippedImage(const Binding& binding, const Input& image, HRESULT code) {
   BasicRasterDataset* const dataset = image.raster->view.Dataset();
   if (!dataset || RadarUtil::HasPixelsOfProduct(*dataset)) return S_OK;
   return binding.Refuse(image.argument, code,
@@ -119,10 +119,10 @@ HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code)
 }
 
 HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
-  const ComPtr<IPropertySet> taken = FindHistoryStep(image, calibrationStep);
-  if (!taken) return S_OK;
+  const ComPtr<IPropertySet> earlierStep = FindHistoryStep(image, calibrationStep);
+  if (!earlierStep) return S_OK;
   Variant type;
-  taken->GetProperty(u"CalibrationType", &type);
+  earlierStep->GetProperty(u"CalibrationType", &type);
   return binding.Refuse(nullptr, E_INVALIDARG,
                         FormatString(u"Input raster is already calibrated to '%s'.", To<String>(type)));
 }

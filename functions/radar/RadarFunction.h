@@ -52,9 +52,9 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
 // Returns whether functions for complex images and their magnitudes support this type.
 bool HasSamples(rstPixelType type);
 // Makes infinite and NaN samples invalid.
-void DropInfinite(PixelBlock& block);
-// Returns the type in which samples of a complex image are computed: rstComplexF64 if the image has it, else
-// rstComplexF32.
+void MaskInfinite(PixelBlock& block);
+// Returns the type in which samples of a complex image are computed: rstComplexF64 if the image has this type, and
+// rstComplexF32 otherwise.
 rstPixelType TypeOfSamples(const Input& image);
 // For Read: calls compute(block) with a block of this type, and converts the result to the type of `out` if necessary.
 HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute);
@@ -73,7 +73,7 @@ std::int32_t CalibrationOf(const Input& image);  // a toviRadarCalibration, from
 // ---- steps that several functions take
 
 // Refuses an image whose columns and rows are not those of its product's keys, and tells the user what to do.
-HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code = E_FAIL);
+HRESULT RefuseClippedImage(const Binding& binding, const Input& image, HRESULT code = E_FAIL);
 // Refuses an image that is already calibrated.
 HRESULT RefuseCalibrated(const Binding& binding, const Input& image);
 // Warns that no calibration was requested. `result` says what happens to the pixels.

@@ -58,9 +58,9 @@ HRESULT RampAndModulateFunction::Bind(Binding& binding) {
   if (!restores && FindNoCase(operation, rampOperations[0]) < 0) return binding.Refuse(Args::Operation, E_FAIL);
   if (restores) RETURN_IF_FAILED(OpenMapping(binding));
 
-  const Input& ofBursts = restores ? m_secondary : m_image;
-  RETURN_IF_FAILED(RefuseCutImage(binding, ofBursts));
-  BasicRasterDataset* const dataset = ofBursts.raster->view.Dataset();
+  const Input& burstImage = restores ? m_secondary : m_image;
+  RETURN_IF_FAILED(RefuseClippedImage(binding, burstImage));
+  BasicRasterDataset* const dataset = burstImage.raster->view.Dataset();
   if (!dataset || Failed(m_operator.Create(*dataset)))
     return binding.Refuse(restores ? Args::SecondaryRaster : Args::Raster, E_FAIL,
                           u"The product does not state the phase of its bursts.");

@@ -30,7 +30,7 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
       return S_OK;
     }
 
-    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+    RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     if (const HRESULT result = m_calibrator.Init(*m_image.raster); Failed(result))
       return binding.Refuse(Args::Raster, result, lacksTable);
     if (const HRESULT result = m_calibrator.PutRadiometricCalibType(type); Failed(result))

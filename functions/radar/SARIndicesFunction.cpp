@@ -49,15 +49,16 @@ std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t i
 
 double Ratio(double part, double whole) { return whole == 0 ? 0 : part / whole; }
 
+// Computes an index of powers, also from amplitudes.
 template <class Index>
-struct OfPowers {
+struct IndexOfPowers {
   Index index;
-  bool ofAmplitudes;
+  bool holdsAmplitudes;
 
-  double operator()(auto... values) const { return ofAmplitudes ? index(values * values...) : index(values...); }
+  double operator()(auto... values) const { return holdsAmplitudes ? index(values * values...) : index(values...); }
 };
 template <class Index>
-OfPowers(Index, bool) -> OfPowers<Index>;
+IndexOfPowers(Index, bool) -> IndexOfPowers<Index>;
 
 class SARIndicesFunction final : public RadarFunction {
  public:
@@ -67,8 +68,8 @@ class SARIndicesFunction final : public RadarFunction {
     if (m_image.BandCount() < 2) return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS);
     if (!IsReal(m_image.PixelType())) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
     const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);
-    const ComPtr<Raster> used = bands.empty() ? m_image.raster : m_image.raster->WithBands(bands);
-    if (HoldsDecibels(*used))
+    const ComPtr<Raster> selected = bands.empty() ? m_image.raster : m_image.raster->WithBands(bands);
+    if (HoldsDecibels(*selected))
       return binding.Refuse(
           Args::Raster, E_DECIBEL_REFUSED,
           u"The raster is in decibels. Convert it with UnitConversion, FromUnit=IntensityDB and ToUnit=Intensity.");
@@ -77,8 +78,8 @@ class SARIndicesFunction final : public RadarFunction {
                             m_index == toviCopolarisedNormalisedDifference
                                 ? u"The index needs bands with the descriptions HH and VV."
                                 : u"The index needs bands with the descriptions HH and HV, or VV and VH.");
-    m_holdsAmplitudes = StatesUnit(*used, u"Amplitude");
-    m_image.raster = used;
+    m_holdsAmplitudes = StatesUnit(*selected, u"Amplitude");
+    m_image.raster = selected;
 
     RETURN_IF_FAILED(
         DescribeRadar(binding, m_image, {.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1}));
@@ -88,23 +89,23 @@ class SARIndicesFunction final : public RadarFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const auto isServed = [](rstPixelType type) { return type != rstS8 && type <= rstF64; };
-    const bool isServedOutput = isServed(out.Type()) && out.Type() != rstU32 && out.Type() != rstS32;
-    if (!isServed(m_image.PixelType()) || !isServedOutput) return E_NOTIMPL;
+    const auto isSupported = [](rstPixelType type) { return type != rstS8 && type <= rstF64; };
+    const bool isSupportedOutput = isSupported(out.Type()) && out.Type() != rstU32 && out.Type() != rstS32;
+    if (!isSupported(m_image.PixelType()) || !isSupportedOutput) return E_NOTIMPL;
     switch (m_index) {
       case toviRadarVegetationIndex:
         if (m_image.BandCount() == 4)
           return MapBands<4>(
               m_image, request, out, Store::RoundWrap,
-              OfPowers{[](double hh, double hv, double vv, double vh) { return Ratio(8 * hv, hh + hv + vv + vh); },
-                       m_holdsAmplitudes});
+              IndexOfPowers{[](double hh, double hv, double vv, double vh) { return Ratio(8 * hv, hh + hv + vv + vh); },
+                            m_holdsAmplitudes});
         return MapBands<2>(
             m_image, request, out, Store::RoundWrap,
-            OfPowers{[](double co, double cross) { return Ratio(4 * cross, co + cross); }, m_holdsAmplitudes});
+            IndexOfPowers{[](double co, double cross) { return Ratio(4 * cross, co + cross); }, m_holdsAmplitudes});
       case toviRadarForestDegradationIndex:
       case toviCopolarisedNormalisedDifference:
         return MapBands<2>(m_image, request, out, Store::RoundWrap,
-                           OfPowers{[](double a, double b) { return Ratio(a - b, a + b); }, m_holdsAmplitudes});
+                           IndexOfPowers{[](double a, double b) { return Ratio(a - b, a + b); }, m_holdsAmplitudes});
       default: return E_NOTIMPL;
     }
   }

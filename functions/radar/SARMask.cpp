@@ -56,10 +56,10 @@ class MaskBuilder {
   const Grid& ImageGrid() const { return m_sources.image->view.grid; }
   HRESULT FindPixelSize(IGeodataXform* transform, PointPair& out) const;
   HRESULT FindFootprint(ComPtr<IGeometry>& out) const;
-  HRESULT LayCells(Grid& out) const;
+  HRESULT ChooseCells(Grid& out) const;
   HRESULT Classify(const Raster& heights, std::int64_t column, std::int64_t row, MaskCells& out) const;
-  HRESULT ForgetCellsBesideImage(SARMask::Cells& cells) const;
-  HRESULT FindFewestCells(const Raster& heights, std::int32_t& out) const;
+  HRESULT RemoveCellsOutsideImage(SARMask::Cells& cells) const;
+  HRESULT FindMinimumPatchSize(const Raster& heights, std::int32_t& out) const;
 
   const SARMaskSources& m_sources;
   ComPtr<ISpatialReference> m_reference;
@@ -114,11 +114,11 @@ HRESULT MaskBuilder::FindFootprint(ComPtr<IGeometry>& out) const {
 }
 
 HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>& area) const {
-  constexpr std::int64_t fewestPoints = 1 << 16;
+  constexpr std::int64_t minimumPoints = 1 << 16;
   if (!m_transform) return S_OK;
   const auto move = [&](std::span<WKSPoint> points) {
     return ParallelParts(
-        static_cast<std::int64_t>(points.size()), 1, fewestPoints,
+        static_cast<std::int64_t>(points.size()), 1, minimumPoints,
         [&](std::int64_t first, std::int64_t end) -> HRESULT {
           const auto part = points.subspan(static_cast<std::size_t>(first), static_cast<std::size_t>(end - first));
           RETURN_IF_FAILED(
@@ -143,7 +143,7 @@ HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>
 // ---- land in an elevation model
 
 // Covers the image with cells that are about two pixels wide, but never finer than those of the elevation.
-HRESULT MaskBuilder::LayCells(Grid& out) const {
+HRESULT MaskBuilder::ChooseCells(Grid& out) const {
   constexpr double pixelsOfCell = 2;
   const Grid& model = m_sources.elevation->view.grid;
   WKSEnvelope image = ImageGrid().extent, box = model.extent;
@@ -172,7 +172,7 @@ HRESULT MaskBuilder::LayCells(Grid& out) const {
 
 HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::int64_t row, MaskCells& out) const {
   constexpr std::int64_t blockSize = 1024;
-  constexpr double highestSea = 0.001;
+  constexpr double maximumSeaHeight = 0.001;
   const Grid& grid = heights.view.grid;
   const auto block = PixelBlock::Create(static_cast<std::int32_t>(std::min(blockSize, out.width - column)),
                                         static_cast<std::int32_t>(std::min(blockSize, out.height - row)), 1, rstF64);
@@ -202,29 +202,31 @@ HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::i
       return ChainError(E_FAIL, {}, u"DEM",
                         u"The heights cannot be compared with the sea level, because the geoid is not available.");
   }
-  for (std::size_t i = 0; i < cells.size(); ++i) *cells[i] = std::abs(found[i]) > highestSea ? land : sea;
+  for (std::size_t i = 0; i < cells.size(); ++i) *cells[i] = std::abs(found[i]) > maximumSeaHeight ? land : sea;
   return S_OK;
 }
 
-// Drops cells far from the image. They are not needed, and places that the satellite never saw have no image
-// coordinates.
-HRESULT MaskBuilder::ForgetCellsBesideImage(SARMask::Cells& cells) const {
+// Makes cells far from the image unknown. They are not needed, and places that the satellite has not seen have no
+// coordinates in the image.
+HRESULT MaskBuilder::RemoveCellsOutsideImage(SARMask::Cells& cells) const {
   constexpr double margin = 3;  // cells
   ComPtr<IGeometry> footprint;
   RETURN_IF_FAILED(FindFootprint(footprint));
   const Grid& grid = cells.grid;
-  const PolygonRasterizer near(GrowArea(footprint, margin * std::max(grid.CellWidth(), grid.CellHeight())));
-  MaskCells kept(grid.columns, grid.rows, unknown);
-  near.ForEachRun(grid, 0, 0, grid.columns, grid.rows, [&](std::int32_t row, std::int32_t first, std::int32_t end) {
-    for (std::int32_t column = first; column < end; ++column) kept.At(column, row) = cells.values.At(column, row);
-  });
-  cells.values = std::move(kept);
+  const PolygonRasterizer surroundings(GrowArea(footprint, margin * std::max(grid.CellWidth(), grid.CellHeight())));
+  MaskCells remaining(grid.columns, grid.rows, unknown);
+  surroundings.ForEachRun(grid, 0, 0, grid.columns, grid.rows,
+                          [&](std::int32_t row, std::int32_t first, std::int32_t end) {
+                            for (std::int32_t column = first; column < end; ++column)
+                              remaining.At(column, row) = cells.values.At(column, row);
+                          });
+  cells.values = std::move(remaining);
   return S_OK;
 }
 
-// Finds how many cells make a patch that is large enough to keep.
-HRESULT MaskBuilder::FindFewestCells(const Raster& heights, std::int32_t& out) const {
-  constexpr double smallestPatch = 50000;  // square metres
+// Finds the number of cells in the smallest patches of land or sea that are kept.
+HRESULT MaskBuilder::FindMinimumPatchSize(const Raster& heights, std::int32_t& out) const {
+  constexpr double minimumPatchArea = 50000;  // square metres
   constexpr double radians = std::numbers::pi / 180;
   const Grid& grid = heights.view.grid;
   const std::int32_t column = grid.columns / 2, row = grid.rows / 2;
@@ -241,7 +243,7 @@ HRESULT MaskBuilder::FindFewestCells(const Raster& heights, std::int32_t& out) c
                                                  SARUtilCoordSys::equatorialRadius, height, place[0].y, place[0].x, x,
                                                  y, z))
     return E_FAIL;
-  const double cells = smallestPatch / ((x * x + y * y + z * z) * cell.x * cell.y * radians * radians);
+  const double cells = minimumPatchArea / ((x * x + y * y + z * z) * cell.x * cell.y * radians * radians);
   out = static_cast<std::int32_t>(std::min(std::round(cells), 1e9));
   return S_OK;
 }
@@ -251,7 +253,7 @@ HRESULT MaskBuilder::FindLand(SARMask::Cells& out) const {
   const rstPixelType type = m_sources.elevation->view.pixelType;
   if (type != rstS8 && type != rstS16 && type != rstS32 && type != rstF32 && type != rstF64)
     return ChainError(E_NOTIMPL, {}, u"DEM", u"Heights must be signed integers or floating numbers.");
-  RETURN_IF_FAILED(LayCells(out.grid));
+  RETURN_IF_FAILED(ChooseCells(out.grid));
   const Grid& grid = out.grid;
   const ComPtr<Raster> heights = m_sources.elevation->Copy();
   heights->view.grid = grid;
@@ -261,10 +263,10 @@ HRESULT MaskBuilder::FindLand(SARMask::Cells& out) const {
       if (IsCancelled()) return E_CANCELLED;
       RETURN_IF_FAILED(Classify(*heights, column, row, out.values));
     }
-  if (m_transform) RETURN_IF_FAILED(ForgetCellsBesideImage(out));
-  std::int32_t fewest = 0;
-  RETURN_IF_FAILED(FindFewestCells(*heights, fewest));
-  return SAROceanUtil::MaskUtilities::EnforceMinPatchSize(out.values, fewest);
+  if (m_transform) RETURN_IF_FAILED(RemoveCellsOutsideImage(out));
+  std::int32_t minimumCells = 0;
+  RETURN_IF_FAILED(FindMinimumPatchSize(*heights, minimumCells));
+  return SAROceanUtil::MaskUtilities::EnforceMinPatchSize(out.values, minimumCells);
 }
 
 HRESULT MaskBuilder::OutlineLand(const SARMask::Cells& cells, ComPtr<IGeometry>& out) const {
@@ -308,7 +310,7 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
     RETURN_IF_FAILED(feature->get_Shape(&shape));
     if (Ask(shape, &IGeometry::get_GeometryType) != toviGeometryPolygon) continue;
     RETURN_IF_FAILED(placer.Place(ComPtr<IGeometry>(shape), shape));
-    if (const auto seen = IntersectAreas(UniteAreas(shape), footprint)) areas.push_back(seen);
+    if (const auto visible = IntersectAreas(UniteAreas(shape), footprint)) areas.push_back(visible);
   }
   out = areas.empty() ? nullptr : UniteAreas(MakeBag(areas));
   return S_OK;
@@ -326,7 +328,7 @@ std::size_t SARMask::BurstLines::BurstOf(std::int64_t row) const {
 HRESULT SARMask::Build(const SARMaskSources& sources) {
   if (!sources.elevation && !sources.features)
     return ChainError(E_FAIL, {}, u"DEM", u"A mask needs an elevation model or a feature class.");
-  m_dropsInside = sources.features && sources.dropsInside;
+  m_masksInside = sources.features && sources.masksInside;
   m_ground = sources.ground;
   m_lines = LinesOf(sources.bursts);
   m_corner = RadarUtil::CornerOf(*sources.image->view.Dataset());
@@ -350,23 +352,24 @@ HRESULT SARMask::Build(const SARMaskSources& sources) {
   return S_OK;
 }
 
-HRESULT SARMask::Select(const Request& request, BitMask& staying) const {
-  if (m_cells) return SelectByCells(request, staying);
-  staying.SetAllInvalid();
+HRESULT SARMask::Select(const Request& request, BitMask& validPixels) const {
+  if (m_cells) return SelectByCells(request, validPixels);
+  validPixels.SetAllInvalid();
   if (!m_lines.offsets.empty()) {
-    SelectInBursts(request, staying);
+    SelectInBursts(request, validPixels);
   } else {
-    m_area->ForEachRun(
-        request.grid, request.column, request.row, staying.GetWidth(), staying.GetHeight(),
-        [&](std::int32_t row, std::int32_t first, std::int32_t end) { staying.SetValid(first, row, end - first, 1); });
+    m_area->ForEachRun(request.grid, request.column, request.row, validPixels.GetWidth(), validPixels.GetHeight(),
+                       [&](std::int32_t row, std::int32_t first, std::int32_t end) {
+                         validPixels.SetValid(first, row, end - first, 1);
+                       });
   }
-  if (m_dropsInside) staying.Invert();
+  if (m_masksInside) validPixels.Invert();
   return S_OK;
 }
 
-void SARMask::SelectInBursts(const Request& request, BitMask& staying) const {
+void SARMask::SelectInBursts(const Request& request, BitMask& validPixels) const {
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
-  const std::int32_t width = staying.GetWidth(), height = staying.GetHeight();
+  const std::int32_t width = validPixels.GetWidth(), height = validPixels.GetHeight();
   const Grid lines{{0, -1, 1, 0}, 1, 1, nullptr};  // cells of 1 × 1, and rows downwards from 0
   for (std::int32_t row = 0; row < height;) {
     const std::size_t burst = m_lines.BurstOf(place.row + row);
@@ -376,21 +379,21 @@ void SARMask::SelectInBursts(const Request& request, BitMask& staying) const {
         isLast ? height - row : static_cast<std::int32_t>(std::min<std::int64_t>(end, height)) - row;
     m_area->ForEachRun(lines, place.column, place.row + row + m_lines.offsets[burst], width, rows,
                        [&](std::int32_t line, std::int32_t first, std::int32_t endColumn) {
-                         staying.SetValid(first, row + line, endColumn - first, 1);
+                         validPixels.SetValid(first, row + line, endColumn - first, 1);
                        });
     row += rows;
   }
 }
 
-// Interpolates between the cells. Towards an unknown cell, pixels are masked from an eighth of a cell on. Cells at the
-// border are extended by half a cell, because whole cells may end that much before the image does. Pixels beyond them
-// stay valid.
-HRESULT SARMask::SelectByCells(const Request& request, BitMask& staying) const {
+// Interpolates between the cells, and masks pixels above 0.5. Because the value of an unknown cell is 4, pixels are
+// masked as soon as they are an eighth of a cell on the way from land to it. Cells at the border are extended by half a
+// cell, because whole cells may end that much before the image does. Pixels beyond them stay valid.
+HRESULT SARMask::SelectByCells(const Request& request, BitMask& validPixels) const {
   const Grid& grid = m_cells->grid;
   const MaskCells& values = m_cells->values;
-  std::vector<WKSPoint> row(static_cast<std::size_t>(staying.GetWidth()));
-  staying.SetAllValid();
-  for (std::int32_t r = 0; r < staying.GetHeight(); ++r) {
+  std::vector<WKSPoint> row(static_cast<std::size_t>(validPixels.GetWidth()));
+  validPixels.SetAllValid();
+  for (std::int32_t r = 0; r < validPixels.GetHeight(); ++r) {
     for (std::size_t c = 0; c < row.size(); ++c) row[c] = {request.X(static_cast<double>(c) + 0.5), request.Y(r + 0.5)};
     RETURN_IF_FAILED(Project(row, m_ground, grid.reference));
     for (std::size_t c = 0; c < row.size(); ++c) {
@@ -407,7 +410,7 @@ HRESULT SARMask::SelectByCells(const Request& request, BitMask& staying) const {
       const double value = between(between(values.At(left, top), values.At(right, top), x),
                                    between(values.At(left, bottom), values.At(right, bottom), x), y);
       if (value > 0.5)
-        staying.SetInvalid(static_cast<std::int64_t>(r) * staying.GetWidth() + static_cast<std::int64_t>(c));
+        validPixels.SetInvalid(static_cast<std::int64_t>(r) * validPixels.GetWidth() + static_cast<std::int64_t>(c));
     }
   }
   return S_OK;

@@ -18,14 +18,14 @@ struct SARMaskSources {
   ComPtr<Raster> elevation;          // or null
   bool correctsGeoid = false;        // its heights are above sea level, else above the ellipsoid
   ComPtr<IFeatureClass> features;    // or null; polygons that replace the land
-  bool dropsInside = false;          // masks the inside of the polygons
+  bool masksInside = false;          // masks the inside of the polygons
 };
 
 class SARMask {
  public:
   HRESULT Build(const SARMaskSources& sources);
   // Makes the pixels of a block valid that are not masked, and all others invalid.
-  HRESULT Select(const Request& request, BitMask& staying) const;
+  HRESULT Select(const Request& request, BitMask& validPixels) const;
 
   // Land and sea in cells of the elevation's map.
   struct Cells {
@@ -42,12 +42,12 @@ class SARMask {
   };
 
  private:
-  void SelectInBursts(const Request& request, BitMask& staying) const;
-  HRESULT SelectByCells(const Request& request, BitMask& staying) const;
+  void SelectInBursts(const Request& request, BitMask& validPixels) const;
+  HRESULT SelectByCells(const Request& request, BitMask& validPixels) const;
 
   std::optional<Cells> m_cells;             // for a geocoded image, in place of m_area
   std::optional<PolygonRasterizer> m_area;  // in the image's own coordinates
-  bool m_dropsInside = false;
+  bool m_masksInside = false;
   ComPtr<ISpatialReference> m_ground;
   BurstLines m_lines;
   WKSPoint m_corner;  // of the whole image

@@ -63,7 +63,7 @@ HRESULT SARMaskingFunction::OpenFeatures(const Binding& binding) {
   ComPtr<ITable> table;
   if (Succeeded(OpenTable(Args::PolygonFeatureClass.Value(binding), table)))
     m_sources.features = table.Query<IFeatureClass>();
-  m_sources.dropsInside = Args::ClippingType(binding) == toviClippingInside;
+  m_sources.masksInside = Args::ClippingType(binding) == toviClippingInside;
   return m_sources.features ? S_OK : binding.Refuse(Args::PolygonFeatureClass, E_FEATURE_SOURCE);
 }
 
@@ -104,11 +104,11 @@ HRESULT SARMaskingFunction::Read(const Request& request, PixelBlock& out) const 
   if (m_isSicd && m_sources.bursts.burstCount > 1)
     return ChainError(E_NOTIMPL, {}, u"Raster", u"A SICD product with bursts cannot be masked.");
   const SARMask* mask = nullptr;
-  RETURN_IF_FAILED(m_mask.Get(mask, [&](SARMask& fresh) { return fresh.Build(m_sources); }));
+  RETURN_IF_FAILED(m_mask.Get(mask, [&](SARMask& newMask) { return newMask.Build(m_sources); }));
   RETURN_IF_FAILED(m_image.Read(request, out));
-  OwnMask staying(out.Width(), out.Height());
-  RETURN_IF_FAILED(mask->Select(request, staying));
-  for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(staying);
+  OwnMask validPixels(out.Width(), out.Height());
+  RETURN_IF_FAILED(mask->Select(request, validPixels));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(validPixels);
   return S_OK;
 }
 

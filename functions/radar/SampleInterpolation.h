@@ -11,10 +11,10 @@
 
 namespace tovi {
 
-// The weights of six values in a row, for a place between the third and the fourth. `way` is its distance from the
-// third.
+// The weights of six values in a row, for a position between the third and the fourth. `fraction` is its distance from
+// the third.
 struct CubicWeights {
-  explicit CubicWeights(double t) : way(t) {
+  explicit CubicWeights(double t) : fraction(t) {
     const auto cubic = [](double a, double b, double c, double d, double x) { return ((a * x + b) * x + c) * x + d; };
     const auto inner = [&](double s) { return cubic(4.0 / 3, -7.0 / 3, 0, 1, s); };
     const auto middle = [&](double s) { return cubic(-7.0 / 12, 3, -59.0 / 12, 2.5, s); };
@@ -33,7 +33,7 @@ struct CubicWeights {
     four[3] = outerOfFour(2 - t);
   }
 
-  double way, six[6], four[4];
+  double fraction, six[6], four[4];
 };
 
 namespace detail {
@@ -41,9 +41,9 @@ namespace detail {
 inline bool IsBetween(double value, double a, double b) { return (value - a) * (value - b) < 0; }
 
 // Returns the other value if one is missing.
-inline double Mix(double a, double b, double way) {
+inline double Mix(double a, double b, double fraction) {
   if (std::isnan(a)) return b;
-  return std::isnan(b) ? a : a * (1 - way) + b * way;
+  return std::isnan(b) ? a : a * (1 - fraction) + b * fraction;
 }
 
 }  // namespace detail
@@ -56,7 +56,7 @@ inline double CubicConvolution4(const CubicWeights& weights, const double* s) {
   const double* const w = weights.four;
   const double result = w[0] * first + w[1] * s[1] + w[2] * s[2] + w[3] * last;
   if (std::isnan(result)) return std::numeric_limits<double>::quiet_NaN();
-  return detail::IsBetween(result, s[1], s[2]) ? result : s[2] * weights.way + (1 - weights.way) * s[1];
+  return detail::IsBetween(result, s[1], s[2]) ? result : s[2] * weights.fraction + (1 - weights.fraction) * s[1];
 }
 
 inline double CubicConvolution6(const CubicWeights& weights, const double* s) {
@@ -65,8 +65,8 @@ inline double CubicConvolution6(const CubicWeights& weights, const double* s) {
   return detail::IsBetween(result, s[2], s[3]) ? result : CubicConvolution4(weights, s + 1);
 }
 
-// `pixel` is above and to the left of the place. Two rows and columns before it and three after it must exist. NaN if
-// all four pixels around the place are missing.
+// `pixel` is the one above and to the left of the position. There must be two rows and columns before it, and three
+// after it. Returns NaN if all four pixels around the position are missing.
 inline double InterpolateSample(const double* pixel, std::ptrdiff_t stride, const CubicWeights& across,
                                 const CubicWeights& down) {
   double rows[6];
@@ -74,17 +74,17 @@ inline double InterpolateSample(const double* pixel, std::ptrdiff_t stride, cons
   const double result = CubicConvolution6(down, rows);
   if (!std::isnan(result)) return result;
   const double* const below = pixel + stride;
-  return detail::Mix(detail::Mix(pixel[0], below[0], down.way), detail::Mix(pixel[1], below[1], down.way), across.way);
+  return detail::Mix(detail::Mix(pixel[0], below[0], down.fraction), detail::Mix(pixel[1], below[1], down.fraction),
+                     across.fraction);
 }
 
-// Places in consecutive columns, each with its own distance from the pixel above and to its left. The results are
-// exactly those of InterpolateSample.
-struct PlacesInRow {
-  static constexpr std::size_t most = 16;
-  double across[most], down[most];
+// Positions in consecutive columns. Each has its own distance from the pixel above and to its left.
+struct PositionsInRow {
+  static constexpr std::size_t count = 16;
+  double across[count], down[count];
 };
-// Returns false, and undefined values in `out`, if pixels around the places are missing. All `most` places are
-// computed, so the samples must cover them.
-bool InterpolateSamples(const double* pixel, std::ptrdiff_t stride, const PlacesInRow& places, double* out);
+// Computes exactly the results of InterpolateSample for all `count` positions, so the pixels around them must exist.
+// Returns false, and undefined values in `out`, if one of these pixels is missing.
+bool InterpolateSamples(const double* pixel, std::ptrdiff_t stride, const PositionsInRow& positions, double* out);
 
 }  // namespace tovi

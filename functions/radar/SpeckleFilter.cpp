@@ -11,7 +11,7 @@ namespace {
 double Squared(double v) { return v * v; }
 
 // The filters get the mean m and the standard deviation s of the window around a pixel z. `scatter` is the coefficient
-// of variation s / m, which is 1 / sqrt(looks) for a homogeneous surface.
+// of variation s / m. For a homogeneous surface, it is `smooth` = 1 / sqrt(looks).
 
 // Lopes, Touzi and Nezry, "Adaptive speckle filters and scene heterogeneity" (1990).
 struct EnhancedLee {

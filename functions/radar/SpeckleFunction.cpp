@@ -52,9 +52,9 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
               .looks = orDefault(Args::NLooks, false),
               .dampFactor = orDefault(Args::DampFactor, true)};
 
-  if (const ComPtr<IPropertySet> taken = FindHistoryStep(m_image, u"Speckle")) {
+  if (const ComPtr<IPropertySet> earlierStep = FindHistoryStep(m_image, u"Speckle")) {
     Variant filter;
-    taken->GetProperty(u"FilterType", &filter);
+    earlierStep->GetProperty(u"FilterType", &filter);
     return binding.Refuse(
         nullptr, E_INVALIDARG,
         FormatString(u"Input raster has already been despeckled using '%s' filter.", To<String>(filter)));
@@ -71,7 +71,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
 HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> samples;
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
-  DropInfinite(*samples);  // for example the logarithm of 0, which would spoil the means around it
+  MaskInfinite(*samples);  // for example the logarithm of 0, which would spoil the means around it
   return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadPairs(request, *samples, out);
 }
 
@@ -79,7 +79,7 @@ HRESULT SpeckleFunction::ReadPairs(const Request& request, const PixelBlock& sam
   const std::int32_t width = out.Width(), height = out.Height(), bands = out.Bands();
   const auto powers = PixelBlock::Create(samples.Width(), samples.Height(), bands, rstF64);
   RETURN_IF_FAILED(MapPower(samples, false, *powers, Store::RoundClamp, [](const PowerRun&) { return S_OK; }));
-  DropInfinite(*powers);
+  MaskInfinite(*powers);
   const auto filtered = PixelBlock::Create(width, height, bands, rstF64);
   RETURN_IF_FAILED(m_filter.Compute(*powers, request, *filtered));
 

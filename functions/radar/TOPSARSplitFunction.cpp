@@ -57,7 +57,7 @@ class TOPSARSplitFunction final : public RadarFunction {
     const std::int32_t first = Args::FirstBurstIndex(binding), last = Args::LastBurstIndex(binding);
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     RadarUtil::S1Bursts bursts;
-    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+    RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     if (!dataset || Failed(bursts.Initialize(*dataset)) || bursts.burstCount == 0)
       return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of bursts.");
     ComPtr<IPropertySet> keys;

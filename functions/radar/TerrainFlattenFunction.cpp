@@ -36,7 +36,7 @@ class TerrainFlattenFunction final : public RadarFunction {
     if (Failed(binding.Open(Args::DEM, elevation, {.onlyFirstBand = true}))) return binding.Refuse(Args::DEM, E_DEM);
     if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
     RETURN_IF_FAILED(CheckHistory(binding));
-    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+    RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     const bool isAboveSea =
         AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
     RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, elevation.raster));

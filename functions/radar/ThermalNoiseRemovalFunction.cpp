@@ -21,14 +21,14 @@ class NoiseRemoval : public RadarFunction {
     m_calibrator = std::move(calibrator);
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
     RETURN_IF_FAILED(m_calibrator->PutNoiseRemoval(1));
-    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+    RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     if (const HRESULT result = m_calibrator->Init(*m_image.raster); Failed(result))
       return binding.Refuse(Args::Raster, result, u"The product has no table of noise for these pixels.");
     NamePowerUnit(binding);
     RecordNoiseRemoval(binding, m_image);
     return S_OK;
   }
-  double MostNoise() const { return m_calibrator->MostNoise(); }
+  double MaximumNoise() const { return m_calibrator->MaximumNoise(); }
 
  private:
   std::unique_ptr<RadarCalibrator> m_calibrator;
@@ -42,8 +42,8 @@ class S1ThermalNoiseRemovalFunction final : public NoiseRemoval {
     RETURN_IF_FAILED(RefuseDenoised(binding, m_image));
     RETURN_IF_FAILED(Describe(binding, std::make_unique<Sentinel1Calibrator>()));
     // The noise of integer samples is not that low. Early processors stated about 1e-9, in an unknown scale.
-    constexpr double leastNoise = 1e-3;
-    if (MostNoise() >= leastNoise) return S_OK;
+    constexpr double minimumNoise = 1e-3;
+    if (MaximumNoise() >= minimumNoise) return S_OK;
     return binding.Refuse(Args::Raster, E_FAIL,
                           u"The product states almost no noise, like those created before July 2015. Download a newer "
                           u"version of the image.");
@@ -55,9 +55,9 @@ class ThermalNoiseRemovalFunction final : public NoiseRemoval {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
     const String sensor = SensorOf(m_image);
-    const auto names = [&](const char16_t* satellite) { return FindNoCase(sensor, satellite) >= 0; };
-    const bool isPaz = names(u"PAZ");
-    if (!isPaz && !names(u"rcm") && !names(u"RADARSAT-2")) return binding.Refuse(Args::Raster, E_NOISE_SENSOR);
+    const auto isSensor = [&](const char16_t* satellite) { return FindNoCase(sensor, satellite) >= 0; };
+    const bool isPaz = isSensor(u"PAZ");
+    if (!isPaz && !isSensor(u"rcm") && !isSensor(u"RADARSAT-2")) return binding.Refuse(Args::Raster, E_NOISE_SENSOR);
     RETURN_IF_FAILED(RefuseDenoised(binding, m_image));
 
     const std::int32_t calibration = CalibrationOf(m_image);

@@ -15,12 +15,12 @@ HRESULT CameraImage::Open(const Binding& binding, const char16_t* argument) {
   return S_OK;
 }
 
-HRESULT CameraImage::CheckPlace(const Binding& binding) const {
-  return model->NeedsPlaceOnSensor() ? RefuseImageOnMap(binding, input) : S_OK;
+HRESULT CameraImage::CheckSensorPosition(const Binding& binding) const {
+  return model->NeedsSensorPosition() ? RefuseImageOnMap(binding, input) : S_OK;
 }
 
 HRESULT CameraImage::Describe(Binding& binding) {
-  RETURN_IF_FAILED(CheckPlace(binding));
+  RETURN_IF_FAILED(CheckSensorPosition(binding));
   const std::int32_t supported = model->GetSupportedQuantityTypes(), chosen = supported & model->GetQuantityType();
   binding.DefineKeyProperty(u"SupportedRadiometricQuantityType", Variant(supported));
   binding.DefineKeyProperty(u"RadiometricQuantityType", Variant(chosen));

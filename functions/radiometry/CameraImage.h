@@ -10,10 +10,10 @@ struct CameraImage {
   ComPtr<IPropertySet> properties;  // metadata that the camera wrote into the file; null if there is none
   std::unique_ptr<RadiometricModel> model;
 
-  // For a thermal JPEG file, opens the sensor's raw values.
+  // Opens the image and its metadata. For a thermal JPEG file, the pixels are the sensor's raw values.
   HRESULT Open(const Binding& binding, const char16_t* argument);
-  // Refuses an image on the map if the model needs the place on the sensor.
-  HRESULT CheckPlace(const Binding& binding) const;
+  // Refuses an image that is placed on the map if the model needs the positions of pixels on the sensor.
+  HRESULT CheckSensorPosition(const Binding& binding) const;
   // The output has the quantity that the model is set to. Also reports the supported quantities to the host.
   HRESULT Describe(Binding& binding);
   HRESULT Read(const Request& request, PixelBlock& out) const;

@@ -45,13 +45,13 @@ struct ThermalLibrary {
       function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(file, name));
       return function != nullptr;
     };
-    const bool isWhole =
+    const bool isComplete =
         find("dirp_create_from_rjpeg", library.createFromJpeg) && find("dirp_destroy", library.destroy) &&
         find("dirp_get_rjpeg_resolution", library.getResolution) &&
         find("dirp_get_original_raw", library.getOriginalRaw) && find("dirp_measure_ex", library.measure) &&
         find("dirp_set_measurement_params", library.setParameters) &&
         find("dirp_get_measurement_params", library.getParameters);
-    return isWhole ? std::optional(library) : std::nullopt;
+    return isComplete ? std::optional(library) : std::nullopt;
   }
 };
 
@@ -62,7 +62,7 @@ struct ThermalImage {
 };
 
 HRESULT ReadImage(const ThermalLibrary& library, const String& path, ThermalImage& out) {
-  constexpr std::int64_t mostPixels = 1 << 28;  // the size of their temperatures in bytes must fit into 31 bits
+  constexpr std::int64_t maximumPixels = 1 << 28;  // the size of their temperatures in bytes must fit into 31 bits
   std::vector<char> bytes;
   if (Failed(ReadFile(path, bytes))) return Fail(u"Failed to open the file: " + path);
   if (bytes.size() > static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max()))
@@ -76,7 +76,7 @@ HRESULT ReadImage(const ThermalLibrary& library, const String& path, ThermalImag
   if (library.getResolution(image, size) != 0) return Fail(u"Failed to get image resolution information.");
   out.size = {size[0], size[1]};
   const std::int64_t pixels = std::int64_t{out.size.width} * out.size.height;
-  if (out.size.width < 1 || out.size.height < 1 || pixels > mostPixels)
+  if (out.size.width < 1 || out.size.height < 1 || pixels > maximumPixels)
     return Fail(u"Failed to get image resolution information.");
   std::uint8_t parameters[20] = {};
   if (library.getParameters(image, parameters) != 0)
@@ -98,7 +98,7 @@ class DIRPRadiometricModel final : public RadiometricModel {
     const Variant path = PropertyOf(properties, u"FilePath");
     if (path.vt != VT_BSTR || View(path.bstrVal).empty()) return RefuseProperty(u"FilePath");
     m_path = View(path.bstrVal);
-    Support(u"DIRP", QuantityTemperature, QuantityTemperature);
+    SetSupported(u"DIRP", QuantityTemperature, QuantityTemperature);
     return S_OK;
   }
   bool ReadsTheFileItself() const override { return true; }
@@ -106,7 +106,7 @@ class DIRPRadiometricModel final : public RadiometricModel {
   // Finds the corresponding pixels of the thermal image, which may have another size.
   HRESULT Measure(const Request& request, const Run<double>& run) const override {
     const ThermalImage* image = nullptr;
-    RETURN_IF_FAILED(m_image.Get(image, [&](ThermalImage& fresh) { return ReadImage(*m_library, m_path, fresh); }));
+    RETURN_IF_FAILED(m_image.Get(image, [&](ThermalImage& loaded) { return ReadImage(*m_library, m_path, loaded); }));
     const auto [width, height] = image->size;
     const double scaleX = width / request.grid.extent.Width(), scaleY = height / request.grid.extent.Height();
     BitMask mask = run.mask;

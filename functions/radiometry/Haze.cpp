@@ -21,26 +21,28 @@ void FindDarkest(const PixelBlock& colours, std::int64_t first, std::int32_t cou
     if (!mask.IsValid(first + i)) out[i] = infinity;
 }
 
-void TakeSmaller(double* row, const double* other, std::size_t count) {
+// Replaces each number of the row by the minimum of itself and the corresponding one in the other row.
+void PutMinima(double* row, const double* other, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) row[i] = std::min(row[i], other[i]);
 }
 
-// Replaces each number by the minimum of `window` numbers from it on. Each step doubles the size of the windows.
-void FindLeastOfWindows(std::vector<double>& row, std::size_t window) {
-  std::size_t count = row.size(), held = 1;
-  for (; 2 * held <= window; held *= 2) {
-    count -= held;
-    TakeSmaller(row.data(), row.data() + held, count);
+// Replaces each number by the minimum of `window` numbers, of which it is the first. Each step doubles the size of the
+// windows.
+void FindWindowMinima(std::vector<double>& row, std::size_t window) {
+  std::size_t count = row.size(), size = 1;
+  for (; 2 * size <= window; size *= 2) {
+    count -= size;
+    PutMinima(row.data(), row.data() + size, count);
   }
-  const std::size_t rest = window - held;
-  if (rest > 0) TakeSmaller(row.data(), row.data() + rest, count - rest);
+  const std::size_t rest = window - size;
+  if (rest > 0) PutMinima(row.data(), row.data() + rest, count - rest);
 }
 
 // Returns how many pixels of a tile may be faulty.
 std::int64_t CountFaulty(std::int64_t pixels) {
   constexpr double share = 0.001;
-  constexpr std::int64_t fewest = 100;  // tiles with fewer pixels have no faulty ones
-  return pixels < fewest ? 0 : static_cast<std::int64_t>(std::ceil(static_cast<double>(pixels) * share));
+  constexpr std::int64_t minimumCount = 100;  // tiles with fewer pixels have no faulty ones
+  return pixels < minimumCount ? 0 : static_cast<std::int64_t>(std::ceil(static_cast<double>(pixels) * share));
 }
 
 struct Candidate {
@@ -51,7 +53,7 @@ struct Candidate {
 // Returns the valid pixels with the highest dark channel: one in a thousand, but at least a hundred.
 std::vector<Candidate> HaziestPixels(const PixelBlock& colours, const DarkChannel& dark) {
   constexpr double share = 0.001;
-  constexpr std::size_t fewest = 100;
+  constexpr std::size_t minimumCount = 100;
   std::vector<Candidate> all;
   const BitMask mask = colours.Mask(0);
   std::int64_t pixel = 0;
@@ -59,7 +61,7 @@ std::vector<Candidate> HaziestPixels(const PixelBlock& colours, const DarkChanne
     for (std::int32_t column = 0; column < colours.Width(); ++column, ++pixel)
       if (mask.IsValid(pixel)) all.push_back({dark.At(column, row), pixel});
   const auto wanted = static_cast<std::size_t>(static_cast<double>(all.size()) * share);
-  const std::size_t count = std::min(std::max(wanted, fewest), all.size());
+  const std::size_t count = std::min(std::max(wanted, minimumCount), all.size());
   std::partial_sort(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(count), all.end(),
                     [](const Candidate& a, const Candidate& b) {
                       return a.darkness != b.darkness ? a.darkness > b.darkness : a.pixel < b.pixel;
@@ -105,27 +107,27 @@ double MeanOfKnown(const std::array<double, 4>& numbers, const std::array<double
 DarkestOfTiles::DarkestOfTiles(std::int32_t tiles, std::int32_t tileSide)
     : m_tiles(tiles),
       m_tileSide(tileSide),
-      m_kept(static_cast<std::size_t>(CountFaulty(std::int64_t{tileSide} * tileSide) + 1)),
-      m_found(static_cast<std::size_t>(tiles) * static_cast<std::size_t>(tiles)) {}
+      m_keptPixels(static_cast<std::size_t>(CountFaulty(std::int64_t{tileSide} * tileSide) + 1)),
+      m_results(static_cast<std::size_t>(tiles) * static_cast<std::size_t>(tiles)) {}
 
 void DarkestOfTiles::Add(Tile& tile, double darkness) {
   ++tile.pixels;
   if (darkness >= tile.limit) return;
   tile.darkness.push_back(darkness);
-  if (tile.darkness.size() < 2 * m_kept) return;
-  const auto last = tile.darkness.begin() + static_cast<std::ptrdiff_t>(m_kept) - 1;
+  if (tile.darkness.size() < 2 * m_keptPixels) return;
+  const auto last = tile.darkness.begin() + static_cast<std::ptrdiff_t>(m_keptPixels) - 1;
   std::ranges::nth_element(tile.darkness, last);
   tile.limit = *last;
-  tile.darkness.resize(m_kept);
+  tile.darkness.resize(m_keptPixels);
 }
 
-void DarkestOfTiles::Take(const PixelBlock& colours) {
+void DarkestOfTiles::AddRows(const PixelBlock& colours) {
   std::vector<double> dark(static_cast<std::size_t>(m_tileSide));
   std::int64_t pixel = 0;
   for (std::int32_t y = 0; y < colours.Height(); ++y, ++m_row)
     for (std::int32_t column = 0; column < m_tiles; ++column, pixel += m_tileSide) {
       FindDarkest(colours, pixel, m_tileSide, {1, 1, 1}, dark.data());
-      Tile& tile = m_found[static_cast<std::size_t>(m_row / m_tileSide * m_tiles + column)];
+      Tile& tile = m_results[static_cast<std::size_t>(m_row / m_tileSide * m_tiles + column)];
       for (const double darkness : dark)
         if (darkness != infinity) Add(tile, darkness);
     }
@@ -133,7 +135,7 @@ void DarkestOfTiles::Take(const PixelBlock& colours) {
 
 std::vector<double> DarkestOfTiles::Find() {
   std::vector<double> darkest;
-  for (Tile& tile : m_found) {
+  for (Tile& tile : m_results) {
     if (tile.pixels == 0) {
       darkest.push_back(unknownNumber);
       continue;
@@ -146,7 +148,7 @@ std::vector<double> DarkestOfTiles::Find() {
 }
 
 void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t left, std::int64_t above,
-                       bool wantsHaze) {
+                       bool returnsHaze) {
   // The two tiles between whose centres a pixel lies. Integers make the result independent of the block.
   struct Place {
     std::size_t tile;
@@ -164,13 +166,13 @@ void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t 
     const double* const lower = upper + haze.columns;
     for (std::int32_t x = 0; x < colours.Width(); ++x) {
       const auto [tile, share] = columns[static_cast<std::size_t>(x)];
-      const double here = MeanOfKnown(
+      const double hazeAtPixel = MeanOfKnown(
           {upper[tile], upper[tile + 1], lower[tile], lower[tile + 1]},
           {(1 - row.share) * (1 - share), (1 - row.share) * share, row.share * (1 - share), row.share * share});
       const std::int64_t pixel = std::int64_t{y} * colours.Width() + x;
       for (std::int32_t band = 0; band < colourCount; ++band) {
         double& value = colours.Pixels<double>(band)[pixel];
-        value = wantsHaze ? here : std::max(value - here, 0.0);
+        value = returnsHaze ? hazeAtPixel : std::max(value - hazeAtPixel, 0.0);
       }
     }
   }
@@ -181,10 +183,10 @@ DarkChannel::DarkChannel(std::int32_t width, std::int32_t height, const Window& 
       m_radius(window.side / 2 / window.cellSide),
       m_columns((width - 1 + window.left) / window.cellSide - m_radius + 1),
       m_rows((height - 1 + window.above) / window.cellSide - m_radius + 1),
-      m_least(static_cast<std::size_t>(m_columns) * static_cast<std::size_t>(m_rows)),
+      m_minima(static_cast<std::size_t>(m_columns) * static_cast<std::size_t>(m_rows)),
       m_sinceBorder(static_cast<std::size_t>(m_columns), infinity) {}
 
-void DarkChannel::Take(const PixelBlock& colours) {
+void DarkChannel::AddRows(const PixelBlock& colours) {
   const std::int32_t side = m_window.cellSide, columns = m_columns + 2 * m_radius;
   std::vector<double> cells, dark(static_cast<std::size_t>(columns) * static_cast<std::size_t>(side));
   for (std::int32_t row = 0; row < colours.Height(); row += side) {
@@ -195,37 +197,37 @@ void DarkChannel::Take(const PixelBlock& colours) {
       for (double& cell : cells)
         for (std::int32_t x = 0; x < side; ++x) cell = std::min(cell, *pixel++);
     }
-    TakeCells(cells);
+    AddCellRow(cells);
   }
 }
 
 // The algorithm of van Herk and of Gil and Werman: borders are one window height apart, so that each window contains
 // exactly one. Its minimum follows from that of the rows above the border and that of the rows since then, and both are
 // updated row by row. The last border is at the block's last row, so that no row below the block must be kept.
-void DarkChannel::TakeCells(std::vector<double>& cells) {
+void DarkChannel::AddCellRow(std::vector<double>& cells) {
   const std::int32_t row = m_row++, height = 2 * m_radius + 1;
   if (row >= m_rows + 2 * m_radius) return;
-  FindLeastOfWindows(cells, static_cast<std::size_t>(height));
+  FindWindowMinima(cells, static_cast<std::size_t>(height));
   const auto width = static_cast<std::size_t>(m_columns);
-  const auto least = [&](std::int32_t of) { return m_least.data() + static_cast<std::size_t>(of) * width; };
-  if (row < m_rows) std::copy_n(cells.data(), width, least(row));
+  const auto minima = [&](std::int32_t of) { return m_minima.data() + static_cast<std::size_t>(of) * width; };
+  if (row < m_rows) std::copy_n(cells.data(), width, minima(row));
   if (row < m_rows && (m_rows - 1 - row) % height == 0) {
     for (std::int32_t above = row - 2; above >= std::max(row - height, 0); --above)
-      TakeSmaller(least(above), least(above + 1), width);
+      PutMinima(minima(above), minima(above + 1), width);
     std::ranges::fill(m_sinceBorder, infinity);
   }
-  TakeSmaller(m_sinceBorder.data(), cells.data(), width);
-  if (row >= 2 * m_radius) TakeSmaller(least(row - 2 * m_radius), m_sinceBorder.data(), width);
+  PutMinima(m_sinceBorder.data(), cells.data(), width);
+  if (row >= 2 * m_radius) PutMinima(minima(row - 2 * m_radius), m_sinceBorder.data(), width);
 }
 
-void SubtractHazeLayer(PixelBlock& colours, const DarkChannel& layer, bool wantsHaze) {
+void SubtractHazeLayer(PixelBlock& colours, const DarkChannel& layer, bool returnsHaze) {
   std::int64_t pixel = 0;
   for (std::int32_t row = 0; row < colours.Height(); ++row)
     for (std::int32_t column = 0; column < colours.Width(); ++column, ++pixel) {
       const double haze = layer.At(column, row);
       for (std::int32_t band = 0; band < colourCount; ++band) {
         double& value = colours.Pixels<double>(band)[pixel];
-        value = wantsHaze ? haze : value - haze;
+        value = returnsHaze ? haze : value - haze;
       }
     }
 }
@@ -237,17 +239,17 @@ HRESULT FindAirlight(const PixelBlock& colours, const DarkChannel& dark, Airligh
   return FindBrightest(colours, candidates, out.emplace()) ? S_OK : E_FAIL;
 }
 
-void RemoveAirlight(PixelBlock& colours, const std::array<double, colourCount>& light, const DarkChannel& hidden) {
-  constexpr double removed = 0.95;           // a little haze gives depth to a scene
-  constexpr double leastTransmission = 0.1;  // behind denser haze there is only noise
+void RemoveAirlight(PixelBlock& colours, const std::array<double, colourCount>& light, const DarkChannel& hazeShare) {
+  constexpr double removedShare = 0.95;        // a little haze gives depth to a scene
+  constexpr double minimumTransmission = 0.1;  // behind denser haze there is only noise
   std::int64_t pixel = 0;
   for (std::int32_t row = 0; row < colours.Height(); ++row)
     for (std::int32_t column = 0; column < colours.Width(); ++column, ++pixel) {
-      const double transmission = std::max(1 - removed * hidden.At(column, row), leastTransmission);
+      const double transmission = std::max(1 - removedShare * hazeShare.At(column, row), minimumTransmission);
       for (std::int32_t band = 0; band < colourCount; ++band) {
-        const double air = light[static_cast<std::size_t>(band)];
+        const double haze = light[static_cast<std::size_t>(band)];
         double& value = colours.Pixels<double>(band)[pixel];
-        value = (value - air) / transmission + air;
+        value = (value - haze) / transmission + haze;
       }
     }
 }

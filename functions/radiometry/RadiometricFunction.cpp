@@ -49,7 +49,7 @@ HRESULT RadiometricFunction::ChooseModel(const Binding& binding, std::int32_t& q
     properties->SetProperty(name.c_str(), value);
   HRESULT result = CreateRadiometricModel(properties, m_image.model);
   if (Failed(result)) binding.Refuse(Args::RadiometricProperties, result);
-  else if (Succeeded(m_image.model->SetQuantityType(quantity))) result = m_image.CheckPlace(binding);
+  else if (Succeeded(m_image.model->SetQuantityType(quantity))) result = m_image.CheckSensorPosition(binding);
   if (Succeeded(result) || !Args::EnableFallback(binding)) return result;
   const ComPtr<IPropertySet> plain = MakePropertySet();
   plain->SetProperty(u"Model", Variant(u"Unknown"));

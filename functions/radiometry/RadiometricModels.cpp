@@ -37,7 +37,7 @@ std::vector<double> ListIn(IPropertySet* properties, const char16_t* name) {
 class BasicRadiometricModel final : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override {
-    Support(u"Basic", QuantityDigitalNumber, QuantityDigitalNumber);
+    SetSupported(u"Basic", QuantityDigitalNumber, QuantityDigitalNumber);
     std::int32_t type = 0;
     const Variant stated = PropertyOf(properties, u"DigitalNumberPixelType");
     if (!IsEmpty(stated) && To(stated, type)) m_numberType = static_cast<rstPixelType>(type);
@@ -45,12 +45,13 @@ class BasicRadiometricModel final : public RadiometricModel {
   }
 };
 
-// ---- multispectral cameras: numbers become radiance by the dark level, exposure and gain, and the place on the sensor
+// ---- multispectral cameras: radiance depends on the dark level, the exposure, the gain, and the position on the
+// sensor
 
 class RedEdgeRadiometricModel : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override;
-  bool NeedsPlaceOnSensor() const override {
+  bool NeedsSensorPosition() const override {
     const bool isUneven = m_vignetting != Vignetting::None || m_calibration[1] != 0 || m_calibration[2] != 0;
     return isUneven && m_quantity != QuantityDigitalNumber;
   }
@@ -90,8 +91,8 @@ HRESULT RedEdgeRadiometricModel::Init(IPropertySet* properties) {
   m_reflectanceFactor = NumberIn(properties, u"PanelReflectanceFactor");
   const std::optional<double> irradiance = NumberIn(properties, u"DLSSpectralIrradiance");
   if (!m_reflectanceFactor && irradiance && *irradiance > 0) m_reflectanceFactor = std::numbers::pi / *irradiance;
-  if (m_reflectanceFactor) Support(u"RedEdge", QuantityRadiance | QuantityReflectance, QuantityReflectance);
-  else Support(u"RedEdge", QuantityRadiance, QuantityRadiance);
+  if (m_reflectanceFactor) SetSupported(u"RedEdge", QuantityRadiance | QuantityReflectance, QuantityReflectance);
+  else SetSupported(u"RedEdge", QuantityRadiance, QuantityRadiance);
   return S_OK;
 }
 
@@ -106,11 +107,11 @@ void RedEdgeRadiometricModel::ReadVignetting(IPropertySet* properties) {
   m_exponents = ListIn(properties, u"VignettingPolynomial2DName");
   m_width = NumberIn(properties, u"ImageWidth").value_or(0);
   m_height = NumberIn(properties, u"ImageHeight").value_or(0);
-  const bool isWhole = !m_polynomial.empty() && m_exponents.size() >= 2 * m_polynomial.size();
-  if (isWhole && m_width > 0 && m_height > 0) m_vignetting = Vignetting::TwoDimensional;
+  const bool isComplete = !m_polynomial.empty() && m_exponents.size() >= 2 * m_polynomial.size();
+  if (isComplete && m_width > 0 && m_height > 0) m_vignetting = Vignetting::TwoDimensional;
 }
 
-// Returns the share of the light that reaches a place on the sensor (vignetting).
+// Returns the share of the light that reaches a position on the sensor (vignetting).
 double RedEdgeRadiometricModel::BrightnessAt(double x, double y) const {
   if (m_vignetting == Vignetting::None) return 1;
   double sum = 0;
@@ -125,16 +126,16 @@ double RedEdgeRadiometricModel::BrightnessAt(double x, double y) const {
 }
 
 HRESULT RedEdgeRadiometricModel::Measure(const Request& request, const Run<double>& run) const {
-  constexpr double highest = 65535;
+  constexpr double maximumNumber = 65535;
   const bool isReflectance = !(m_quantity & QuantityRadiance) && m_reflectanceFactor;
   const double factor = isReflectance ? *m_reflectanceFactor : 1;
   for (std::int64_t i = 0; i < run.count; ++i) {
     const At at = run.PlaceOf(i);
     const double x = request.X(at.column + 0.5), y = -request.Y(at.row + 0.5);
     // Rows are read one after another, so the later ones are exposed longer.
-    const double ofRow = 1 / (1 + m_calibration[1] * y / m_exposureTime - m_calibration[2] * y);
-    const double light = std::max(0.0, ofRow * (1 / BrightnessAt(x, y)) * (run.In(0)[i] - m_blackLevel));
-    run.Out()[i] = light / (m_exposureTime * m_gain) * m_calibration[0] / highest * factor;
+    const double exposureFactor = 1 / (1 + m_calibration[1] * y / m_exposureTime - m_calibration[2] * y);
+    const double light = std::max(0.0, exposureFactor * (1 / BrightnessAt(x, y)) * (run.In(0)[i] - m_blackLevel));
+    run.Out()[i] = light / (m_exposureTime * m_gain) * m_calibration[0] / maximumNumber * factor;
   }
   return S_OK;
 }
@@ -148,15 +149,15 @@ class AltumRadiometricModel final : public RedEdgeRadiometricModel {
     const Variant name = IsEmpty(band) ? PropertyOf(properties, c_name_BandName) : band;
     if (IsEmpty(name)) return E_INVALIDARG;
     if (EqualNoCase(To<String>(name), IsEmpty(band) ? c_band_Thermal : u"LWIR")) {
-      Support(u"Altum", QuantityTemperature, QuantityTemperature);
+      SetSupported(u"Altum", QuantityTemperature, QuantityTemperature);
       return S_OK;
     }
     RETURN_IF_FAILED(RedEdgeRadiometricModel::Init(properties));
     m_name = u"Altum";
     return S_OK;
   }
-  bool NeedsPlaceOnSensor() const override {
-    return !(m_quantity & QuantityTemperature) && RedEdgeRadiometricModel::NeedsPlaceOnSensor();
+  bool NeedsSensorPosition() const override {
+    return !(m_quantity & QuantityTemperature) && RedEdgeRadiometricModel::NeedsSensorPosition();
   }
   HRESULT Measure(const Request& request, const Run<double>& run) const override {
     if (!(m_quantity & QuantityTemperature)) return RedEdgeRadiometricModel::Measure(request, run);
@@ -181,12 +182,12 @@ class RJPEGRadiometricModel final : public RadiometricModel {
       if (!number) return RefuseProperty(name);
       *constant = *number;
     }
-    Support(u"RJPEG", QuantityTemperature, QuantityTemperature);
+    SetSupported(u"RJPEG", QuantityTemperature, QuantityTemperature);
     return S_OK;
   }
 
   HRESULT Measure(const Request&, const Run<double>& run) const override {
-    // A body also reflects radiation from its surroundings, the more, the less it emits.
+    // A body also reflects radiation from its surroundings. The lower its emissivity, the more it reflects.
     const double reflected = m_r1 / (m_r2 * (std::exp(m_b / (m_reflected + zeroCelsius)) - m_f)) - m_o;
     for (std::int64_t i = 0; i < run.count; ++i) {
       double count = run.In(0)[i];
@@ -205,7 +206,7 @@ class RJPEGRadiometricModel final : public RadiometricModel {
 class WIRISRadiometricModel final : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet*) override {
-    Support(u"WIRIS", QuantityTemperature, QuantityTemperature);
+    SetSupported(u"WIRIS", QuantityTemperature, QuantityTemperature);
     return S_OK;
   }
   HRESULT Measure(const Request&, const Run<double>& run) const override {
@@ -233,7 +234,7 @@ HRESULT RadiometricModel::SetTemperatureUnits(std::int32_t unit) {
   return S_OK;
 }
 
-void RadiometricModel::Support(const char16_t* name, std::int32_t quantities, std::int32_t chosen) {
+void RadiometricModel::SetSupported(const char16_t* name, std::int32_t quantities, std::int32_t chosen) {
   m_name = name;
   m_supported = quantities;
   m_quantity = chosen;

@@ -37,7 +37,7 @@ class RadiometricModel {
   rstPixelType GetOutputPixelType() const { return m_quantity == QuantityDigitalNumber ? m_numberType : rstF32; }
   virtual bool ReadsTheFileItself() const { return false; }
   // Returns whether the chosen quantity depends on a pixel's position on the sensor.
-  virtual bool NeedsPlaceOnSensor() const { return ReadsTheFileItself(); }
+  virtual bool NeedsSensorPosition() const { return ReadsTheFileItself(); }
 
   // Computes the chosen quantity for a run of pixels in one band. Positions are relative to the image's first pixel.
   HRESULT Calibrate(const Request& request, const Run<double>& run) const {
@@ -48,7 +48,7 @@ class RadiometricModel {
 
  protected:
   virtual HRESULT Measure(const Request&, const Run<double>&) const { return E_NOTIMPL; }
-  void Support(const char16_t* name, std::int32_t quantities, std::int32_t chosen);
+  void SetSupported(const char16_t* name, std::int32_t quantities, std::int32_t chosen);
 
   const char16_t* m_name = u"";
   std::int32_t m_supported = 0, m_quantity = 0;

@@ -60,14 +60,15 @@ class ReflectanceFunctionArguments final
  public:
   using FunctionArguments::FunctionArguments;
 
+  // Sets an argument to the value that Bind has found in the metadata.
   void Complete(const ArgumentRow& argument, const Variant& value) {
     Variant given;
     GetValue(argument.name, &given);
     if (Succeeded(PutValue(argument.name, value))) m_completions.push_back({argument.name, std::move(given), value});
   }
-  // Restores the given arguments, because the next image has its own metadata. Arguments that were changed since Bind
-  // keep their new value.
-  void TakeBackCompletions() {
+  // Removes the values from the metadata again, because the next image has its own. Arguments that were changed since
+  // Bind keep their new value.
+  void RemoveCompletions() {
     for (const auto& [name, given, completed] : std::exchange(m_completions, {})) {
       Variant value;
       GetValue(name, &value);

@@ -40,7 +40,7 @@ constexpr std::int32_t colourCount = 3;
 
 // Default sizes of windows. Tiles must be large enough to contain something dark. The paper on the dark channel uses 15
 // × 15 pixels.
-constexpr std::int32_t usualTile = 1000, usualWindow = 15;
+constexpr std::int32_t defaultTile = 1000, defaultWindow = 15;
 
 // Finds the red, green and blue bands by their marks, if all three have one, else by name or wavelength. Otherwise
 // assumes the usual order for this number of bands, and prints it, because hosts read this line.
@@ -75,7 +75,7 @@ HRESULT PutColoursFirst(const Binding& binding, Input& image) {
 
 // Gives all bands the same mask, with the pixels that are valid in each of them. In integer images of more than 8 bits,
 // pixels that are 0 in all bands are invalid, too.
-void KeepCommonPixels(PixelBlock& block) {
+void IntersectValidPixels(PixelBlock& block) {
   BitMask common = block.Mask(0);
   for (std::int32_t band = 1; band < block.Bands(); ++band) common.Intersect(block.Mask(band));
   if (IsInteger(block.Type()) && block.Type() >= rstU16) {
@@ -92,8 +92,8 @@ void KeepCommonPixels(PixelBlock& block) {
 }
 
 // Returns the first three bands as doubles, minus `darkness`.
-ComPtr<PixelBlock> TakeColours(PixelBlock& image, double darkness = 0) {
-  KeepCommonPixels(image);
+ComPtr<PixelBlock> LoadColours(PixelBlock& image, double darkness = 0) {
+  IntersectValidPixels(image);
   const ComPtr<PixelBlock> colours = PixelBlock::Create(image.Width(), image.Height(), colourCount, rstF64);
   for (std::int32_t i = 0; i < colours->Bands(); ++i) {
     double* const values = colours->Pixels<double>(i);
@@ -117,9 +117,9 @@ class RemoveHazeFunction final : public RasterFunction {
   std::int32_t CellSide(const Grid& grid) const;
   HRESULT FindDarkestOfTiles(const Raster& image, std::int64_t column, std::int64_t row, std::int32_t tiles,
                              std::shared_ptr<const std::vector<double>>& out) const;
-  HRESULT SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool wantsHaze) const;
+  HRESULT SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool returnsHaze) const;
   HRESULT EstimateAirlight(const Input& slice, Airlight& out) const;
-  HRESULT RemoveHaze(const Request& request, PixelBlock& image, bool wantsHaze, ComPtr<PixelBlock>& colours) const;
+  HRESULT RemoveHaze(const Request& request, PixelBlock& image, bool returnsHaze, ComPtr<PixelBlock>& colours) const;
 
   Input m_input;
   toviHazeMethod m_method = toviHazeTileMinimum;
@@ -135,7 +135,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   if (m_method < toviHazeTileMinimum || m_method > toviHazeDarkChannel) return binding.Refuse(Args::Method, E_NOTIMPL);
   m_windowSize = Args::WindowSize(binding);
   if (m_windowSize < 0) return binding.Refuse(Args::WindowSize, E_INVALIDARG);
-  if (m_windowSize == 0) m_windowSize = m_method == toviHazeTileMinimum ? usualTile : usualWindow;
+  if (m_windowSize == 0) m_windowSize = m_method == toviHazeTileMinimum ? defaultTile : defaultWindow;
   if (m_input.BandCount() < colourCount)
     return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS,
                           u"The raster needs at least three bands: red, green and blue.");
@@ -145,9 +145,9 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   m_windowSize = std::min(m_windowSize, m_method == toviHazeTileMinimum ? side : 2 * side + 1);
   RETURN_IF_FAILED(PutColoursFirst(binding, m_input));
   binding.KeepColours(m_input);
-  const bool isVeil = m_method == toviHazeDarkChannel;
-  if (isVeil) m_darkness = FindDarkValue(*m_input.raster);
-  KeepPacking(binding, m_input, isVeil ? 0 : colourCount);
+  const bool usesDarkChannel = m_method == toviHazeDarkChannel;
+  if (usesDarkChannel) m_darkness = FindDarkValue(*m_input.raster);
+  KeepPacking(binding, m_input, usesDarkChannel ? 0 : colourCount);
   return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = Only(m_input.PixelType())});
 }
 
@@ -160,8 +160,8 @@ std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
 }
 
 // Reads a block and finds its dark channel. The pixels around the block are read in strips.
-HRESULT ReadWithSurroundings(const Input& input, const Request& request, const Border& border, std::int32_t cellSide,
-                             PixelBlock& image, DarkChannel& dark, double darkness) {
+HRESULT ReadWithBorder(const Input& input, const Request& request, const Border& border, std::int32_t cellSide,
+                       PixelBlock& image, DarkChannel& dark, double darkness) {
   constexpr std::int64_t pixelsAtOnce = 1 << 19;
   const std::int64_t rows = std::max<std::int64_t>(pixelsAtOnce / (image.Width() + border.Columns()), 1);
   const auto rowsAtOnce = static_cast<std::int32_t>((rows + cellSide - 1) / cellSide * cellSide);
@@ -173,7 +173,7 @@ HRESULT ReadWithSurroundings(const Input& input, const Request& request, const B
     ComPtr<PixelBlock> strip;
     RETURN_IF_FAILED(
         input.Read(request, image, image.Bands(), image.Type(), strip, Border{border.left, -row, border.right, below}));
-    dark.Take(*TakeColours(*strip, darkness));
+    dark.AddRows(*LoadColours(*strip, darkness));
     CopyWindow(*strip, border.left, 0, image, 0, row, image.Width(), strip->Height());
   }
   return S_OK;
@@ -195,8 +195,8 @@ HRESULT RemoveHazeFunction::EstimateAirlight(const Input& slice, Airlight& out) 
   const std::int32_t radius = window / 2;
   const auto image = PixelBlock::Create(grid.columns, grid.rows, sample.BandCount(), sample.PixelType());
   DarkChannel dark(grid.columns, grid.rows, {.side = window, .left = radius, .above = radius});
-  RETURN_IF_FAILED(ReadWithSurroundings(sample, {0, 0, nullptr, grid}, radius, 1, *image, dark, m_darkness));
-  return FindAirlight(*TakeColours(*image, m_darkness), dark, out);
+  RETURN_IF_FAILED(ReadWithBorder(sample, {0, 0, nullptr, grid}, radius, 1, *image, dark, m_darkness));
+  return FindAirlight(*LoadColours(*image, m_darkness), dark, out);
 }
 
 // Finds the darkest colours of `tiles` × `tiles` tiles, from this pixel on. They are cached for all blocks.
@@ -207,7 +207,7 @@ HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t
   const Request place{column, row, &image, image.view.grid};
   const ComPtr<Raster> key = image.Copy();
   key->view.request = {place.X(0), place.Y(side), place.X(side), place.Y(0)};
-  return m_darkest.Get({key}, out, [&](std::vector<double>& fresh) -> HRESULT {
+  return m_darkest.Get({key}, out, [&](std::vector<double>& result) -> HRESULT {
     constexpr std::int32_t pixelsAtOnce = 1 << 18;  // because a tile can be the whole image
     const std::int32_t rows = std::max(pixelsAtOnce / side, 1);
     DarkestOfTiles darkest(tiles, m_windowSize);
@@ -216,18 +216,18 @@ HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t
       const ComPtr<PixelBlock> block =
           PixelBlock::Create(side, std::min(rows, side - done), image.BandCount(), image.view.pixelType);
       RETURN_IF_FAILED(image.Read(column, row + done, *block));
-      darkest.Take(*TakeColours(*block));
+      darkest.AddRows(*LoadColours(*block));
     }
-    fresh = darkest.Find();
+    result = darkest.Find();
     return S_OK;
   });
 }
 
 // Uses the tiles whose centres are around the block. Tiles are aligned to the image's corner, so that they do not
 // depend on the block.
-HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool wantsHaze) const {
-  constexpr std::int32_t fewestPixels = 512;  // that are read at once, on each side
-  const std::int32_t together = std::max(fewestPixels / m_windowSize, 1);
+HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool returnsHaze) const {
+  constexpr std::int32_t minimumPixels = 512;  // that are read at once, on each side
+  const std::int32_t tilesAtOnce = std::max(minimumPixels / m_windowSize, 1);
   const ComPtr<Raster> image = m_input.SliceOf(request).raster->Copy();
   Grid& grid = image->view.grid;
   CellOffset offset{0, 0};
@@ -240,22 +240,22 @@ HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlo
 
   TiledHaze haze{m_windowSize, static_cast<std::int32_t>(right - left + 1), {}};
   haze.darkest.resize(static_cast<std::size_t>((right - left + 1) * (bottom - top + 1)));
-  for (std::int64_t y = FloorOfQuotient(top, together) * together; y <= bottom; y += together)
-    for (std::int64_t x = FloorOfQuotient(left, together) * together; x <= right; x += together) {
+  for (std::int64_t y = FloorOfQuotient(top, tilesAtOnce) * tilesAtOnce; y <= bottom; y += tilesAtOnce)
+    for (std::int64_t x = FloorOfQuotient(left, tilesAtOnce) * tilesAtOnce; x <= right; x += tilesAtOnce) {
       std::shared_ptr<const std::vector<double>> found;
-      RETURN_IF_FAILED(FindDarkestOfTiles(*image, x * side, y * side, together, found));
-      for (std::int64_t tileRow = std::max(y, top); tileRow <= std::min(y + together - 1, bottom); ++tileRow)
-        for (std::int64_t tile = std::max(x, left); tile <= std::min(x + together - 1, right); ++tile)
+      RETURN_IF_FAILED(FindDarkestOfTiles(*image, x * side, y * side, tilesAtOnce, found));
+      for (std::int64_t tileRow = std::max(y, top); tileRow <= std::min(y + tilesAtOnce - 1, bottom); ++tileRow)
+        for (std::int64_t tile = std::max(x, left); tile <= std::min(x + tilesAtOnce - 1, right); ++tile)
           haze.darkest[static_cast<std::size_t>((tileRow - top) * haze.columns + tile - left)] =
-              (*found)[static_cast<std::size_t>((tileRow - y) * together + tile - x)];
+              (*found)[static_cast<std::size_t>((tileRow - y) * tilesAtOnce + tile - x)];
     }
-  SubtractTiledHaze(colours, haze, column - left * side, row - top * side, wantsHaze);
+  SubtractTiledHaze(colours, haze, column - left * side, row - top * side, returnsHaze);
   return S_OK;
 }
 
 // Returns the border that a method needs around a block: half a window, extended to whole cells, which are aligned to
 // the image's corner.
-Border Surroundings(const Request& request, const PixelBlock& block, std::int32_t radius, std::int32_t cellSide) {
+Border BorderAround(const Request& request, const PixelBlock& block, std::int32_t radius, std::int32_t cellSide) {
   const auto upToCell = [=](std::int64_t place) {
     return static_cast<std::int32_t>(radius + (place % cellSide + cellSide) % cellSide);
   };
@@ -264,43 +264,43 @@ Border Surroundings(const Request& request, const PixelBlock& block, std::int32_
 }
 
 // Reads the block, and computes its colours without haze.
-HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image, bool wantsHaze,
+HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image, bool returnsHaze,
                                        ComPtr<PixelBlock>& colours) const {
   if (m_method == toviHazeTileMinimum) {
     RETURN_IF_FAILED(m_input.Read(request, image));
-    colours = TakeColours(image);
-    return SubtractHazeOfTiles(request, *colours, wantsHaze);
+    colours = LoadColours(image);
+    return SubtractHazeOfTiles(request, *colours, returnsHaze);
   }
   const std::int32_t cellSide = CellSide(request.grid);
-  const Border border = Surroundings(request, image, m_windowSize / 2, cellSide);
+  const Border border = BorderAround(request, image, m_windowSize / 2, cellSide);
   DarkChannel::Window window{m_windowSize, cellSide, border.left, border.above};
   std::shared_ptr<const Airlight> light;
   if (m_method == toviHazeDarkChannel) {
     const Input slice = m_input.SliceOf(request);
     RETURN_IF_FAILED(
-        m_lights.Get({slice.raster}, light, [&](Airlight& fresh) { return EstimateAirlight(slice, fresh); }));
+        m_lights.Get({slice.raster}, light, [&](Airlight& result) { return EstimateAirlight(slice, result); }));
     for (std::size_t i = 0; i < window.factors.size() && *light; ++i) window.factors[i] = 1 / (**light)[i];
   }
   DarkChannel dark(image.Width(), image.Height(), window);
-  RETURN_IF_FAILED(ReadWithSurroundings(m_input, request, border, cellSide, image, dark, m_darkness));
-  colours = TakeColours(image, m_darkness);
-  if (!light) SubtractHazeLayer(*colours, dark, wantsHaze);
+  RETURN_IF_FAILED(ReadWithBorder(m_input, request, border, cellSide, image, dark, m_darkness));
+  colours = LoadColours(image, m_darkness);
+  if (!light) SubtractHazeLayer(*colours, dark, returnsHaze);
   else if (*light) RemoveAirlight(*colours, **light, dark);
   return S_OK;
 }
 
 // If the block has one band, it gets the haze itself.
 HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const {
-  const bool wantsHaze = out.Bands() == 1;
-  if (!wantsHaze && out.Bands() != m_input.BandCount()) return E_FAIL;
+  const bool returnsHaze = out.Bands() == 1;
+  if (!returnsHaze && out.Bands() != m_input.BandCount()) return E_FAIL;
   if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
   if (m_method == toviHazeDarkChannel && !IsInteger(out.Type())) return E_NOTIMPL;
-  if (m_method == toviHazeDarkChannel && wantsHaze) return E_FAIL;
+  if (m_method == toviHazeDarkChannel && returnsHaze) return E_FAIL;
 
   const auto image = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), out.Type());
   ComPtr<PixelBlock> colours;
-  RETURN_IF_FAILED(RemoveHaze(request, *image, wantsHaze, colours));
-  for (std::int32_t i = 0; i < (wantsHaze ? 1 : colours->Bands()); ++i) {
+  RETURN_IF_FAILED(RemoveHaze(request, *image, returnsHaze, colours));
+  for (std::int32_t i = 0; i < (returnsHaze ? 1 : colours->Bands()); ++i) {
     double* const values = colours->Pixels<double>(i);
     for (std::int64_t pixel = 0; pixel < image->Count(); ++pixel) values[pixel] += m_darkness;
     StorePixels(values, *image, i, 0, image->Count(), Store::TruncateClamp);

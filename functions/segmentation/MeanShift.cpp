@@ -26,8 +26,9 @@ Colour<3> ColourOf(const std::array<double, 3>& rgb) {
   const double x = 0.4125 * r + 0.3576 * g + 0.1804 * b;
   const double y = 0.2125 * r + 0.7154 * g + 0.0721 * b;
   const double z = 0.0193 * r + 0.1192 * g + 0.9502 * b;
-  const double share = y / 255, sum = x + 15 * y + 3 * z;
-  const auto lightness = static_cast<float>(share > 0.008856 ? 116 * std::pow(share, 1.0 / 3) - 16 : 903.3 * share);
+  const double luminance = y / 255, sum = x + 15 * y + 3 * z;
+  const auto lightness =
+      static_cast<float>(luminance > 0.008856 ? 116 * std::pow(luminance, 1.0 / 3) - 16 : 903.3 * luminance);
   const float scale = 13 * lightness;
   return {lightness, static_cast<float>((4 * x / sum - whiteU) * scale),
           static_cast<float>((9 * y / sum - whiteV) * scale)};
@@ -57,29 +58,29 @@ typedef double Numbers __attribute__((vector_size(lanes * sizeof(double))));
 typedef std::int64_t Flags __attribute__((vector_size(lanes * sizeof(std::int64_t))));
 
 template <int bands>
-using Place = std::array<double, bands + 2>;  // column, row, values
+using Position = std::array<double, bands + 2>;  // column, row, values
 
 template <int bands>
 struct Points {
   Points(const PixelBlock& image, BitMask mask, const MeanShiftSettings& settings);
 
-  Place<bands> PlaceOf(std::int32_t point) const {
+  Position<bands> PositionOf(std::int32_t point) const {
     const auto i = static_cast<std::size_t>(point);
-    Place<bands> place{columns[i % static_cast<std::size_t>(width)], rows[i / static_cast<std::size_t>(width)]};
-    for (std::size_t band = 0; band < bands; ++band) place[band + 2] = values[band][i];
-    return place;
+    Position<bands> position{columns[i % static_cast<std::size_t>(width)], rows[i / static_cast<std::size_t>(width)]};
+    for (std::size_t band = 0; band < bands; ++band) position[band + 2] = values[band][i];
+    return position;
   }
-  bool IsGap(std::int64_t point) const { return std::isnan(values[0][static_cast<std::size_t>(point)]); }
-  // Returns the point nearest to a place, by column and row only.
-  std::int32_t PointAt(const Place<bands>& place) const {
-    return static_cast<std::int32_t>(place[1] * spatialRadius + 0.5) * width +
-           static_cast<std::int32_t>(place[0] * spatialRadius + 0.5);
+  bool IsInvalid(std::int64_t point) const { return std::isnan(values[0][static_cast<std::size_t>(point)]); }
+  // Returns the point nearest to a position, by column and row only.
+  std::int32_t PointAt(const Position<bands>& position) const {
+    return static_cast<std::int32_t>(position[1] * spatialRadius + 0.5) * width +
+           static_cast<std::int32_t>(position[0] * spatialRadius + 0.5);
   }
 
   const double spatialRadius, spectralRadius;
   const std::int32_t width, height;   // with empty columns on the right, because `lanes` points are read at once
   std::vector<double> columns, rows;  // rounded to single precision
-  std::array<std::vector<float>, bands> values;  // NaN in gaps
+  std::array<std::vector<float>, bands> values;  // NaN for invalid pixels
 };
 
 template <int bands>
@@ -112,15 +113,15 @@ Points<bands>::Points(const PixelBlock& image, BitMask mask, const MeanShiftSett
   });
 }
 
-// One step of mean shift: moves a place to the mean of all points that are less than 1 away, both by column and row and
-// by values. Returns the squared distance, in pixels and in units of the values.
+// One step of mean shift: moves a position to the mean of all points that are less than 1 away, both by column and row
+// and by values. Returns the squared length of this step, in pixels and in units of the values.
 template <int bands>
-[[gnu::flatten]] FOR_WIDE_VECTORS double Shift(const Points<bands>& points, Place<bands>& place) {
+[[gnu::flatten]] FOR_WIDE_VECTORS double Shift(const Points<bands>& points, Position<bands>& position) {
   constexpr double slack = 0.1;  // because columns and rows are rounded
-  const double radius = points.spatialRadius, column = place[0] * radius, row = place[1] * radius;
-  const double weight = place[2] > lightAbove / points.spectralRadius ? 2 : 1;
-  const auto pixel = [](double at, std::int32_t last) {
-    return static_cast<std::int32_t>(std::clamp<double>(at, 0, last));
+  const double radius = points.spatialRadius, column = position[0] * radius, row = position[1] * radius;
+  const double weight = position[2] > lightAbove / points.spectralRadius ? 2 : 1;
+  const auto pixel = [](double coordinate, std::int32_t last) {
+    return static_cast<std::int32_t>(std::clamp<double>(coordinate, 0, last));
   };
   const auto load = [](const float* from, Numbers& to) {
     for (std::int32_t i = 0; i < lanes; ++i) to[i] = from[i];
@@ -132,45 +133,45 @@ template <int bands>
   // Processes a few columns at a time, and of these only the rows that are near enough to the nearest column.
   for (std::int32_t x = pixel(column - radius, lastColumn); x <= endColumn; x += lanes) {
     const double* const columns = points.columns.data() + x;
-    const double aside = std::clamp(place[0], columns[0], columns[lanes - 1]) - place[0];
-    const double reach = std::sqrt(std::max(0.0, 1 - aside * aside)) * radius;
-    Numbers at[bands + 2];
-    std::memcpy(&at[0], columns, sizeof at[0]);
-    const Numbers across = at[0] - place[0], acrossSquared = across * across;
-    const std::int32_t endRow = pixel(row + reach + slack, lastRow);
-    for (std::int32_t y = pixel(row - reach, lastRow); y <= endRow; ++y) {
-      at[1] = Numbers{} + points.rows[static_cast<std::size_t>(y)];
+    const double columnDistance = std::clamp(position[0], columns[0], columns[lanes - 1]) - position[0];
+    const double rowReach = std::sqrt(std::max(0.0, 1 - columnDistance * columnDistance)) * radius;
+    Numbers coordinates[bands + 2];
+    std::memcpy(&coordinates[0], columns, sizeof coordinates[0]);
+    const Numbers columnDifference = coordinates[0] - position[0], columnSquares = columnDifference * columnDifference;
+    const std::int32_t endRow = pixel(row + rowReach + slack, lastRow);
+    for (std::int32_t y = pixel(row - rowReach, lastRow); y <= endRow; ++y) {
+      coordinates[1] = Numbers{} + points.rows[static_cast<std::size_t>(y)];
       for (std::size_t band = 0; band < bands; ++band)
-        load(points.values[band].data() + std::int64_t{y} * points.width + x, at[band + 2]);
-      const double down = points.rows[static_cast<std::size_t>(y)] - place[1];
-      Numbers difference = (at[2] - place[2]) * weight, distance = difference * difference;
+        load(points.values[band].data() + std::int64_t{y} * points.width + x, coordinates[band + 2]);
+      const double rowDifference = points.rows[static_cast<std::size_t>(y)] - position[1];
+      Numbers difference = (coordinates[2] - position[2]) * weight, distance = difference * difference;
       for (std::size_t band = 1; band < bands; ++band) {
-        difference = at[band + 2] - place[band + 2];
+        difference = coordinates[band + 2] - position[band + 2];
         distance += difference * difference;
       }
-      const Flags isNear = (acrossSquared + down * down < 1.0) & (distance < 1.0);
+      const Flags isNear = (columnSquares + rowDifference * rowDifference < 1.0) & (distance < 1.0);
       counts -= isNear;
-      for (std::size_t i = 0; i < bands + 2; ++i) sums[i] += (Numbers)((Flags)at[i] & isNear);
+      for (std::size_t i = 0; i < bands + 2; ++i) sums[i] += (Numbers)((Flags)coordinates[i] & isNear);
     }
   }
   const std::int64_t count = counts[0] + counts[1] + counts[2] + counts[3];
   if (count == 0) return 0;
-  double onMap = 0, byValues = 0;
+  double inPixels = 0, inValues = 0;
   for (std::size_t i = 0; i < bands + 2; ++i) {
     const Numbers& sum = sums[i];
-    const double way = (sum[0] + sum[1] + sum[2] + sum[3]) / static_cast<double>(count) - place[i];
-    place[i] += way;
-    (i < 2 ? onMap : byValues) += way * way;
+    const double movement = (sum[0] + sum[1] + sum[2] + sum[3]) / static_cast<double>(count) - position[i];
+    position[i] += movement;
+    (i < 2 ? inPixels : inValues) += movement * movement;
   }
-  return onMap * radius * radius + byValues * points.spectralRadius * points.spectralRadius;
+  return inPixels * radius * radius + inValues * points.spectralRadius * points.spectralRadius;
 }
 
-// ---- The filter: every point gets the colour of the place where its climb ends
+// ---- The filter: each point gets the colour of the position to which the steps of mean shift move it
 
-// A climb also determines the colour of points that it passes closely, and ends at a point that is settled already. So
-// its result depends on the climbs before it, which follow the order of the points. Threads try the next climbs in
-// advance, and guess which points will be settled by then. Then one thread checks the results in order, and corrects
-// them if a guess was wrong.
+// The path of a position also sets the colour of other points close to it, and ends at a point that already has its
+// colour. So the result depends on the paths of earlier points. Several threads compute the next paths in advance, and
+// guess which points will have a colour by then. After that, one thread finishes the paths in order, and corrects them
+// if a guess was wrong.
 template <int bands>
 class Filter {
  public:
@@ -181,115 +182,115 @@ class Filter {
   std::vector<Colour<bands>>& Colours() { return m_colours; }
 
  private:
-  enum State : std::uint8_t { Open, ExpectedSettled, Settled };
-  struct Climb {
-    Place<bands> place;
+  enum State : std::uint8_t { Undecided, ExpectedDone, Done };  // done: the point has its colour
+  struct Path {
+    Position<bands> position;
     std::int32_t start = 0, steps = 0;
-    bool hasArrived = false;
-    std::vector<std::int32_t> passed;
+    bool hasConverged = false;
+    std::vector<std::int32_t> closePoints;  // get the same colour as the start
   };
 
   State StateOf(std::int32_t point) const {
     return m_states[static_cast<std::size_t>(point)].load(std::memory_order_relaxed);
   }
-  void Put(std::int32_t point, State state) {
+  void SetState(std::int32_t point, State state) {
     m_states[static_cast<std::size_t>(point)].store(state, std::memory_order_relaxed);
   }
-  void Expect(std::int32_t point) {
-    if (StateOf(point) == Open) Put(point, ExpectedSettled);
+  void MarkExpected(std::int32_t point) {
+    if (StateOf(point) == Undecided) SetState(point, ExpectedDone);
   }
-  bool IsClose(std::int32_t point, const Place<bands>& place) const;
-  void Continue(Climb& climb, State wanted) const;
-  void Try(Climb& climb, std::int32_t start);
-  void Settle(Climb& climb);
+  bool IsClose(std::int32_t point, const Position<bands>& position) const;
+  void MoveUntil(Path& path, State requiredState) const;
+  void ComputeInAdvance(Path& path, std::int32_t start);
+  void FinishPath(Path& path);
 
   const Points<bands>& m_points;
   std::vector<std::atomic<State>> m_states;
-  std::vector<Colour<bands>> m_colours;  // of settled points
+  std::vector<Colour<bands>> m_colours;  // of the points that are done
 };
 
 template <int bands>
-bool Filter<bands>::IsClose(std::int32_t point, const Place<bands>& place) const {
+bool Filter<bands>::IsClose(std::int32_t point, const Position<bands>& position) const {
   double distance = 0;
   for (std::size_t band = 0; band < bands; ++band) {
-    const double difference = m_points.values[band][static_cast<std::size_t>(point)] - place[band + 2];
+    const double difference = m_points.values[band][static_cast<std::size_t>(point)] - position[band + 2];
     distance += difference * difference;
   }
   return distance < 0.5;
 }
 
-// Continues until the climb has arrived, or passes a point with at least this state.
+// Continues the path until it converges, or until it comes close to a point with at least this state.
 template <int bands>
-void Filter<bands>::Continue(Climb& climb, State wanted) const {
-  constexpr double leastWay = 0.01;
-  constexpr std::int32_t mostSteps = 100;
-  while (!climb.hasArrived) {
-    const double way = Shift(m_points, climb.place);
-    climb.hasArrived = !(way >= leastWay) || ++climb.steps == mostSteps;
-    if (climb.hasArrived) return;
-    const std::int32_t point = m_points.PointAt(climb.place);
-    if (point == climb.start || !IsClose(point, climb.place)) continue;
-    climb.passed.push_back(point);
-    if (StateOf(point) >= wanted) return;
+void Filter<bands>::MoveUntil(Path& path, State requiredState) const {
+  constexpr double minimumMovement = 0.01;
+  constexpr std::int32_t maximumSteps = 100;
+  while (!path.hasConverged) {
+    const double movement = Shift(m_points, path.position);
+    path.hasConverged = !(movement >= minimumMovement) || ++path.steps == maximumSteps;
+    if (path.hasConverged) return;
+    const std::int32_t point = m_points.PointAt(path.position);
+    if (point == path.start || !IsClose(point, path.position)) continue;
+    path.closePoints.push_back(point);
+    if (StateOf(point) >= requiredState) return;
   }
 }
 
 template <int bands>
-void Filter<bands>::Try(Climb& climb, std::int32_t start) {
-  climb.start = start;
-  if (StateOf(start) == Settled) return;
-  climb.place = m_points.PlaceOf(start);
-  climb.steps = 0;
-  climb.hasArrived = false;
-  climb.passed.clear();
-  if (m_points.IsGap(start)) Put(start, Settled);
-  if (StateOf(start) != Open) return;
-  Continue(climb, ExpectedSettled);
-  Expect(start);
-  for (const std::int32_t point : climb.passed) Expect(point);
+void Filter<bands>::ComputeInAdvance(Path& path, std::int32_t start) {
+  path.start = start;
+  if (StateOf(start) == Done) return;
+  path.position = m_points.PositionOf(start);
+  path.steps = 0;
+  path.hasConverged = false;
+  path.closePoints.clear();
+  if (m_points.IsInvalid(start)) SetState(start, Done);
+  if (StateOf(start) != Undecided) return;
+  MoveUntil(path, ExpectedDone);
+  MarkExpected(start);
+  for (const std::int32_t point : path.closePoints) MarkExpected(point);
 }
 
 template <int bands>
-void Filter<bands>::Settle(Climb& climb) {
-  if (StateOf(climb.start) == Settled) return;
-  const auto findSettled = [&] {
-    return std::ranges::find_if(climb.passed, [&](std::int32_t point) { return StateOf(point) == Settled; });
+void Filter<bands>::FinishPath(Path& path) {
+  if (StateOf(path.start) == Done) return;
+  const auto findDone = [&] {
+    return std::ranges::find_if(path.closePoints, [&](std::int32_t point) { return StateOf(point) == Done; });
   };
-  auto met = findSettled();
-  if (met == climb.passed.end()) {
-    Continue(climb, Settled);
-    met = findSettled();
+  auto firstDone = findDone();
+  if (firstDone == path.closePoints.end()) {
+    MoveUntil(path, Done);
+    firstDone = findDone();
   }
   const auto radius = static_cast<float>(m_points.spectralRadius);
   Colour<bands> colour;
   for (std::size_t band = 0; band < bands; ++band) {
-    double value = climb.place[band + 2];
-    if (met != climb.passed.end()) value = m_colours[static_cast<std::size_t>(*met)][band] / radius;
+    double value = path.position[band + 2];
+    if (firstDone != path.closePoints.end()) value = m_colours[static_cast<std::size_t>(*firstDone)][band] / radius;
     colour[band] = static_cast<float>(value * m_points.spectralRadius);
   }
-  climb.passed.erase(met, climb.passed.end());
-  climb.passed.push_back(climb.start);
-  for (const std::int32_t point : climb.passed) {
+  path.closePoints.erase(firstDone, path.closePoints.end());
+  path.closePoints.push_back(path.start);
+  for (const std::int32_t point : path.closePoints) {
     m_colours[static_cast<std::size_t>(point)] = colour;
-    Put(point, Settled);
+    SetState(point, Done);
   }
 }
 
 template <int bands>
 HRESULT Filter<bands>::Run() {
-  // After each batch, one thread works alone. Idle threads would keep their CPUs busy meanwhile, so each batch starts
-  // new ones.
+  // After each batch, one thread works alone. Waiting threads would keep their CPUs busy, so each batch starts new
+  // threads.
   constexpr std::int64_t batch = 1 << 13;
   const auto count = static_cast<std::int64_t>(m_states.size());
-  std::vector<Climb> climbs(static_cast<std::size_t>(std::min(batch, count)));
+  std::vector<Path> paths(static_cast<std::size_t>(std::min(batch, count)));
   for (std::int64_t first = 0; first < count; first += batch) {
-    const std::span<Climb> next(climbs.data(), static_cast<std::size_t>(std::min(batch, count - first)));
+    const std::span<Path> next(paths.data(), static_cast<std::size_t>(std::min(batch, count - first)));
     RETURN_IF_FAILED(ParallelWork(std::ssize(next), [&](std::int64_t begin, std::int64_t end) {
       for (std::int64_t i = begin; i < end; ++i)
-        Try(next[static_cast<std::size_t>(i)], static_cast<std::int32_t>(first + i));
+        ComputeInAdvance(next[static_cast<std::size_t>(i)], static_cast<std::int32_t>(first + i));
       return S_OK;
     }));
-    for (Climb& climb : next) Settle(climb);
+    for (Path& path : next) FinishPath(path);
   }
   return S_OK;
 }
@@ -301,19 +302,19 @@ class Regions {
  public:
   Regions(const Points<bands>& points, const std::vector<Colour<bands>>& colours);
 
-  void MergeAlike(float spectralRadius);
-  bool MergeSmall(float spectralRadius, std::int64_t leastPixels);  // false if there was nothing to merge
+  void MergeSimilar(float spectralRadius);
+  bool MergeSmall(float spectralRadius, std::int64_t minimumPixels);  // false if there was nothing to merge
   const Colour<bands>& ColourAt(std::size_t point) const { return ColourOfRegion(m_labels[point]); }
 
  private:
   const Colour<bands>& ColourOfRegion(std::int32_t region) const { return m_colours[static_cast<std::size_t>(region)]; }
-  detail::LabelForest Separate() const;
+  detail::LabelForest SingleRegions() const;
   template <class Visit>
   void ForEachBorder(const Visit& visit) const;
   void Merge(detail::LabelForest& joined);
 
   const std::int32_t m_width;
-  std::vector<std::int32_t> m_labels;  // 0 in gaps, and in an additional row below the image
+  std::vector<std::int32_t> m_labels;  // 0 for invalid pixels, and in an additional row below the image
   std::vector<std::int64_t> m_sizes;   // in pixels
   std::vector<Colour<bands>> m_colours;
 };
@@ -321,17 +322,17 @@ class Regions {
 template <int bands>
 Regions<bands>::Regions(const Points<bands>& points, const std::vector<Colour<bands>>& colours)
     : m_width(points.width), m_labels(colours.size() + static_cast<std::size_t>(points.width)) {
-  const auto isPoint = [&](std::int64_t point) { return !points.IsGap(point); };
-  const auto areAlike = [&](std::int64_t a, std::int64_t b) {
-    constexpr float mostDifference = 0.1f;
+  const auto isPoint = [&](std::int64_t point) { return !points.IsInvalid(point); };
+  const auto areSimilar = [&](std::int64_t a, std::int64_t b) {
+    constexpr float maximumDifference = 0.1f;
     for (std::size_t band = 0; band < bands; ++band)
       if (!(std::abs(colours[static_cast<std::size_t>(a)][band] - colours[static_cast<std::size_t>(b)][band]) <
-            mostDifference))
+            maximumDifference))
         return false;
     return true;
   };
   for (const LabelledRegion& region :
-       LabelRegions(points.width, points.height, Neighbours::Eight, isPoint, areAlike, m_labels.data())) {
+       LabelRegions(points.width, points.height, Neighbours::Eight, isPoint, areSimilar, m_labels.data())) {
     m_sizes.push_back(region.pixels);
     m_colours.push_back(colours[static_cast<std::size_t>(region.first)]);
   }
@@ -370,7 +371,7 @@ void Regions<bands>::Merge(detail::LabelForest& joined) {
 }
 
 template <int bands>
-detail::LabelForest Regions<bands>::Separate() const {
+detail::LabelForest Regions<bands>::SingleRegions() const {
   detail::LabelForest forest;
   for (std::size_t region = 1; region < m_sizes.size(); ++region) forest.Add();
   return forest;
@@ -388,8 +389,8 @@ bool AreClose(const Colour<bands>& a, const Colour<bands>& b, float radius) {
 }
 
 template <int bands>
-void Regions<bands>::MergeAlike(float spectralRadius) {
-  detail::LabelForest joined = Separate();
+void Regions<bands>::MergeSimilar(float spectralRadius) {
+  detail::LabelForest joined = SingleRegions();
   ForEachBorder([&](std::int32_t a, std::int32_t b) {
     const Colour<bands>&one = ColourOfRegion(a), &other = ColourOfRegion(b);
     if (AreClose<bands>(one, other, spectralRadius) || AreClose<bands>(other, one, spectralRadius)) joined.Join(a, b);
@@ -399,14 +400,14 @@ void Regions<bands>::MergeAlike(float spectralRadius) {
 
 // Merges each small region with the neighbour of the most similar colour, the first of several.
 template <int bands>
-bool Regions<bands>::MergeSmall(float spectralRadius, std::int64_t leastPixels) {
+bool Regions<bands>::MergeSmall(float spectralRadius, std::int64_t minimumPixels) {
   struct Neighbour {
     float distance = std::numeric_limits<float>::infinity();
     std::int32_t region = 0;
   };
   std::vector<Neighbour> nearest(m_sizes.size());
   const auto compare = [&](std::int32_t region, std::int32_t other) {
-    if (m_sizes[static_cast<std::size_t>(region)] >= leastPixels) return;
+    if (m_sizes[static_cast<std::size_t>(region)] >= minimumPixels) return;
     float distance = 0;
     for (std::size_t band = 0; band < bands; ++band) {
       const float difference = (ColourOfRegion(region)[band] - ColourOfRegion(other)[band]) / spectralRadius;
@@ -419,7 +420,7 @@ bool Regions<bands>::MergeSmall(float spectralRadius, std::int64_t leastPixels) 
     compare(a, b);
     compare(b, a);
   });
-  detail::LabelForest joined = Separate();
+  detail::LabelForest joined = SingleRegions();
   bool isMerging = false;
   for (std::size_t region = 1; region < nearest.size(); ++region)
     if (nearest[region].region != 0) {
@@ -443,11 +444,11 @@ HRESULT Segment(const PixelBlock& image, const MeanShiftSettings& settings, Pixe
   Filter<bands> filter(points);
   RETURN_IF_FAILED(filter.Run());
   std::vector<Colour<bands>>& colours = filter.Colours();
-  if (settings.leastPixels > 1) {
+  if (settings.minimumPixels > 1) {
     Regions<bands> regions(points, colours);
-    regions.MergeAlike(settings.spectralRadius);
-    regions.MergeAlike(settings.spectralRadius);
-    while (regions.MergeSmall(settings.spectralRadius, settings.leastPixels))
+    regions.MergeSimilar(settings.spectralRadius);
+    regions.MergeSimilar(settings.spectralRadius);
+    while (regions.MergeSmall(settings.spectralRadius, settings.minimumPixels))
       if (IsCancelled()) return E_CANCELLED;
     for (std::size_t point = 0; point < colours.size(); ++point) colours[point] = regions.ColourAt(point);
   }

@@ -10,7 +10,7 @@ struct MeanShiftSettings {
   std::int32_t spatialRadius = 7;  // in pixels
   float spectralRadius = 6.5f;     // between grey values, or between colours in CIE L*u*v*
   // Smaller segments are merged with their most similar neighbour. 1 or less merges none.
-  std::int32_t leastPixels = 20;
+  std::int32_t minimumPixels = 20;
 };
 
 // Gives each pixel of `segments` the colour of its segment, which is never 0. Both blocks have the type U8, the same

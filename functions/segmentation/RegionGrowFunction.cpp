@@ -25,7 +25,7 @@ struct PlacedSeed {
 
 std::int64_t CellAt(double cells) { return static_cast<std::int64_t>(std::floor(cells)); }
 
-// The regions on the input's grid, as a dataset that readers with other cells can resample.
+// A dataset with the regions on the input's grid, so that they can be resampled for readers with other cells.
 class GrownDataset final : public NativeRasterDataset {
  public:
   GrownDataset(const Input& input, const RegionGrowing& growing, NumberKind numbers) : m_growing(growing) {
@@ -87,14 +87,14 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
   if (!shapeName.IsEmpty()) described->FindField(shapeName.Get(), &shapeField);
   if (shapeField < 0) return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG);
 
-  struct Wanted {
+  struct FieldArgument {
     const Argument<String>& name;
     std::int32_t& field;
     bool isOptional = false;
   };
-  for (const auto& [name, field, isOptional] :
-       {Wanted{Args::MaxGrowthRadiusField, m_radiusField}, Wanted{Args::SimilarityThresholdField, m_thresholdField},
-        Wanted{Args::FillValueField, m_fillField, true}}) {
+  for (const auto& [name, field, isOptional] : {FieldArgument{Args::MaxGrowthRadiusField, m_radiusField},
+                                                FieldArgument{Args::SimilarityThresholdField, m_thresholdField},
+                                                FieldArgument{Args::FillValueField, m_fillField, true}}) {
     const String text = name(binding);
     if (text.empty() && isOptional) continue;
     if (!text.empty()) described->FindField(text.c_str(), &field);
@@ -203,12 +203,13 @@ HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const 
 }
 
 HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const {
-  // If a pixel covers more input cells than this, regions grow on the reader's cells, because coarse views would take
-  // too long otherwise.
-  constexpr double mostCells = 2 * (1 + 1e-9);
+  // If a requested pixel covers more cells of the input than this, regions grow on the reader's cells, because coarse
+  // views would take too long otherwise.
+  constexpr double maximumRatio = 2 * (1 + 1e-9);
   constexpr TileSize tile{512, 512};
   const std::vector<PlacedSeed>* seeds = nullptr;
-  if (const HRESULT result = m_placedSeeds.Get(seeds, [this](auto& fresh) { return LoadSeeds(fresh); }); Failed(result))
+  if (const HRESULT result = m_placedSeeds.Get(seeds, [this](auto& loaded) { return LoadSeeds(loaded); });
+      Failed(result))
     return ChainError(result, {}, Args::PointFeatureClass, u"The seeds cannot be read.");
   if (seeds->empty()) return m_input.Read(request, out);
   if (out.SeriesLength() > 1) return E_NOTIMPL;
@@ -216,7 +217,7 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   const Grid& own = m_input.raster->view.grid;
   double ratio = 0;
   RETURN_IF_FAILED(CompareCells(request.grid, own, ratio));
-  const bool growsOnOwnCells = ratio <= mostCells;
+  const bool growsOnOwnCells = ratio <= maximumRatio;
 
   const ComPtr<Raster> reader = (request.output ? request.output : m_input.raster.Get())->Copy();
   RasterView& view = reader->view;
@@ -228,8 +229,8 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   if (NeedProjecting(own.reference, request.grid.reference)) view.request.reset();
   const auto read = [&](std::int64_t column, std::int64_t row, PixelBlock& pixels) {
     return m_pixels.Read(*reader, column, row, tile, pixels,
-                         [&](std::int64_t left, std::int64_t top, PixelBlock& fresh) {
-                           return m_input.Read({left, top, reader, view.grid}, fresh);
+                         [&](std::int64_t left, std::int64_t top, PixelBlock& block) {
+                           return m_input.Read({left, top, reader, view.grid}, block);
                          });
   };
   std::vector<RegionGrowSeed> placed;

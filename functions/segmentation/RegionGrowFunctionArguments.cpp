@@ -49,15 +49,15 @@ static HRESULT BuildSeedRecordSet(IJSONArray* seeds, std::span<const String> nam
 HRESULT RegionGrowFunctionArguments::PutSeedPoints(IJSONArray* seeds) {
   struct NamedField {
     const Argument<String>& argument;
-    const char16_t* usual;
+    const char16_t* defaultName;
   };
   constexpr NamedField fields[] = {{MaxGrowthRadiusField, u"MaxGrowthRadius"},
                                    {SimilarityThresholdField, u"SimilarityThreshold"},
                                    {FillValueField, u"FillValue"}};
   std::vector<String> names;
-  for (const auto& [argument, usual] : fields) {
+  for (const auto& [argument, defaultName] : fields) {
     const String given = argument(*this);
-    names.push_back(given.empty() ? usual : given);
+    names.push_back(given.empty() ? defaultName : given);
   }
   const auto hasFillValue = [&](const Variant& seed) {
     double number = 0;
@@ -78,8 +78,8 @@ HRESULT RegionGrowFunctionArguments::FromJSON(IJSONObject* json, IRasterFunction
          {Raster.name, MaxGrowthRadiusField.name, SimilarityThresholdField.name, FillValueField.name, NoDataValue.name})
       RETURN_IF_FAILED(UpdateFromJSON(name, json, mapper));
     const HRESULT table = UpdateTableFromJSON(json, mapper);
-    const Variant held = PointFeatureClass.Value(*this);
-    const bool hasRows = ObjectOf<ITable>(held) || ObjectOf<IRecordSet>(held);
+    const Variant value = PointFeatureClass.Value(*this);
+    const bool hasRows = ObjectOf<ITable>(value) || ObjectOf<IRecordSet>(value);
     if (table != S_FALSE && (Failed(table) || hasRows)) return table;
     const HRESULT seeds = ReadRows(json);
     if (seeds != S_FALSE) return seeds;

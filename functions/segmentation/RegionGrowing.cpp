@@ -48,11 +48,11 @@ class RegionGrower {
   RegionGrower(const RegionGrowSeed& seed, const CellRange& cells, ReadCells read)
       : m_seed(seed), m_box(Intersection(BoxOf(seed), cells)), m_read(read) {}
 
-  // `like` has the raster's type and bands.
-  HRESULT Grow(const PixelBlock& like, GrownRegion& out);
+  // `layout` is a block with the raster's pixel type and number of bands.
+  HRESULT Grow(const PixelBlock& layout, GrownRegion& out);
 
  private:
-  enum Cell : std::uint8_t { Outside, Free, Taken };  // free: similar to the seed, but not reached yet
+  enum Cell : std::uint8_t { Outside, Free, InRegion };  // free: similar to the seed, but not yet in the region
   struct Square {
     CellRange cells;
     std::vector<std::uint8_t> states;  // of its cells, row by row
@@ -65,22 +65,22 @@ class RegionGrower {
     std::int64_t row, begin, end;
   };
 
-  HRESULT Open(const PixelBlock& like, Square& square) const;
-  void Take(Square& square, const Run& run);
+  HRESULT Open(const PixelBlock& layout, Square& square) const;
+  void AddToRegion(Square& square, const Run& run);
 
   const RegionGrowSeed& m_seed;
   const CellRange m_box;
   const ReadCells m_read;
   std::vector<double> m_colour;
   std::map<std::pair<std::int64_t, std::int64_t>, Square> m_squares;
-  std::vector<Run> m_front;  // cells to check next
+  std::vector<Run> m_cellsToCheck;  // cells to check next
 };
 
 // Finds the cells of a square that are similar to the seed and near it.
-HRESULT RegionGrower::Open(const PixelBlock& like, Square& square) const {
+HRESULT RegionGrower::Open(const PixelBlock& layout, Square& square) const {
   const CellRange& cells = square.cells;
   const auto width = static_cast<std::int32_t>(cells.Width()), height = static_cast<std::int32_t>(cells.Height());
-  const auto pixels = PixelBlock::ForReading(width, height, like.Bands(), like.Type());
+  const auto pixels = PixelBlock::ForReading(width, height, layout.Bands(), layout.Type());
   RETURN_IF_FAILED(m_read(cells.left, cells.top, *pixels));
   BitMask valid = pixels->Mask(0);
   for (std::int32_t band = 1; band < pixels->Bands(); ++band) valid.Intersect(pixels->Mask(band));
@@ -91,10 +91,10 @@ HRESULT RegionGrower::Open(const PixelBlock& like, Square& square) const {
   std::vector<double> distances(static_cast<std::size_t>(width));
   VisitPixelType(pixels->Type(), [&]<class T>(T) {
     for (std::int64_t row = cells.top; row < cells.bottom; ++row) {
-      const auto down = static_cast<double>(row - m_seed.row);
-      const auto half = static_cast<std::int64_t>(std::sqrt(radius * radius - down * down) + 0.5);
-      const std::int64_t begin = std::max(m_seed.column - half, cells.left) - cells.left;
-      const std::int64_t end = std::min(m_seed.column + half + 1, cells.right) - cells.left;
+      const auto rowDistance = static_cast<double>(row - m_seed.row);
+      const auto halfWidth = static_cast<std::int64_t>(std::sqrt(radius * radius - rowDistance * rowDistance) + 0.5);
+      const std::int64_t begin = std::max(m_seed.column - halfWidth, cells.left) - cells.left;
+      const std::int64_t end = std::min(m_seed.column + halfWidth + 1, cells.right) - cells.left;
       const std::int64_t first = (row - cells.top) * width;
       std::ranges::fill(distances, 0.0);
       for (std::int32_t band = 0; band < pixels->Bands(); ++band) {
@@ -117,8 +117,9 @@ HRESULT RegionGrower::Open(const PixelBlock& like, Square& square) const {
   return S_OK;
 }
 
-// Takes the free cells of a run, with those connected in the same row, and adds the cells around them to m_front.
-void RegionGrower::Take(Square& square, const Run& run) {
+// Adds the free cells of a run to the region, with the free cells connected to them in the same row. Adds the cells
+// around them to `m_cellsToCheck`.
+void RegionGrower::AddToRegion(Square& square, const Run& run) {
   const CellRange& cells = square.cells;
   std::uint8_t* const states = square.Row(run.row);
   const auto stateOf = [&](std::int64_t column) -> std::uint8_t& { return states[column - cells.left]; };
@@ -127,26 +128,26 @@ void RegionGrower::Take(Square& square, const Run& run) {
     std::int64_t begin = column, end = column + 1;
     while (begin > cells.left && stateOf(begin - 1) == Free) --begin;
     while (end < cells.right && stateOf(end) == Free) ++end;
-    std::fill(&stateOf(begin), &stateOf(begin) + (end - begin), Taken);
-    m_front.push_back({run.row - 1, begin - 1, end + 1});
-    m_front.push_back({run.row + 1, begin - 1, end + 1});
-    if (begin == cells.left) m_front.push_back({run.row, begin - 1, begin});
-    if (end == cells.right) m_front.push_back({run.row, end, end + 1});
+    std::fill(&stateOf(begin), &stateOf(begin) + (end - begin), InRegion);
+    m_cellsToCheck.push_back({run.row - 1, begin - 1, end + 1});
+    m_cellsToCheck.push_back({run.row + 1, begin - 1, end + 1});
+    if (begin == cells.left) m_cellsToCheck.push_back({run.row, begin - 1, begin});
+    if (end == cells.right) m_cellsToCheck.push_back({run.row, end, end + 1});
     column = end;
   }
 }
 
-HRESULT RegionGrower::Grow(const PixelBlock& like, GrownRegion& out) {
-  const auto pixel = PixelBlock::ForReading(1, 1, like.Bands(), like.Type());
+HRESULT RegionGrower::Grow(const PixelBlock& layout, GrownRegion& out) {
+  const auto pixel = PixelBlock::ForReading(1, 1, layout.Bands(), layout.Type());
   RETURN_IF_FAILED(m_read(m_seed.column, m_seed.row, *pixel));
   for (std::int32_t band = 0; band < pixel->Bands(); ++band) {
     if (!pixel->Mask(band).IsValid(0)) return S_OK;
     LoadPixels(*pixel, band, 0, 1, &m_colour.emplace_back());
   }
-  m_front.push_back({m_seed.row, m_seed.column, m_seed.column + 1});
-  while (!m_front.empty()) {
-    Run run = m_front.back();
-    m_front.pop_back();
+  m_cellsToCheck.push_back({m_seed.row, m_seed.column, m_seed.column + 1});
+  while (!m_cellsToCheck.empty()) {
+    Run run = m_cellsToCheck.back();
+    m_cellsToCheck.pop_back();
     if (run.row < m_box.top || run.row >= m_box.bottom) continue;
     run.begin = std::max(run.begin, m_box.left);
     const std::int64_t end = std::min(run.end, m_box.right), top = run.row / squareSide * squareSide;
@@ -157,44 +158,44 @@ HRESULT RegionGrower::Grow(const PixelBlock& like, GrownRegion& out) {
       if (square.states.empty()) {
         if (IsCancelled()) return E_CANCELLED;
         square.cells = Intersection({left, top, left + squareSide, top + squareSide}, m_box);
-        RETURN_IF_FAILED(Open(like, square));
+        RETURN_IF_FAILED(Open(layout, square));
       }
-      Take(square, run);
+      AddToRegion(square, run);
     }
   }
 
   out.colour = std::move(m_colour);
   for (const auto& [place, square] : m_squares) {
     const std::vector<std::uint8_t>& states = square.states;
-    const auto taken = std::ranges::count(states, Taken);
-    if (taken == 0) continue;
+    const auto count = std::ranges::count(states, InRegion);
+    if (count == 0) continue;
     RegionPart& part = out.parts.emplace_back(RegionPart{square.cells, {}});
-    if (taken == std::ssize(states)) continue;
+    if (count == std::ssize(states)) continue;
     part.bits.resize(MaskBytes(std::ssize(states)));
     BitMask mask = part.Mask();
     for (std::size_t cell = 0; cell < states.size(); ++cell)
-      if (states[cell] == Taken) mask.SetValid(static_cast<std::int64_t>(cell));
+      if (states[cell] == InRegion) mask.SetValid(static_cast<std::int64_t>(cell));
   }
   return S_OK;
 }
 
 // Writes a region into a block, whose first pixel is at (column, row).
 template <class T>
-void Paint(const GrownRegion& region, double fillValue, std::int64_t column, std::int64_t row, PixelBlock& out) {
+void WriteRegion(const GrownRegion& region, double fillValue, std::int64_t column, std::int64_t row, PixelBlock& out) {
   const CellRange block{column, row, column + out.Width(), row + out.Height()};
   for (const RegionPart& part : region.parts) {
-    const CellRange seen = Intersection(part.cells, block);
-    if (seen.IsEmpty()) continue;
+    const CellRange visible = Intersection(part.cells, block);
+    if (visible.IsEmpty()) continue;
     const BitMask mask = part.Mask();
     for (std::int32_t band = 0; band < out.Bands(); ++band) {
       const double value = fillValue == noFillValue ? region.colour[static_cast<std::size_t>(band)] : fillValue;
       const T fill = StoreValue<T>(value, Store::TruncateWrap);
-      for (std::int64_t y = seen.top; y < seen.bottom; ++y) {
+      for (std::int64_t y = visible.top; y < visible.bottom; ++y) {
         const std::int64_t first = (y - part.cells.top) * part.cells.Width() - part.cells.left;
         T* const pixels = out.Pixels<T>(band) + (y - row) * out.Width() - column;
-        if (part.bits.empty()) std::fill(pixels + seen.left, pixels + seen.right, fill);
+        if (part.bits.empty()) std::fill(pixels + visible.left, pixels + visible.right, fill);
         else
-          for (std::int64_t x = seen.left; x < seen.right; ++x)
+          for (std::int64_t x = visible.left; x < visible.right; ++x)
             if (mask.IsValid(first + x)) pixels[x] = fill;
       }
     }
@@ -217,20 +218,20 @@ void MaskNoData(double noData, PixelBlock& block) {
 
 HRESULT RegionGrowing::Read(std::int64_t column, std::int64_t row, PixelBlock& out) const {
   const CellRange block{column, row, column + out.Width(), row + out.Height()};
-  std::vector<std::size_t> near;
+  std::vector<std::size_t> nearbySeeds;
   for (std::size_t i = 0; i < seeds.size(); ++i)
     if (seeds[i].radius >= 1 && cells.Has(seeds[i].column, seeds[i].row) &&
         !Intersection(BoxOf(seeds[i]), block).IsEmpty())
-      near.push_back(i);
+      nearbySeeds.push_back(i);
   const auto regionOf = [&](std::size_t i, std::shared_ptr<const GrownRegion>& region) {
-    return grown.Get<GrownRegion>(i, region, [&](GrownRegion& fresh, std::size_t& bytes) -> HRESULT {
-      RETURN_IF_FAILED(RegionGrower(seeds[i], cells, read).Grow(out, fresh));
-      bytes = fresh.Bytes();
+    return grown.Get<GrownRegion>(i, region, [&](GrownRegion& newRegion, std::size_t& bytes) -> HRESULT {
+      RETURN_IF_FAILED(RegionGrower(seeds[i], cells, read).Grow(out, newRegion));
+      bytes = newRegion.Bytes();
       return S_OK;
     });
   };
   std::shared_ptr<const GrownRegion> region;
-  for (const std::size_t i : near)  // begins with regions that no other thread is growing
+  for (const std::size_t i : nearbySeeds)  // begins with regions that no other thread is growing
     if (grown.Claim(i)) RETURN_IF_FAILED(regionOf(i, region));
 
   RETURN_IF_FAILED(read(column, row, out));
@@ -240,9 +241,9 @@ HRESULT RegionGrowing::Read(std::int64_t column, std::int64_t row, PixelBlock& o
     if (noData != noNoDataValue)
       for (std::int32_t band = 0; band < out.Bands(); ++band)
         std::fill_n(out.Pixels<T>(band), out.Count(), StoreValue<T>(noData, Store::TruncateWrap));
-    for (const std::size_t i : near) {
+    for (const std::size_t i : nearbySeeds) {
       if (result = regionOf(i, region); Failed(result)) return;
-      Paint<T>(*region, seeds[i].fillValue, column, row, out);
+      WriteRegion<T>(*region, seeds[i].fillValue, column, row, out);
     }
     if (noData != noNoDataValue) MaskNoData<T>(noData, out);
   });

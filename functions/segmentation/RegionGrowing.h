@@ -7,12 +7,12 @@
 namespace tovi {
 
 inline constexpr double noFillValue = -1;    // a region takes the values of its seed's pixel
-inline constexpr double noNoDataValue = -1;  // pixels outside all regions keep theirs
+inline constexpr double noNoDataValue = -1;  // pixels outside all regions keep their values
 
 // A seed on the grid on which its region grows.
 struct RegionGrowSeed {
   std::int64_t column, row;
-  std::int64_t radius;  // in cells; the region ends before it, so a radius of 1 has the seed's pixel alone
+  std::int64_t radius;  // in cells; a region contains distances below it, so 1 means only the pixel of the seed
   // A pixel belongs to the region if its distance from the seed's pixel, over all bands, is smaller.
   double similarityThreshold;
   double fillValue;
@@ -30,18 +30,18 @@ struct CellRange {
   }
 };
 
-// Fills a block with the pixels from (column, row) of a raster on.
+// Fills a block with pixels of a raster, beginning at (column, row).
 using ReadCells = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& block)>;
 
 struct RegionGrowing {
   std::span<const RegionGrowSeed> seeds;  // if regions overlap, the last seed counts
   double noData;                          // value of all pixels outside the regions
-  CellRange cells;                        // of the raster; beyond them nothing grows
+  CellRange cells;                        // all cells of the raster
   ReadCells read;                         // all bands of the raster, in its own type
   // A cache of the regions, by seed. Each region grows when a block first needs it.
   const PartCache& grown;
 
-  // Fills a block of the raster's type, from (column, row) on, with all bands.
+  // Fills a block that begins at (column, row). It has the pixel type and all bands of the raster.
   HRESULT Read(std::int64_t column, std::int64_t row, PixelBlock& out) const;
 };
 

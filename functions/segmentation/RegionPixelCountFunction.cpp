@@ -47,43 +47,43 @@ class RegionPixelCountFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  bool Widen(const Regions& regions, const PixelBlock& block, Borders& borders) const;
+  bool WidenBorders(const Regions& regions, const PixelBlock& block, Borders& borders) const;
 
   Input m_input;
-  std::int32_t m_mostPixels = 0;  // of a region that is counted
+  std::int32_t m_maximumPixels = 0;  // of a region that is counted
   Neighbours m_neighbours = Neighbours::Four;
 };
 
 HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
-  constexpr std::int32_t largestAnywhere = 10'000;
-  constexpr std::int64_t mostPixelsForLarger = 400'000'000;
+  constexpr std::int32_t maximumInLargeRasters = 10'000;
+  constexpr std::int64_t largeRaster = 400'000'000;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.onlyFirstBand = true, .resampling = rstNearest}));
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
-  m_mostPixels = Args::MaxRegionSize(binding);
+  m_maximumPixels = Args::MaxRegionSize(binding);
   const Grid& grid = m_input.raster->view.grid;
-  const bool isLargeRaster = std::int64_t{grid.columns} * grid.rows > mostPixelsForLarger;
-  if (m_mostPixels < 1 || (m_mostPixels > largestAnywhere && isLargeRaster))
+  const bool isLargeRaster = std::int64_t{grid.columns} * grid.rows > largeRaster;
+  if (m_maximumPixels < 1 || (m_maximumPixels > maximumInLargeRasters && isLargeRaster))
     return binding.Refuse(Args::MaxRegionSize, E_INVALIDARG,
                           u"Please reduce Maximum Region Size to 10,000 or less. Or use Region Group and Remap to get "
                           u"pixel count for any region size.");
   if (Args::PixelNeighborhood(binding) == toviEightNeighbors) m_neighbours = Neighbours::Eight;
 
-  const rstPixelType type = m_mostPixels < 255 ? rstU8 : m_mostPixels < 65535 ? rstU16 : rstU32;
+  const rstPixelType type = m_maximumPixels < 255 ? rstU8 : m_maximumPixels < 65535 ? rstU16 : rstU32;
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.numbers = ResultValues::Codes, .cells = Cells::Own, .pixelType = Forced(type), .bands = 1}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
   return binding.info->put_NoData(Variant(std::int32_t{0}));
 }
 
-// Widens the window on each side that is reached by a region of the block, if this region may still be small enough to
-// be counted. Returns false if there is no such region. A region that reaches a border of m_mostPixels is always too
+// Widens the window on each side that a region of the block reaches, if this region may still be small enough to be
+// counted. Returns false if there is no such region. A region that crosses a border of m_maximumPixels is always too
 // large.
-bool RegionPixelCountFunction::Widen(const Regions& regions, const PixelBlock& block, Borders& borders) const {
+bool RegionPixelCountFunction::WidenBorders(const Regions& regions, const PixelBlock& block, Borders& borders) const {
   std::vector<bool> isOpen(regions.all.size());
   for (std::int64_t row = 0; row < block.Height(); ++row)
     for (std::int64_t column = 0; column < block.Width(); ++column) {
       const std::int32_t label = regions.LabelAt(borders.left + column, borders.top + row);
-      isOpen[static_cast<std::size_t>(label)] = label > 0 && regions.SizeOf(label) <= m_mostPixels;
+      isOpen[static_cast<std::size_t>(label)] = label > 0 && regions.SizeOf(label) <= m_maximumPixels;
     }
   const auto isOpenAt = [&](std::int64_t column, std::int64_t row) {
     return isOpen[static_cast<std::size_t>(regions.LabelAt(column, row))];
@@ -98,7 +98,7 @@ bool RegionPixelCountFunction::Widen(const Regions& regions, const PixelBlock& b
     bottom = bottom || isOpenAt(column, regions.height - 1);
   }
   const auto widen = [&](bool isReached, std::int64_t& border) {
-    if (isReached) border = std::min<std::int64_t>(2 * border, m_mostPixels);
+    if (isReached) border = std::min<std::int64_t>(2 * border, m_maximumPixels);
   };
   widen(left, borders.left);
   widen(top, borders.top);
@@ -108,15 +108,15 @@ bool RegionPixelCountFunction::Widen(const Regions& regions, const PixelBlock& b
 }
 
 HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) const {
-  constexpr std::int64_t mostPixelsOfWindow = std::numeric_limits<std::int32_t>::max();
+  constexpr std::int64_t maximumPixelsOfWindow = std::numeric_limits<std::int32_t>::max();
   out.Clear();
-  if (!IsReal(out.Type()) || QueryMinMax(out.Type()).high < m_mostPixels + 1.0)
+  if (!IsReal(out.Type()) || QueryMinMax(out.Type()).high < m_maximumPixels + 1.0)
     return ChainError(E_INVALIDARG, {}, Args::MaxRegionSize, u"Pixel type too small to hold maximum region size");
   if (!IsInteger(out.Type()) || out.SeriesLength() > 1) return E_NOTIMPL;
 
-  // Few counted regions are longer than two squares with as many pixels. For longer ones, a wider window is labelled
-  // again.
-  const auto border = std::min(m_mostPixels, static_cast<std::int32_t>(2 * std::sqrt(m_mostPixels)));
+  // The window extends the block by a border, which is at first wide enough for most regions that are small enough to
+  // be counted. If such a region reaches the edge of the window, a larger window is read and labelled.
+  const auto border = std::min(m_maximumPixels, static_cast<std::int32_t>(2 * std::sqrt(m_maximumPixels)));
   Borders borders{border, border, border, border};
   ComPtr<PixelBlock> pixels;
   Regions regions;
@@ -124,7 +124,7 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
     if (IsCancelled()) return E_CANCELLED;
     const std::int64_t width = out.Width() + borders.left + borders.right;
     const std::int64_t height = out.Height() + borders.top + borders.bottom;
-    if (width > mostPixelsOfWindow / height)
+    if (width > maximumPixelsOfWindow / height)
       return ChainError(E_INVALIDARG, {}, Args::MaxRegionSize, u"A region reaches too far to be counted.");
     regions = {};
     const HRESULT created = Guard([&] {
@@ -135,7 +135,7 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
     const Request window{request.column - borders.left, request.row - borders.top, request.output, request.grid};
     RETURN_IF_FAILED(m_input.Read(window, *pixels));
     regions = FindRegions(*pixels, m_neighbours);
-  } while (Widen(regions, out, borders));
+  } while (WidenBorders(regions, out, borders));
 
   out.Mask(0).Copy(pixels->Mask(0), 0, 0, static_cast<std::int32_t>(borders.left),
                    static_cast<std::int32_t>(borders.top), out.Width(), out.Height());
@@ -143,7 +143,8 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
   for (std::int32_t row = 0; row < out.Height(); ++row) {
     for (std::int32_t column = 0; column < out.Width(); ++column) {
       const std::int64_t size = regions.SizeOf(regions.LabelAt(borders.left + column, borders.top + row));
-      counts[static_cast<std::size_t>(column)] = static_cast<double>(std::min<std::int64_t>(size, m_mostPixels + 1LL));
+      counts[static_cast<std::size_t>(column)] =
+          static_cast<double>(std::min<std::int64_t>(size, m_maximumPixels + 1LL));
     }
     StorePixels(counts.data(), out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::TruncateWrap);
   }

@@ -12,20 +12,20 @@ namespace {
 
 using Args = FunctionArguments<ISegmentMeanShiftFunctionArguments2>;
 
-// Cuts segments of more than `most` pixels along a grid of squares of that size. Each piece gets its mean colour in the
-// image, which has a frame around the segments.
-HRESULT SplitLargeSegments(double most, const PixelBlock& image, const Border& frame, PixelBlock& segments) {
+// Cuts segments of more than `maximumPixels` pixels along a grid of squares of that size. Each piece gets its mean
+// colour in the image, which is larger than the block of segments by the frame.
+HRESULT SplitLargeSegments(double maximumPixels, const PixelBlock& image, const Border& frame, PixelBlock& segments) {
   struct Piece {
     std::int64_t pixels = 0;
     std::int64_t sums[3] = {};
   };
-  const auto side = static_cast<std::int32_t>(std::sqrt(most) + 0.5);
+  const auto side = static_cast<std::int32_t>(std::sqrt(maximumPixels) + 0.5);
   if (side < 2) return S_OK;
   const std::int32_t width = segments.Width(), height = segments.Height();
   const auto indexes = PixelBlock::Create(width, height, 1, rstS32);
   SegmentIndexes found;
   RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(segments, *indexes, found));
-  if (found.largest <= most) return S_OK;
+  if (found.largest <= maximumPixels) return S_OK;
   const auto* const segmentOf = indexes->Pixels<std::int32_t>(0);
   std::vector<std::int64_t> sizes(static_cast<std::size_t>(found.count));
   for (std::int64_t pixel = 0; pixel < segments.Count(); ++pixel) ++sizes[static_cast<std::size_t>(segmentOf[pixel])];
@@ -39,7 +39,7 @@ HRESULT SplitLargeSegments(double most, const PixelBlock& image, const Border& f
           for (std::int32_t column = firstColumn; column < std::min(firstColumn + side, width); ++column) {
             const std::int64_t pixel = std::int64_t{row} * width + column;
             const auto segment = static_cast<std::size_t>(segmentOf[pixel]);
-            if (segment != 0 && sizes[segment] > most)
+            if (segment != 0 && sizes[segment] > maximumPixels)
               visit(pieces[segment], pixel, (std::int64_t{frame.above} + row) * image.Width() + frame.left + column);
           }
       };
@@ -68,8 +68,8 @@ void KeepBoundaries(PixelBlock& segments) {
       const std::int64_t pixel = std::int64_t{row} * width + column;
       bool isBoundary = false;
       for (std::int32_t band = 0; band < bands; ++band) {
-        const std::uint8_t* const here = segments.Pixels(band) + pixel;
-        isBoundary = isBoundary || *here != here[-1] || *here != here[-width];
+        const std::uint8_t* const value = segments.Pixels(band) + pixel;
+        isBoundary = isBoundary || *value != value[-1] || *value != value[-width];
       }
       if (!isBoundary || !segments.Mask(0).IsValid(pixel)) continue;
       for (std::int32_t band = 0; band < bands; ++band) {
@@ -99,7 +99,7 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   Input m_input;
   Grid m_cells;  // the input's own
   MeanShiftSettings m_settings;
-  std::int32_t m_mostPixels = -1, m_frame = 128, m_threads = -1;
+  std::int32_t m_maximumPixels = -1, m_frame = 128, m_threads = -1;
   bool m_onlyBoundaries = false;
 };
 
@@ -112,28 +112,28 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
                           u"or in JSON with \"outputPixelType\": \"U8\" beside \"rasterFunction\".");
   m_cells = m_input.raster->view.grid;
 
-  constexpr std::int32_t mostDetail = 20;
+  constexpr std::int32_t maximumDetail = 20;
   double spectralRadius = Args::SpectralRadius(binding);
   if (const double detail = Args::SpectralDetail(binding); detail != 0) {
-    if (!(detail >= 1 && detail <= mostDetail)) return binding.Refuse(Args::SpectralDetail, E_INVALIDARG);
-    spectralRadius = mostDetail + 2 - detail;
+    if (!(detail >= 1 && detail <= maximumDetail)) return binding.Refuse(Args::SpectralDetail, E_INVALIDARG);
+    spectralRadius = maximumDetail + 2 - detail;
   }
   m_settings.spatialRadius = Args::SpatialRadius(binding);
   if (const std::int32_t detail = Args::SpatialDetail(binding); detail != 0) {
-    if (detail < 1 || detail > mostDetail) return binding.Refuse(Args::SpatialDetail, E_INVALIDARG);
-    m_settings.spatialRadius = mostDetail + 2 - detail;
+    if (detail < 1 || detail > maximumDetail) return binding.Refuse(Args::SpatialDetail, E_INVALIDARG);
+    m_settings.spatialRadius = maximumDetail + 2 - detail;
   }
   if (!(spectralRadius > 0)) return binding.Refuse(Args::SpectralRadius, E_INVALIDARG);
   // Below this range all colours are different, and above it all are similar.
   m_settings.spectralRadius = static_cast<float>(std::clamp(spectralRadius, 1e-6, 1e6));
   if (m_settings.spatialRadius < 1) return binding.Refuse(Args::SpatialRadius, E_INVALIDARG);
 
-  m_settings.leastPixels = Args::MinNumPixelsPerSegment(binding);
-  m_mostPixels = Args::MaxNumPixelsPerSegment(binding);
-  if (m_mostPixels >= 2 && m_mostPixels < m_settings.leastPixels)
+  m_settings.minimumPixels = Args::MinNumPixelsPerSegment(binding);
+  m_maximumPixels = Args::MaxNumPixelsPerSegment(binding);
+  if (m_maximumPixels >= 2 && m_maximumPixels < m_settings.minimumPixels)
     return binding.Refuse(
         Args::MaxNumPixelsPerSegment, E_INVALIDARG,
-        FormatString(u"It must not be below MinNumPixelsPerSegment, which is %ld.", m_settings.leastPixels));
+        FormatString(u"It must not be below MinNumPixelsPerSegment, which is %ld.", m_settings.minimumPixels));
   m_frame = Args::AddedFrameWidth(binding);
   if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
   m_threads = Args::NumThreadsToUse(binding);
@@ -148,10 +148,10 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
 // Returns the frame around a block, as far as the input reaches.
 Border SegmentMeanShiftFunction::FrameAround(const Request& request, const PixelBlock& out) const {
   const Grid& grid = request.grid;
-  const bool isElsewhere = NeedProjecting(grid.reference, m_cells.reference);
+  const bool hasOtherReference = NeedProjecting(grid.reference, m_cells.reference);
   const auto frame = [&](double distance, double cell) {
-    return isElsewhere ? m_frame
-                       : static_cast<std::int32_t>(std::clamp(std::ceil(distance / cell), 0.0, 1.0 * m_frame));
+    return hasOtherReference ? m_frame
+                             : static_cast<std::int32_t>(std::clamp(std::ceil(distance / cell), 0.0, 1.0 * m_frame));
   };
   const WKSEnvelope block = request.Extent(out), &input = m_cells.extent;
   return {frame(block.xmin - input.xmin, grid.CellWidth()), frame(input.ymax - block.ymax, grid.CellHeight()),
@@ -166,11 +166,11 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   }
   const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
   // Sizes of segments are in pixels of the input, of which a coarser pixel covers several.
-  double covered = 0;
-  RETURN_IF_FAILED(CompareCells(request.grid, m_cells, covered));
-  covered = std::max(covered, 1.0);
+  double cellsPerPixel = 0;
+  RETURN_IF_FAILED(CompareCells(request.grid, m_cells, cellsPerPixel));
+  cellsPerPixel = std::max(cellsPerPixel, 1.0);
   MeanShiftSettings settings = m_settings;
-  settings.leastPixels = static_cast<std::int32_t>(m_settings.leastPixels / covered + 0.5);
+  settings.minimumPixels = static_cast<std::int32_t>(m_settings.minimumPixels / cellsPerPixel + 0.5);
   const Border frame = FrameAround(request, out);
   ComPtr<PixelBlock> image;
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), rstU8, image, frame));
@@ -179,7 +179,7 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   const HRESULT result = SegmentByMeanShift(*image, settings, *segments);
   RETURN_IF_FAILED(result);
   CopyWindow(*segments, frame.left, frame.above, out, 0, 0, out.Width(), out.Height());
-  if (m_mostPixels > 1) RETURN_IF_FAILED(SplitLargeSegments(m_mostPixels / covered, *image, frame, out));
+  if (m_maximumPixels > 1) RETURN_IF_FAILED(SplitLargeSegments(m_maximumPixels / cellsPerPixel, *image, frame, out));
   if (m_onlyBoundaries) {
     // The frame shows whether the outermost pixels of the block are boundaries.
     CopyWindow(out, 0, 0, *segments, frame.left, frame.above, out.Width(), out.Height());

@@ -11,7 +11,7 @@
 
 namespace tovi {
 
-static HRESULT LearnFromPolygons(const Input& input, ITable* polygons, ReferenceSpectra& out) {
+static HRESULT ComputeClassMeans(const Input& input, ITable* polygons, ReferenceSpectra& out) {
   const HRESULT result = ComputeClassMeanSpectra(input.raster, polygons, out.names, out.values);
   return Failed(result) ? E_TRAINING_MEANS : S_OK;
 }
@@ -26,7 +26,7 @@ static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, In
   if (!ClassFieldOf(*polygons)) return E_TRAINING_FIELDS;
   RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 0, input));
   if (!input.raster->Slices()) {
-    RETURN_IF_FAILED(LearnFromPolygons(input, polygons, out));
+    RETURN_IF_FAILED(ComputeClassMeans(input, polygons, out));
     const auto gap = std::ranges::find_if(out.values, [](double value) { return std::isnan(value); });
     if (gap == out.values.end()) return S_OK;
     const auto place = static_cast<std::size_t>(gap - out.values.begin()) / (out.values.size() / out.names.size());
@@ -41,17 +41,17 @@ static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, In
 }
 
 // A definition has values for all bands of the image, or for all except the bad ones.
-static bool FitBands(std::int32_t bands, const std::vector<bool>& stays) {
-  return bands == std::ssize(stays) || bands == std::ranges::count(stays, true);
+static bool HasValidBandCount(std::int32_t bands, const std::vector<bool>& isKept) {
+  return bands == std::ssize(isKept) || bands == std::ranges::count(isKept, true);
 }
 
-static HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& stays, ReferenceSpectra& out,
+static HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& isKept, ReferenceSpectra& out,
                               String& reason) {
   const DocumentPart document(definition, reason);
   std::int32_t count = 0, bands = 0;
   if (Failed(document.Get(u"NumberOfEndmembers", count)) || Failed(document.Get(u"NumberOfBands", bands)))
     return E_ENDMEMBERS;
-  if (!FitBands(bands, stays)) return E_ENDMEMBER_BANDS;
+  if (!HasValidBandCount(bands, isKept)) return E_ENDMEMBER_BANDS;
   std::vector<DocumentPart> endmembers;
   if (Failed(document.GetParts(u"Endmembers", count, endmembers))) return E_ENDMEMBERS;
   for (const DocumentPart& part : endmembers) {
@@ -73,28 +73,28 @@ static HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& 
   return S_OK;
 }
 
-static HRESULT ReadClasses(IJSONObject* definition, const std::vector<bool>& stays, ReferenceSpectra& out,
+static HRESULT ReadClasses(IJSONObject* definition, const std::vector<bool>& isKept, ReferenceSpectra& out,
                            String& reason) {
   std::int32_t bands = 0;
   if (Failed(ReadClassDefinitions(definition, bands, out.names, out.values, reason))) return E_ENDMEMBER_CLASSES;
-  return FitBands(bands, stays) ? S_OK : E_ENDMEMBER_BANDS;
+  return HasValidBandCount(bands, isKept) ? S_OK : E_ENDMEMBER_BANDS;
 }
 
-// Returns the factor that scales a library's reflectances to the raster's values.
-static double RangeOf(const Binding& binding, const Raster& raster) {
+// Returns the raster's value for the reflectance 1.
+static double FullReflectance(const Binding& binding, const Raster& raster) {
   if (IsFloating(raster.view.pixelType)) return 1;
   if (raster.view.pixelType == rstU8) return 255;
   if (raster.view.pixelType == rstS8) return 127;
-  double range = -1;
+  double full = -1;
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
     BandStatistics values;
     if (!GetStoredStatistics(raster, band, values)) break;
-    range = std::max(range, values.maximum);
+    full = std::max(full, values.maximum);
   }
-  if (range == -1) range = 1;
+  if (full == -1) full = 1;
   binding.Warn(FormatString(u"The raster states no scale, so %s counts as full reflectance. Apply Reflectance first.",
-                            To<String>(Variant(range))));
-  return range;
+                            To<String>(Variant(full))));
+  return full;
 }
 
 static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool removesContinuum, Input& input,
@@ -112,7 +112,7 @@ static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool remov
   RETURN_IF_FAILED(library->get_Spectra(&list));
   const std::vector<ComPtr<IUnknown>> spectra = ElementsOf(list.Get());
   RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, static_cast<std::int32_t>(spectra.size()), input));
-  const double range = removesContinuum ? 1 : RangeOf(binding, *input.raster);
+  const double full = removesContinuum ? 1 : FullReflectance(binding, *input.raster);
   for (const ComPtr<IUnknown>& element : spectra) {
     const auto spectrum = element.Query<ILibrarySpectrum>();
     BString name;
@@ -134,7 +134,7 @@ static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool remov
     }
     for (const double value : measured) {
       const double reflectance = value * scale;
-      out.values.push_back(reflectance >= 0 ? reflectance * range : 0);  // also 0 for NaN, which was not measured
+      out.values.push_back(reflectance >= 0 ? reflectance * full : 0);  // also 0 for NaN, which was not measured
     }
   }
   if (!removesContinuum) return S_OK;
@@ -142,11 +142,11 @@ static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool remov
 }
 
 static HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibraries libraries,
-                              const std::vector<bool>& stays, Input& input, ReferenceSpectra& out, String& reason) {
+                              const std::vector<bool>& isKept, Input& input, ReferenceSpectra& out, String& reason) {
   std::int32_t mark = 0;
   String type;
-  if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark)) return ReadEndmembers(definition, stays, out, reason);
-  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark)) return ReadClasses(definition, stays, out, reason);
+  if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark)) return ReadEndmembers(definition, isKept, out, reason);
+  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark)) return ReadClasses(definition, isKept, out, reason);
   const bool isLibrary = TryGet(definition, u"FileType", type) &&
                          (EqualNoCase(type, u"TOVI Spectral Library") || EqualNoCase(type, u"ENVI Spectral Library"));
   if (!isLibrary || libraries == SpectralLibraries::Refused) return E_ENDMEMBER_KIND;
@@ -154,15 +154,15 @@ static HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, Spectra
   return ReadLibrary(binding, definition, libraries == SpectralLibraries::WithoutContinuum, input, out, reason);
 }
 
-HRESULT ReferenceSpectra::Learn(const Input& slice) {
-  const HRESULT result = polygons ? LearnFromPolygons(slice, polygons, *this) : S_OK;
+HRESULT ReferenceSpectra::ComputeFromPolygons(const Input& slice) {
+  const HRESULT result = polygons ? ComputeClassMeans(slice, polygons, *this) : S_OK;
   return Failed(result) ? ChainError(result, {}, slice.argument) : S_OK;
 }
 
 HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out) {
   out = {};
-  const std::vector<bool> stays = LeaveOutBadBands(*input.raster);
+  const std::vector<bool> isKept = LeaveOutBadBands(*input.raster);
   const std::int32_t bands = input.BandCount();
   if (bands == 0) return binding.Refuse(input.argument, E_INVALIDARG, allBandsAreBad);
   const char16_t* source = arguments.file.name;
@@ -179,11 +179,11 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
     ComPtr<IJSONObject> definition = FindDefinition(binding, arguments.file, arguments.definition, reason);
     // The text that should name the file may be the definition itself.
     if (!definition) definition = ParseJSONObject(To<String>(binding.arguments.ValueOf(arguments.file)));
-    result = definition ? ReadDefinition(binding, definition, libraries, stays, input, out, reason) : E_NO_ENDMEMBERS;
+    result = definition ? ReadDefinition(binding, definition, libraries, isKept, input, out, reason) : E_NO_ENDMEMBERS;
   }
   if (Failed(result)) return binding.Refuse(source, result, reason);
   if (out.names.empty()) return binding.Refuse(source, E_NO_ENDMEMBERS);
-  if (out.values.size() == out.names.size() * stays.size()) LeaveOutBadBands(stays, out.values);
+  if (out.values.size() == out.names.size() * isKept.size()) LeaveOutBadBands(isKept, out.values);
   if (!out.polygons && out.values.size() != out.names.size() * static_cast<std::size_t>(bands))
     return binding.Refuse(source, E_FAIL, u"The reference spectra have another number of bands than the raster.");
   if (out.Count() > bands)

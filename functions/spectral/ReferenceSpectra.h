@@ -1,5 +1,5 @@
-// The spectra of known materials, which pixels are compared with. They are learnt from polygons over a raster, or come
-// from a definition: of endmembers, of a classifier, or a library of measured spectra.
+// The spectra of known materials, with which pixels are compared. They are the means of the pixels in polygons, or come
+// from a JSON definition: of endmembers, of a classifier, or a library of measured spectra.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -11,10 +11,10 @@ struct ReferenceSpectra {
   std::vector<String> names;
   std::vector<double> values;  // one for each band of the raster, spectrum after spectrum
   bool areOfLibrary = false;
-  ComPtr<ITable> polygons;  // if not null, Learn must compute the values for each slice
+  ComPtr<ITable> polygons;  // if not null, call ComputeFromPolygons for each slice
 
   // Computes the values from the polygons, if there are any. NaN for classes that the slice does not show.
-  HRESULT Learn(const Input& slice);
+  HRESULT ComputeFromPolygons(const Input& slice);
   std::int32_t Count() const { return static_cast<std::int32_t>(names.size()); }
 };
 
@@ -30,9 +30,9 @@ enum class SpectralLibraries {
   WithoutContinuum,  // removes the continuum of the spectra and of the input
 };
 
-// Reads at least one spectrum, and at most as many as there are bands, with a value for each band. Errors are reported
-// for the arguments. If the spectra come from a library, the input is converted to reflectance if possible. Bad bands
-// are removed from the input and from the spectra.
+// Reads spectra with a value for each band of the input. There must be at least one, and at most as many as bands.
+// Errors are reported for the arguments. Bad bands are removed from the input and from the spectra. If the spectra come
+// from a library, the input is converted to reflectance if possible.
 HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out);
 

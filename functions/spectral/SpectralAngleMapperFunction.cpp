@@ -108,9 +108,9 @@ void SpectralAngleMapperFunction::MeasureAngles(const ReferenceSpectra& classes,
 HRESULT SpectralAngleMapperFunction::Read(const Request& request, PixelBlock& out) const {
   const Input slice = m_input.SliceOf(request);
   std::shared_ptr<const ReferenceSpectra> classes;
-  RETURN_IF_FAILED(m_classesOfSlices.Get({slice.raster}, classes, [&](ReferenceSpectra& fresh) {
-    fresh = m_classes;
-    return fresh.Learn(slice);
+  RETURN_IF_FAILED(m_classesOfSlices.Get({slice.raster}, classes, [&](ReferenceSpectra& computed) {
+    computed = m_classes;
+    return computed.ComputeFromPolygons(slice);
   }));
   return MapRunsAcross(m_input, request, out, m_classes.Count(), Store::RoundClamp.With(Store::NaN::Invalid),
                        [&](const Run<double>& run) { MeasureAngles(*classes, run); });

@@ -9,7 +9,7 @@ inline constexpr const char16_t* formOfSpectra =
     uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 1, "NumberOfBands": 3, )"
     uR"("Endmembers": [{"Name": "Water", "SpectralProfile": [20, 10, 5]}]})";
 
-// A definition that is given as an object is stored as text.
+// Stores the definition as text, even if it is given as an object.
 template <const auto& file, const auto& definition, class... Interfaces>
 class SpectralProfileArguments : public DefinitionArguments<file, definition, Interfaces...> {
   using Base = DefinitionArguments<file, definition, Interfaces...>;

@@ -90,7 +90,7 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
 
 HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const {
   ReferenceSpectra spectra = m_spectra;
-  RETURN_IF_FAILED(spectra.Learn(slice));
+  RETURN_IF_FAILED(spectra.ComputeFromPolygons(slice));
   if (std::ranges::any_of(spectra.values, [](double value) { return std::isnan(value); })) return S_OK;
   const auto bands = static_cast<std::size_t>(m_input.BandCount());
   if (m_isNonNegative) out.nonNegative.emplace(spectra.values, bands, m_sumsToOne);
@@ -101,9 +101,9 @@ HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const 
 // The last fraction is 1 minus the stored values of the others. Pixels with infinite fractions become invalid.
 void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run,
                                              PixelRange range) const {
-  double rest[runLength], isFinite[runLength];
+  double rest[runLength], isFiniteFlags[runLength];
   std::fill_n(rest, run.count, 1.0);
-  std::fill_n(isFinite, run.count, 1.0);
+  std::fill_n(isFiniteFlags, run.count, 1.0);
   for (std::size_t j = 0; j < linear.weights.size(); ++j) {
     double* const fractions = run.Out(static_cast<std::int32_t>(j));
     std::fill_n(fractions, run.count, linear.offsets[j]);
@@ -113,17 +113,17 @@ void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const
       for (std::int64_t i = 0; i < run.count; ++i) fractions[i] += weight * values[i];
     }
     for (std::int64_t i = 0; i < run.count; ++i) {
-      isFinite[i] = std::fabs(fractions[i]) <= std::numeric_limits<double>::max() ? isFinite[i] : 0;
+      isFiniteFlags[i] = std::fabs(fractions[i]) <= std::numeric_limits<double>::max() ? isFiniteFlags[i] : 0;
       rest[i] -= std::clamp(fractions[i], range.low, range.high);
     }
   }
   BitMask mask = run.mask;
   for (std::int64_t i = 0; i < run.count; ++i)
-    if (isFinite[i] == 0) mask.SetInvalid(run.first + i);
+    if (isFiniteFlags[i] == 0) mask.SetInvalid(run.first + i);
   if (m_sumsToOne) std::copy_n(rest, run.count, run.Out(m_count - 1));
 }
 
-// A spectrum with a missing value has no fractions.
+// A pixel with a missing value in a band becomes invalid.
 void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
   solver.Project(run.In(0), run.stride, run.count, run.Out());
   std::vector<char> isSolved;
@@ -138,7 +138,7 @@ void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
 HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) const {
   const Input slice = m_input.SliceOf(request);
   std::shared_ptr<const Model> model;
-  RETURN_IF_FAILED(m_models.Get({slice.raster}, model, [&](Model& fresh) { return Prepare(slice, fresh); }));
+  RETURN_IF_FAILED(m_models.Get({slice.raster}, model, [&](Model& computed) { return Prepare(slice, computed); }));
   if (!model->linear && !model->nonNegative) {
     out.Clear();
     return S_OK;

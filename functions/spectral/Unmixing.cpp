@@ -7,7 +7,7 @@
 namespace tovi {
 
 // A smaller result, relative to the terms that it is computed from, is a rounding error.
-constexpr double noise = 1e-12;
+constexpr double roundingShare = 1e-12;
 
 // Uses several independent sums, which the CPU can compute in parallel.
 static double Product(const double* a, const double* b, std::size_t count) {
@@ -17,22 +17,22 @@ static double Product(const double* a, const double* b, std::size_t count) {
   for (; i + lanes <= count; i += lanes)
     for (std::size_t lane = 0; lane < lanes; ++lane) sums[lane] += a[i + lane] * b[i + lane];
   for (; i < count; ++i) sum += a[i] * b[i];
-  for (const double one : sums) sum += one;
+  for (const double laneSum : sums) sum += laneSum;
   return sum;
 }
 
 LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne) {
   const auto rows = static_cast<Eigen::Index>(bands);
   const auto all = static_cast<Eigen::Index>(spectra.size() / bands);
-  const Eigen::Map<const Eigen::MatrixXd> given(spectra.data(), rows, all);
+  const Eigen::Map<const Eigen::MatrixXd> allSpectra(spectra.data(), rows, all);
   const Eigen::Index count = sumsToOne ? all - 1 : all;
   if (count == 0) return {};
   Eigen::VectorXd origin = Eigen::VectorXd::Zero(rows);
-  if (sumsToOne) origin = given.col(count);
-  const Eigen::MatrixXd matrix = given.leftCols(count).colwise() - origin;
+  if (sumsToOne) origin = allSpectra.col(count);
+  const Eigen::MatrixXd matrix = allSpectra.leftCols(count).colwise() - origin;
   Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> parts(matrix.rows(), matrix.cols());
   // Rounding errors of differences depend on the size of the spectra, not on that of the differences.
-  const double longest = given.colwise().norm().maxCoeff(), longestDifference = matrix.colwise().norm().maxCoeff();
+  const double longest = allSpectra.colwise().norm().maxCoeff(), longestDifference = matrix.colwise().norm().maxCoeff();
   if (longestDifference > 0)
     parts.setThreshold(std::min(1.0, std::numeric_limits<double>::epsilon() * static_cast<double>(rows + all) *
                                          std::max(1.0, longest / longestDifference)));
@@ -60,8 +60,8 @@ NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::s
       m_isPassive(m_count),
       m_isRefused(m_count),
       m_factor(m_count * m_count),
-      m_halfway(m_count),
-      m_halfwayOfOnes(m_count),
+      m_forwardSolution(m_count),
+      m_forwardOfOnes(m_count),
       m_solution(m_count) {
   if (sumsToOne)
     for (std::size_t i = 0; i < spectra.size(); ++i) m_origin[i % bands] += spectra[i] / static_cast<double>(m_count);
@@ -77,12 +77,12 @@ NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::s
   if (sumsToOne)
     for (double& product : m_products) product += squares > 0 ? squares / static_cast<double>(m_count) : 1;
   for (std::size_t i = 0; i < m_count; ++i) m_lengths.push_back(std::sqrt(m_products[i * m_count + i]));
-  PrepareFull();
+  PrepareSolveFull();
 }
 
-void NonNegativeUnmixing::PrepareFull() {
-  constexpr std::size_t mostSpectra = 32;
-  if (m_count > mostSpectra) return;
+void NonNegativeUnmixing::PrepareSolveFull() {
+  constexpr std::size_t maximumSpectra = 32;
+  if (m_count > maximumSpectra) return;
   for (std::size_t j = 0; j < m_count; ++j) m_passive.push_back(j);
   if (!SolvePassive()) return;
   const auto size = static_cast<Eigen::Index>(m_count);
@@ -154,24 +154,24 @@ bool NonNegativeUnmixing::SolvePassive() {
     const double* const products = &m_products[spectrum * m_count];
     double* const own = &m_factor[m_factored * m_count];
     double rest = products[spectrum], target = m_targets[spectrum], one = 1;
-    const double enough = noise * rest;
+    const double minimumRest = roundingShare * rest;
     for (std::size_t j = 0; j < m_factored; ++j) {
       const double* const other = &m_factor[j * m_count];
       own[j] = (products[m_passive[j]] - Product(own, other, j)) * other[j];
       rest -= own[j] * own[j];
-      target -= own[j] * m_halfway[j];
-      one -= own[j] * m_halfwayOfOnes[j];
+      target -= own[j] * m_forwardSolution[j];
+      one -= own[j] * m_forwardOfOnes[j];
     }
-    if (!(rest > enough)) return false;
+    if (!(rest > minimumRest)) return false;
     own[m_factored] = 1 / std::sqrt(rest);
-    m_halfway[m_factored] = target * own[m_factored];
-    m_halfwayOfOnes[m_factored] = one * own[m_factored];
+    m_forwardSolution[m_factored] = target * own[m_factored];
+    m_forwardOfOnes[m_factored] = one * own[m_factored];
   }
   if (m_sumsToOne)
-    m_multiplier = (Product(m_halfway.data(), m_halfwayOfOnes.data(), size) - 1) /
-                   Product(m_halfwayOfOnes.data(), m_halfwayOfOnes.data(), size);
+    m_multiplier = (Product(m_forwardSolution.data(), m_forwardOfOnes.data(), size) - 1) /
+                   Product(m_forwardOfOnes.data(), m_forwardOfOnes.data(), size);
   double* __restrict const solution = m_solution.data();
-  for (std::size_t i = 0; i < size; ++i) solution[i] = m_halfway[i] - m_multiplier * m_halfwayOfOnes[i];
+  for (std::size_t i = 0; i < size; ++i) solution[i] = m_forwardSolution[i] - m_multiplier * m_forwardOfOnes[i];
   for (std::size_t i = size; i-- > 0;) {
     const double* __restrict const own = &m_factor[i * m_count];
     const double found = solution[i] *= own[i];
@@ -180,7 +180,7 @@ bool NonNegativeUnmixing::SolvePassive() {
   return true;
 }
 
-void NonNegativeUnmixing::Leave(std::size_t position) {
+void NonNegativeUnmixing::RemovePassive(std::size_t position) {
   m_fractions[m_passive[position]] = 0;
   m_isPassive[m_passive[position]] = 0;
   m_passive.erase(m_passive.begin() + static_cast<std::ptrdiff_t>(position));
@@ -188,7 +188,7 @@ void NonNegativeUnmixing::Leave(std::size_t position) {
 }
 
 // Begins with fractions of 0 or, if they must sum to 1, with a fraction of 1 for the spectrum nearest to the pixel.
-void NonNegativeUnmixing::Start() {
+void NonNegativeUnmixing::InitialisePassive() {
   std::ranges::fill(m_fractions, 0.0);
   std::ranges::fill(m_isPassive, 0);
   std::ranges::fill(m_isRefused, 0);
@@ -209,7 +209,7 @@ void NonNegativeUnmixing::Start() {
 }
 
 // Returns the spectrum that would reduce the error most; m_count if none would.
-FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindEntering() {
+FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindNextPassive() {
   double* __restrict const gradients = m_gradients.data();
   for (std::size_t j = 0; j < m_count; ++j) gradients[j] = m_targets[j] - m_multiplier;
   const std::size_t size = m_passive.size();
@@ -222,8 +222,10 @@ FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindEntering() {
     const double* __restrict const b = &m_products[k[1] * m_count];
     const double* __restrict const c = &m_products[k[2] * m_count];
     const double* __restrict const d = &m_products[k[3] * m_count];
-    const double ofA = m_fractions[k[0]], ofB = m_fractions[k[1]], ofC = m_fractions[k[2]], ofD = m_fractions[k[3]];
-    for (std::size_t j = 0; j < m_count; ++j) gradients[j] -= (a[j] * ofA + b[j] * ofB) + (c[j] * ofC + d[j] * ofD);
+    const double fractionA = m_fractions[k[0]], fractionB = m_fractions[k[1]], fractionC = m_fractions[k[2]],
+                 fractionD = m_fractions[k[3]];
+    for (std::size_t j = 0; j < m_count; ++j)
+      gradients[j] -= (a[j] * fractionA + b[j] * fractionB) + (c[j] * fractionC + d[j] * fractionD);
   }
   for (; i < size; ++i) {
     const double* __restrict const products = &m_products[m_passive[i] * m_count];
@@ -235,7 +237,7 @@ FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindEntering() {
   for (std::size_t j = 0; j < m_count; ++j) {
     if (m_isPassive[j] || m_isRefused[j] || !(gradients[j] > steepest)) continue;
     const double parts = std::fabs(m_targets[j]) + std::fabs(m_multiplier) + m_lengths[j] * length;
-    if (!(gradients[j] > noise * parts)) continue;
+    if (!(gradients[j] > roundingShare * parts)) continue;
     steepest = gradients[j];
     entering = j;
   }
@@ -243,14 +245,14 @@ FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindEntering() {
 }
 
 void NonNegativeUnmixing::Solve() {
-  Start();
+  InitialisePassive();
   for (std::size_t round = 0; round < 10 * m_count; ++round) {
     const double multiplier = m_multiplier;
-    const std::size_t entering = FindEntering();
+    const std::size_t entering = FindNextPassive();
     if (entering == m_count) return;
     m_passive.push_back(entering);
     if (!SolvePassive() || m_solution[m_passive.size() - 1] <= 0) {
-      Leave(m_passive.size() - 1);
+      RemovePassive(m_passive.size() - 1);
       m_multiplier = multiplier;
       m_isRefused[entering] = 1;  // until another spectrum has changed the fractions
       continue;
@@ -274,8 +276,8 @@ void NonNegativeUnmixing::Solve() {
         fraction += step * (m_solution[i] - fraction);
       }
       if (leaving == m_passive.size()) break;
-      Leave(leaving);
-      while (!SolvePassive()) Leave(m_factored);
+      RemovePassive(leaving);
+      while (!SolvePassive()) RemovePassive(m_factored);
     }
     for (std::size_t i = 0; i < m_passive.size(); ++i) m_fractions[m_passive[i]] = std::max(0.0, m_solution[i]);
     std::ranges::fill(m_isRefused, 0);

@@ -35,12 +35,12 @@ class NonNegativeUnmixing {
   bool Solve(double* pixel, std::int64_t stride);
 
  private:
-  void PrepareFull();
+  void PrepareSolveFull();
   void Solve();
-  void Start();
-  std::size_t FindEntering();
+  void InitialisePassive();
+  std::size_t FindNextPassive();
   bool SolvePassive();
-  void Leave(std::size_t position);
+  void RemovePassive(std::size_t position);
 
   std::size_t m_count, m_bands;
   bool m_sumsToOne;
@@ -58,9 +58,9 @@ class NonNegativeUnmixing {
   std::vector<double> m_fractions, m_gradients;
   std::vector<std::size_t> m_passive;  // the spectra whose fractions are free to be above 0
   std::vector<char> m_isPassive, m_isRefused;
-  // Cholesky factor of the passive spectra's products, with the inverse of its diagonal, and the targets and a vector
-  // of ones divided by it. The first `m_factored` spectra are done.
-  std::vector<double> m_factor, m_halfway, m_halfwayOfOnes;
+  // The Cholesky factor of the passive spectra's products, with the inverse of its diagonal, and the results of the
+  // forward substitution for the targets and for a vector of ones. The first `m_factored` spectra are done.
+  std::vector<double> m_factor, m_forwardSolution, m_forwardOfOnes;
   std::size_t m_factored = 0;
   std::vector<double> m_solution;
   double m_multiplier = 0;  // Lagrange multiplier of the condition on the sum

@@ -54,7 +54,7 @@ class ValueSelection {
   ValueSelection(std::vector<double> values, bool whole) : m_whole(whole), m_values(std::move(values)) {
     std::erase_if(m_values, [](double value) { return std::isnan(value); });  // no pixel equals it
     std::sort(m_values.begin(), m_values.end());
-    if (m_values.empty() || !(m_values.back() - m_values.front() < longestTable)) return;
+    if (m_values.empty() || !(m_values.back() - m_values.front() < maximumTableSize)) return;
     if (!std::all_of(m_values.begin(), m_values.end(), [](double v) { return v == std::trunc(v); })) return;
     m_table.resize(static_cast<std::size_t>(m_values.back() - m_values.front()) + 1);
     for (const double value : m_values) m_table[static_cast<std::size_t>(value - m_values.front())] = 1;
@@ -71,8 +71,8 @@ class ValueSelection {
   }
 
  private:
-  static constexpr double longestTable = 1 << 20;
-  bool m_whole = true;  // ignores the fraction of a pixel's value
+  static constexpr double maximumTableSize = 1 << 20;
+  bool m_whole = true;  // a pixel of 3.7 is selected by the value 3
   std::vector<double> m_values;
   std::vector<std::uint8_t> m_table;  // for integers in a small range: 1 for the selected ones
 };
@@ -104,7 +104,7 @@ class SelectionFunction final : public RasterFunction {
   bool m_marksAsOne = true;  // selected pixels become 1
   // The cells of the table source have numbers from 1 on, row by row; these are selected instead of values.
   RasterShape m_tableSource;
-  ValueSelection m_largest;  // cells that become 2
+  ValueSelection m_markedAsTwo;  // cells that become 2
 };
 
 HRESULT SelectionFunction::Bind(Binding& binding) {
@@ -120,7 +120,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   } else {
     RETURN_IF_FAILED(SelectByTable(binding));
   }
-  m_largest = {Args::MaxValOIDs(binding), true};
+  m_markedAsTwo = {Args::MaxValOIDs(binding), true};
 
   const ResultValues numbers = m_marksAsOne ? ResultValues::Codes : ResultValues::SomeFromInput;
   if (!showsCells) return binding.Describe(m_input, {.numbers = numbers, .pixelDecision = PixelDecision::Validity});
@@ -142,7 +142,7 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
                           NoSuchField(*table, u"Value", u"The attribute table needs its codes in a column %s."));
   std::vector<double> values;
   bool whole = true;
-  const auto take = [&](IRow& row) {
+  const auto addValue = [&](IRow& row) {
     Variant value;
     row.get_Value(field, &value);
     const std::optional<double> number = NumberIn(value);
@@ -150,7 +150,7 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
     whole = whole && (IsInteger(value) || (value.vt == VT_BSTR && *number == std::trunc(*number)));
     values.push_back(*number);
   };
-  RETURN_IF_FAILED(binding.Check(Args::QueryFilter, ForEachRow(*table, filter, take)));
+  RETURN_IF_FAILED(binding.Check(Args::QueryFilter, ForEachRow(*table, filter, addValue)));
   m_selection = {m_precision(std::move(values)), whole};
   m_marksAsOne = false;
   return S_OK;
@@ -185,24 +185,24 @@ void SelectionFunction::SelectPixels(PixelBlock& block, std::int32_t band, BitMa
 HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& out) const {
   if (!request.output) return E_FAIL;
   const Grid &grid = request.grid, &cells = m_tableSource.grid;
-  const bool moves = IsValidSpatialReference(grid.reference) && IsValidSpatialReference(cells.reference) &&
-                     !IsSameSpatialReference(grid.reference, cells.reference);
+  const bool needsTransform = IsValidSpatialReference(grid.reference) && IsValidSpatialReference(cells.reference) &&
+                              !IsSameSpatialReference(grid.reference, cells.reference);
   out.Clear();
   const auto width = static_cast<std::size_t>(out.Width());
   std::vector<double> x(width), y(width), values;
   for (std::int32_t row = 0; row < out.Height(); ++row) {
     for (std::size_t i = 0; i < width; ++i) x[i] = request.X(static_cast<double>(i) + 0.5);
     std::fill(y.begin(), y.end(), request.Y(row + 0.5));
-    if (moves && !TransformPoints(grid.reference, cells.reference, x, y)) return E_FAIL;
+    if (needsTransform && !TransformPoints(grid.reference, cells.reference, x, y)) return E_FAIL;
     const std::int64_t first = std::int64_t{row} * out.Width();
     values.assign(width, 0);
     for (std::size_t i = 0; i < width; ++i) {
       const double column = std::floor((x[i] - cells.extent.xmin) / cells.CellWidth());
-      const double line = std::floor((cells.extent.ymax - y[i]) / cells.CellHeight());
-      const bool inside = column >= 0 && column < cells.columns && line >= 0 && line < cells.rows;
-      const double cell = line * cells.columns + column + 1;
+      const double cellRow = std::floor((cells.extent.ymax - y[i]) / cells.CellHeight());
+      const bool inside = column >= 0 && column < cells.columns && cellRow >= 0 && cellRow < cells.rows;
+      const double cell = cellRow * cells.columns + column + 1;
       if (!inside || !m_selection.Has(cell)) continue;
-      values[i] = m_largest.Has(cell) ? 2 : 1;
+      values[i] = m_markedAsTwo.Has(cell) ? 2 : 1;
       out.Mask(0).SetValid(first + static_cast<std::int64_t>(i));
     }
     StorePixels(values.data(), out, 0, first, out.Width(), Store::RoundClamp);

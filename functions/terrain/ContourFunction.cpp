@@ -44,8 +44,8 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   m_count = Args::NumberOfContours(binding);
   m_levels = {Args::ZBase(binding), Args::ContourInterval(binding), Args::NthContourLineInBold(binding)};
   const double sigma = Args::SigmaGaussian(binding);
-  constexpr double largestSigma = 400;  // a thousand more pixels on each side of every block
-  if (!(sigma >= 0 && sigma <= largestSigma)) return binding.Refuse(Args::SigmaGaussian, E_INVALIDARG);
+  constexpr double maximumSigma = 400;  // a thousand more pixels on each side of every block
+  if (!(sigma >= 0 && sigma <= maximumSigma)) return binding.Refuse(Args::SigmaGaussian, E_INVALIDARG);
   m_weights = GaussianWeights(sigma, static_cast<std::int32_t>(gaussianReach * sigma + 0.5));
 
   rstPixelType type = rstUnknown;
@@ -127,9 +127,9 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_count > 0 || m_type == toviContourFill) {
     const Input slice = m_input.SliceOf(request);
     std::shared_ptr<const PixelRange> whole;
-    RETURN_IF_FAILED(m_ranges.Get({slice.raster}, whole, [&](PixelRange& fresh) -> HRESULT {
-      if (!ShowsWholeSlice(request, out, slice)) return FindRange(slice, fresh);
-      fresh = range;
+    RETURN_IF_FAILED(m_ranges.Get({slice.raster}, whole, [&](PixelRange& computed) -> HRESULT {
+      if (!ShowsWholeSlice(request, out, slice)) return FindRange(slice, computed);
+      computed = range;
       return S_OK;
     }));
     if (whole->low < whole->high) range = *whole;

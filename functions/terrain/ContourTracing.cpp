@@ -37,7 +37,7 @@ void Write(const std::vector<std::int16_t>& values, PixelBlock& out) {
   });
 }
 
-// The values that the contour between a pixel and its right and lower neighbours gives to these three pixels.
+// The values of a pixel and its right and lower neighbours, if a contour passes between them.
 struct Marks {
   std::int16_t here = noValue, right = noValue, below = noValue;
 };

@@ -43,17 +43,17 @@ class CurvatureFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
-    LeaveOutMissingHeights(m_input);
+    MaskMissingHeights(m_input);
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     m_input.raster->view.overviewStep = 0.5;
     return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
-                                      .cells = CellsOfSlopes(binding, m_input),
+                                      .cells = ChooseSlopeCells(binding, m_input),
                                       .pixelType = Remembered(rstF32)});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const double width = request.grid.CellWidth(), height = request.grid.CellHeight();
-    const double k = (m_zFactor + m_zFactor) * 100;
+    const double k = (m_zFactor + m_zFactor) * 100;  // d to h are the coefficients of the method
     const auto map = [&](auto&& formula) {
       return MapNeighbourhoods<Bend>(m_input, request, out, Store::RoundWrap, [=](const Bend& bend) {
         return formula(bend, bend.x / (width * width), bend.y / (height * height));

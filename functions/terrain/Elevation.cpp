@@ -6,10 +6,11 @@
 
 namespace tovi {
 
-void LeaveOutMissingHeights(Input& input) {
+void MaskMissingHeights(Input& input) {
   RasterView& view = input.raster->view;
   if (!IsFloating(view.pixelType) || view.bands.empty()) return;
-  // The dataset's own NoData value is invalid anyway, but one that a host has set must be kept.
+  // An infinite value means all numbers beyond 1e30. It may replace the NoData value of the dataset, which is masked
+  // anyway, but not a value that a host has set.
   const BandOf& band = view.bands.front();
   if (IsEqual(NoDataElement(view.noData, 0), NoDataElement(band.dataset->About().noData, band.index)))
     view.noData = Variant(-std::numeric_limits<double>::infinity());
@@ -22,7 +23,7 @@ HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingT
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out) {
   RETURN_IF_FAILED(binding.Open(argument, value, out, {.onlyFirstBand = true, .resampling = resampling}));
-  LeaveOutMissingHeights(out);
+  MaskMissingHeights(out);
   return S_OK;
 }
 
@@ -36,7 +37,7 @@ static void WarnOfDegrees(const Binding& binding, const Input& input) {
                      ZoneInMetres(grid.extent)));
 }
 
-Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths) {
+Cells ChooseSlopeCells(const Binding& binding, const Input& input, Depths depths) {
   WarnOfDegrees(binding, input);
   if (depths == Depths::WithWarning && HoldsDepths(*input.raster))
     binding.Warn(

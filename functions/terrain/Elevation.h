@@ -1,4 +1,4 @@
-// The elevations that terrain functions take.
+// Opens and checks the elevations that terrain functions read.
 #pragma once
 
 #include "platform/pelmora/binding/BandDescriptions.h"
@@ -6,9 +6,9 @@
 
 namespace tovi {
 
-// Makes numbers like the lowest float invalid. Many elevation models mark missing cells with them, but do not declare
-// it.
-void LeaveOutMissingHeights(Input& input);
+// Makes numbers like the lowest float invalid. Many elevation models contain them at missing cells, without declaring
+// them as NoData.
+void MaskMissingHeights(Input& input);
 
 // Opens the first band of an argument as elevations. `resampling` applies to readers on another grid.
 HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingTypes resampling, Input& out);
@@ -22,7 +22,7 @@ enum class Depths { WithWarning, WithoutWarning };
 
 // Returns the cells on which slopes of the input are computed, and warns of degrees and depths. The native cells of
 // images that are rotated or placed by control points have no size on the ground, so these use the grid of the map.
-Cells CellsOfSlopes(const Binding& binding, const Input& input, Depths depths = Depths::WithWarning);
+Cells ChooseSlopeCells(const Binding& binding, const Input& input, Depths depths = Depths::WithWarning);
 
 // Returns whether the raster has a cell size. A new raster has none yet.
 bool HasCells(const Input& input);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <numbers>
 
 namespace tovi {
 namespace {
@@ -17,7 +18,7 @@ std::uint32_t PackFloat24(float value) {
   return static_cast<std::uint32_t>(std::lround(std::ldexp(static_cast<double>(value), 34))) & 0x7FFFF;
 }
 
-// Rise and run in the units of the records: hundredths, and halves of a cell.
+// The drop to a neighbour in hundredths of the heights' unit, and its distance in halves of a cell.
 struct Pattern {
   std::uint16_t rise, run;
 };
@@ -65,7 +66,7 @@ void WritePattern(const Flow& flow, std::uint8_t* record) {
   }
   const double inverse = InverseDistance(std::countr_zero(flow.Direction()));
   const std::uint32_t rise = PackFloat24(static_cast<float>(std::min(65535.0, 2 / inverse * flow.steepest)));
-  const std::uint32_t run = PackFloat24(static_cast<float>(inverse == 1 ? 2.0 : 2.8284271247461903));
+  const std::uint32_t run = PackFloat24(static_cast<float>(inverse == 1 ? 2.0 : 2 * std::numbers::sqrt2));
   record[0] = static_cast<std::uint8_t>(rise);
   record[1] = static_cast<std::uint8_t>(rise >> 8);
   record[2] = static_cast<std::uint8_t>(run);

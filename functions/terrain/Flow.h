@@ -1,5 +1,5 @@
-// Flow from a cell to its eight neighbours, and the records that store more of it than one number. Neighbour k lies k ·
-// 45 degrees clockwise from east; in sets of neighbours it is bit k.
+// Flow from a cell to its eight neighbours, and records that store the slopes to several neighbours. Neighbour k lies
+// k · 45 degrees clockwise from east. A set of neighbours is a byte in which bit k stands for neighbour k.
 #pragma once
 
 #include <cmath>
@@ -24,7 +24,7 @@ struct Flow {
   std::uint8_t steepestSet = 0;
 };
 
-// The cell size divided by the distance to neighbour k, for square cells. Records are based on it.
+// Returns the cell size divided by the distance to neighbour k, for square cells, which the records assume.
 constexpr double InverseDistance(int k) { return k & 1 ? 0.7071067811865476 : 1; }
 
 // The mean side of a cell divided by the distance to each neighbour. Cells whose sides differ only by rounding are

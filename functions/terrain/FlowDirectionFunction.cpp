@@ -1,5 +1,5 @@
 // Flow direction: the steepest of the eight directions around each cell of an elevation model (D8), in several forms.
-// The input can also be a raster of records that this function made, for the simpler forms.
+// The input can also be a raster of records from this function, which it converts to a simpler form.
 #include <bit>
 
 #include "functions/terrain/Elevation.h"
@@ -77,7 +77,8 @@ bool CanRead(const RasterView& view) {
 // Neighbour k of a cell.
 constexpr std::int32_t columnOf[] = {1, 1, 0, -1, -1, -1, 0, 1}, rowOf[] = {0, 1, 1, 1, 0, -1, -1, -1};
 
-// Returns the heights as doubles. A pit of a single cell is raised to its lowest neighbour, so that water can leave it.
+// Returns the heights as doubles. A pit of a single cell is raised to its lowest neighbour, so that water
+// can leave it.
 std::vector<double> FillPits(const PixelBlock& elevations) {
   const std::int32_t width = elevations.Width();
   std::vector<double> heights(static_cast<std::size_t>(elevations.Count()));
@@ -138,7 +139,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   RasterView& view = m_input.raster->view;
   if (view.bands.empty()) return binding.Refuse(Args::DEM, E_BAND_COUNT);
   if (!CanRead(view)) return binding.Refuse(Args::DEM, E_PIXEL_TYPE);
-  LeaveOutMissingHeights(m_input);
+  MaskMissingHeights(m_input);
 
   m_zFactor = Args::ZFactor(binding);
   m_forceFlow = Args::ForceFlow(binding);
@@ -152,7 +153,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
   m_input.raster->view.overviewStep = 0.5;
   return binding.Describe(m_input, {.numbers = ResultValues::Codes,
-                                    .cells = CellsOfSlopes(binding, m_input),
+                                    .cells = ChooseSlopeCells(binding, m_input),
                                     .pixelType = form.pixelType,
                                     .bands = m_form == toviFlowDirectionVector ? 2 : 1,
                                     .readOptions = ReadGrid});
@@ -177,7 +178,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
 
   const std::vector<double> heights = FillPits(*in);
   const std::int32_t width = in->Width();
-  const bool whole = mask.AllValid(), single = in->Type() == rstF32;
+  const bool allValid = mask.AllValid(), isSinglePrecision = in->Type() == rstF32;
   const double slopeToMissing = m_forceFlow ? 1'000'000 : 0.000001;
   const InverseDistances inverse(request.grid.CellWidth(), request.grid.CellHeight());
   Compute(request.grid, out, 1, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {
@@ -186,8 +187,8 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
     for (int k = 0; k < 8; ++k) {
       const std::ptrdiff_t neighbour = rowOf[k] * width + columnOf[k];
       const double drop = *height - height[neighbour];
-      slopes[k] = (single ? static_cast<float>(drop) : drop) * inverse[k];
-      if (!whole && !mask.IsValid(cell + neighbour)) slopes[k] = slopeToMissing;
+      slopes[k] = (isSinglePrecision ? static_cast<float>(drop) : drop) * inverse[k];
+      if (!allValid && !mask.IsValid(cell + neighbour)) slopes[k] = slopeToMissing;
     }
   });
   return S_OK;
@@ -200,7 +201,7 @@ HRESULT FlowDirectionFunction::FromRecords(const Request& request, PixelBlock& o
   out.Mask(0).Copy(in->Mask(0), 0, 0, 0, 0, out.Width(), out.Height());
   const auto read = type == rstRecord15 ? ReadWeights : type == rstRecord16 ? ReadPartition : ReadAllPatterns;
   const std::size_t size = PixelSize(type);
-  const double unit = type == rstRecord15 ? 200 : 1;
+  const double unit = type == rstRecord15 ? 200 : 1;  // see WeightOf
   Compute(request.grid, out, unit, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {
     read(in->Pixels(0) + static_cast<std::size_t>(std::int64_t{row} * in->Width() + column) * size, slopes);
   });

@@ -39,7 +39,8 @@ class HillshadeFunction final : public RasterFunction {
     m_type = Args::HillshadeType(binding);
     if (m_type == toviHillshadeReserved) return binding.Refuse(Args::HillshadeType, E_NOTIMPL);
     return binding.Describe(
-        m_input, {.numbers = ResultValues::NewQuantity, .cells = CellsOfSlopes(binding, m_input), .pixelType = rstU8});
+        m_input,
+        {.numbers = ResultValues::NewQuantity, .cells = ChooseSlopeCells(binding, m_input), .pixelType = rstU8});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
@@ -75,8 +76,9 @@ class HillshadeFunction final : public RasterFunction {
     return result == S_FALSE && out.Bands() == 1 ? S_OK : result;
   }
 
-  // Heights count twice for several lights, because these flatten the relief. `degree` is the length of a degree in
-  // metres, or 0 if the cells are not in degrees.
+  // Returns the factor that converts Horn's sum over 8 cells to a slope. Heights are doubled for several lights,
+  // because these flatten the relief. `degree` is the length of a degree in metres, or 0 if the cells are not in
+  // degrees.
   double Factor(double cellSize, double degree) const {
     const double z = m_type == toviHillshadeMultidirectional ? 2 * m_scaling->zFactor : m_scaling->zFactor;
     if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(degree > 0 ? cellSize * degree : cellSize, z);

@@ -22,9 +22,10 @@ using Args = FunctionArguments<ISAIFunctionArguments>;
 constexpr double quarterTurn = 1.5707963267948966, fullTurn = 6.283185307179586;
 constexpr double metersPerDegree = 111319.49079327357;
 
-std::uint32_t Code(double angle, double range) {
-  const double code = angle * 255.0 / range + 0.5;
-  return std::isnan(code) ? 0 : static_cast<std::uint32_t>(code);
+// Scales an angle, so that `range` becomes 255.
+std::uint32_t ToByte(double angle, double range) {
+  const double value = angle * 255.0 / range + 0.5;
+  return std::isnan(value) ? 0 : static_cast<std::uint32_t>(value);
 }
 
 class SAIFunction final : public RasterFunction {
@@ -35,7 +36,7 @@ class SAIFunction final : public RasterFunction {
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.numbers = ResultValues::Codes,  // a mean of packed numbers has no meaning
-                                   .cells = CellsOfSlopes(binding, m_input),
+                                   .cells = ChooseSlopeCells(binding, m_input),
                                    .pixelType = rstU32}));
     m_zFactor = Args::ZFactor(binding);
     ComPtr<ISpatialReference> reference;
@@ -51,8 +52,8 @@ class SAIFunction final : public RasterFunction {
       const double dx = rise.x * xFactor, dy = rise.y * yFactor;
       double aspect = quarterTurn - Arctangent(dy, -dx);
       if (aspect < 0) aspect += fullTurn;
-      return static_cast<double>(0xFF000000 | Code(aspect, fullTurn) << 8 |
-                                 Code(Arctangent(std::sqrt(dx * dx + dy * dy)), quarterTurn));
+      return static_cast<double>(0xFF000000 | ToByte(aspect, fullTurn) << 8 |
+                                 ToByte(Arctangent(std::sqrt(dx * dx + dy * dy)), quarterTurn));
     });
   }
 

@@ -13,8 +13,9 @@ using Args = ShadedReliefFunctionArguments;
 // Values of ConversionType in ColorspaceConversionFunction.
 constexpr std::int32_t rgbToHsv = 0, hsvToRgb = 1;
 
-// Leaves out numbers that the hillshade function would refuse, so that it uses its defaults.
-NamedArgument PassedOn(const Argument<double>& argument, const BasicFunctionArguments& arguments) {
+// Returns an argument for the hillshade function. It is empty if that function would refuse the number, and the
+// function then uses its default.
+NamedArgument NamedHillshadeArgument(const Argument<double>& argument, const BasicFunctionArguments& arguments) {
   const double number = argument(arguments);
   return {argument.name, number < argument.low || number > argument.high ? Variant() : Variant(number)};
 }
@@ -23,11 +24,11 @@ HRESULT OpenHillshade(const Binding& binding, const Input& elevation, Input& out
   return binding.OpenResult(Args::Raster,
                             {u"HillshadeFunction",
                              {{u"DEM", elevation},
-                              PassedOn(Args::ZFactor, binding),
-                              PassedOn(Args::Altitude, binding),
-                              PassedOn(Args::Azimuth, binding),
-                              PassedOn(Args::PSZFactor, binding),
-                              PassedOn(Args::PSPower, binding),
+                              NamedHillshadeArgument(Args::ZFactor, binding),
+                              NamedHillshadeArgument(Args::Altitude, binding),
+                              NamedHillshadeArgument(Args::Azimuth, binding),
+                              NamedHillshadeArgument(Args::PSZFactor, binding),
+                              NamedHillshadeArgument(Args::PSPower, binding),
                               {Args::HillshadeType, std::int32_t{Args::HillshadeType(binding)}},
                               {Args::SlopeType, std::int32_t{Args::SlopeType(binding)}},
                               {Args::RemoveEdgeEffect, Args::RemoveEdgeEffect(binding)}}},

@@ -24,7 +24,7 @@ class SlopeFunction final : public RasterFunction {
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
-                                                .cells = CellsOfSlopes(binding, m_input, Depths::WithoutWarning),
+                                                .cells = ChooseSlopeCells(binding, m_input, Depths::WithoutWarning),
                                                 .pixelType = Remembered(rstF32)}));
     // Without a unit, the values would get that of the vertical reference when files are written.
     binding.StateUnit(m_scaling->type == toviSlopePercentRise ? u"%" : u"degree");

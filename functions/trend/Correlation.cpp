@@ -23,35 +23,36 @@ double Pearson(const SeriesPairs& pairs) {
   // The mean of equal values may differ from them by rounding errors, which would correlate.
   if (HasOneValue(pairs.x) || HasOneValue(pairs.y)) return undefined;
   const double meanX = Mean(pairs.x), meanY = Mean(pairs.y);
-  double together = 0, ofX = 0, ofY = 0;
+  double covariance = 0, varianceX = 0, varianceY = 0;  // multiplied by the number of pairs
   for (std::size_t i = 0; i < pairs.Count(); ++i) {
     const double x = pairs.x[i] - meanX, y = pairs.y[i] - meanY;
-    together += y * x;
-    ofX += x * x;
-    ofY += y * y;
+    covariance += y * x;
+    varianceX += x * x;
+    varianceY += y * y;
   }
-  const double scale = std::sqrt(ofX * ofY);
-  return scale > 0 && std::isfinite(scale) ? std::clamp(together / scale, -1.0, 1.0) : undefined;
+  const double scale = std::sqrt(varianceX * varianceY);
+  return scale > 0 && std::isfinite(scale) ? std::clamp(covariance / scale, -1.0, 1.0) : undefined;
 }
 
+// Numbers of pairs and triples of equal values.
 struct Ties {
   std::int64_t pairs = 0;
   double triples = 0;  // each counts six times, once in every order
 
-  void Join(std::int64_t equals) {
-    pairs += equals;
-    triples += 3.0 * static_cast<double>(equals) * static_cast<double>(equals - 1);
+  // Counts the pairs and triples of a value with the equal ones before it.
+  void AddValue(std::int64_t equalBefore) {
+    pairs += equalBefore;
+    triples += 3.0 * static_cast<double>(equalBefore) * static_cast<double>(equalBefore - 1);
   }
 };
 
-// Counts the pairs and triples of equal values.
 template <class Points, class Equal>
 Ties CountTies(const Points& sorted, const Equal& isEqual) {
   Ties ties;
   std::int64_t run = 0;
   for (std::size_t i = 1; i < sorted.size(); ++i) {
     run = isEqual(sorted[i - 1], sorted[i]) ? run + 1 : 0;
-    ties.Join(run);
+    ties.AddValue(run);
   }
   return ties;
 }

@@ -1,5 +1,5 @@
-// Sorting that counts the pairs which change places: W. R. Knight, "A Computer Method for Calculating Kendall's Tau
-// with Ungrouped Data", 1966.
+// A merge sort that counts the swapped pairs: W. R. Knight, "A Computer Method for Calculating Kendall's Tau with
+// Ungrouped Data", 1966.
 #pragma once
 
 #include <algorithm>
@@ -9,14 +9,14 @@
 
 namespace tovi {
 
-// Merge sort. Calls pass(others, element) if an element moves before others, and returns how many pairs were swapped.
-// `buffer` is working memory.
-template <class T, class Less, class Pass>
-std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Less& isLess, const Pass& pass) {
+// Sorts the values, and returns how many pairs were swapped. If an element moves before others, calls onMove(others,
+// element). `buffer` is working memory.
+template <class T, class Less, class OnMove>
+std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Less& isLess, const OnMove& onMove) {
   const std::size_t count = values.size();
   buffer.resize(std::max(buffer.size(), count));
   T *from = values.data(), *to = buffer.data();
-  std::int64_t passed = 0;
+  std::int64_t swaps = 0;
   for (std::size_t length = 1; length < count; length *= 2) {
     for (std::size_t start = 0; start < count; start += 2 * length) {
       const T *low = from + start, *const middle = from + std::min(start + length, count),
@@ -24,8 +24,8 @@ std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Les
       T* out = to + start;
       while (low != middle && high != end) {
         if (isLess(*high, *low)) {
-          passed += middle - low;
-          pass(std::span(low, middle), *high);
+          swaps += middle - low;
+          onMove(std::span(low, middle), *high);
           *out++ = *high++;
         } else {
           *out++ = *low++;
@@ -36,7 +36,7 @@ std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Les
     std::swap(from, to);
   }
   if (from != values.data()) std::copy_n(from, count, values.data());
-  return passed;
+  return swaps;
 }
 template <class T, class Less>
 std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Less& isLess) {

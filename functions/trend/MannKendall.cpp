@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-constexpr double steepest = std::numeric_limits<double>::infinity();
+constexpr double infiniteSlope = std::numeric_limits<double>::infinity();
 
 // n (n - 1) (2 n + 5) / 18: the variance of the score of n different values, and the reduction for n equal ones.
 double VarianceOf(double n) { return n * (n - 1) * (2 * n + 5) / 18.0; }
@@ -28,10 +28,10 @@ FOR_WIDE_VECTORS double* ComputeSlopes(std::span<const Point> points, double* ou
   return out;
 }
 
-// Moves a slope past those that may be equal except for rounding errors.
-double Beside(double slope, double side) {
-  constexpr double roundings = 8 * std::numeric_limits<double>::epsilon();
-  return slope + side * (std::fabs(slope) * roundings + std::numeric_limits<double>::min());
+// Increases or decreases a slope by a little more than rounding errors, so that equal slopes are all on one side of it.
+double ShiftSlope(double slope, double side) {
+  constexpr double tolerance = 8 * std::numeric_limits<double>::epsilon();
+  return slope + side * (std::fabs(slope) * tolerance + std::numeric_limits<double>::min());
 }
 
 struct Counts {
@@ -47,12 +47,13 @@ FOR_WIDE_VECTORS Counts CountAround(std::span<const double> values, double low, 
   return {below, between};
 }
 
-// Floyd-Rivest selection (1975): a sample gives two values between which the wanted one very probably lies. One pass
-// counts the values outside, and another moves the few between them to the front. Returns false if that does not help.
-bool Narrow(std::span<double>& values, std::size_t& rank, bool isEven) {
-  constexpr std::size_t sampleSize = 512, reach = 40, fewest = 4 * sampleSize;
+// Floyd-Rivest selection (1975): reduces the values to a few that contain the one with this rank. A sample gives two
+// limits between which this value very probably lies. One pass counts the values below and between them, and another
+// moves those between to the front. Returns false if the values cannot be reduced in this way.
+bool NarrowToRank(std::span<double>& values, std::size_t& rank, bool isEven) {
+  constexpr std::size_t sampleSize = 512, reach = 40, minimumCount = 4 * sampleSize;
   const std::size_t count = values.size();
-  if (count < fewest) return false;
+  if (count < minimumCount) return false;
   std::array<double, sampleSize> sample;
   std::uint64_t random = 1;  // regular steps could match a pattern in the slopes
   for (double& value : sample) {
@@ -67,10 +68,10 @@ bool Narrow(std::span<double>& values, std::size_t& rank, bool isEven) {
   const auto [below, between] = CountAround(values, low, high);
   // Gives up if many values are equal, or if the sample has missed the wanted one.
   if (rank < below + isEven || rank >= below + between || between > count / 2) return false;
-  std::size_t kept = 0;
+  std::size_t keptCount = 0;
   for (const double value : values) {
-    values[kept] = value;
-    kept += (value >= low) & (value <= high);
+    values[keptCount] = value;
+    keptCount += (value >= low) & (value <= high);
   }
   values = values.first(between);
   rank -= below;
@@ -79,7 +80,7 @@ bool Narrow(std::span<double>& values, std::size_t& rank, bool isEven) {
 
 // Returns the value with this rank or, with `isEven`, the mean of it and the one before. Reorders the values.
 double MiddleOf(std::span<double> values, std::size_t rank, bool isEven) {
-  while (Narrow(values, rank, isEven)) continue;
+  while (NarrowToRank(values, rank, isEven)) continue;
   const auto middle = values.begin() + static_cast<std::ptrdiff_t>(rank);
   std::nth_element(values.begin(), middle, values.end());
   return isEven ? (*std::max_element(values.begin(), middle) + *middle) * 0.5 : *middle;
@@ -99,22 +100,22 @@ void MannKendallTest::Start() {
   m_ends.clear();
 }
 
-void MannKendallTest::Take(std::span<const double> series) {
-  m_turned.clear();
+void MannKendallTest::AddSeries(std::span<const double> series) {
+  m_sorted.clear();
   for (std::size_t i = 0; i < series.size(); ++i)
-    if (!std::isnan(series[i])) m_turned.push_back({static_cast<double>(i), series[i]});
-  const auto count = std::ssize(m_turned);
+    if (!std::isnan(series[i])) m_sorted.push_back({static_cast<double>(i), series[i]});
+  const auto count = std::ssize(m_sorted);
   if (count < 2) return;
-  m_points.insert(m_points.end(), m_turned.begin(), m_turned.end());
+  m_points.insert(m_points.end(), m_sorted.begin(), m_sorted.end());
   m_ends.push_back(m_points.size());
   m_pairs += PairsOf(count);
 
   const std::int64_t falls =
-      SortCounting(std::span(m_turned), m_room, [](const Point& a, const Point& b) { return a.value < b.value; });
+      SortCounting(std::span(m_sorted), m_buffer, [](const Point& a, const Point& b) { return a.value < b.value; });
   std::int64_t ties = 0;
   m_score.variance += VarianceOf(static_cast<double>(count));
-  for (auto tie = m_turned.cbegin(); tie != m_turned.cend();) {
-    const auto end = std::find_if(tie, m_turned.cend(), [&](const Point& point) { return point.value != tie->value; });
+  for (auto tie = m_sorted.cbegin(); tie != m_sorted.cend();) {
+    const auto end = std::find_if(tie, m_sorted.cend(), [&](const Point& point) { return point.value != tie->value; });
     if (end - tie > 1) {
       ties += PairsOf(end - tie);
       m_score.variance -= VarianceOf(static_cast<double>(end - tie));
@@ -126,47 +127,45 @@ void MannKendallTest::Take(std::span<const double> series) {
 
 // A range of slopes that contains the median.
 struct MannKendallTest::Range {
-  double start = -steepest, end = steepest;  // m_points are sorted for the slope `start`
-  std::int64_t count;                        // of the slopes
+  double start = -infiniteSlope, end = infiniteSlope;  // m_points are sorted for the slope `start`
+  std::int64_t count;                                  // of the slopes
   std::int64_t lower, upper;  // ranks of the middle two in this range, which are the same for an odd number
 };
 
-// Sorts points for a slope that is not below that of their current order. Returns how many pairs have a slope between
-// the two.
-template <class Pass>
-std::int64_t MannKendallTest::Turn(Order& order, double slope, const Pass& pass) {
+template <class OnMove>
+std::int64_t MannKendallTest::SortForSlope(Order& order, double slope, const OnMove& onMove) {
   const auto isBelow = [slope](const Point& a, const Point& b) {
     return a.value - b.value < slope * (a.position - b.position);
   };
-  std::int64_t passed = 0;
+  std::int64_t swaps = 0;
   std::size_t start = 0;
   for (const std::size_t end : m_ends) {
-    passed += SortCounting(std::span(order).subspan(start, end - start), m_room, isBelow, pass);
+    swaps += SortCounting(std::span(order).subspan(start, end - start), m_buffer, isBelow, onMove);
     start = end;
   }
-  return passed;
+  return swaps;
 }
-std::int64_t MannKendallTest::Turn(Order& order, double slope) {
-  return Turn(order, slope, [](std::span<const Point>, const Point&) {});
+std::int64_t MannKendallTest::SortForSlope(Order& order, double slope) {
+  return SortForSlope(order, slope, [](std::span<const Point>, const Point&) {});
 }
 
-// Lists the slopes of a range, or about `wanted` of them, evenly spread.
-void MannKendallTest::ListSlopes(const Range& range, std::int64_t wanted) {
+// Lists the slopes of a range, or about `sampleSize` of them, evenly spread.
+void MannKendallTest::ListSlopes(const Range& range, std::int64_t sampleSize) {
   m_slopes.clear();
-  m_turned = m_points;
-  const double step = static_cast<double>(range.count) / static_cast<double>(wanted);
+  m_sorted = m_points;
+  const double step = static_cast<double>(range.count) / static_cast<double>(sampleSize);
   std::uint64_t random = 1;  // regular steps could match a pattern in the slopes
   const auto choose = [&] {
     random = random * 6364136223846793005U + 1442695040888963407U;
     const double within = static_cast<double>(random >> 33) * 0x1p-31;
     return static_cast<std::int64_t>((static_cast<double>(m_slopes.size()) + within) * step);
   };
-  std::int64_t seen = 0, next = choose();
-  Turn(m_turned, range.end, [&](std::span<const Point> passed, const Point& point) {
-    const std::int64_t end = seen + std::ssize(passed);
+  std::int64_t passedCount = 0, next = choose();
+  SortForSlope(m_sorted, range.end, [&](std::span<const Point> passed, const Point& point) {
+    const std::int64_t end = passedCount + std::ssize(passed);
     for (; next < end; next = choose())
-      m_slopes.push_back(SlopeOf(passed[static_cast<std::size_t>(next - seen)], point));
-    seen = end;
+      m_slopes.push_back(SlopeOf(passed[static_cast<std::size_t>(next - passedCount)], point));
+    passedCount = end;
   });
 }
 
@@ -174,39 +173,40 @@ void MannKendallTest::ListSlopes(const Range& range, std::int64_t wanted) {
 // the middle two; then `median` is known.
 bool MannKendallTest::Split(double slope, Range& range, double& median) {
   if (slope <= range.start || slope >= range.end) return false;
-  m_turned = m_points;
-  const std::int64_t below = Turn(m_turned, slope);
+  m_sorted = m_points;
+  const std::int64_t below = SortForSlope(m_sorted, slope);
   if (range.upper < below) {
     range.end = slope;
     range.count = below;
     return false;
   }
   if (range.lower >= below) {
-    m_points.swap(m_turned);
+    m_points.swap(m_sorted);
     range.start = slope;
     range.count -= below;
     range.lower -= below;
     range.upper -= below;
     return false;
   }
-  double lower = -steepest, upper = steepest;
-  Turn(m_turned, range.end, [&](std::span<const Point> passed, const Point& point) {
+  double lower = -infiniteSlope, upper = infiniteSlope;
+  SortForSlope(m_sorted, range.end, [&](std::span<const Point> passed, const Point& point) {
     for (const Point& other : passed) upper = std::min(upper, SlopeOf(other, point));
   });
-  Turn(m_points, slope, [&](std::span<const Point> passed, const Point& point) {
+  SortForSlope(m_points, slope, [&](std::span<const Point> passed, const Point& point) {
     for (const Point& other : passed) lower = std::max(lower, SlopeOf(other, point));
   });
   median = (lower + upper) * 0.5;
   return true;
 }
 
-// A sample gives two slopes between which the median very probably lies. Slopes outside are only counted, until few
-// enough are left to be listed (after J. Matousek, "Randomized Optimal Algorithm for Slope Selection", 1991).
+// Many slopes do not fit into memory. A sample of them gives two limits between which the median very probably lies.
+// This is repeated until few enough slopes are left between the limits to be listed (after J. Matousek, "Randomized
+// Optimal Algorithm for Slope Selection", 1991).
 double MannKendallTest::MedianSlope() {
-  constexpr std::int64_t mostListed = 1 << 18, sampleSize = 1 << 13, reach = 180;  // 4 standard deviations
-  constexpr int mostRounds = 100;  // infinite values have no order, and would never end
+  constexpr std::int64_t maximumListed = 1 << 18, sampleSize = 1 << 13, reach = 180;  // 4 standard deviations
+  constexpr int maximumRounds = 100;  // infinite values have no order, and would never end
   Range range{.count = m_pairs, .lower = (m_pairs - 1) / 2, .upper = m_pairs / 2};
-  if (m_pairs <= mostListed) {
+  if (m_pairs <= maximumListed) {
     m_slopes.resize(static_cast<std::size_t>(m_pairs));
     double* out = m_slopes.data();
     std::size_t start = 0;
@@ -217,8 +217,8 @@ double MannKendallTest::MedianSlope() {
     return MiddleOf(m_slopes, static_cast<std::size_t>(range.upper), range.lower < range.upper);
   }
   double median = 0;
-  for (int round = 0; round < mostRounds && range.upper < range.count; ++round) {
-    const bool isLast = range.count <= mostListed;
+  for (int round = 0; round < maximumRounds && range.upper < range.count; ++round) {
+    const bool isLast = range.count <= maximumListed;
     ListSlopes(range, isLast ? range.count : sampleSize);
     const std::int64_t last = std::ssize(m_slopes) - 1;
     if (last < 0) break;
@@ -232,11 +232,11 @@ double MannKendallTest::MedianSlope() {
                        before = range.count;
     const double low = m_slopes[static_cast<std::size_t>(std::max(expected - reach, std::int64_t{0}))],
                  high = m_slopes[static_cast<std::size_t>(std::min(expected + reach, last))];
-    if (Split(Beside(low, -1), range, median) || Split(Beside(high, 1), range, median)) return median;
+    if (Split(ShiftSlope(low, -1), range, median) || Split(ShiftSlope(high, 1), range, median)) return median;
     if (range.count <= before / 2) continue;
     // Many slopes are equal.
-    if (Split(Beside(low, 1), range, median)) return median;
-    if (range.start >= Beside(low, -1) && range.end <= Beside(low, 1)) return low;
+    if (Split(ShiftSlope(low, 1), range, median)) return median;
+    if (range.start >= ShiftSlope(low, -1) && range.end <= ShiftSlope(low, 1)) return low;
   }
   return std::numeric_limits<double>::quiet_NaN();
 }

@@ -20,7 +20,7 @@ struct MannKendallScore {
 class MannKendallTest {
  public:
   void Start();
-  void Take(std::span<const double> series);  // NaN for a missing value, which keeps its place
+  void AddSeries(std::span<const double> series);  // NaN for a missing value, which keeps its place
 
   bool HasPairs() const { return m_pairs > 0; }
   const MannKendallScore& Score() const { return m_score; }
@@ -31,20 +31,21 @@ class MannKendallTest {
   struct Point {
     double position, value;
   };
-  // Points of all series, sorted by where a line of a given slope through them meets the axis. If that slope grows,
-  // those pairs change their order whose own slope is between the old and the new one.
+  // The points of all series, sorted for a slope: by where a line with this slope through the point meets the y-axis.
+  // If they are sorted again for a larger slope, two points are swapped if their own slope is between the two.
   using Order = std::vector<Point>;
   struct Range;
 
-  template <class Pass>
-  std::int64_t Turn(Order& order, double slope, const Pass& pass);
-  std::int64_t Turn(Order& order, double slope);
-  void ListSlopes(const Range& range, std::int64_t wanted);
+  // The slope must be at least the one for which the points are sorted now. Returns how many pairs are swapped.
+  template <class OnMove>
+  std::int64_t SortForSlope(Order& order, double slope, const OnMove& onMove);
+  std::int64_t SortForSlope(Order& order, double slope);
+  void ListSlopes(const Range& range, std::int64_t sampleSize);
   bool Split(double slope, Range& range, double& median);
 
   MannKendallScore m_score;
   std::int64_t m_pairs = 0;
-  Order m_points, m_turned, m_room;
+  Order m_points, m_sorted, m_buffer;
   std::vector<std::size_t> m_ends;  // where the points of each series end
   std::vector<double> m_slopes;
 };

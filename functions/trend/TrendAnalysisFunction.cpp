@@ -176,7 +176,7 @@ HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo
   for (const CubeVariable& variable : cube.variables) {
     const std::vector<double> positions = PositionsOf(*variable.Find(m_parameters.dimension));
     const TrendModel model(m_parameters, positions);
-    if (!(model.TellsWaves() && model.HoldsValues()) && model.IsSolvable())
+    if (!(model.DeterminesWaves() && model.IsAccurate()) && model.IsSolvable())
       binding.Warn(
           u"The slices hardly determine this trend. Use a lower Order or another CycleLength for exact values.");
     if (model.IsSolvable()) continue;
@@ -188,12 +188,12 @@ HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo
 
 HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeInfo& cube, const CubeInfo& aggregated) {
   if (m_parameters.regressionType != toviTrendSeasonalMannKendall) return S_OK;
-  constexpr double shortestSpan = 365;
+  constexpr double minimumDays = 365;
   if (!cube.variables.front().Find(m_parameters.dimension)->IsTime())
     return binding.Refuse(Args::DimensionName, E_INVALIDARG);
   for (const CubeVariable& variable : aggregated.variables) {
     const DimensionValue all = variable.Find(m_parameters.dimension)->values.front();
-    if (!(all.end - all.start > shortestSpan)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);
+    if (!(all.end - all.start > minimumDays)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);
   }
   if (!Args::SeasonalPeriod.IsGiven(binding)) return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG);
   m_season = SourceTimeUnit(Args::SeasonalPeriod(binding));
@@ -258,19 +258,19 @@ HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) con
 HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out,
                                           const Store& rule) const {
   const Seasons seasons = SeasonsOf(axis.positions);
-  const auto test = [this, &seasons, ofSeason = std::vector<double>(), own = MannKendallTest()](
-                        std::span<const double> series, std::span<double> results) mutable {
-    own.Start();
-    for (const auto& [season, places] : seasons) {
+  const auto testPixel = [this, &seasons, ofSeason = std::vector<double>(), test = MannKendallTest()](
+                             std::span<const double> series, std::span<double> results) mutable {
+    test.Start();
+    for (const auto& [season, positions] : seasons) {
       ofSeason.clear();
-      for (const std::size_t place : places) ofSeason.push_back(series[place]);
-      if (m_options.ignoresGaps || IsWhole(ofSeason)) own.Take(ofSeason);
+      for (const std::size_t position : positions) ofSeason.push_back(series[position]);
+      if (m_options.ignoresGaps || IsWhole(ofSeason)) test.AddSeries(ofSeason);
     }
-    if (!own.HasPairs()) return false;
-    PutTestResults(own, results);
+    if (!test.HasPairs()) return false;
+    PutTestResults(test, results);
     return true;
   };
-  return MapSeries(m_input, axis, request, out, rule, test);
+  return MapSeries(m_input, axis, request, out, rule, testPixel);
 }
 
 constexpr FunctionClass about{

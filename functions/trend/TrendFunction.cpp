@@ -57,7 +57,7 @@ struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
 
 using Args = FunctionArguments<ITrendFunctionArguments2>;
 
-constexpr std::size_t ofPlane = 5, ofCurve = 3;  // coefficients of one band
+constexpr std::size_t planeSize = 5, curveSize = 3;  // coefficients of one band
 
 // `c` points to the coefficients of the pixel's band.
 double AddPlane(double pixel, const double* c, double column, double row) {
@@ -74,7 +74,7 @@ double AddCurve(double pixel, const double* c, double column, double columns) {
 
 // Returns where the cells of a reader lie along an axis of the image, in cells of the image, whose centres are
 // integers. The reader's grid begins at `start`, and its cells have the length `cell`.
-std::vector<double> PlacesOf(std::int64_t first, std::int32_t count, double start, double cell) {
+std::vector<double> CellPositions(std::int64_t first, std::int32_t count, double start, double cell) {
   // Parts of a cell. Finer differences are rounding errors, which must not affect how halves are rounded.
   constexpr double parts = 1 << 20;
   std::vector<double> places;
@@ -114,8 +114,8 @@ class TrendFunction final : public RasterFunction {
   HRESULT BindSurface(Binding& binding);
   HRESULT AddSurface(const Request& request, PixelBlock& out) const;
   HRESULT BindPrediction(Binding& binding);
-  HRESULT ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& wanted) const;
-  HRESULT ReadInterval(const Binding& binding, const CubeDimension& own, CubeDimension& wanted) const;
+  HRESULT ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& predicted) const;
+  HRESULT ReadInterval(const Binding& binding, const CubeDimension& own, CubeDimension& predicted) const;
   HRESULT Predict(const Request& request, PixelBlock& out) const;
   HRESULT ReadCoefficients(const Slice& slice, const Request& request, PixelBlock& out) const;
 
@@ -157,15 +157,15 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
 HRESULT TrendFunction::AddSurface(const Request& request, PixelBlock& out) const {
   const Grid &own = m_input.raster->view.grid, &cells = request.grid;
   const double width = own.CellWidth(), height = own.CellHeight();
-  const std::vector<double> columns =
-      PlacesOf(request.column, out.Width(), (cells.extent.xmin - own.extent.xmin) / width, cells.CellWidth() / width);
-  const std::vector<double> rows =
-      PlacesOf(request.row, out.Height(), (own.extent.ymax - cells.extent.ymax) / height, cells.CellHeight() / height);
+  const std::vector<double> columns = CellPositions(
+      request.column, out.Width(), (cells.extent.xmin - own.extent.xmin) / width, cells.CellWidth() / width);
+  const std::vector<double> rows = CellPositions(
+      request.row, out.Height(), (own.extent.ymax - cells.extent.ymax) / height, cells.CellHeight() / height);
   const auto add = [&](double pixel, At at) {
     const auto band = static_cast<std::size_t>(request.Band(at.band));
     const double column = columns[static_cast<std::size_t>(at.column)], row = rows[static_cast<std::size_t>(at.row)];
-    return m_isPlane ? AddPlane(pixel, &m_surface[band * ofPlane], column, row)
-                     : AddCurve(pixel, &m_surface[band * ofCurve], column, own.columns);
+    return m_isPlane ? AddPlane(pixel, &m_surface[band * planeSize], column, row)
+                     : AddCurve(pixel, &m_surface[band * curveSize], column, own.columns);
   };
   return MapValues(m_input, request, out, RoundWithin(out.Type()), add);
 }
@@ -183,9 +183,9 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   // Refuses another spelling, because readers request slices by the name in the trend's parameters.
   if (own && EqualNoCase(own->name, m_trend.dimension) && own->name != m_trend.dimension)
     return binding.Refuse(Args::Raster, E_TREND_DIMENSION);
-  CubeDimension wanted{m_trend.dimension};
-  RETURN_IF_FAILED(ReadDimension(binding, own, wanted));
-  const auto described = Make<MultidimensionalInfo>(CubeInfo{.variables = {{c_name_AllVariables, {wanted}}}});
+  CubeDimension predicted{m_trend.dimension};
+  RETURN_IF_FAILED(ReadDimension(binding, own, predicted));
+  const auto described = Make<MultidimensionalInfo>(CubeInfo{.variables = {{c_name_AllVariables, {predicted}}}});
   const auto output = Make<MultidimensionalInfo>(slices->cube);
   RETURN_IF_FAILED(output->Update(described));
   m_output = output->cube;
@@ -202,13 +202,13 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
 }
 
 // Reads the values of the dimension for which the trend is predicted. `own` is the input's dimension, or null.
-HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& wanted) const {
+HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& predicted) const {
   CubeDimension known{m_trend.dimension};  // its unit, and whether it recurs, determine how texts are parsed
   bool recurs = false;
   if (own) GetBoolProperty(own->properties.Set(), c_name_MdInfo_Dimension_Recurring, recurs);
   known.properties.Put(c_name_MdInfo_Dimension_Recurring, recurs);
-  wanted.properties.Put(c_name_MdInfo_Dimension_Unit,
-                        Variant(own ? own->properties.Text(c_name_MdInfo_Dimension_Unit) : String()));
+  predicted.properties.Put(c_name_MdInfo_Dimension_Unit,
+                           Variant(own ? own->properties.Text(c_name_MdInfo_Dimension_Unit) : String()));
 
   switch (Args::DimensionDefinitionType(binding)) {
     case toviDimensionByValue: {
@@ -219,32 +219,34 @@ HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension
         values.push_back({value.start, value.start});
       }
       SortValues(values);
-      wanted.PutValues(std::move(values));
+      predicted.PutValues(std::move(values));
       break;
     }
-    case toviDimensionByInterval: RETURN_IF_FAILED(ReadInterval(binding, known, wanted)); break;
+    case toviDimensionByInterval: RETURN_IF_FAILED(ReadInterval(binding, known, predicted)); break;
     default: return binding.Refuse(Args::DimensionDefinitionType, E_NOTIMPL);
   }
-  return wanted.values.empty() ? binding.Refuse(Args::DimensionValues, E_TREND_DIMENSION_EMPTY) : S_OK;
+  return predicted.values.empty() ? binding.Refuse(Args::DimensionValues, E_TREND_DIMENSION_EMPTY) : S_OK;
 }
 
-HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension& known, CubeDimension& wanted) const {
+HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension& known,
+                                    CubeDimension& predicted) const {
   DimensionValue first{}, last{};
   RETURN_IF_FAILED(
       binding.Check(Args::DimensionStart, ParseDimensionValue(known, Args::DimensionStart(binding), first)));
   RETURN_IF_FAILED(binding.Check(Args::DimensionEnd, ParseDimensionValue(known, Args::DimensionEnd(binding), last)));
-  GeneratedValues how{
+  GeneratedValues generated{
       .minimum = first.start, .maximum = last.end, .duration = -1, .interval = Args::DimensionInterval(binding)};
   if (const String unit = Args::DimensionUnit(binding); !unit.empty()) {
-    wanted.properties.Put(u"IntervalUnit", Variant(unit));
+    predicted.properties.Put(u"IntervalUnit", Variant(unit));
     if (known.IsTime()) {
-      how.unit = StringToTimeUnits(unit);
-      if (how.unit == toviTimeUnknown) return binding.Refuse(Args::DimensionUnit, E_INVALIDARG, NoSuchTimeUnits(unit));
+      generated.unit = StringToTimeUnits(unit);
+      if (generated.unit == toviTimeUnknown)
+        return binding.Refuse(Args::DimensionUnit, E_INVALIDARG, NoSuchTimeUnits(unit));
     }
   }
   std::vector<DimensionValue> values;
-  RETURN_IF_FAILED(binding.Check(Args::DimensionInterval, GenerateDimensionValues(how, values)));
-  wanted.PutValues(std::move(values));
+  RETURN_IF_FAILED(binding.Check(Args::DimensionInterval, GenerateDimensionValues(generated, values)));
+  predicted.PutValues(std::move(values));
   return S_OK;
 }
 
@@ -270,7 +272,7 @@ HRESULT TrendFunction::ReadCoefficients(const Slice& slice, const Request& reque
   const ComPtr<Raster> reader = request.output->Copy();
   reader->view.slices = std::move(place);
   const Request ofTrend{request.column, request.row, reader, request.grid};
-  return m_coefficients.Read(ofTrend, out, [&](PixelBlock& fresh) { return trend.Read(ofTrend, fresh); });
+  return m_coefficients.Read(ofTrend, out, [&](PixelBlock& block) { return trend.Read(ofTrend, block); });
 }
 
 HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
@@ -278,8 +280,8 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
   if (count < 1 || count > m_input.BandCount())
     return ChainError(E_INVALIDARG, {}, m_input.argument, u"The raster lacks bands of its trend.");
   // A reader that requests no slice gets the first one.
-  const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
-  const std::vector<Slice> slices = MatchSlices(m_output, asked).Slices(asked.entries.empty() ? 1 : 2);
+  const SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
+  const std::vector<Slice> slices = MatchSlices(m_output, requested).Slices(requested.entries.empty() ? 1 : 2);
   if (slices.size() != 1) return E_INVALIDARG;
   const double t = m_output.PositionOf(slices[0], m_trend.dimension);
   if (std::isnan(t)) return E_FAIL;
@@ -289,14 +291,14 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(ReadCoefficients(slices[0], request, *coefficients));
   const std::vector<double> weights = WeightsAt(t, m_trend);
   // Pairs are summed first: slope and intercept, and each sine and its cosine.
-  const std::int32_t together = m_trend.regressionType == toviTrendPolynomial ? 1 : 2;
+  const std::int32_t groupSize = m_trend.regressionType == toviTrendPolynomial ? 1 : 2;
   const auto predict = [&](const Run<double>& run) {
     double* const results = run.Out();
     std::fill_n(results, run.count, 0);
-    for (std::int32_t k = 0; k < run.inputs; k += together) {
-      const double *const a = run.In(k), *const b = run.In(k + together - 1);
+    for (std::int32_t k = 0; k < run.inputs; k += groupSize) {
+      const double *const a = run.In(k), *const b = run.In(k + groupSize - 1);
       const double weightOfA = weights[static_cast<std::size_t>(k)];
-      if (together == 1)
+      if (groupSize == 1)
         for (std::int64_t i = 0; i < run.count; ++i) results[i] += weightOfA * a[i];
       else
         for (std::int64_t i = 0; i < run.count; ++i)

@@ -16,8 +16,8 @@ using PreciseMatrix = Eigen::Matrix<long double, Eigen::Dynamic, Eigen::Dynamic>
 
 // The part of a term that is linearly independent of those before it, relative to its size, must exceed rounding
 // errors.
-constexpr double leastOwnShare = 1e-10;
-constexpr double mostRoundingShare = 0.02;  // at worst; most errors are a hundredth of it
+constexpr double minimumIndependentShare = 1e-10;
+constexpr double maximumRoundingShare = 0.02;  // of the worst case; most errors are a hundredth of it
 constexpr double rounding = 32 * std::numeric_limits<double>::epsilon();
 
 // Scales positions to -1 to 1.
@@ -40,7 +40,7 @@ double AngleAt(double position, double cycleLength, Index k) {
   return 2 * std::numbers::pi / cycleLength * static_cast<double>(k) * position;
 }
 
-// 1, t and its powers, or 1, t and the waves.
+// Returns a row for each position: 1, t and its powers, or 1, t and the waves.
 PreciseMatrix ScaledTerms(const TrendParameters& parameters, std::span<const double> positions, const Scale& scale) {
   const auto rows = static_cast<Index>(positions.size()), terms = static_cast<Index>(parameters.CoefficientCount());
   const bool isHarmonic = parameters.regressionType == toviTrendHarmonic;
@@ -87,12 +87,14 @@ TrendModel::TrendModel(const TrendParameters& parameters, std::span<const double
   const Eigen::HouseholderQR<PreciseMatrix> factors(terms);
   const PreciseMatrix upper = factors.matrixQR().topRows(columns).triangularView<Eigen::Upper>();
   m_basis = (factors.householderQ() * PreciseMatrix::Identity(rows, columns)).cast<double>();
-  m_isSolvable = (upper.diagonal().cwiseAbs().array() > leastOwnShare * std::sqrt(static_cast<double>(rows))).all();
+  m_isSolvable =
+      (upper.diagonal().cwiseAbs().array() > minimumIndependentShare * std::sqrt(static_cast<double>(rows))).all();
   if (!m_isSolvable) return;
-  m_tellsWaves = parameters.regressionType != toviTrendHarmonic || (upper.diagonal().cwiseAbs().array() >= 1).all();
+  m_determinesWaves =
+      parameters.regressionType != toviTrendHarmonic || (upper.diagonal().cwiseAbs().array() >= 1).all();
   const PreciseMatrix toScaled = upper.triangularView<Eigen::Upper>().solve(PreciseMatrix::Identity(columns, columns));
   m_toCoefficients = (Unscaled(parameters, scale) * toScaled).cast<double>();
-  m_holdsValues = parameters.regressionType != toviTrendPolynomial || RoundingShare() < mostRoundingShare;
+  m_isAccurate = parameters.regressionType != toviTrendPolynomial || RoundingShare() < maximumRoundingShare;
 }
 
 // Returns the rounding errors of a polynomial's terms, relative to the values that it is fitted to.
@@ -222,7 +224,7 @@ class TrendModel::Batch {
   }
 
   bool Finish(Index i, std::span<double> results) const;
-  bool FitAlone(Index i, std::span<double> results) const;
+  bool FitSeparately(Index i, std::span<double> results) const;
   double LimitedSquares(Index i, const VectorXd& coefficients) const;
 
   const TrendModel& m_model;
@@ -240,7 +242,7 @@ class TrendModel::Batch {
 };
 
 bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
-  if (HasGaps(i) && !IsWellPosed(i)) return FitAlone(i, results);
+  if (HasGaps(i) && !IsWellPosed(i)) return FitSeparately(i, results);
   const Index terms = m_model.Terms();
   const auto count = static_cast<double>(m_counts[i]);
   VectorXd coefficients = m_model.m_toCoefficients * m_weights.col(i);
@@ -268,8 +270,8 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
     const double freedom = count - static_cast<double>(terms);
     // Even a perfect fit has rounding errors, which must not look like a trend.
     const double error = std::sqrt(ofFirst.squaredNorm() * std::max(squares, roundingSquares) / freedom);
-    const double ofSeriesOfZeros = 1, none = std::numeric_limits<double>::quiet_NaN();
-    *next++ = !(freedom > 0) ? none : error > 0 ? BothTailsOfStudent(limited[0] / error, freedom) : ofSeriesOfZeros;
+    const double forZeros = 1, none = std::numeric_limits<double>::quiet_NaN();
+    *next++ = !(freedom > 0) ? none : error > 0 ? BothTailsOfStudent(limited[0] / error, freedom) : forZeros;
   }
   return true;
 }
@@ -279,15 +281,15 @@ double TrendModel::Batch::LimitedSquares(Index i, const VectorXd& coefficients) 
   double sum = 0;
   for (Index k = 0; k < m_values.rows(); ++k) {
     if (m_presence(k, i) == 0) continue;
-    const double missed =
+    const double error =
         m_model.At(m_model.m_positions[static_cast<std::size_t>(k)], coefficients) - m_values(k, i) - m_references[i];
-    sum += missed * missed;
+    sum += error * error;
   }
   return sum;
 }
 
 // Fits a pixel with its own factorisation, because its few values are close together.
-bool TrendModel::Batch::FitAlone(Index i, std::span<double> results) const {
+bool TrendModel::Batch::FitSeparately(Index i, std::span<double> results) const {
   std::vector<double> positions, values;
   for (Index k = 0; k < m_values.rows(); ++k) {
     if (m_presence(k, i) == 0) continue;

@@ -15,7 +15,7 @@ struct TrendFitOptions {
   PixelRange range = {-Store::infinity, Store::infinity};
 };
 
-// A model for the positions of a series. All pixels share its factorisation.
+// A model that is fitted to the values at the given positions. Its matrices are computed once for all pixels.
 //
 // Powers of times that are far from 0, like 40000 days, are almost linearly dependent. So the model is fitted to
 // positions scaled to -1 to 1, with an orthonormal basis, and its coefficients are converted back at the end.
@@ -25,10 +25,10 @@ class TrendModel {
 
   // False if the positions do not determine all terms of the model.
   bool IsSolvable() const { return m_isSolvable; }
-  // False if the positions hardly determine a wave, which would then consist of errors.
-  bool TellsWaves() const { return m_tellsWaves; }
+  // False if the positions hardly determine a wave, so that its coefficients would mostly be errors.
+  bool DeterminesWaves() const { return m_determinesWaves; }
   // False if the terms of a polynomial are so much larger than their sum that doubles lose too many of its digits.
-  bool HoldsValues() const { return m_holdsValues; }
+  bool IsAccurate() const { return m_isAccurate; }
   // A pixel becomes invalid if it has fewer values than the model has coefficients, or if its values do not determine
   // all terms. The p-value is NaN if there are as many values as coefficients.
   void Fit(const SeriesRun& run, const TrendFitOptions& options) const;
@@ -44,7 +44,7 @@ class TrendModel {
   std::vector<double> m_positions;
   Eigen::MatrixXd m_basis;           // a row for each position
   Eigen::MatrixXd m_toCoefficients;  // from the weights of the basis
-  bool m_isSolvable = false, m_tellsWaves = false, m_holdsValues = false;
+  bool m_isSolvable = false, m_determinesWaves = false, m_isAccurate = false;
 };
 
 }  // namespace tovi

@@ -46,7 +46,7 @@ class TrendToRGBFunction final : public RasterFunction {
   HRESULT ReadParameters(const Binding& binding, TrendParameters& out);
   HRESULT BindWave(Binding& binding, const TrendParameters& trend);
   HRESULT BindRiseAndFall(Binding& binding, const TrendParameters& trend);
-  double PlaceOf(const Request& request) const;
+  double FittedPosition(const Request& request) const;
   HRESULT ShowWave(const Request& request, PixelBlock& out) const;
   HRESULT ShowRiseAndFall(const Request& request, PixelBlock& out) const;
   HRESULT FindStrongestWave(const Input& slice, double& out) const;
@@ -60,7 +60,7 @@ class TrendToRGBFunction final : public RasterFunction {
   std::int32_t m_bands = 0, m_fallBand = 0;
   std::int32_t m_valueBand = -1;  // band of the fitted value; -1 if the trend has none
   String m_dimension;             // of the trend
-  double m_place = 0;             // position of the fitted value on it; slices of a change analysis have their own
+  double m_position = 0;          // position of the fitted value on it; slices of a change analysis have their own
 
   LazyBySlice<double> m_strongestWave;  // the amplitude that is shown with full saturation
 };
@@ -131,7 +131,7 @@ HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParamet
   if (!dimension || dimension->values.empty() || (!m_isChangeAnalysis && dimension->values.size() != 1))
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"The trend has no single place on its dimension.");
   m_dimension = dimension->name;
-  m_place = dimension->values.front().start;
+  m_position = dimension->values.front().start;
 
   // The band of the input from which each band of the output is computed. The slope is used for two bands, or three
   // with the fitted value.
@@ -160,35 +160,36 @@ HRESULT TrendToRGBFunction::Read(const Request& request, PixelBlock& out) const 
   return m_picture == Picture::Wave ? ShowWave(request, out) : ShowRiseAndFall(request, out);
 }
 
-double TrendToRGBFunction::PlaceOf(const Request& request) const {
-  if (!m_isChangeAnalysis || !request.output) return m_place;
+double TrendToRGBFunction::FittedPosition(const Request& request) const {
+  if (!m_isChangeAnalysis || !request.output) return m_position;
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
-  const std::vector<Slice> asked = MatchSlices(slices->cube, request.output->view.slices).Slices(1);
-  return asked.empty() ? m_place : slices->cube.PositionOf(asked[0], m_dimension);
+  const std::vector<Slice> requested = MatchSlices(slices->cube, request.output->view.slices).Slices(1);
+  return requested.empty() ? m_position : slices->cube.PositionOf(requested[0], m_dimension);
 }
 
 HRESULT TrendToRGBFunction::ShowRiseAndFall(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> trend;
   RETURN_IF_FAILED(m_input.Read(request, out, m_bands, m_input.PixelType(), trend));
   const Store rule = RoundWithin(out.Type()).With(Store::NaN::High);
-  const double place = PlaceOf(request);
-  return MapValues({*trend, FirstBandOf(*trend)}, request, out, rule, [this, place](double own, double slope, At at) {
-    if (at.band == 0) return slope < 0 ? 0 : std::fabs(slope);
-    if (at.band == m_fallBand) return slope < 0 ? std::fabs(slope) : 0;
-    return at.band == m_valueBand ? slope * place + own : own;
-  });
+  const double position = FittedPosition(request);
+  return MapValues({*trend, FirstBandOf(*trend)}, request, out, rule,
+                   [this, position](double own, double slope, At at) {
+                     if (at.band == 0) return slope < 0 ? 0 : std::fabs(slope);
+                     if (at.band == m_fallBand) return slope < 0 ? std::fabs(slope) : 0;
+                     return at.band == m_valueBand ? slope * position + own : own;
+                   });
 }
 
 HRESULT TrendToRGBFunction::ShowWave(const Request& request, PixelBlock& out) const {
   const Input slice = m_input.SliceOf(request);
   std::shared_ptr<const double> strongest;
-  RETURN_IF_FAILED(
-      m_strongestWave.Get({slice.raster}, strongest, [&](double& fresh) { return FindStrongestWave(slice, fresh); }));
+  RETURN_IF_FAILED(m_strongestWave.Get(
+      {slice.raster}, strongest, [&](double& strongestOfSlice) { return FindStrongestWave(slice, strongestOfSlice); }));
   Input wave = m_input;
   wave.raster = m_input.raster->WithBands(waveBands);
   return MapBands<3>(
-      wave, request, out, RoundWithin(out.Type()), [full = *strongest](double sine, double cosine, double) {
-        const double saturation = full > 0 ? MagnitudeOf(sine, cosine) / full : 1;
+      wave, request, out, RoundWithin(out.Type()), [maximum = *strongest](double sine, double cosine, double) {
+        const double saturation = maximum > 0 ? MagnitudeOf(sine, cosine) / maximum : 1;
         const double hue =
             std::fmod(std::atan2(cosine, sine) * degreesOfRadian + 360, 360) / 3 * 2;  // the circle has 240 units
         const std::array colour{hue, std::min(saturation * fullSaturation, fullSaturation), fullValue};

@@ -27,27 +27,27 @@ std::int64_t FirstPixelOf(std::int64_t cell, std::int64_t cells, std::int64_t pi
 // The centre of a cell, and the vectors to the right and down across the area of its streaks, in the same unit of
 // length. Vectors across the cell alone would be too short: neighbouring lines of a product may be georeferenced by
 // different conversions, some metres apart.
-struct Place {
-  WKSPoint middle;  // in degrees
+struct CellGeometry {
+  WKSPoint centre;  // in degrees
   PointPair right, down;
 };
 
-Place PlaceOf(const WKSPoint& upperLeft, const WKSPoint& upperRight, const WKSPoint& lowerLeft,
-              const WKSPoint& lowerRight) {
+CellGeometry CellGeometryOf(const WKSPoint& upperLeft, const WKSPoint& upperRight, const WKSPoint& lowerLeft,
+                            const WKSPoint& lowerRight) {
   constexpr double wholeTurn = 360;
-  const auto meanWay = [](const WKSPoint& a, const WKSPoint& toA, const WKSPoint& b, const WKSPoint& toB) {
+  const auto meanVector = [](const WKSPoint& a, const WKSPoint& toA, const WKSPoint& b, const WKSPoint& toB) {
     return PointPair{(std::remainder(toA.x - a.x, wholeTurn) + std::remainder(toB.x - b.x, wholeTurn)) / 2,
                      (toA.y - a.y + toB.y - b.y) / 2};
   };
-  const PointPair right = meanWay(upperLeft, upperRight, lowerLeft, lowerRight);
-  const PointPair down = meanWay(upperLeft, lowerLeft, upperRight, lowerRight);
-  const WKSPoint middle{upperLeft.x + (right.x + down.x) / 2, upperLeft.y + (right.y + down.y) / 2};
+  const PointPair right = meanVector(upperLeft, upperRight, lowerLeft, lowerRight);
+  const PointPair down = meanVector(upperLeft, lowerLeft, upperRight, lowerRight);
+  const WKSPoint centre{upperLeft.x + (right.x + down.x) / 2, upperLeft.y + (right.y + down.y) / 2};
 
   // Converts degrees to the same unit of length, because degrees of latitude and longitude differ on the ellipsoid.
-  const double cosine = std::cos(middle.y / degrees), sine = std::sin(middle.y / degrees);
-  const double northern =
+  const double cosine = std::cos(centre.y / degrees), sine = std::sin(centre.y / degrees);
+  const double latitudeScale =
       (1 - SARUtilCoordSys::squaredEccentricity) / (1 - SARUtilCoordSys::squaredEccentricity * sine * sine);
-  return {middle, {right.x * cosine, right.y * northern}, {down.x * cosine, down.y * northern}};
+  return {centre, {right.x * cosine, right.y * latitudeScale}, {down.x * cosine, down.y * latitudeScale}};
 }
 
 // The geometry of the line of sight to a point.
@@ -74,10 +74,10 @@ LineOfSight LineOfSightTo(const WKSPoint& place, const SARGeometry& geometry) {
 // ---- streaks
 
 // Sobel gradients with doubled angles, so that opposite gradients do not cancel each other in the sum over an area.
-struct Differences {
+struct Gradients {
   SAROceanUtil::TwoDimStorage<double> cosines, sines;
 
-  explicit Differences(const SAROceanUtil::TwoDimStorage<double>& cells)
+  explicit Gradients(const SAROceanUtil::TwoDimStorage<double>& cells)
       : cosines(cells.width - 2, cells.height - 2, 0), sines(cosines) {
     ParallelRows(cosines.height, cosines.width, [&](std::int32_t firstRow, std::int32_t endRow) {
       for (std::int64_t row = firstRow; row < endRow; ++row)
@@ -107,7 +107,7 @@ void SumAround(const SAROceanUtil::TwoDimStorage<double>& products, std::int64_t
 
 // Returns the direction across the strongest gradients, as a vector of length 1. Of the two opposite directions, it
 // takes the eastward one or, if both are on the meridian, north. NaN if there are no gradients.
-PointPair DirectionOf(double cosines, double sines, const Place& place) {
+PointPair DirectionOf(double cosines, double sines, const CellGeometry& place) {
   if (cosines == 0 && sines == 0) return {noCoordinate, noCoordinate};
   const double steepest = std::atan2(sines, cosines) / 2;  // angle from the right, downwards
   const double right = -std::sin(steepest), down = std::cos(steepest);
@@ -117,7 +117,7 @@ PointPair DirectionOf(double cosines, double sines, const Place& place) {
   return {east / length, north / length};
 }
 
-double PartOf(PointPair wind, OceanWindExtractionOperator::OutputChannel channel) {
+double ValueOfChannel(PointPair wind, OceanWindExtractionOperator::OutputChannel channel) {
   constexpr double rightAngle = 90;
   switch (channel) {
     case OceanWindExtractionOperator::Magnitude: return std::hypot(wind.x, wind.y);
@@ -269,7 +269,7 @@ HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Ras
   RETURN_IF_FAILED(ParallelRows(means.height, means.width * pixelsOfCell, [&](std::int32_t row, std::int32_t endRow) {
     return ReadMeans(reader, first, row, endRow, means);
   }));
-  const Differences differences(means);
+  const Gradients gradients(means);
   Corners corners(out.Width() + side, out.Height() + side, {});
   RETURN_IF_FAILED(FindCorners({place.column - reach, place.row - reach}, corners));
 
@@ -280,22 +280,22 @@ HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Ras
     std::vector<PointPair> winds(width);
     for (std::int32_t row = firstRow; row < endRow; ++row) {
       if (IsCancelled()) return E_CANCELLED;
-      SumAround(differences.cosines, row, cosines);
-      SumAround(differences.sines, row, sines);
+      SumAround(gradients.cosines, row, cosines);
+      SumAround(gradients.sines, row, sines);
       for (std::size_t i = 0; i < width; ++i) {
         const auto column = static_cast<std::int64_t>(i);
         const double power = means.At(column + margin, row + margin);
         winds[i] = {noCoordinate, noCoordinate};
         if (!(power > 0)) continue;
-        const Place cell = PlaceOf(corners.At(column, row), corners.At(column + side, row),
-                                   corners.At(column, row + side), corners.At(column + side, row + side));
+        const CellGeometry cell = CellGeometryOf(corners.At(column, row), corners.At(column + side, row),
+                                                 corners.At(column, row + side), corners.At(column + side, row + side));
         const PointPair direction = DirectionOf(cosines[i], sines[i], cell);
-        const double speed = SpeedOf(power, direction, cell.middle);
+        const double speed = SpeedOf(power, direction, cell.centre);
         winds[i] = {speed * direction.x, speed * direction.y};
       }
       for (std::int32_t band = 0; band < out.Bands(); ++band) {
         const OutputChannel channel = m_settings.bands[static_cast<std::size_t>(band)];
-        std::ranges::transform(winds, values.begin(), [&](PointPair wind) { return PartOf(wind, channel); });
+        std::ranges::transform(winds, values.begin(), [&](PointPair wind) { return ValueOfChannel(wind, channel); });
         StorePixels(values.data(), out, band, std::int64_t{row} * out.Width(), out.Width(),
                     Store::RoundClamp.With(Store::NaN::Invalid));
       }

@@ -5,8 +5,8 @@
 namespace tovi {
 namespace {
 
-constexpr double lengthOfStretch = 2;  // in seconds; so short that four powers are exact to a billionth of a metre
-constexpr double longestTable = 2 * 86400;
+constexpr double segmentLength = 2;  // in seconds; so short that four powers are exact to a billionth of a metre
+constexpr double maximumTableLength = 2 * 86400;  // in seconds
 constexpr double none = std::numeric_limits<double>::quiet_NaN();
 
 // The path between two neighbouring vectors of the table: a polynomial of the time from the arc's middle, in units of
@@ -74,50 +74,50 @@ Orbit::Orbit(std::vector<StateVector> table) {
   const auto isSameTime = [](const StateVector& a, const StateVector& b) { return a.time == b.time; };
   std::ranges::stable_sort(table, {}, &StateVector::time);
   table.erase(std::unique(table.begin(), table.end(), isSameTime), table.end());
-  if (table.size() < 2 || !(table.back().time - table.front().time <= longestTable)) return;
+  if (table.size() < 2 || !(table.back().time - table.front().time <= maximumTableLength)) return;
   m_begin = 2 * table[0].time - table[1].time;
   m_end = 2 * table.back().time - table[table.size() - 2].time;
   const std::vector<Arc> arcs = ArcsOf(table);
   auto arc = arcs.begin();
-  for (double begin = m_begin; begin <= m_end; begin += lengthOfStretch) {
-    const double time = begin + lengthOfStretch / 2;
+  for (double begin = m_begin; begin <= m_end; begin += segmentLength) {
+    const double time = begin + segmentLength / 2;
     while (arc + 1 != arcs.end() && time > arc->middle + arc->scale / 2) ++arc;
     const auto [p0, p1, p2, p3, p4] = Expand(*arc, time);
     const std::array<Vector3, 4> v{p1, 2 * p2, 3 * p3, 4 * p4};
-    m_stretches.push_back({time,
-                           p0,
-                           Cross(p1, p0),
-                           v,
-                           {Dot(p1, v[0]), Dot(p1, v[1]) + Dot(p2, v[0]), Dot(p1, v[2]) + Dot(p2, v[1]) + Dot(p3, v[0]),
-                            Dot(p1, v[3]) + Dot(p2, v[2]) + Dot(p3, v[1]) + Dot(p4, v[0])}});
+    m_segments.push_back({time,
+                          p0,
+                          Cross(p1, p0),
+                          v,
+                          {Dot(p1, v[0]), Dot(p1, v[1]) + Dot(p2, v[0]), Dot(p1, v[2]) + Dot(p2, v[1]) + Dot(p3, v[0]),
+                           Dot(p1, v[3]) + Dot(p2, v[2]) + Dot(p3, v[1]) + Dot(p4, v[0])}});
   }
 }
 
-const Orbit::Stretch* Orbit::StretchAt(double time) const {
-  if (!(time >= m_begin && time <= m_end) || m_stretches.empty()) return nullptr;
-  const auto index = static_cast<std::size_t>((time - m_begin) / lengthOfStretch);
-  return &m_stretches[std::min(index, m_stretches.size() - 1)];
+const Orbit::Segment* Orbit::SegmentAt(double time) const {
+  if (!(time >= m_begin && time <= m_end) || m_segments.empty()) return nullptr;
+  const auto index = static_cast<std::size_t>((time - m_begin) / segmentLength);
+  return &m_segments[std::min(index, m_segments.size() - 1)];
 }
 
 bool Orbit::At(double time, StateVector& out) const {
-  const Stretch* stretch = StretchAt(time);
-  if (!stretch) return false;
-  const double s = time - stretch->time;
-  const auto& v = stretch->velocity;
+  const Segment* segment = SegmentAt(time);
+  if (!segment) return false;
+  const double s = time - segment->time;
+  const auto& v = segment->velocity;
   out.time = time;
-  out.position = stretch->position + s * (v[0] + s * (1 / 2.0 * v[1] + s * (1 / 3.0 * v[2] + s * (1 / 4.0 * v[3]))));
+  out.position = segment->position + s * (v[0] + s * (1 / 2.0 * v[1] + s * (1 / 3.0 * v[2] + s * (1 / 4.0 * v[3]))));
   out.velocity = v[0] + s * (v[1] + s * (v[2] + s * v[3]));
   return true;
 }
 
-inline double Orbit::Stretch::Estimate(double x, double y, double z) const {
+inline double Orbit::Segment::Estimate(double x, double y, double z) const {
   const Vector3 sight = Vector3{x, y, z} - position;
   return time - Dot(sight, velocity[0]) / (Dot(sight, velocity[1]) - along[0]);
 }
 
 // The component of the line of sight along the path is a polynomial of the time. Newton's method finds its zero, and
 // its integral gives the squared distance.
-inline Orbit::ClosestApproach Orbit::Stretch::Pass(double x, double y, double z) const {
+inline Orbit::ClosestApproach Orbit::Segment::Solve(double x, double y, double z) const {
   const Vector3 sight = Vector3{x, y, z} - position;
   const double c0 = Dot(sight, velocity[0]), c1 = Dot(sight, velocity[1]) - along[0],
                c2 = Dot(sight, velocity[2]) - along[1], c3 = Dot(sight, velocity[3]) - along[2], c4 = -along[3];
@@ -127,17 +127,17 @@ inline Orbit::ClosestApproach Orbit::Stretch::Pass(double x, double y, double z)
   return {time + s, std::sqrt(Dot(sight, sight) - 2 * change), Dot(sight, right)};
 }
 
-// An estimate of the time chooses the stretch, so that a single point gets the same result as one in a group.
+// The segment is chosen by an estimate of the time, so that a single point gets the same result as in a group.
 Orbit::ClosestApproach Orbit::FindClosestApproach(const Vector3& point, double from) const {
-  constexpr int mostSteps = 20;
-  const Stretch* stretch = StretchAt(from);
-  if (!stretch) return {none, none, none};
-  double time = stretch->Estimate(point.x, point.y, point.z);
-  for (int i = 0; i < mostSteps; ++i) {
-    stretch = StretchAt(time);
-    if (!stretch) break;
-    const ClosestApproach passing = stretch->Pass(point.x, point.y, point.z);
-    if (std::fabs(passing.time - stretch->time) < lengthOfStretch) {
+  constexpr int maximumSteps = 20;
+  const Segment* segment = SegmentAt(from);
+  if (!segment) return {none, none, none};
+  double time = segment->Estimate(point.x, point.y, point.z);
+  for (int i = 0; i < maximumSteps; ++i) {
+    segment = SegmentAt(time);
+    if (!segment) break;
+    const ClosestApproach passing = segment->Solve(point.x, point.y, point.z);
+    if (std::fabs(passing.time - segment->time) < segmentLength) {
       if (passing.time >= m_begin && passing.time <= m_end) return passing;
       break;
     }
@@ -147,30 +147,30 @@ Orbit::ClosestApproach Orbit::FindClosestApproach(const Vector3& point, double f
 }
 
 FOR_WIDE_VECTORS void Orbit::FindClosestApproaches(Group& group, double from) const {
-  const Stretch* first = StretchAt(from);
+  const Segment* first = SegmentAt(from);
   if (!first) {
     group.time.fill(none);
     group.range.fill(none);
     return;
   }
   for (std::size_t i = 0; i < groupSize; ++i) group.time[i] = first->Estimate(group.x[i], group.y[i], group.z[i]);
-  const Stretch* common = StretchAt(group.time[0]);
+  const Segment* common = SegmentAt(group.time[0]);
   const std::array<double, groupSize> estimates = group.time;
   if (common)
     for (std::size_t i = 0; i < groupSize; ++i) {
-      const ClosestApproach passing = common->Pass(group.x[i], group.y[i], group.z[i]);
+      const ClosestApproach passing = common->Solve(group.x[i], group.y[i], group.z[i]);
       group.time[i] = passing.time;
       group.range[i] = passing.range;
-      group.aside[i] = passing.aside;
+      group.sideways[i] = passing.sideways;
     }
   for (std::size_t i = 0; i < groupSize; ++i) {
-    const bool isDone = common && StretchAt(estimates[i]) == common && group.time[i] >= m_begin &&
-                        group.time[i] <= m_end && std::fabs(group.time[i] - common->time) < lengthOfStretch;
+    const bool isDone = common && SegmentAt(estimates[i]) == common && group.time[i] >= m_begin &&
+                        group.time[i] <= m_end && std::fabs(group.time[i] - common->time) < segmentLength;
     if (isDone) continue;
     const ClosestApproach passing = FindClosestApproach({group.x[i], group.y[i], group.z[i]}, from);
     group.time[i] = passing.time;
     group.range[i] = passing.range;
-    group.aside[i] = passing.aside;
+    group.sideways[i] = passing.sideways;
   }
 }
 

@@ -34,15 +34,16 @@ class Orbit {
   // The vectors may be in any order. The orbit is empty if they have fewer than two different times, or span more than
   // two days.
   explicit Orbit(std::vector<StateVector> table);
-  bool IsEmpty() const { return m_stretches.empty(); }
+  bool IsEmpty() const { return m_segments.empty(); }
 
   // Returns false if the time is more than one step of the table before its first or after its last vector.
   bool At(double time, StateVector& out) const;
 
-  // When the satellite passed a point (zero Doppler: the line of sight is perpendicular to the path), and the distance.
-  // `aside` is positive if the point was to the right. All are NaN if the satellite did not pass the point.
+  // The time at which the satellite passed a point (zero Doppler: the line of sight is perpendicular to the path), and
+  // the distance. `sideways` is positive if the point was to the right. All are NaN if the satellite did not pass the
+  // point.
   struct ClosestApproach {
-    double time, range, aside;
+    double time, range, sideways;
   };
   // `from` is a first guess of the time.
   ClosestApproach FindClosestApproach(const Vector3& point, double from) const;
@@ -51,24 +52,24 @@ class Orbit {
   // other.
   static constexpr std::size_t groupSize = 64;
   struct Group {
-    std::array<double, groupSize> x{}, y{}, z{}, time{}, range{}, aside{};
+    std::array<double, groupSize> x{}, y{}, z{}, time{}, range{}, sideways{};
   };
   void FindClosestApproaches(Group& group, double from) const;
 
  private:
-  // A piece of the path around a time, as a polynomial of the seconds from then.
-  struct Stretch {
+  // A short part of the path, as a polynomial of the seconds from its middle, `time`.
+  struct Segment {
     double time;
     Vector3 position, right;
     std::array<Vector3, 4> velocity;
     std::array<double, 4> along;  // dot product of the velocity and the path from `position`, from the first power on
 
-    ClosestApproach Pass(double x, double y, double z) const;
+    ClosestApproach Solve(double x, double y, double z) const;
     double Estimate(double x, double y, double z) const;
   };
-  const Stretch* StretchAt(double time) const;
+  const Segment* SegmentAt(double time) const;
 
-  std::vector<Stretch> m_stretches;
+  std::vector<Segment> m_segments;
   double m_begin = 0, m_end = 0;
 };
 

@@ -110,18 +110,18 @@ HRESULT RadarCalibrator::ReadTables() {
   return S_OK;
 }
 
-double RadarCalibrator::MostNoise() const {
-  double least = std::numeric_limits<double>::infinity();
+double RadarCalibrator::MaximumNoise() const {
+  double minimum = std::numeric_limits<double>::infinity();
   const String name = FormulaFor(m_settings).noise;
   for (const Tables& tables : m_bands) {
     const std::int32_t found = name.empty() ? -1 : tables.noise.Find(name);
-    double most = 0;
+    double maximum = 0;
     if (found >= 0)
       for (const SARVectorList::Vector& vector : tables.noise.Vectors())
-        for (const double noise : vector.values[static_cast<std::size_t>(found)]) most = std::max(most, noise);
-    least = std::min(least, most);
+        for (const double noise : vector.values[static_cast<std::size_t>(found)]) maximum = std::max(maximum, noise);
+    minimum = std::min(minimum, maximum);
   }
-  return m_bands.empty() ? 0 : least;
+  return m_bands.empty() ? 0 : minimum;
 }
 
 // ---- pixels
@@ -146,15 +146,15 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const auto index = static_cast<std::size_t>(request.Band(band));
     if (index >= m_bands.size()) return E_INVALIDARG;
-    const auto lay = [&](const SARVectorList& list, const String& name, std::optional<SARVectorBlock>& block) {
+    const auto makeBlock = [&](const SARVectorList& list, const String& name, std::optional<SARVectorBlock>& block) {
       if (const std::int32_t found = name.empty() ? -1 : list.Find(name); found >= 0)
         block.emplace(list, found, m_times, place.column, place.row, out.Width(), out.Height());
     };
     Terms& own = terms[static_cast<std::size_t>(band)];
-    lay(m_bands[index].gains, formula.gain, own.gain);
-    lay(m_bands[index].gains, formula.offset, own.offset);
-    lay(m_bands[index].noise, formula.noise, own.noise);
-    lay(m_bands[index].gains, formula.gainOfNoise, own.gainOfNoise);
+    makeBlock(m_bands[index].gains, formula.gain, own.gain);
+    makeBlock(m_bands[index].gains, formula.offset, own.offset);
+    makeBlock(m_bands[index].noise, formula.noise, own.noise);
+    makeBlock(m_bands[index].gains, formula.gainOfNoise, own.gainOfNoise);
   }
 
   RETURN_IF_FAILED(MapPower(samples, m_holdsPowers, out, Store::RoundClamp, [&](const PowerRun& run) {
@@ -163,7 +163,7 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
     const std::size_t count = run.power.size();
     const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) -> const double* {
       if (!table) return nullptr;
-      table->Row(run.row, run.column, {values, count});
+      table->InterpolateRow(run.row, run.column, {values, count});
       return values;
     };
     const TermsOfRun numbers{load(own.offset, buffer[0]), load(own.gain, buffer[1]), load(own.noise, buffer[2]),

@@ -26,7 +26,7 @@ class RadarCalibrator {
   HRESULT Init(const Raster& raster);
 
   // Returns the maximum of the noise tables, for the band in which it is lowest. 0 if no noise is removed.
-  double MostNoise() const;
+  double MaximumNoise() const;
 
   HRESULT Read(const Input& image, const Request& request, PixelBlock& out) const;
   // `samples` are those of the requested block. If a sample is invalid, the output gets the NoData value of radar

@@ -13,7 +13,7 @@ bool HasNumbers(const PixelBlock& block) {
 }
 
 // Buffers for one run: the complex samples, and the powers before and after the formula.
-struct Room {
+struct RunBuffer {
   double real[runLength], imaginary[runLength], before[runLength], after[runLength];
 };
 
@@ -22,7 +22,7 @@ FOR_WIDE_VECTORS void SquareAll(double* values, std::int64_t count) {
 }
 
 void LoadPowers(const PixelBlock& samples, std::int32_t band, std::int64_t first, std::int64_t count, bool arePowers,
-                Room& buffer) {
+                RunBuffer& buffer) {
   if (IsReal(samples.Type())) {
     LoadPixels(samples, band, first, count, buffer.after);
     if (!arePowers) SquareAll(buffer.after, count);
@@ -39,7 +39,7 @@ void LoadPowers(const PixelBlock& samples, std::int32_t band, std::int64_t first
 }
 
 // Real samples have no phase, so they become the square root of the power.
-void StorePairs(const Room& buffer, bool hasPhase, PixelBlock& out, std::int32_t band, std::int64_t first,
+void StorePairs(const RunBuffer& buffer, bool hasPhase, PixelBlock& out, std::int32_t band, std::int64_t first,
                 std::int64_t count, const Store& rule) {
   VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
     T* const pairs = out.Pixels<T>(band) + 2 * first;
@@ -75,7 +75,7 @@ HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, con
   }
   const bool hasPhase = IsComplex(samples.Type()), makesPairs = IsComplex(out.Type());
   return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
-    const auto buffer = std::make_unique_for_overwrite<Room>();
+    const auto buffer = std::make_unique_for_overwrite<RunBuffer>();
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       for (std::int32_t row = firstRow; row < endRow; ++row) {
         if (IsCancelled()) return E_CANCELLED;

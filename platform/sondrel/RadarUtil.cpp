@@ -80,10 +80,10 @@ SARProperties RadarUtil::GetAcquisitionProperties(BasicRasterDataset& dataset) {
   if (!source) return {};
   const SARProperties own(*source);
   // Files that were saved from a function chain have the keys of the acquisition here.
-  const ComPtr<IJSONObject> kept = own.Object(acquisitionKey);
-  if (!kept) return own;
+  const ComPtr<IJSONObject> acquisition = own.Object(acquisitionKey);
+  if (!acquisition) return own;
   const ComPtr<IPropertySet> keys = MakePropertySet();
-  for (const auto& [name, value] : MembersOf(kept)) keys->SetProperty(name.c_str(), value);
+  for (const auto& [name, value] : MembersOf(acquisition)) keys->SetProperty(name.c_str(), value);
   const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
   return adapter && Succeeded(adapter->InitializeWithInput(source, keys)) ? SARProperties(adapter) : SARProperties();
 }

@@ -84,7 +84,7 @@ HRESULT RadiometricTerrainFlatteningOperator::CoarsenElevation() {
 // Distributes the area of a triangle over the pixels that it covers. Positions are relative to the triangle, so that
 // the results do not depend on the tile.
 void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3], double area) const {
-  constexpr double thinnest = 1e-5, leastPart = 1e-9;
+  constexpr double minimumSize = 1e-5, minimumPart = 1e-9;
   const auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x});
   const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
   // Pixel centres are whole numbers.
@@ -102,7 +102,7 @@ void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3
              beginRow = static_cast<std::int32_t>(std::max(ownRow, 0.0)),
              endColumn = static_cast<std::int32_t>(std::min(lastColumn + 1, static_cast<double>(columns))),
              endRow = static_cast<std::int32_t>(std::min(lastRow + 1, static_cast<double>(rows)));
-  if (std::fabs(size) < thinnest) {  // a slope whose echoes all arrive at the same moment
+  if (std::fabs(size) < minimumSize) {  // a slope whose echoes all arrive at the same moment
     const double middleColumn = std::floor((own[0].x + own[1].x + own[2].x) / 3) + ownColumn;
     const double middleRow = std::floor((own[0].y + own[1].y + own[2].y) / 3) + ownRow;
     if (middleColumn >= 0 && middleRow >= 0 && middleColumn < columns && middleRow < rows)
@@ -127,7 +127,7 @@ void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3
       for (const Edge& edge : edges)
         if (edge.height != 0) covered += edge.height * MeanOfRamp(x - edge.from, x - edge.to);
       const double part = -covered / size;
-      if (part * std::fabs(size) > leastPart) areas[r * stride + c] += area * part;
+      if (part * std::fabs(size) > minimumPart) areas[r * stride + c] += area * part;
     }
   }
 }
@@ -159,8 +159,8 @@ HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double
     if (!place.IsEmpty()) box = Union(box, {place.x, place.y, place.x, place.y});
   if (box.IsEmpty()) return S_OK;
   if (IsGeographic(grid.reference)) {
-    const double aside = (box.xmin + box.xmax - grid.extent.xmin - grid.extent.xmax) / 2;  // from the raster's middle
-    const double turns = fullTurn * std::round(aside / fullTurn);
+    const double distance = (box.xmin + box.xmax - grid.extent.xmin - grid.extent.xmax) / 2;  // of both centres
+    const double turns = fullTurn * std::round(distance / fullTurn);
     box.xmin -= turns;
     box.xmax -= turns;
   }
@@ -187,8 +187,7 @@ double RadiometricTerrainFlatteningOperator::ColumnOf(const SARGeometry::LineOfS
   return (1 - part) * m_geometry.PixelOf({from, sight.range}).x + part * m_geometry.PixelOf({to, sight.range}).x;
 }
 
-// Computes how the radar sees the ground at this vertex.
-void RadiometricTerrainFlatteningOperator::See(Vertex& vertex) const {
+void RadiometricTerrainFlatteningOperator::ComputeView(Vertex& vertex) const {
   const Orbit& path = m_geometry.Path();
   StateVector state, before, after;
   if (!path.At(vertex.time, state) || !path.At(vertex.time - 1, before) || !path.At(vertex.time + 1, after)) {
@@ -217,19 +216,20 @@ HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, s
   const std::size_t count = heights.size();
   out.assign(count, {});
   std::vector<WKSPoint> places(count);
-  const std::vector<double> known = heights;
+  const std::vector<double> originalHeights = heights;
   for (std::int32_t r = 0, i = 0; r < cells.rows; ++r)
     for (std::int32_t c = 0; c < cells.columns; ++c, ++i) {
       const auto index = static_cast<std::size_t>(i);
       places[index] = {grid.extent.xmin + (static_cast<double>(cells.column + c) + 0.5) * grid.CellWidth(),
                        grid.extent.ymax - (static_cast<double>(cells.row + r) + 0.5) * grid.CellHeight()};
-      out[index].isKnown = !std::isnan(known[index]);
+      out[index].isKnown = !std::isnan(originalHeights[index]);
       if (out[index].isKnown) continue;
       double sum = 0;
       int neighbours = 0;
       for (std::int32_t y = std::max(r - 1, 0); y <= std::min(r + 1, cells.rows - 1); ++y)
         for (std::int32_t x = std::max(c - 1, 0); x <= std::min(c + 1, cells.columns - 1); ++x)
-          if (const double height = known[static_cast<std::size_t>(y * cells.columns + x)]; !std::isnan(height)) {
+          if (const double height = originalHeights[static_cast<std::size_t>(y * cells.columns + x)];
+              !std::isnan(height)) {
             sum += height;
             ++neighbours;
           }
@@ -252,10 +252,10 @@ HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, s
     m_geometry.Path().FindClosestApproaches(group, m_middleTime);
     for (std::size_t i = 0; i < size; ++i) {
       Vertex& vertex = out[begin + i];
-      if (!(m_geometry.Image().looksLeft ? group.aside[i] < 0 : group.aside[i] > 0)) continue;
+      if (!(m_geometry.Image().looksLeft ? group.sideways[i] < 0 : group.sideways[i] > 0)) continue;
       vertex.time = group.time[i];
       vertex.range = group.range[i];
-      See(vertex);
+      ComputeView(vertex);
     }
   }
   return S_OK;
@@ -264,11 +264,11 @@ HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, s
 HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const {
   // Heights of all ground on earth, and the largest distance between geoid and ellipsoid, in metres.
   constexpr double lowestGround = -500, highestGround = 9000, geoid = 110;
-  Cells wide, cells;
-  RETURN_IF_FAILED(FindCells(tile, lowestGround - geoid, highestGround + geoid, wide));
-  if (wide.IsEmpty()) return S_OK;
-  const auto block = PixelBlock::Create(wide.columns, wide.rows, 1, rstF64);
-  RETURN_IF_FAILED(m_parameters.elevation->Read(wide.column, wide.row, *block));
+  Cells searchedCells, cells;
+  RETURN_IF_FAILED(FindCells(tile, lowestGround - geoid, highestGround + geoid, searchedCells));
+  if (searchedCells.IsEmpty()) return S_OK;
+  const auto block = PixelBlock::Create(searchedCells.columns, searchedCells.rows, 1, rstF64);
+  RETURN_IF_FAILED(m_parameters.elevation->Read(searchedCells.column, searchedCells.row, *block));
   std::vector<double> found(static_cast<std::size_t>(block->Count()));
   LoadPixelsOrNaN(*block, 0, 0, block->Count(), found.data());
   double lowest = INFINITY, highest = -INFINITY;
@@ -277,22 +277,22 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
     highest = height > highest ? height : highest;
   }
   if (!(lowest <= highest)) return S_OK;
-  const double doubt = m_parameters.correctsGeoid ? geoid : 0;
-  RETURN_IF_FAILED(
-      FindCells(tile, std::max(lowest, lowestGround) - doubt, std::min(highest, highestGround) + doubt, cells));
+  const double uncertainty = m_parameters.correctsGeoid ? geoid : 0;  // heights are not yet above the ellipsoid
+  RETURN_IF_FAILED(FindCells(tile, std::max(lowest, lowestGround) - uncertainty,
+                             std::min(highest, highestGround) + uncertainty, cells));
   if (cells.IsEmpty()) return S_OK;
 
   std::vector<double> heights;
   for (std::int64_t row = cells.row; row < cells.row + cells.rows; ++row)
     for (std::int64_t column = cells.column; column < cells.column + cells.columns; ++column) {
-      const std::int64_t x = column - wide.column, y = row - wide.row;
-      const bool isRead = x >= 0 && y >= 0 && x < wide.columns && y < wide.rows;
-      heights.push_back(isRead ? found[static_cast<std::size_t>(y * wide.columns + x)] : noCoordinate);
+      const std::int64_t x = column - searchedCells.column, y = row - searchedCells.row;
+      const bool isRead = x >= 0 && y >= 0 && x < searchedCells.columns && y < searchedCells.rows;
+      heights.push_back(isRead ? found[static_cast<std::size_t>(y * searchedCells.columns + x)] : noCoordinate);
     }
   std::vector<Vertex> vertices;
   RETURN_IF_FAILED(FindVertices(cells, std::move(heights), vertices));
 
-  const auto see = [&](const Vertex& a, const Vertex& b, const Vertex& c) {
+  const auto addTriangle = [&](const Vertex& a, const Vertex& b, const Vertex& c) {
     const Vector3 normal = 0.5 * Cross(b.point - a.point, c.point - a.point);
     const double area = Dot(normal, a.toSensor + b.toSensor + c.toSensor) / (a.pixelArea + b.pixelArea + c.pixelArea);
     const bool isKnown = a.isKnown && b.isKnown && c.isKnown;
@@ -308,8 +308,8 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
     if (IsCancelled()) return E_CANCELLED;
     for (std::size_t column = 0; column + 1 < width; ++column) {
       const Vertex* const first = &vertices[row * width + column];
-      see(first[0], first[width], first[1]);
-      see(first[width + 1], first[1], first[width]);
+      addTriangle(first[0], first[width], first[1]);
+      addTriangle(first[width + 1], first[1], first[width]);
     }
   }
   return S_OK;
@@ -320,7 +320,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
 HRESULT RadiometricTerrainFlatteningOperator::ProcessBlock(RadarUtil::ImagePlace place, const PixelBlock& samples,
                                                            bool arePowers, PixelBlock& out) const {
   constexpr std::int32_t tileColumns = 512, tileRows = 256;
-  constexpr double leastArea = 0.05;  // ground at less than 3 degrees to the line of sight counts as hidden
+  constexpr double minimumArea = 0.05;  // ground at less than 3 degrees to the line of sight counts as hidden
   const SARImage& image = m_geometry.Image();
   std::vector<double> areas(static_cast<std::size_t>(out.Count()));
   std::vector<Tile> tiles;
@@ -345,7 +345,7 @@ HRESULT RadiometricTerrainFlatteningOperator::ProcessBlock(RadarUtil::ImagePlace
     for (std::size_t i = 0; i < run.power.size(); ++i) {
       const std::int64_t pixel = first + static_cast<std::int64_t>(i);
       const double area = areas[static_cast<std::size_t>(pixel)];
-      if (area > leastArea) run.power[i] /= area;
+      if (area > minimumArea) run.power[i] /= area;
       else mask.SetInvalid(pixel);
     }
     return S_OK;

@@ -34,7 +34,7 @@ class RadiometricTerrainFlatteningOperator {
   HRESULT FindCells(const Tile& tile, double lowest, double highest, Cells& out) const;
   HRESULT FindVertices(const Cells& cells, std::vector<double> heights, std::vector<Vertex>& out) const;
   double ColumnOf(const SARGeometry::LineOfSight& sight) const;
-  void See(Vertex& vertex) const;
+  void ComputeView(Vertex& vertex) const;  // how the radar sees the ground at the vertex
 
   SARGeometry m_geometry;
   Parameters m_parameters;

@@ -92,14 +92,14 @@ HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlac
     std::vector<Ramp> ramps(width);
     std::int64_t burstOfRamps = -1;
     for (std::int32_t row = begin; row < end; ++row) {
-      const std::int64_t ofImage = place.row + row, burst = ofImage < 0 ? -1 : ofImage / m_lines;
+      const std::int64_t imageRow = place.row + row, burst = imageRow < 0 ? -1 : imageRow / m_lines;
       const bool isInside = burst >= 0 && burst < std::ssize(m_bursts);
       if (isInside && burst != burstOfRamps)
         for (std::size_t i = 0; i < width; ++i)
           ramps[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)],
                             static_cast<double>(place.column) + static_cast<double>(i));
       burstOfRamps = isInside ? burst : burstOfRamps;
-      const double time = (static_cast<double>(ofImage - burst * m_lines) - m_lines / 2.0) * m_interval;
+      const double time = (static_cast<double>(imageRow - burst * m_lines) - m_lines / 2.0) * m_interval;
       for (std::size_t i = 0; i < width; ++i) phases[i] = isInside ? -ramps[i].PhaseAt(time) : noCoordinate;
       RETURN_IF_FAILED(RemovePhase(block, std::int64_t{row} * block.Width(), phases));
     }

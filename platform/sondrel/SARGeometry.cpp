@@ -55,7 +55,7 @@ SARGeometry::LineOfSight SARGeometry::LineOfSightTo(double column, double row) c
     row -= burst * lines;
   }
   const double time = start + row * m_image.lineInterval;
-  const double distance = (m_image.startsFar ? m_image.columns - 1 - column : column) * m_image.columnSpacing;
+  const double distance = (m_image.beginsFar ? m_image.columns - 1 - column : column) * m_image.columnSpacing;
   if (m_image.conversions.empty()) return {time, m_image.nearRange + distance};
   const SARImage::RangeConversion& conversion = ConversionAt(time);
   return {time, Evaluate(conversion.toSlant, distance - conversion.groundOrigin)};
@@ -76,12 +76,12 @@ WKSPoint SARGeometry::PixelOf(const LineOfSight& sight) const {
     distance = Evaluate(conversion.toGround, sight.range - conversion.slantOrigin);
   }
   const double column = distance / m_image.columnSpacing;
-  return {m_image.startsFar ? m_image.columns - 1 - column : column, row};
+  return {m_image.beginsFar ? m_image.columns - 1 - column : column, row};
 }
 
 SARGeometry::LineOfSight SARGeometry::LineOfSightTo(const Vector3& point) const {
-  const auto [time, range, aside] = m_orbit.FindClosestApproach(point, m_middleTime);
-  return Sees(aside) ? LineOfSight{time, range} : LineOfSight{};
+  const auto [time, range, sideways] = m_orbit.FindClosestApproach(point, m_middleTime);
+  return IsOnVisibleSide(sideways) ? LineOfSight{time, range} : LineOfSight{};
 }
 
 bool SARGeometry::FindSatellitePosition(double time, SatellitePosition& out) const {
@@ -95,49 +95,50 @@ bool SARGeometry::FindSatellitePosition(double time, SatellitePosition& out) con
 
 // Points at this distance form a circle around the satellite, perpendicular to its path. Newton's method rotates the
 // line of sight until it ends on the ellipsoid. It begins with the intersection with a sphere.
-bool SARGeometry::FindGround(const SatellitePosition& stand, double range, double height, Vector3& point) {
-  constexpr int mostSteps = 20;
+bool SARGeometry::FindGround(const SatellitePosition& position, double range, double height, Vector3& point) {
+  constexpr int maximumSteps = 20;
   constexpr double lastStep = 10;  // in metres; after such a step, the error is less than a millimetre
   constexpr double polarRadius = 6356752.314245179;
-  const double a = equatorialRadius + height, b = polarRadius + height, radius = stand.radius + height;
+  const double a = equatorialRadius + height, b = polarRadius + height, radius = position.radius + height;
   const double forEquator = 1 / (a * a), forAxis = 1 / (b * b);
-  const Vector3& satellite = stand.satellite;
+  const Vector3& satellite = position.satellite;
   double cosine =
-      (Dot(satellite, satellite) + range * range - radius * radius) / (-2 * range * Dot(satellite, stand.down));
+      (Dot(satellite, satellite) + range * range - radius * radius) / (-2 * range * Dot(satellite, position.down));
   if (!(std::fabs(cosine) < 1)) return false;
   double sine = std::sqrt(1 - cosine * cosine);
-  for (int i = 0; i < mostSteps; ++i) {
-    const Vector3 look = cosine * stand.down + sine * stand.aside;
-    const Vector3 turned = cosine * stand.aside - sine * stand.down;
+  for (int i = 0; i < maximumSteps; ++i) {
+    const Vector3 look = cosine * position.down + sine * position.sideways;
+    const Vector3 perpendicular = cosine * position.sideways - sine * position.down;
     point = satellite + range * look;
     const Vector3 normal{forEquator * point.x, forEquator * point.y, forAxis * point.z};
-    const double step = (1 - Dot(point, normal)) / (2 * Dot(turned, normal));  // metres along the circle
+    const double step = (1 - Dot(point, normal)) / (2 * Dot(perpendicular, normal));  // metres along the circle
     const double turn = step / range, c = cosine - turn * sine, s = sine + turn * cosine;
-    const double shortening = 1 / std::sqrt(1 + turn * turn);
-    cosine = shortening * c;
-    sine = shortening * s;
+    const double scale = 1 / std::sqrt(1 + turn * turn);
+    cosine = scale * c;
+    sine = scale * s;
     if (!(std::fabs(step) < lastStep)) continue;
-    point = satellite + range * (cosine * stand.down + sine * stand.aside);
+    point = satellite + range * (cosine * position.down + sine * position.sideways);
     return sine > 0 && Dot(look, normal) < 0;  // false if the earth is between them
   }
   return false;
 }
 
 bool SARGeometry::FindGround(const LineOfSight& sight, double height, Vector3& point) const {
-  SatellitePosition stand;
-  return FindSatellitePosition(sight.time, stand) && FindGround(stand, sight.range, height, point);
+  SatellitePosition position;
+  return FindSatellitePosition(sight.time, position) && FindGround(position, sight.range, height, point);
 }
 
 // Interpolates the ground coordinates of a row, for some columns and heights. They change so smoothly that cubics
 // through four exact values in each direction are as good as computing each one.
 class SARGeometry::Patch {
  public:
-  bool Holds(double row, double column, double height) const {
+  bool IsFor(double row, double column, double height) const {
     return row == m_row && column == m_column && height == m_height;
   }
 
-  // `column` and `height` are counted in patches. `stand` is that of the row.
-  void Make(const SARGeometry& geometry, const SatellitePosition& stand, double row, double column, double height) {
+  // `column` and `height` are counted in patches. `position` is that of the satellite for the row.
+  void Compute(const SARGeometry& geometry, const SatellitePosition& position, double row, double column,
+               double height) {
     m_row = row;
     m_column = column;
     m_height = height;
@@ -149,7 +150,7 @@ class SARGeometry::Patch {
       for (std::size_t j = 0; j < nodes && m_isSmooth; ++j) {
         Vector3 ground;
         m_isSmooth =
-            FindGround(stand, sight.range, (height + static_cast<double>(j) - 1) * geometry.m_patchHeight, ground);
+            FindGround(position, sight.range, (height + static_cast<double>(j) - 1) * geometry.m_patchHeight, ground);
         WKSPoint& place = exact[i][j] = ToLongitudeLatitude(ground);
         // Longitudes jump near a pole and at the date line.
         m_isSmooth = m_isSmooth && std::fabs(place.y) < 89 && std::fabs(place.x - exact[0][0].x) < 180;
@@ -200,29 +201,29 @@ class SARGeometry::Patch {
 };
 
 void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> heights) const {
-  constexpr double fewest = 16;  // columns of a patch, because making one takes as long as so many exact points
-  const bool usesPatches = m_patchColumns >= fewest;
-  SatellitePosition stand;  // the same for a whole row
-  double rowOfStand = noCoordinate;
+  constexpr double minimumColumns = 16;  // columns of a patch, because making one takes as long as so many exact points
+  const bool usesPatches = m_patchColumns >= minimumColumns;
+  SatellitePosition position;  // the same for a whole row
+  double rowOfPosition = noCoordinate;
   bool isInOrbit = false;
   std::array<Patch, 2> patches;  // two, because the ground may rise and fall from one to the next
   for (std::size_t i = 0; i < points.size(); ++i) {
     WKSPoint& point = points[i];
     const double row = -point.y;
-    if (row != rowOfStand) isInOrbit = FindSatellitePosition(LineOfSightTo(point.x, row).time, stand);
-    rowOfStand = row;
+    if (row != rowOfPosition) isInOrbit = FindSatellitePosition(LineOfSightTo(point.x, row).time, position);
+    rowOfPosition = row;
     const double across = point.x / m_patchColumns, up = heights[i] / m_patchHeight;
     if (usesPatches && isInOrbit && std::isfinite(across + up)) {
       const double column = std::floor(across), height = std::floor(up);
       Patch& patch = patches[std::floor(height / 2) * 2 == height ? 0 : 1];
-      if (!patch.Holds(row, column, height)) patch.Make(*this, stand, row, column, height);
+      if (!patch.IsFor(row, column, height)) patch.Compute(*this, position, row, column, height);
       if (patch.IsSmooth()) {
         point = patch.At(across - column, up - height);
         continue;
       }
     }
     Vector3 ground;
-    const bool isFound = isInOrbit && FindGround(stand, LineOfSightTo(point.x, row).range, heights[i], ground);
+    const bool isFound = isInOrbit && FindGround(position, LineOfSightTo(point.x, row).range, heights[i], ground);
     point = isFound ? ToLongitudeLatitude(ground) : WKSPoint();
   }
 }
@@ -240,7 +241,8 @@ void SARGeometry::ToImage(std::span<WKSPoint> points, std::span<const double> he
     }
     m_orbit.FindClosestApproaches(group, m_middleTime);
     for (std::size_t i = 0; i < count; ++i) {
-      const WKSPoint pixel = PixelOf(Sees(group.aside[i]) ? LineOfSight{group.time[i], group.range[i]} : LineOfSight{});
+      const WKSPoint pixel =
+          PixelOf(IsOnVisibleSide(group.sideways[i]) ? LineOfSight{group.time[i], group.range[i]} : LineOfSight{});
       points[begin + i] = {pixel.x, -pixel.y};
     }
   }

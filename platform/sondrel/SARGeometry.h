@@ -31,7 +31,7 @@ struct SARImage {
   };
   std::vector<RangeConversion> conversions;  // ordered by time
 
-  bool startsFar = false;  // column 0 is the farthest
+  bool beginsFar = false;  // column 0 is the farthest
   bool looksLeft = false;
   double groundHeight = 0;  // in the middle of the image, above the ellipsoid
 };
@@ -65,13 +65,13 @@ class SARGeometry {
   // The position of the satellite, and the directions in which it saw the ground.
   struct SatellitePosition {
     double time = noCoordinate;
-    Vector3 satellite, down, aside;
+    Vector3 satellite, down, sideways;
     double radius = 0;  // of the earth below the satellite
   };
   class Patch;
   bool FindSatellitePosition(double time, SatellitePosition& out) const;
-  static bool FindGround(const SatellitePosition& stand, double range, double height, Vector3& point);
-  bool Sees(double aside) const { return m_image.looksLeft ? aside < 0 : aside > 0; }
+  static bool FindGround(const SatellitePosition& position, double range, double height, Vector3& point);
+  bool IsOnVisibleSide(double sideways) const { return m_image.looksLeft ? sideways < 0 : sideways > 0; }
   const SARImage::RangeConversion& ConversionAt(double time) const;
 
   SARImage m_image;

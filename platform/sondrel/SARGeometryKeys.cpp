@@ -71,7 +71,7 @@ HRESULT ReadBursts(const SARProperties& keys, const Clock& clock, SARImage& imag
 // which the product was made.
 double ReadGroundHeight(const SARProperties& keys, const Clock& clock, const SARImage& image) {
   double height = 0, nearest = INFINITY;
-  const auto offer = [&](double distance, double found) {
+  const auto updateNearest = [&](double distance, double found) {
     if (!(distance < nearest)) return;
     nearest = distance;
     height = found;
@@ -80,14 +80,15 @@ double ReadGroundHeight(const SARProperties& keys, const Clock& clock, const SAR
     const auto json = ObjectOf<IJSONObject>(element);
     double line = 0, pixel = 0, found = 0;
     if (TryGet(json, u"line", line) && TryGet(json, u"pixel", pixel) && TryGet(json, u"height", found))
-      offer(std::hypot(line / image.rows - 0.5, pixel / image.columns - 0.5), found);
+      updateNearest(std::hypot(line / image.rows - 0.5, pixel / image.columns - 0.5), found);
   }
   if (std::isfinite(nearest)) return height;
   const double middle = image.rows / 2.0 * image.lineInterval;
   for (const Variant& element : ElementsOf(keys.List(u"SAR_Product_TerrainHeights").Get())) {
     const auto json = ObjectOf<IJSONObject>(element);
     double time = 0, found = 0;
-    if (clock.Read(json, u"azimuthTime", time) && TryGet(json, u"value", found)) offer(std::fabs(time - middle), found);
+    if (clock.Read(json, u"azimuthTime", time) && TryGet(json, u"value", found))
+      updateNearest(std::fabs(time - middle), found);
   }
   return height;
 }
@@ -118,7 +119,7 @@ HRESULT ReadSARGeometry(const SARProperties& keys, SARRows rows, SARGeometry& ou
   image.nearRange = speedOfLight / 2 * *rangeTime;
   const bool isOnGround = !image.conversions.empty() || !samplingRate;
   image.columnSpacing = isOnGround ? spacing.value_or(0) : speedOfLight / 2 / *samplingRate;
-  image.startsFar = EqualNoCase(keys.Text(u"SAR_Product_PixelTimeOrdering").value_or(String()), u"Decreasing");
+  image.beginsFar = EqualNoCase(keys.Text(u"SAR_Product_PixelTimeOrdering").value_or(String()), u"Decreasing");
   image.looksLeft = EqualNoCase(keys.Text(u"SAR_Product_AntennaPointing").value_or(String()), u"Left");
   if (rows == SARRows::OfImage) RETURN_IF_FAILED(ReadBursts(keys, clock, image));
   image.groundHeight = ReadGroundHeight(keys, clock, image);

@@ -10,9 +10,9 @@ namespace tovi::SAROceanUtil {
 namespace {
 
 // A GDAL dataset that uses the memory of the cells.
-class Picture {
+class CellDataset {
  public:
-  explicit Picture(const MaskCells& cells) {
+  explicit CellDataset(const MaskCells& cells) {
     GDALDriver* const memory = GetGDALDriverManager()->GetDriverByName("MEM");
     if (!memory) return;
     m_dataset.reset(
@@ -31,13 +31,13 @@ class Picture {
 
 }  // namespace
 
-HRESULT MaskUtilities::EnforceMinPatchSize(MaskCells& cells, std::int32_t fewest) {
-  constexpr int sharingSides = 4;
-  if (fewest <= 1 || cells.data.empty()) return S_OK;
-  const Picture picture(cells);
-  GDALRasterBand* const band = picture.Band();
+HRESULT MaskUtilities::EnforceMinPatchSize(MaskCells& cells, std::int32_t minimumCells) {
+  constexpr int fourNeighbours = 4;
+  if (minimumCells <= 1 || cells.data.empty()) return S_OK;
+  const CellDataset dataset(cells);
+  GDALRasterBand* const band = dataset.Band();
   if (!band) return E_FAIL;
-  const CPLErr result = GDALSieveFilter(band, nullptr, band, fewest, sharingSides, nullptr, nullptr, nullptr);
+  const CPLErr result = GDALSieveFilter(band, nullptr, band, minimumCells, fourNeighbours, nullptr, nullptr, nullptr);
   return result == CE_None && band->FlushCache() == CE_None ? S_OK : E_FAIL;
 }
 
@@ -45,14 +45,14 @@ HRESULT MaskUtilities::buildIndexSpacePolygons(const MaskCells& cells, std::uint
   out = nullptr;
   if (cells.data.empty()) return S_OK;
   // Cells with the value become 1. They are also the mask, so that no others are outlined.
-  MaskCells chosen = cells;
-  for (std::uint8_t& cell : chosen.data) cell = cell == value;
-  const Picture picture(chosen);
+  MaskCells isSelected = cells;
+  for (std::uint8_t& cell : isSelected.data) cell = cell == value;
+  const CellDataset dataset(isSelected);
   GDALDriver* const memory = GetGDALDriverManager()->GetDriverByName("Memory");
   const GDALDatasetUniquePtr shapes(memory ? memory->Create("", 0, 0, 0, GDT_Unknown, nullptr) : nullptr);
   OGRLayer* const layer = shapes ? shapes->CreateLayer("", nullptr, wkbPolygon) : nullptr;
-  if (!layer || !picture.Band()) return E_FAIL;
-  if (GDALPolygonize(picture.Band(), picture.Band(), layer, -1, nullptr, nullptr, nullptr) != CE_None) return E_FAIL;
+  if (!layer || !dataset.Band()) return E_FAIL;
+  if (GDALPolygonize(dataset.Band(), dataset.Band(), layer, -1, nullptr, nullptr, nullptr) != CE_None) return E_FAIL;
   OGRMultiPolygon areas;
   for (const OGRFeatureUniquePtr& feature : *layer) areas.addGeometry(feature->GetGeometryRef());
   if (!areas.IsEmpty()) out = MakeGeometry(&areas, nullptr);

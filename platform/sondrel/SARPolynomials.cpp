@@ -17,7 +17,7 @@ bool ReadCoefficients(IJSONObject* json, const char16_t* name, std::vector<doubl
 
 HRESULT GetTwoDimensionalPolynomialCoefs(IJSONObject* polynomial, PolynomialRows& rows) {
   constexpr std::int32_t highestOrder = 20;
-  const auto isWithin = [](std::int32_t number, std::int32_t most) { return number >= 0 && number <= most; };
+  const auto isWithin = [](std::int32_t number, std::int32_t maximum) { return number >= 0 && number <= maximum; };
   std::int32_t order1 = 0, order2 = 0;
   ComPtr<IJSONArray> coefficients;
   if (!TryGet(polynomial, u"order1", order1) || !isWithin(order1, highestOrder) ||

@@ -32,8 +32,8 @@ static bool ParseColumn(std::string_view text, std::int32_t& out) {
 }
 
 // Interpolates the values along the columns, and adds them times `weight`.
-static void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double>& values, double weight,
-                     double first, double step, std::span<double> out) {
+static void AddInterpolated(const std::vector<std::int32_t>& columns, const std::vector<double>& values, double weight,
+                            double first, double step, std::span<double> out) {
   std::size_t next = 0;
   const auto fillTo = [&](double end, double start, double value, double slope) {
     const double count = std::ceil((end - first) / step);  // number of places before `end`
@@ -48,9 +48,9 @@ static void AddAlong(const std::vector<std::int32_t>& columns, const std::vector
   fillTo(INFINITY, 0, values.back(), 0);
 }
 
-static FOR_WIDE_VECTORS void MixVectors(const double* before, const double* after, double way, double* __restrict out,
-                                        std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) out[i] = before[i] + way * (after[i] - before[i]);
+static FOR_WIDE_VECTORS void InterpolateVectors(const double* before, const double* after, double fraction,
+                                                double* __restrict out, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) out[i] = before[i] + fraction * (after[i] - before[i]);
 }
 
 static void SortByColumn(SARVectorList::Vector& vector) {
@@ -147,39 +147,39 @@ SARVectorList::Place SARVectorList::Locate(const SARLineTimes::Moment& moment) c
   return {&before, &*next, (moment.time - timeOf(before)) / (timeOf(*next) - timeOf(before))};
 }
 
-void SARVectorList::Row(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
-                        std::span<double> out) const {
+void SARVectorList::InterpolateRow(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
+                                   std::span<double> out) const {
   std::ranges::fill(out, 0.0);
   const auto add = [&](const Vector& vector, double weight) {
-    AddAlong(vector.columns, vector.values[static_cast<std::size_t>(name)], weight, column, step, out);
+    AddInterpolated(vector.columns, vector.values[static_cast<std::size_t>(name)], weight, column, step, out);
   };
-  const auto [before, after, way] = Locate(moment);
-  add(*before, 1 - way);
-  if (way > 0) add(*after, way);
+  const auto [before, after, fraction] = Locate(moment);
+  add(*before, 1 - fraction);
+  if (fraction > 0) add(*after, fraction);
 }
 
 // ---- SARVectorBlock
 
 SARVectorBlock::SARVectorBlock(const SARVectorList& list, std::int32_t name, const SARLineTimes& times,
                                std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) {
-  const auto spread = [&](const SARVectorList::Vector* vector) {
-    std::vector<double>& values = m_spread[vector];
+  const auto interpolate = [&](const SARVectorList::Vector* vector) {
+    std::vector<double>& values = m_interpolated[vector];
     if (values.empty()) {
       values.resize(static_cast<std::size_t>(width));
-      AddAlong(vector->columns, vector->values[static_cast<std::size_t>(name)], 1, static_cast<double>(column), 1,
-               values);
+      AddInterpolated(vector->columns, vector->values[static_cast<std::size_t>(name)], 1, static_cast<double>(column),
+                      1, values);
     }
     return values.data();
   };
   for (std::int32_t i = 0; i < height; ++i) {
-    const auto [before, after, way] = list.Locate(times.At(static_cast<double>(row + i)));
-    m_lines.push_back({spread(before), spread(after), way});
+    const auto [before, after, fraction] = list.Locate(times.At(static_cast<double>(row + i)));
+    m_lines.push_back({interpolate(before), interpolate(after), fraction});
   }
 }
 
-void SARVectorBlock::Row(std::int32_t row, std::int32_t column, std::span<double> out) const {
-  const auto [before, after, way] = m_lines[static_cast<std::size_t>(row)];
-  MixVectors(before + column, after + column, way, out.data(), out.size());
+void SARVectorBlock::InterpolateRow(std::int32_t row, std::int32_t column, std::span<double> out) const {
+  const auto [before, after, fraction] = m_lines[static_cast<std::size_t>(row)];
+  InterpolateVectors(before + column, after + column, fraction, out.data(), out.size());
 }
 
 }  // namespace tovi

@@ -3,7 +3,7 @@
 //
 //   SARVectorList gains;
 //   SARVectorList::Read(keys.ListOfBand(u"SAR_Calibration_CalibrationVectors", band), gains);
-//   gains.Row(gains.Find(u"sigmaNought"), lineTimes.At(row), column, 1, values);
+//   gains.InterpolateRow(gains.Find(u"sigmaNought"), lineTimes.At(row), column, 1, values);
 // SARVectorBlock is faster for many rows with the same columns.
 #pragma once
 
@@ -27,13 +27,13 @@ class SARVectorList {
 
   // Returns the values of an image row, at `column` and every `step` columns. They are interpolated linearly along the
   // columns, then in time between two vectors, and constant before the first and after the last one.
-  void Row(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
-           std::span<double> out) const;
+  void InterpolateRow(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
+                      std::span<double> out) const;
 
   // The vectors before and after a moment, and its position between them, from 0 to 1.
   struct Place {
     const Vector *before, *after;
-    double way;
+    double fraction;
   };
   Place Locate(const SARLineTimes::Moment& moment) const;
 
@@ -54,15 +54,16 @@ class SARVectorBlock {
   SARVectorBlock(const SARVectorList& list, std::int32_t name, const SARLineTimes& times, std::int64_t column,
                  std::int64_t row, std::int32_t width, std::int32_t height);
 
-  // Returns the values from a pixel of the block on.
-  void Row(std::int32_t row, std::int32_t column, std::span<double> out) const;
+  // Returns the values of a row, from this column of the block on.
+  void InterpolateRow(std::int32_t row, std::int32_t column, std::span<double> out) const;
 
  private:
   struct Line {
     const double *before, *after;
-    double way;
+    double fraction;
   };
-  std::map<const SARVectorList::Vector*, std::vector<double>> m_spread;  // interpolated at the columns of the block
+  std::map<const SARVectorList::Vector*, std::vector<double>>
+      m_interpolated;  // interpolated at the columns of the block
   std::vector<Line> m_lines;
 };
 

@@ -1,3 +1,4 @@
+// Saves radar images as GeoTIFF in the satellite's own pixels, unless a function has georeferenced them.
 #include "platform/host/geometry/Transforms.h"
 #include "platform/pelmora/arguments/GeodataXformFunction.h"
 #include "platform/pelmora/texts/ChainWarnings.h"

@@ -11,10 +11,10 @@ std::optional<TiePointGrid> TiePointGrid::NewTiePointGrid(double columnOffset, d
                                                           std::uint64_t columns, std::string name, std::string unit,
                                                           std::vector<double> values) {
   const std::uint64_t size = values.size();
-  const bool isWhole = gridWidth >= 2 && gridHeight >= 2 && size / gridWidth == gridHeight && size % gridWidth == 0;
-  constexpr std::uint64_t mostPixels = INT64_MAX;
-  const bool hasPixels = rows > 0 && columns > 0 && rows <= mostPixels && columns <= mostPixels;
-  if (!isWhole || !hasPixels || !(columnStep > 0 && rowStep > 0)) return std::nullopt;
+  const bool isComplete = gridWidth >= 2 && gridHeight >= 2 && size / gridWidth == gridHeight && size % gridWidth == 0;
+  constexpr std::uint64_t maximumPixels = INT64_MAX;
+  const bool hasPixels = rows > 0 && columns > 0 && rows <= maximumPixels && columns <= maximumPixels;
+  if (!isComplete || !hasPixels || !(columnStep > 0 && rowStep > 0)) return std::nullopt;
   TiePointGrid grid;
   grid.m_across = {columnOffset, columnStep, static_cast<std::int64_t>(gridWidth), static_cast<std::int64_t>(columns)};
   grid.m_down = {rowOffset, rowStep, static_cast<std::int64_t>(gridHeight), static_cast<std::int64_t>(rows)};
@@ -24,11 +24,11 @@ std::optional<TiePointGrid> TiePointGrid::NewTiePointGrid(double columnOffset, d
   return grid;
 }
 
-std::int64_t TiePointGrid::Axis::Locate(std::int64_t pixel, double& part) const {
+std::int64_t TiePointGrid::Axis::Locate(std::int64_t pixel, double& fraction) const {
   const double centre = static_cast<double>(std::clamp<std::int64_t>(pixel, 0, pixels - 1)) + 0.5;
   const double place = std::clamp((centre - offset) / step, 0.0, static_cast<double>(points - 1));
   const std::int64_t before = std::min(static_cast<std::int64_t>(place), points - 2);
-  part = place - static_cast<double>(before);
+  fraction = place - static_cast<double>(before);
   return before;
 }
 

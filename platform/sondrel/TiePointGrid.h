@@ -30,9 +30,9 @@ class TiePointGrid {
   struct Axis {
     double offset, step;
     std::int64_t points, pixels;
-    // Returns the point before a pixel. `part` becomes the pixel's position between this point and the next, from 0 to
-    // 1.
-    std::int64_t Locate(std::int64_t pixel, double& part) const;
+    // Returns the point before a pixel. Sets `fraction` to the pixel's position between this point and the next one,
+    // from 0 to 1.
+    std::int64_t Locate(std::int64_t pixel, double& fraction) const;
   };
 
   Axis m_down{}, m_across{};

@@ -13,16 +13,16 @@ constexpr double c[] = {0,      -0.6878, -0.7957, 0.3380,  -0.1728, 0,      0.00
                         3.0,    8.3659,  -3.3428, 1.3236,  6.2437,  2.3893, 0.3249, 4.1590, 1.6930};
 
 constexpr double noSpeed = std::numeric_limits<double>::quiet_NaN();
-constexpr double slowest = 0.2, fastest = 50;
+constexpr double minimumSpeed = 0.2, maximumSpeed = 50;
 
 // Finds the zero of a function that rises from below 0 at `low` to 0 or more at `high`: false position with the
 // Illinois rule, for an end that does not move.
 template <class Function>
 static double FindRoot(const Function& function, double low, double high) {
   constexpr double precision = 1e-10;
-  constexpr int mostSteps = 100;
+  constexpr int maximumSteps = 100;
   double below = function(low), above = function(high);
-  for (int i = 0, side = 0; i < mostSteps && above > precision; ++i) {
+  for (int i = 0, side = 0; i < maximumSteps && above > precision; ++i) {
     const double middle = low + (high - low) * below / (below - above), value = function(middle);
     if (std::fabs(value) < precision) return middle;
     if (value < 0) {
@@ -90,13 +90,13 @@ double WindModel::SigmaNoughtOf(double speed, double cosine) const { return std:
 double WindModel::SpeedOf(double sigmaNought, double cosine) const {
   const double wanted = std::log(sigmaNought);
   const auto excess = [&](double speed) { return LogarithmOf(speed, cosine) - wanted; };
-  double before = slowest, low = slowest, below = excess(low);
+  double before = minimumSpeed, low = minimumSpeed, below = excess(low);
   if (!(below <= 0)) return noSpeed;
-  constexpr double speeds[] = {3, 6, 12, 20, 28, 36, 43, fastest};
+  constexpr double speeds[] = {3, 6, 12, 20, 28, 36, 43, maximumSpeed};
   for (const double high : speeds) {
     const double above = excess(high);
     if (above >= 0) return FindRoot(excess, low, high);
-    if (above < below || high == fastest) {
+    if (above < below || high == maximumSpeed) {
       const double peak = FindPeak(excess, before, high);
       return excess(peak) >= 0 ? FindRoot(excess, before, peak) : noSpeed;
     }

@@ -205,7 +205,7 @@ TEST_F(RadarProduct, OfSentinel1TellsWhatItsAnnotationHolds) {
   ASSERT_EQ(lines.Initialize(keys), S_OK);
   const auto expectRow = [&](double row, const std::vector<double>& expected) {
     std::vector<double> values(4);
-    table.Row(table.Find(u"noiseLut"), lines.At(row), 0, 1, values);
+    table.InterpolateRow(table.Find(u"noiseLut"), lines.At(row), 0, 1, values);
     for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(values[i], expected[i], 1e-5) << row << " " << i;
   };
   expectRow(0, {10, 61.0 / 3, 46.0 / 3, 20.5});
@@ -294,7 +294,7 @@ TEST_F(RadarProduct, OfRadarsat2HasItsTables) {
     ASSERT_EQ(SARVectorList::Read(keys.ListOfBand(list, 0), table), S_OK);
     ASSERT_GE(table.Find(values), 0) << ToUtf8(values);
     std::vector<double> row(4);
-    table.Row(table.Find(values), lines.At(2), 0, 1, row);
+    table.InterpolateRow(table.Find(values), lines.At(2), 0, 1, row);
     for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(row[i], expected[i], 1e-12) << ToUtf8(values) << " " << i;
   };
   expectRow(u"SAR_Calibration_CalibrationVectors", u"sigmaNought", {10, 20, 30, 40});

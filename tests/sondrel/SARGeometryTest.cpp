@@ -55,7 +55,7 @@ TEST(SARGeometryTest, PixelsAndGroundBelongTogether) {
        [](double t, double r) {
          return WKSPoint{(r - 8e5) / 10, t / 0.002};
        }},
-      {"far first", [](SARImage& i) { i.startsFar = true; }, 1,
+      {"far first", [](SARImage& i) { i.beginsFar = true; }, 1,
        [](double t, double r) {
          return WKSPoint{19999 - (r - 8e5) / 10, t / 0.002};
        }},
