@@ -34,9 +34,8 @@ struct IContourFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raisesToLowest = true,
            .onlyWith = {u"ContourType", {toviContourLines}},
            .help = u"Every how many contours one is bold, counted from ZBase. 0: none.")
-  ARGUMENT(
-      double, ZFactor, .fallback = 1, .low = 0,
-      .help = u"Whether heights are resampled by a cubic spline instead of bilinearly, if the output has other cells.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
+           .help = u"Factor for the heights, for example 3.28084 for contours in feet from heights in metres.")
 };
 
 }  // namespace tovi

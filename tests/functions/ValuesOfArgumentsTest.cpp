@@ -250,9 +250,13 @@ TEST_P(ArgumentsOf, HaveADescription) {
   constexpr std::size_t longest = 71;
   const String help = FromUtf8(found->Help());
   EXPECT_TRUE(help.ends_with(u'.') && help.size() <= longest) << found->Help() << ": .help = u\"…\"";
-  for (const ArgumentRow* row : found->Rows())
-    EXPECT_TRUE(row->isIdle || View(HelpOf(*row)).ends_with(u'.'))
-        << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
+  std::set<String> sentences;
+  for (const ArgumentRow* row : found->Rows()) {
+    if (row->isIdle) continue;
+    const String sentence(View(HelpOf(*row)));
+    EXPECT_TRUE(sentence.ends_with(u'.')) << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
+    EXPECT_TRUE(sentences.insert(sentence).second) << ToUtf8(row->name) << " has the help of another argument";
+  }
 }
 
 TEST_P(ArgumentsOf, AreRequiredAsDocumented) {
