@@ -48,12 +48,12 @@ static HRESULT CheckHasClasses(const BasicRasterDataset::Description& about) {
 }
 
 HRESULT DatasetTools::get_AttributeTable(ITable** out) {
-  RETURN_IF_FAILED(HandOut(m_dataset.AttributeTable().Query<ITable>(), out));
+  RETURN_IF_FAILED(CopyToOut(m_dataset.AttributeTable().Query<ITable>(), out));
   return *out ? S_OK : S_FALSE;
 }
 
 HRESULT DatasetTools::CreateAttributeTableName(BSTR* out) {
-  return Guard([&] { return HandOut(u"VAT_" + String(BaseNameOf(m_dataset.Place().Path())), out); });
+  return Guard([&] { return CopyToOut(u"VAT_" + String(BaseNameOf(m_dataset.Place().Path())), out); });
 }
 
 HRESULT DatasetTools::BuildAttributeTable() {

@@ -19,7 +19,7 @@ class BufferedRasterFunction final : public RasterFunction {
     m_keepsBlocks = Args::KeepsBlocks(binding);
     // Uses the pixel type that the reader requests, as if there were no cache: a function below may compute fractions
     // for readers that accept them.
-    return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -134,12 +134,12 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.name = m_name;
   record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
-  if (!m_isCached) return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+  if (!m_isCached) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
   const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // the only metadata of a row
   const std::vector<NumberKind> kinds = note.empty() ? m_input.raster->view.Kinds() : KindsFromText(note);
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   for (const char16_t* const name : notes) binding.ForgetKeyProperty(name);
-  return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .kinds = kinds, .picksBands = true});
+  return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .kinds = kinds, .picksBands = true});
 }
 
 // Other chains or processes may delete the cache. If it is gone, reads the source from then on.
@@ -296,7 +296,7 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
  public:
   using Extended::Extended;
 
-  HRESULT get_CacheName(BSTR* out) override { return HandOut(name, out); }
+  HRESULT get_CacheName(BSTR* out) override { return CopyToOut(name, out); }
 
   // A copy is bound to other arguments, whose pixels are not in this cache.
   HRESULT Copy(ComPtr<BasicFunction>& out) override {

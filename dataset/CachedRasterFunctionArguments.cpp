@@ -18,7 +18,7 @@ CachedRasterFunctionArguments::CachedRasterFunctionArguments(const ArgumentsClas
 
 String CacheFolder(const BasicFunctionArguments& arguments) {
   const Variant location = IRasterCacheArguments::CacheLocation.Value(arguments);
-  const BString path = Ask(ObjectOf<IWorkspaceName>(location), &IWorkspaceName::get_PathName);
+  const BString path = CallGetter(ObjectOf<IWorkspaceName>(location), &IWorkspaceName::get_PathName);
   return FindMoved(location.vt == VT_BSTR ? String(View(location.bstrVal)) : String(path.Text()));
 }
 

@@ -39,7 +39,7 @@ HRESULT FunctionRasterDataset::get_IsCacheStale(VARIANT_BOOL* out) {
 }
 
 HRESULT FunctionRasterDataset::GetFiles(IGeometry* area, IStringArray** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   const auto function = Chain().function.Query<IRasterFunction2>();
   return function && function->GetFiles(area, out) == S_OK ? S_OK : m_file.get_FileList(out);
 }

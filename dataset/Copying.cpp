@@ -108,7 +108,7 @@ HRESULT DatasetTools::CopyToFolder(const char16_t* folder, VARIANT_BOOL, IDatase
     Relocation relocation(folder);
     ComPtr<FunctionRasterDataset> copy;
     RETURN_IF_FAILED(CopyWithData(relocation, copy));
-    return HandOut<IDataset>(copy.Get(), out);
+    return CopyToOut<IDataset>(copy.Get(), out);
   });
 }
 
@@ -134,7 +134,7 @@ HRESULT DatasetTools::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIA
       RETURN_IF_FAILED(store->WriteProduct(read, &written));
       RETURN_IF_FAILED(VariantCopy(product, Variant(written)));
     }
-    return HandOut<IDataset>(copy.Get(), out);
+    return CopyToOut<IDataset>(copy.Get(), out);
   });
 }
 
@@ -145,7 +145,7 @@ HRESULT DatasetTools::CreateCopyWithNewPaths(IDataset** out) {
         [](const String& folder, const String&) { return GenerateFileName(FolderOf(folder), u"cache.", {}); }};
     ComPtr<FunctionRasterDataset> copy;
     RETURN_IF_FAILED(OpenCopy(m_dataset, newPaths, copy));
-    return HandOut<IDataset>(copy.Get(), out);
+    return CopyToOut<IDataset>(copy.Get(), out);
   });
 }
 
@@ -187,7 +187,7 @@ HRESULT DatasetTools::SaveAs(const char16_t* name, IWorkspace* workspace, const 
 }
 
 HRESULT DatasetTools::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
-  return Answer(ToVariantBool(!View(format).empty() && (IsOwnFormat(View(format)) || tovi::CanSaveAs(View(format)))),
+  return SetOut(ToVariantBool(!View(format).empty() && (IsOwnFormat(View(format)) || tovi::CanSaveAs(View(format)))),
                 out);
 }
 
@@ -209,7 +209,7 @@ HRESULT DatasetTools::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* wo
       for (const auto& [key, value] : ValuesOf(properties)) options.notes.emplace_back(key, To<String>(value));
       RETURN_IF_FAILED(m_dataset.File().SavePixels(name, workspace, options, &saved));
     }
-    return HandOut(saved.Query<IRasterDataset>(), out);
+    return CopyToOut(saved.Query<IRasterDataset>(), out);
   });
 }
 
@@ -219,7 +219,7 @@ HRESULT DatasetTools::GetPaths(IStringArray** out) {
   return GuardOut(out, [&]() -> HRESULT {
     std::vector<String> paths;
     RETURN_IF_FAILED(QueryDatasetPaths(m_dataset.Identity(), paths));
-    return HandOut(MakeStringArray(paths), out);
+    return CopyToOut(MakeStringArray(paths), out);
   });
 }
 
@@ -264,13 +264,13 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
 
 // ---- properties and operations of the dataset itself
 
-HRESULT DatasetTools::get_IsGeoreferenced(VARIANT_BOOL* out) { return Answer(ToVariantBool(m_dataset.IsOnMap()), out); }
+HRESULT DatasetTools::get_IsGeoreferenced(VARIANT_BOOL* out) { return SetOut(ToVariantBool(m_dataset.IsOnMap()), out); }
 HRESULT DatasetTools::GetRasterInfoFlag(VARIANT_BOOL* out) {
   return m_dataset.Info() ? m_dataset.Info()->get_PicksBands(out) : E_FAIL;
 }
 HRESULT DatasetTools::DeleteSelf() { return m_dataset.Delete(); }
 HRESULT DatasetTools::CanResample(VARIANT_BOOL* out) {
-  return Answer(ToVariantBool(m_dataset.About().cells == Cells::OfReaderOnAnyMap), out);
+  return SetOut(ToVariantBool(m_dataset.About().cells == Cells::OfReaderOnAnyMap), out);
 }
 HRESULT DatasetTools::AlterNoDataValue(const VARIANT& value) { return m_dataset.AlterNoDataValue(value); }
 

@@ -90,12 +90,12 @@ HRESULT DatasetCatalog::get_CatalogType(std::int32_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
   UseItems([&](IImageCatalog& catalog) { return catalog.get_CatalogType(out); },
-           [&](BasicTable&) { return Answer(tableCatalog, out); });
+           [&](BasicTable&) { return SetOut(tableCatalog, out); });
   return S_OK;
 }
 
 HRESULT DatasetCatalog::get_WhereClause(BSTR* out) {
-  if (Catalog()) return HandOut(CombinedFilter(nullptr)->terms.whereClause, out);
+  if (Catalog()) return CopyToOut(CombinedFilter(nullptr)->terms.whereClause, out);
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_WhereClause(out) : E_FAIL;
 }
@@ -106,7 +106,7 @@ HRESULT DatasetCatalog::put_WhereClause(const char16_t* clause) {
 }
 
 HRESULT DatasetCatalog::get_FilterGeometry(IGeometry** out) {
-  if (Catalog()) return HandOut(CombinedFilter(nullptr)->terms.geometry, out);
+  if (Catalog()) return CopyToOut(CombinedFilter(nullptr)->terms.geometry, out);
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_ClipGeometry(out) : E_FAIL;
 }
@@ -141,7 +141,7 @@ HRESULT DatasetCatalog::put_MosaicMethod(const VARIANT& value) {
 // Without a filter, and for items without footprints, returns the extent of the dataset.
 HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    if (!filter) return HandOut(MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference), out);
+    if (!filter) return CopyToOut(MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference), out);
     return UseItems(
         [&](IImageCatalog& catalog) { return catalog.GetExtent(CombinedFilter(filter), out); },
         [&](BasicTable& items) -> HRESULT {
@@ -150,14 +150,15 @@ HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
           const std::int32_t shape = items.TableFields()->IndexOf(toviFieldGeometry);
           if (shape >= 0 && !extent.IsEmpty())
             RETURN_IF_FAILED(Project(extent, (*items.TableFields())[shape].reference, m_dataset.About().reference));
-          return HandOut(MakeEnvelope(shape < 0 ? m_dataset.About().extent : extent, m_dataset.About().reference), out);
+          return CopyToOut(MakeEnvelope(shape < 0 ? m_dataset.About().extent : extent, m_dataset.About().reference),
+                           out);
         });
   });
 }
 
 HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable,
                                                 const char16_t* dimensions, IMultidimensionalInfo** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   return UseItems(
       [&](IImageCatalog& catalog) {
         return catalog.GetMultidimensionalInfo(CombinedFilter(filter), variable, dimensions, out);
@@ -169,7 +170,7 @@ HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char
         if (name.empty() && m_dataset.About().path.empty()) name = items.Name();
         if (BString own; name.empty() && Succeeded(m_dataset.get_Name(&own))) name = own.Text();
         const HRESULT result = ComputeMultidimensionalInfo(&items, filter, name, View(dimensions), cube);
-        return result == S_OK ? HandOut(Make<MultidimensionalInfo>(std::move(cube)), out) : result;
+        return result == S_OK ? CopyToOut(Make<MultidimensionalInfo>(std::move(cube)), out) : result;
       });
 }
 
@@ -190,7 +191,7 @@ HRESULT DatasetCatalog::GetItemCount(IQueryFilter* filter, std::int32_t* out) {
                   [&](BasicTable& items) -> HRESULT {
                     std::int64_t count = 0;
                     RETURN_IF_FAILED(items.RowCount(filter, &count));
-                    return std::in_range<std::int32_t>(count) ? Answer(static_cast<std::int32_t>(count), out)
+                    return std::in_range<std::int32_t>(count) ? SetOut(static_cast<std::int32_t>(count), out)
                                                               : E_VALUE_32BIT;
                   });
 }
@@ -242,10 +243,10 @@ HRESULT DatasetCatalog::GetItemRaster(std::int32_t identifier, VARIANT* out) {
 }
 
 HRESULT DatasetCatalog::get_Catalog(IFeatureClass** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<BasicTable> items;
   RETURN_IF_FAILED(TableOf(ItemMosaic(), items));
-  return HandOut(items.Query<IFeatureClass>(), out);
+  return CopyToOut(items.Query<IFeatureClass>(), out);
 }
 
 }  // namespace tovi

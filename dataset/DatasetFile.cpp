@@ -44,7 +44,7 @@ HRESULT PathInWorkspace(const char16_t* name, IWorkspace* workspace, String& out
 HRESULT OpenSaved(const String& path, IDataset** out) {
   ComPtr<BasicRasterDataset> saved;
   RETURN_IF_FAILED(OpenRasterDataset(path, saved));
-  return HandOut(saved, out);
+  return CopyToOut(saved, out);
 }
 
 // Finds the data of a product that was moved together with its sidecar file. "CatalogPath" is the old path of the
@@ -57,7 +57,7 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
     catalog = String(FolderOf(catalog));
   const auto updateFolder = [&](IUnknown* object) {
     const auto name = Query<IDatasetName>(object);
-    const ComPtr<IWorkspaceName> workspace = Ask(name, &IDatasetName::get_WorkspaceName);
+    const ComPtr<IWorkspaceName> workspace = CallGetter(name, &IDatasetName::get_WorkspaceName);
     if (!workspace) return S_OK;
     BString folder, item;
     workspace->get_PathName(&folder);
@@ -215,11 +215,11 @@ HRESULT DatasetFile::get_Changed(VARIANT_BOOL* out) {
   return Guard([&]() -> HRESULT {
     ComPtr<IStream> file;
     if (!FileExists(m_dataset.About().path) || Failed(OpenFileStream(m_dataset.About().path, file)))
-      return Answer(VARIANT_TRUE, out);
+      return SetOut(VARIANT_TRUE, out);
     const DocumentFolder document(FolderOf(m_dataset.About().path));
     const ComPtr<IStream> now = CreateMemoryStream();
     RETURN_IF_FAILED(Save(CreateObjectStream(now), false));
-    return Answer(ToVariantBool(GetDigest(now) != GetDigest(file)), out);
+    return SetOut(ToVariantBool(GetDigest(now) != GetDigest(file)), out);
   });
 }
 
@@ -295,7 +295,7 @@ HRESULT DatasetFile::SaveAsWithMetadata(const char16_t* name, IWorkspace* worksp
 
 HRESULT DatasetFile::put_LODInfoValue(double value) {
   if (value < 0) return E_INVALIDARG;
-  const ComPtr<IRasterLODInfos> levels = Ask(m_dataset.Info(), &IRasterInfo2::get_LODInfos);
+  const ComPtr<IRasterLODInfos> levels = CallGetter(m_dataset.Info(), &IRasterInfo2::get_LODInfos);
   if (const auto own = levels.Query<ISimpleRasterLODInfoImpl>()) own->SetSourceValue(value);
   return S_OK;
 }
@@ -312,7 +312,7 @@ HRESULT DatasetFile::Rename(const char16_t* name) {
   if (!IsPlainName(View(name))) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     m_dataset.Raise(u"RENAME_BEGIN", m_dataset.Identity());
-    ComPtr<IName> fullName = Ask(&m_dataset, &FunctionRasterDataset::get_FullName);
+    ComPtr<IName> fullName = CallGetter(&m_dataset, &FunctionRasterDataset::get_FullName);
     HRESULT result = S_OK;
     const String path = m_dataset.Place().Path();
     String target = JoinPath(FolderOf(path), name);
@@ -375,8 +375,8 @@ HRESULT DatasetFile::WriteTableItem() {
   const ComPtr<FunctionRasterDatasetName> name = m_dataset.Place().ExistingNameObject();
   if (!name) return S_OK;
   std::int32_t identifier = -1;
-  const ComPtr<IClass> tableObject = Ask(name, &FunctionRasterDatasetName::get_Table);
-  const BString field = Ask(name, &FunctionRasterDatasetName::get_TagText);
+  const ComPtr<IClass> tableObject = CallGetter(name, &FunctionRasterDatasetName::get_Table);
+  const BString field = CallGetter(name, &FunctionRasterDatasetName::get_TagText);
   name->get_TagInteger(&identifier);
   const auto table = tableObject.Query<ITable>();
   if (!table || identifier < 0 || field.IsEmpty()) return S_OK;
@@ -422,7 +422,7 @@ HRESULT DatasetFile::get_StorageDef(IRasterStorageDef** out) {
     storage->put_TileHeight(m_dataset.About().blockHeight);
     storage->put_PyramidLevel(levels);
     storage->put_PyramidResampleType(resampling);
-    return HandOut(storage, out);
+    return CopyToOut(storage, out);
   });
 }
 
@@ -436,7 +436,7 @@ HRESULT DatasetFile::get_FileList(IStringArray** out) {
     RETURN_IF_FAILED(AddPathsOfChains(paths));
     for (const String& path : paths)
       for (const String& file : QueryFileList(path)) files->Add(file.c_str());
-    return HandOut(files, out);
+    return CopyToOut(files, out);
   });
 }
 
@@ -444,7 +444,7 @@ HRESULT DatasetFile::get_MemberDatasets(IArray** out) { return m_dataset.get_Mem
 HRESULT DatasetFile::UpdateFunctionChain() { return m_dataset.UpdateFromChain(false); }
 HRESULT DatasetFile::InnerItem(std::int32_t index, IRasterBand** out) { return m_dataset.Item(index, out); }
 HRESULT DatasetFile::Init() { return m_dataset.Rebind(); }
-HRESULT DatasetFile::Inner(IUnknown** out) { return HandOut(m_dataset.Identity(), out); }
+HRESULT DatasetFile::Inner(IUnknown** out) { return CopyToOut(m_dataset.Identity(), out); }
 HRESULT DatasetFile::put_Workspace(IWorkspace* workspace) { return m_dataset.Place().MoveTo(workspace); }
 HRESULT DatasetFile::put_Shared(VARIANT_BOOL value) {
   return Guard([&] { m_dataset.Place().SetShared(value != VARIANT_FALSE); });

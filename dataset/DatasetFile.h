@@ -35,12 +35,12 @@ class DatasetFile final
   void DeleteFileIfRequested();  // called when the dataset is released; put_IsPermanent(VARIANT_FALSE) requests it
   void CancelDeletion();         // called before the dataset gets a new path, whose file must not be deleted
 
-  HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTemporary), out); }
+  HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(m_isTemporary), out); }
   HRESULT MakePermanent() override;
   HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
 
   HRESULT LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOOL isPermanent) override;
-  HRESULT get_DefaultFormat(BSTR* out) override { return HandOut(u"ZFR", out); }
+  HRESULT get_DefaultFormat(BSTR* out) override { return CopyToOut(u"ZFR", out); }
   HRESULT SaveToWorkspace(const char16_t* name, IWorkspace* workspace) override;
   HRESULT PrepareLoadedArguments(IUnknown*, IUnknown*) override { return S_OK; }
   HRESULT SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
@@ -50,7 +50,7 @@ class DatasetFile final
   HRESULT UpdateFunctionChain() override;
   HRESULT put_LODInfoValue(double value) override;
 
-  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return Answer(ToVariantBool(!m_isTemporary), out); }
+  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(!m_isTemporary), out); }
   HRESULT put_IsPermanent(VARIANT_BOOL value) override;
   HRESULT InnerItem(std::int32_t index, IRasterBand** out) override;
   HRESULT put_Shared(VARIANT_BOOL value) override;
@@ -63,7 +63,7 @@ class DatasetFile final
   HRESULT get_StorageDef(IRasterStorageDef** out) override;
   HRESULT get_FileList(IStringArray** out) override;
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDataset, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_FunctionRasterDataset, out); }
   HRESULT Load(IStream* stream) override { return LoadFromStream(stream, nullptr, VARIANT_FALSE); }
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
@@ -71,11 +71,11 @@ class DatasetFile final
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"FunctionRasterDataset"); }
   HRESULT Deserialize(IXMLSerializeData* data) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(version >= firstDocumentVersion), out);
+    return SetOut(ToVariantBool(version >= firstDocumentVersion), out);
   }
-  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return SetOut(nullptr, out); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {
-    return HandOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
+    return CopyToOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
   }
 
  private:

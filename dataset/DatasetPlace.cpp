@@ -77,7 +77,7 @@ HRESULT DatasetPlace::SetNameObject(IUnknown* name) {
     m_name = own;
     m_pathOfName = own ? own->CompleteName() : String();
     m_dataset.PutPath(m_pathOfName);
-    const BString browseName = Ask(own, &FunctionRasterDatasetName::get_BrowseName);
+    const BString browseName = CallGetter(own, &FunctionRasterDatasetName::get_BrowseName);
     if (!browseName.Text().empty()) m_dataset.put_BrowseName(browseName.Get());
     return m_dataset.Chain().function && m_dataset.Chain().arguments ? m_dataset.Rebind() : S_OK;
   });
@@ -89,14 +89,14 @@ HRESULT DatasetPlace::Workspace(IWorkspace** out) {
   return Guard([&] {
     const HeldLock lock(m_mutex);
     Path();
-    return HandOut(m_workspace, out);
+    return CopyToOut(m_workspace, out);
   });
 }
 
 HRESULT DatasetPlace::get_WorkspaceDataset(IDataset** out) {
   ComPtr<IWorkspace> workspace;
   RETURN_IF_FAILED(Workspace(&workspace));
-  return HandOut(workspace.Query<IDataset>(), out);
+  return CopyToOut(workspace.Query<IDataset>(), out);
 }
 
 HRESULT DatasetPlace::MoveTo(IWorkspace* workspace) {
@@ -123,7 +123,7 @@ HRESULT DatasetPlace::get_DataElement(IElementResult** out) {
     const String path = isItem ? product.Path() : Path();
     const TextView name =
         isItem ? TextView(path).substr(product.path.size() - FileOf(product.path).size()) : FileOf(path);
-    return HandOut(MakeRasterElement(m_dataset, name, path), out);
+    return CopyToOut(MakeRasterElement(m_dataset, name, path), out);
   });
 }
 

@@ -38,7 +38,7 @@ class DatasetPlace final : public Part<IWorkspaceEvents, IRasterWorkspaceEventCo
   HRESULT OnCloseWorkspace() override;
   HRESULT put_WorkspaceEventsEnabled(VARIANT_BOOL value) override;
   HRESULT get_WorkspaceEventsEnabled(VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_listener != nullptr), out);
+    return SetOut(ToVariantBool(m_listener != nullptr), out);
   }
   HRESULT get_DataElement(IElementResult** out) override;
   HRESULT get_WorkspaceDataset(IDataset** out) override;

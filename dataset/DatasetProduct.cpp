@@ -51,15 +51,15 @@ class ItemEnumerator final : public Object<IEnumDataset> {
   explicit ItemEnumerator(IRasterDatasetContainer* container) : m_container(container) {}
 
   HRESULT Next(IDataset** out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     std::int32_t count = 0;
     RETURN_IF_FAILED(m_container->get_ItemCount(&count));
     if (m_next >= count) return S_FALSE;
     ComPtr<IRasterDataset> item;
     RETURN_IF_FAILED(m_container->OpenItem(m_next++, &item));
-    return HandOut(item.Query<IDataset>(), out);
+    return CopyToOut(item.Query<IDataset>(), out);
   }
-  HRESULT Reset() override { return Keep(m_next, 0); }
+  HRESULT Reset() override { return SetMember(m_next, 0); }
 
  private:
   ComPtr<IRasterDatasetContainer> m_container;
@@ -152,7 +152,7 @@ HRESULT DatasetProduct::SaveSideFile() { return m_dataset.File().SaveAsSideFile(
 // ---- the file as a container
 
 HRESULT DatasetProduct::Subsets(IEnumDataset** out) {
-  return Guard([&] { return HandOut(Make<ItemEnumerator>(this), out); });
+  return Guard([&] { return CopyToOut(Make<ItemEnumerator>(this), out); });
 }
 
 std::vector<String> DatasetProduct::ItemNames() const {
@@ -162,14 +162,14 @@ std::vector<String> DatasetProduct::ItemNames() const {
 
 HRESULT DatasetProduct::get_ItemCount(std::int32_t* out) {
   if (!out) return E_POINTER;
-  return Guard([&] { return Answer(static_cast<std::int32_t>(ItemNames().size()), out); });
+  return Guard([&] { return SetOut(static_cast<std::int32_t>(ItemNames().size()), out); });
 }
 
 HRESULT DatasetProduct::get_ItemName(std::int32_t index, BSTR* out) {
   return GuardOut(out, [&] {
     const std::vector<String> names = ItemNames();
     const auto at = static_cast<std::size_t>(index);
-    return index < 0 || at >= names.size() ? E_FAIL : HandOut(names[at], out);
+    return index < 0 || at >= names.size() ? E_FAIL : CopyToOut(names[at], out);
   });
 }
 
@@ -177,14 +177,14 @@ HRESULT DatasetProduct::get_ItemPath(std::int32_t index, BSTR* out) {
   if (!out) return E_POINTER;
   BString name;
   RETURN_IF_FAILED(get_ItemName(index, &name));
-  return Guard([&] { return HandOut(ItemPath(Item().path, String(name.Text())), out); });
+  return Guard([&] { return CopyToOut(ItemPath(Item().path, String(name.Text())), out); });
 }
 
 HRESULT DatasetProduct::get_ItemDatasetName(std::int32_t index, IName** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   BString path;
   RETURN_IF_FAILED(get_ItemPath(index, &path));
-  return Guard([&] { return HandOut(MakeRasterDatasetName(path.Text()), out); });
+  return Guard([&] { return CopyToOut(MakeRasterDatasetName(path.Text()), out); });
 }
 
 HRESULT DatasetProduct::OpenItem(std::int32_t index, IRasterDataset** out) {
@@ -193,7 +193,7 @@ HRESULT DatasetProduct::OpenItem(std::int32_t index, IRasterDataset** out) {
     RETURN_IF_FAILED(get_ItemPath(index, &path));
     const auto item = Make<FunctionRasterDataset>();
     RETURN_IF_FAILED(item->OpenFromPath(path.Get()));
-    return HandOut<IRasterDataset>(item.Get(), out);
+    return CopyToOut<IRasterDataset>(item.Get(), out);
   });
 }
 

@@ -33,12 +33,12 @@ class DatasetProduct final : public Part<IRasterDatasetContainer> {
 
   explicit operator bool() const { return !Item().path.empty(); }  // whether the dataset is an item of a product
   ProductItem Item() const {
-    return AskWithReadLock([&] { return m_item; });
+    return WithReadLock([&] { return m_item; });
   }
   bool IsContainer() const;
   HRESULT Subsets(IEnumDataset** out);
 
-  HRESULT get_IsContainer(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT get_IsContainer(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT get_ItemCount(std::int32_t* out) override;
   HRESULT get_ItemName(std::int32_t index, BSTR* out) override;
   HRESULT get_ItemPath(std::int32_t index, BSTR* out) override;

@@ -130,7 +130,7 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(std::int32_t band, IStringAr
       }));
     if (band == wholeRaster && m_about.slices && !all.Find(c_name_AllVariables))
       all.Put(c_name_AllVariables, Variant(m_about.slices->cube.properties.Set()));
-    return HandOut(all, names, values);
+    return CopyToOut(all, names, values);
   });
 }
 

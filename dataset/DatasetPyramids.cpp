@@ -19,12 +19,12 @@ DatasetPyramids::DatasetPyramids(FunctionRasterDataset& dataset)
 HRESULT DatasetPyramids::get_PyramidLevel(std::int32_t* out) { return m_dataset.get_MaximumPyramidLevel(out); }
 HRESULT DatasetPyramids::get_PyramidResamplingMethod(std::int32_t* out) {
   const ComPtr<IRasterInfo3> info = m_dataset.Info();
-  return info ? info->get_PyramidResamplingType(out) : Answer(-1, out);
+  return info ? info->get_PyramidResamplingType(out) : SetOut(-1, out);
 }
 HRESULT DatasetPyramids::get_Present(VARIANT_BOOL* out) {
   std::int32_t levels = 0;
   RETURN_IF_FAILED(m_dataset.get_MaximumPyramidLevel(&levels));
-  return Answer(ToVariantBool(levels > 0), out);
+  return SetOut(ToVariantBool(levels > 0), out);
 }
 
 HRESULT DatasetPyramids::put_MinimumSize(IPnt* size) {
@@ -34,7 +34,7 @@ HRESULT DatasetPyramids::put_MinimumSize(IPnt* size) {
   return S_OK;
 }
 HRESULT DatasetPyramids::get_MinimumSize(IPnt** out) {
-  return Guard([&] { return HandOut(Make<Pnt>(m_minimumSize.x, m_minimumSize.y), out); });
+  return Guard([&] { return CopyToOut(Make<Pnt>(m_minimumSize.x, m_minimumSize.y), out); });
 }
 
 // Visits each file once. Pixels in memory or from a service cannot have overviews.

@@ -15,8 +15,8 @@ class FunctionRasterBand final : public Extended<BasicRasterBand, IFunctionRaste
 
   HRESULT get_BandKind(std::int32_t* out) override {
     const auto function = m_owner.Chain().function.Query<IPersistStream>();
-    const bool isSAI = tovi::Ask(function, &IPersistStream::GetClassID) == CLSID_SAIFunction;
-    return Answer(isSAI ? toviSAIBand : toviPlainBand, out);
+    const bool isSAI = tovi::CallGetter(function, &IPersistStream::GetClassID) == CLSID_SAIFunction;
+    return SetOut(isSAI ? toviSAIBand : toviPlainBand, out);
   }
 
   HRESULT put_Dataset(IRasterDataset* dataset) override {
@@ -48,8 +48,8 @@ HRESULT FunctionRasterDataset::DescribeBand(std::int32_t band, IRasterInfo3& sou
   ComPtr<IRasterHistogram> histogram;
   source.get_Statistics(band, &statistics);
   source.get_Histogram(band, &histogram);
-  const ComPtr<IUnknown> colormap = Ask(&source, &IRasterInfo2::get_Colormap);
-  Variant noData = Ask(&source, &IRasterInfo::get_NoData);
+  const ComPtr<IUnknown> colormap = CallGetter(&source, &IRasterInfo2::get_Colormap);
+  Variant noData = CallGetter(&source, &IRasterInfo::get_NoData);
   RETURN_IF_FAILED(m_info->put_Statistics(band, statistics));
   RETURN_IF_FAILED(m_info->put_Histogram(band, histogram));
   RETURN_IF_FAILED(m_info->put_Colormap(colormap));

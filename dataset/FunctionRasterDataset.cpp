@@ -153,7 +153,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     // The dataset gets a copy of the template's properties, because what is stored there about these pixels is not
     // valid for the template's next result.
     if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties) {
-      const ComPtr<IPropertySet> shared = Ask(chain, &IRasterFunctionTemplate::get_Properties);
+      const ComPtr<IPropertySet> shared = CallGetter(chain, &IRasterFunctionTemplate::get_Properties);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
     }
     m_place.UpdateNameObject();
@@ -166,10 +166,11 @@ HRESULT FunctionRasterDataset::Rebind() {
     function->get_PixelType(&own);
     if (own >= 0 && own != described) {
       m_info->put_PixelType(own);
-      if (!IsEmpty(Ask(m_info, &IRasterInfo::get_NoData))) m_info->put_NoData(GetNoDataValue(own));
+      if (!IsEmpty(CallGetter(m_info, &IRasterInfo::get_NoData))) m_info->put_NoData(GetNoDataValue(own));
     }
     m_info->put_Format(u"ZFR");
-    ApplyStoredProperties(Ask(function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties));
+    ApplyStoredProperties(
+        CallGetter(function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties));
     m_catalog.UpdateFromFunction();
     const std::int32_t bandsBefore = m_about.bandCount;
     RETURN_IF_FAILED(DescribeResult());
@@ -188,7 +189,7 @@ HRESULT FunctionRasterDataset::Rebind() {
 bool FunctionRasterDataset::IsThematic() {
   Variant dataType;
   GetProperty(c_name_DataType, &dataType);
-  const bool isFloating = IsFloating(Ask(m_info, &IRasterInfo3::get_PixelType));
+  const bool isFloating = IsFloating(CallGetter(m_info, &IRasterInfo3::get_PixelType));
   return Colormap() || (AttributeTable() && !isFloating) || EqualNoCase(To<String>(dataType), c_value_Thematic);
 }
 
@@ -227,14 +228,14 @@ HRESULT FunctionRasterDataset::DescribeResult() {
   }
   m_info->get_BandCount(&about.bandCount);
   m_info->get_PixelType(&about.pixelType);
-  const ComPtr<IEnvelope> nativeExtent = Ask(m_info, &IRasterInfo3::get_NativeExtent);
+  const ComPtr<IEnvelope> nativeExtent = CallGetter(m_info, &IRasterInfo3::get_NativeExtent);
   m_info->get_SpatialReference(&about.reference);
   m_info->get_GeodataXform(&about.transform);
   m_info->get_NoData(&about.noData);
   m_info->get_BlockWidth(&about.blockWidth);
   m_info->get_BlockHeight(&about.blockHeight);
   m_info->get_PyramidResamplingType(&resampling);
-  about.slices = InformationOf(Ask(m_info, &IRasterInfo3::get_MdInfo));
+  about.slices = InformationOf(CallGetter(m_info, &IRasterInfo3::get_MdInfo));
   // Attributes that a host has set on this dataset take precedence over those of the inputs.
   if (about.slices)
     if (const auto own = ObjectOf<IPropertySet>(PropertyOf(m_chain.properties, c_name_AllVariables)))
@@ -246,7 +247,7 @@ HRESULT FunctionRasterDataset::DescribeResult() {
     about.bandCount = std::max(about.bandCount, 1);
     if (about.pixelType == rstUnknown) about.pixelType = rstU8;
   }
-  WKSEnvelope native = CoordsOf(nativeExtent), map = CoordsOf(Ask(m_info, &IRasterInfo3::get_Extent));
+  WKSEnvelope native = CoordsOf(nativeExtent), map = CoordsOf(CallGetter(m_info, &IRasterInfo3::get_Extent));
   if (native.IsEmpty()) native = map;
   if (native.IsEmpty()) native = map = {0, 0, 1, 1};
   const bool moves = IsRealTransform(about.transform);
@@ -269,8 +270,8 @@ HRESULT FunctionRasterDataset::DescribeResult() {
   static_cast<PixelProperties&>(about) = description;
   about.tileSize = description.tiles.size;
   about.hasPackedTiles = description.tiles.arePacked;
-  about.hasNewNumbers = AreOther(description.numbers);
-  if (Ask(m_info, &IRasterInfo3::get_ComputesOnAnyGrid))
+  about.hasNewNumbers = AreNewValues(description.values);
+  if (CallGetter(m_info, &IRasterInfo3::get_ComputesOnAnyGrid))
     about.cells = !m_isMoved ? Cells::OfReaderOnAnyMap : description.tiles.areOwn ? Cells::Own : Cells::OfReader;
   const bool areNotStatedAsCodes = about.Kind() != NumberKind::Codes;
   const bool wereComputedPerReader = about.QuantityOf(0).isComputedPerReader;
@@ -282,12 +283,12 @@ HRESULT FunctionRasterDataset::DescribeResult() {
   m_computedType = description.pixelType;
   m_requestedType = function ? function->RequestedType() : rstUnknown;
   const bool isMadeOfInput =
-      description.numbers == ResultValues::SameQuantity || description.numbers == ResultValues::FromFormula;
+      description.values == ResultValues::SameQuantity || description.values == ResultValues::FromFormula;
   const bool isOfReader = isMadeOfInput && m_computedType == rstUnknown;
   m_passesOnFractions =
-      (isOfReader || (AreOfInput(description.numbers) && IsInteger(m_computedType))) && IsInteger(about.pixelType);
+      (isOfReader || (AreOfInput(description.values) && IsInteger(m_computedType))) && IsInteger(about.pixelType);
   m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
-  m_picksBands = Ask(m_info, &IRasterInfo3::get_PicksBands) == VARIANT_TRUE;
+  m_picksBands = CallGetter(m_info, &IRasterInfo3::get_PicksBands) == VARIANT_TRUE;
   ChooseSeriesBlockSize(about);
   m_about = std::move(about);
   FindWhetherReadersShare();
@@ -363,7 +364,7 @@ HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
 
 HRESULT FunctionRasterDataset::get_ItemDescription(BSTR* out) {
   const ComPtr<IRasterFunction> function = Chain().function;
-  return function ? function->get_Description(out) : Answer(nullptr, out, E_FAIL);
+  return function ? function->get_Description(out) : SetOut(nullptr, out, E_FAIL);
 }
 
 const ObjectMapEntry entry({CLSID_FunctionRasterDataset, u"FunctionRasterDataset",

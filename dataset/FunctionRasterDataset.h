@@ -27,7 +27,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ~FunctionRasterDataset() override;
 
   StoredChain Chain() const {
-    return AskWithReadLock([&] { return m_chain; });
+    return WithReadLock([&] { return m_chain; });
   }
   void PutChain(const StoredChain& chain) {  // used from the next Rebind on
     const EditScope edit(m_isInUse);
@@ -57,11 +57,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // ----
 
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
-  HRESULT get_Function(IRasterFunction** out) override { return HandOut(Chain().function, out); }
+  HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(Chain().function, out); }
   HRESULT putref_Function(IRasterFunction* function) override;
-  HRESULT get_Arguments(IUnknown** out) override { return HandOut(Chain().arguments, out); }
+  HRESULT get_Arguments(IUnknown** out) override { return CopyToOut(Chain().arguments, out); }
   HRESULT putref_Arguments(IUnknown* arguments) override;
-  HRESULT get_Properties(IPropertySet** out) override { return HandOut(Chain().properties, out); }
+  HRESULT get_Properties(IPropertySet** out) override { return CopyToOut(Chain().properties, out); }
   HRESULT putref_Properties(IPropertySet* properties) override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT get_ItemDescription(BSTR* out) override;
@@ -85,21 +85,21 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_Workspace(IWorkspace** out) override { return m_place.Workspace(out); }
   HRESULT get_Category(BSTR* out) override;
   HRESULT get_Subsets(IEnumDataset** out) override;
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override {
     return m_tools.Copy(name, workspace, out);
   }
   HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override {
     return m_tools.SaveAs(name, workspace, format, out);
   }
-  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT Delete() override { return m_file.Delete(); }
-  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT Rename(const char16_t* name) override { return m_file.Rename(name); }
-  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }  // a folder has no types
+  HRESULT get_NativeType(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }  // a folder has no types
   // For metadata beside the file.
   HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDataset, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_FunctionRasterDataset, out); }
 
   // Caches.cpp
   HRESULT RefreshCache() override;
@@ -122,9 +122,9 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   // Placement.cpp
   bool IsOnMap() const;
-  HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT AlterSpatialReference(ISpatialReference* reference) override;
-  HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT AlterGeodataXform(IGeodataXform* transform) override;
   HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) override {
     return footprint ? ComputeFootprintAndCenter(pointsOfSide, footprint, nullptr) : E_POINTER;
@@ -137,7 +137,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   bool ReadsSeries(const RasterView& view, rstPixelType type) const override;
   HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
   HRESULT WriteBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
-  HRESULT get_PixelConverter(IPixelConverter** out) override { return HandOut(m_converter, out); }
+  HRESULT get_PixelConverter(IPixelConverter** out) override { return CopyToOut(m_converter, out); }
   HRESULT putref_PixelConverter(IPixelConverter* converter) override;
 
   // DatasetProperties.cpp: the dataset's own properties take precedence over those of the chain.

@@ -43,7 +43,7 @@ HRESULT FunctionRasterDatasetName::put_Path(const char16_t* path) {
 HRESULT FunctionRasterDatasetName::get_Path(BSTR* out) {
   return GuardOut(out, [&] {
     if (m_name.empty()) put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
-    return HandOut(CompleteName(), out);
+    return CopyToOut(CompleteName(), out);
   });
 }
 
@@ -54,13 +54,13 @@ HRESULT FunctionRasterDatasetName::put_FullPath(const char16_t* path) {
 }
 
 HRESULT FunctionRasterDatasetName::get_Table(IClass** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<IUnknown> table = m_table, opened;
   if (const auto name = m_table.Query<IName>()) {
     if (name->Open(&opened) != S_OK) return S_OK;
     table = opened;
   }
-  return table ? HandOut(table.Query<IClass>(), out) : S_OK;
+  return table ? CopyToOut(table.Query<IClass>(), out) : S_OK;
 }
 
 HRESULT FunctionRasterDatasetName::putref_Table(IUnknown* table) {
@@ -84,7 +84,7 @@ HRESULT FunctionRasterDatasetName::CreateCopyWithNewPaths(IName** out) {
       return name->put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
     };
     RETURN_IF_FAILED(ForeachDatasetName(copy, {.operate = move}));
-    return HandOut(copy.Query<IName>(), out);
+    return CopyToOut(copy.Query<IName>(), out);
   });
 }
 
@@ -114,7 +114,7 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
   }
   RETURN_IF_FAILED(result);
   Exchange(m_chain, opened);
-  return HandOut(dataset->Identity(), out);
+  return CopyToOut(dataset->Identity(), out);
 }
 
 // Binds a copy of the function, because several datasets of the same name may be open and read at once.
@@ -145,7 +145,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   dataset->putref_DatasetName(place->Identity());
   dataset->putref_Properties(properties);
   RETURN_IF_FAILED(dataset->Init(function, chain.arguments));
-  return HandOut(dataset->Identity(), out);
+  return CopyToOut(dataset->Identity(), out);
 }
 
 // For a product that was opened as a whole: returns the file that lists its items.
@@ -255,7 +255,7 @@ HRESULT FunctionRasterDatasetName::ConvertToSupportedObject(std::int32_t, IUnkno
                          else if (dataset && !dataset.Query<IFunctionRasterDataset>()) dataset->get_FullName(&first);
                          return first ? E_ABORT : S_OK;
                        }});
-    return HandOut<IUnknown>(first.Get(), out);
+    return CopyToOut<IUnknown>(first.Get(), out);
   });
 }
 

@@ -30,48 +30,48 @@ class FunctionRasterDatasetName final
 
   HRESULT put_Path(const char16_t* path) override;
   HRESULT get_Path(BSTR* out) override;
-  HRESULT get_Function(IRasterFunction** out) override { return HandOut(Chain().function, out); }
+  HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(Chain().function, out); }
   HRESULT putref_Function(IRasterFunction* function) override {
     m_hasOtherFunction = true;
     return Exchange(m_chain.function, function);
   }
-  HRESULT get_Arguments(IUnknown** out) override { return HandOut(Chain().arguments, out); }
+  HRESULT get_Arguments(IUnknown** out) override { return CopyToOut(Chain().arguments, out); }
   HRESULT putref_Arguments(IUnknown* arguments) override {
     m_hasOtherArguments = true;
     return Exchange(m_chain.arguments, arguments);
   }
   HRESULT putref_Properties(IPropertySet* properties) override { return Exchange(m_chain.properties, properties); }
-  HRESULT get_Properties(IPropertySet** out) override { return HandOut(Chain().properties, out); }
-  HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
-  HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
+  HRESULT get_Properties(IPropertySet** out) override { return CopyToOut(Chain().properties, out); }
+  HRESULT put_BrowseName(const char16_t* text) override { return SetMember(m_browseName, View(text)); }
+  HRESULT get_BrowseName(BSTR* out) override { return CopyToOut(m_browseName, out); }
 
   HRESULT FirstHostOperation() override { return S_OK; }
   HRESULT SecondHostOperation() override { return S_OK; }
   HRESULT ThirdHostOperation() override { return S_OK; }
-  HRESULT put_TagText(const char16_t* text) override { return Keep(m_rasterField, View(text)); }
-  HRESULT get_TagText(BSTR* out) override { return HandOut(m_rasterField, out); }
+  HRESULT put_TagText(const char16_t* text) override { return SetMember(m_rasterField, View(text)); }
+  HRESULT get_TagText(BSTR* out) override { return CopyToOut(m_rasterField, out); }
   HRESULT put_FullPath(const char16_t* path) override;
-  HRESULT get_FullPath(BSTR* out) override { return HandOut(CompleteName(), out); }
+  HRESULT get_FullPath(BSTR* out) override { return CopyToOut(CompleteName(), out); }
   HRESULT get_ResolvedPath(BSTR* out) override { return get_Path(out); }
-  HRESULT put_TagInteger(std::int32_t value) override { return Keep(m_row, value); }
-  HRESULT get_TagInteger(std::int32_t* out) override { return Answer(m_row, out); }
+  HRESULT put_TagInteger(std::int32_t value) override { return SetMember(m_row, value); }
+  HRESULT get_TagInteger(std::int32_t* out) override { return SetOut(m_row, out); }
   HRESULT get_TagIntegerAgain(std::int32_t* out) override { return get_TagInteger(out); }
   HRESULT get_Table(IClass** out) override;
   HRESULT putref_Table(IUnknown* table) override;
   HRESULT CreateCopyWithNewPaths(IName** out) override;
 
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
-  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return Keep(m_reference, reference); }
-  HRESULT get_Extent(IEnvelope** out) override { return HandOut(m_extent, out); }
-  HRESULT putref_Extent(IEnvelope* extent) override { return Keep(m_extent, extent); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(m_reference, out); }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return SetMember(m_reference, reference); }
+  HRESULT get_Extent(IEnvelope** out) override { return CopyToOut(m_extent, out); }
+  HRESULT putref_Extent(IEnvelope* extent) override { return SetMember(m_extent, extent); }
 
   HRESULT get_Metadata(IMetadataDocument** out) override;
   HRESULT put_Metadata(IMetadataDocument* document) override;
   HRESULT Synchronize() override;
-  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
-  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
+  HRESULT get_NativeType(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDatasetName, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_FunctionRasterDatasetName, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   // XML and JSON contain the chain but no path, because they are meant for use elsewhere.
@@ -81,15 +81,15 @@ class FunctionRasterDatasetName final
   }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {
-    return HandOut(View(MapVersionToNamespace(firstDocument)), out);
+    return CopyToOut(View(MapVersionToNamespace(firstDocument)), out);
   }
-  HRESULT get_TypeName(BSTR* out) override { return HandOut(u"FunctionRasterDatasetName", out); }
+  HRESULT get_TypeName(BSTR* out) override { return CopyToOut(u"FunctionRasterDatasetName", out); }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     return WriteFields(options, json);
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(version >= firstDocument), out);
+    return SetOut(ToVariantBool(version >= firstDocument), out);
   }
   // For documents that do not support functions: returns the first stored raster that the chain reads.
   HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) override;

@@ -52,21 +52,21 @@ HRESULT FunctionRasterDataset::Reopen() {
 HRESULT FunctionRasterDataset::get_FullName(IName** out) {
   return Guard([&] {
     m_place.Path();
-    return HandOut<IName>(m_place.Name().Get(), out);
+    return CopyToOut<IName>(m_place.Name().Get(), out);
   });
 }
 
 // The name has no generated path: that would name a file that does not exist, and two documents of the same chain would
 // differ.
 HRESULT FunctionRasterDataset::NameInDocuments(ComPtr<IName>& out) {
-  return Guard([&] { return HandOut<IName>(m_place.MakeName().Get(), &out); });
+  return Guard([&] { return CopyToOut<IName>(m_place.MakeName().Get(), &out); });
 }
 
 HRESULT FunctionRasterDataset::get_Name(BSTR* out) {
-  return Guard([&] { return HandOut(FileOf(m_place.Path()), out); });
+  return Guard([&] { return CopyToOut(FileOf(m_place.Path()), out); });
 }
 HRESULT FunctionRasterDataset::get_CompleteName(BSTR* out) {
-  return Guard([&] { return HandOut(m_place.Path(), out); });
+  return Guard([&] { return CopyToOut(m_place.Path(), out); });
 }
 
 HRESULT FunctionRasterDataset::put_BrowseName(const char16_t* text) {
@@ -78,7 +78,7 @@ HRESULT FunctionRasterDataset::put_BrowseName(const char16_t* text) {
 }
 
 HRESULT FunctionRasterDataset::get_Category(BSTR* out) {
-  return HandOut(m_product.IsContainer() ? u"Raster Product" : u"Raster Dataset", out);
+  return CopyToOut(m_product.IsContainer() ? u"Raster Product" : u"Raster Dataset", out);
 }
 
 HRESULT FunctionRasterDataset::get_Subsets(IEnumDataset** out) {

@@ -15,7 +15,7 @@ static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const
   const auto name = ObjectOf<FunctionRasterDatasetName>(value);
   const auto function = name ? name->Chain().function.Query<IPersistStream>() : nullptr;
   rstPixelType type = rstUnknown;
-  if (Ask(function, &IPersistStream::GetClassID) != wanted) return nullptr;
+  if (CallGetter(function, &IPersistStream::GetClassID) != wanted) return nullptr;
   name->Chain().function->get_PixelType(&type);
   if (type >= 0 || ValuesOf(name->Chain().properties).Count() > 0 || FileExists(name->CompleteName())) return nullptr;
   return name;
@@ -30,14 +30,14 @@ static bool IsIdentityResult(const VARIANT& value, Variant& input) {
     input = name->Chain().arguments;
     return true;
   }
-  const ComPtr<IStringArray> names = Ask(arguments, &IRasterFunctionArguments::get_Names);
+  const ComPtr<IStringArray> names = CallGetter(arguments, &IRasterFunctionArguments::get_Names);
   return ElementsOf(names) == std::vector<String>{u"Raster"} && arguments->GetValue(u"Raster", &input) == S_OK;
 }
 
 // Replaces results of Identity functions among the arguments by the inputs of these functions.
 static bool RemoveIdentityFunctions(IRasterFunctionArguments& arguments) {
   bool hasChanged = false;
-  for (const String& name : ElementsOf(Ask(&arguments, &IRasterFunctionArguments::get_Names))) {
+  for (const String& name : ElementsOf(CallGetter(&arguments, &IRasterFunctionArguments::get_Names))) {
     Variant value, input;
     arguments.GetValue(name.c_str(), &value);
     if (!IsIdentityResult(value, input)) continue;
@@ -120,7 +120,7 @@ HRESULT FunctionRasterDataset::get_MemberDatasets(IArray** out) {
     RETURN_IF_FAILED(ForeachDataset(Identity(), Members::All, [&](BasicRasterDataset& member) {
       return Query<IFunctionRasterDataset>(member.Identity()) ? S_OK : members->Add(member.Identity());
     }));
-    return HandOut(members, out);
+    return CopyToOut(members, out);
   });
 }
 
@@ -131,7 +131,7 @@ HRESULT FunctionRasterDataset::get_MemberDatasetNames(IArray** out) {
     const ComPtr<IArray> names = MakeObjectArray();
     for (const ComPtr<IUnknown>& member : ElementsOf(members))
       if (ComPtr<IName> name; Succeeded(member.Query<IDataset>()->get_FullName(&name))) names->Add(name);
-    return HandOut(names, out);
+    return CopyToOut(names, out);
   });
 }
 

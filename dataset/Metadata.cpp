@@ -15,7 +15,7 @@ static String TextOf(const VARIANT& value);
 
 static String OutputOf(IRasterFunction* function) {
   if (!function) return {};
-  String text(Ask(function, &IRasterFunction::get_Name).Text());
+  String text(CallGetter(function, &IRasterFunction::get_Name).Text());
   std::erase(text, u' ');
   return text + u".OutputRaster";
 }
@@ -33,12 +33,12 @@ static String TextOfDataset(IDataset* dataset) {
 
 static String TextOfObject(IUnknown* object) {
   if (const auto variable = Query<IRasterFunctionVariable>(object)) {
-    return TextOf(Ask(variable, &IRasterFunctionVariable::get_Value));
+    return TextOf(CallGetter(variable, &IRasterFunctionVariable::get_Value));
   }
   if (const auto name = Query<IFunctionRasterDatasetName>(object)) {
-    return OutputOf(Ask(name, &IFunctionRasterDatasetName::get_Function));
+    return OutputOf(CallGetter(name, &IFunctionRasterDatasetName::get_Function));
   }
-  if (const auto name = Query<IName>(object)) return GetSecurePath(Ask(name, &IName::get_NameString).Text());
+  if (const auto name = Query<IName>(object)) return GetSecurePath(CallGetter(name, &IName::get_NameString).Text());
   if (const auto raster = Query<Raster>(object)) return TextOfDataset(raster->view.Dataset());
   if (const auto dataset = Query<IDataset>(object)) return TextOfDataset(dataset);
   if (const auto envelope = Query<IEnvelope>(object)) {
@@ -56,7 +56,7 @@ static String TextOfObject(IUnknown* object) {
     return Join(ColourTable(*colormap).colours, u" ",
                 [](ColourEntry entry) { return FormatString(u"%ld", static_cast<std::int32_t>(entry)); });
   if (const auto statistics = Query<IRasterStatistics>(object)) {
-    const BandStatistics known = Ask(statistics, &IRasterStatistics::get_Values);
+    const BandStatistics known = CallGetter(statistics, &IRasterStatistics::get_Values);
     if (!known.HasMoments()) return FormatString(u"%lf %lf", known.minimum, known.maximum);
     return FormatString(u"%lf %lf %lf %lf", known.minimum, known.maximum, known.mean, known.standardDeviation);
   }

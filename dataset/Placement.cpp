@@ -10,7 +10,7 @@ namespace tovi {
 // the dataset whose model it reads. They are set on a copy, because others may use the stored one.
 static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& replaced, IRasterDataset* dataset) {
   ComPtr<IGeodataXform> copy;
-  const ComPtr<IRaster> elevation = ElevationRasterOf(Ask(&replaced, &IRasterInfo::get_GeodataXform));
+  const ComPtr<IRaster> elevation = ElevationRasterOf(CallGetter(&replaced, &IRasterInfo::get_GeodataXform));
   const bool lacksElevation = elevation && ElevationSettingsOf(stored) && !ElevationRasterOf(stored);
   if ((!lacksElevation && !Query<IDatasetTransform>(stored)) || Failed(CopyTransform(stored, copy))) return stored;
   if (lacksElevation) ElevationSettingsOf(copy)->put_ElevationRaster(elevation);
@@ -20,8 +20,8 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
 
 // The function still computes on its own cells, so readers request these, and never another grid.
 void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
-  const ComPtr<IGeodataXform> transform = Ask(&stored, &IRasterInfo::get_GeodataXform);
-  const ComPtr<ISpatialReference> reference = Ask(transform, &IGeodataXform::get_SpatialReference);
+  const ComPtr<IGeodataXform> transform = CallGetter(&stored, &IRasterInfo::get_GeodataXform);
+  const ComPtr<ISpatialReference> reference = CallGetter(transform, &IGeodataXform::get_SpatialReference);
   m_isMoved = transform && (IsRealTransform(transform) || IsValidSpatialReference(reference));
   if (!m_isMoved) return;
   m_info->get_SpatialReference(&m_ownReference);
@@ -31,7 +31,7 @@ void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
   }
   m_info->put_GeodataXform(WithDatasets(transform, *m_info, this));
   if (!IsRealTransform(transform))
-    m_info->put_Extent(MakeEnvelope(CoordsOf(Ask(m_info, &IRasterInfo::get_Extent)), reference));
+    m_info->put_Extent(MakeEnvelope(CoordsOf(CallGetter(m_info, &IRasterInfo::get_Extent)), reference));
 }
 
 HRESULT FunctionRasterDataset::AlterGeodataXform(IGeodataXform* transform) {

@@ -269,7 +269,7 @@ bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType typ
 
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
   const ReadLock hold;
-  if (m_converter || m_isMoved) return Answer(nullptr, out, S_FALSE);
+  if (m_converter || m_isMoved) return SetOut(nullptr, out, S_FALSE);
   const auto variables = m_function.Query<IVariableRasters>();
   if (!variables) return GuardOut(out, [&] { return ApplyToVariable(String(View(name)), out); });
   RETURN_IF_FAILED(variables->OpenVariable(name, out));
@@ -333,7 +333,7 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
     return shown ? shown : raster.Copy();
   });
   if (!first || isMissing) return S_FALSE;
-  if (function->KeepsVariable(name)) return m_requestedType == rstUnknown ? HandOut(first, out) : S_FALSE;
+  if (function->KeepsVariable(name)) return m_requestedType == rstUnknown ? CopyToOut(first, out) : S_FALSE;
   ComPtr<BasicFunction> copy;
   ComPtr<BasicRasterDataset> result;
   RETURN_IF_FAILED(function->Copy(copy));
@@ -346,11 +346,11 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
   // them.
   const auto holdsCodes = [](const Quantities& all) { return !all.empty() && CodesIfAny(all) == NumberKind::Codes; };
   if (!holdsCodes(variable->quantities) || holdsCodes(result->About().quantities.front()))
-    return HandOut(result->FullRaster(), out);
+    return CopyToOut(result->FullRaster(), out);
   const ComPtr<Raster> ofWhole = FullRaster();
   ofWhole->view.slices = {.entries = {{.variable = name}}};
   ofWhole->view.pixelType = result->About().pixelType;
-  return HandOut(ofWhole, out);
+  return CopyToOut(ofWhole, out);
 }
 
 HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {

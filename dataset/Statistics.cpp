@@ -20,7 +20,7 @@ static bool HasColors(const ComPtr<IUnknown>& colormap) {
 
 // Copies statistics, histograms and NoData to the output. Removes those from the stored info that are no longer valid.
 static void CopySummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
-  const std::int32_t bands = Ask(&output, &IRasterInfo::get_BandCount);
+  const std::int32_t bands = CallGetter(&output, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band) {
     if (ComPtr<IRasterStatistics> statistics; Succeeded(stored.get_Statistics(band, &statistics)) && statistics) {
       if (invalid & InvalidStatistics) stored.put_Statistics(band, nullptr);
@@ -107,7 +107,7 @@ void FunctionRasterDataset::ApplyStoredProperties(std::int32_t invalid) {
 
 HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo3** out) {
   const ReadLock hold;
-  return HandOut(m_info, out);
+  return CopyToOut(m_info, out);
 }
 
 ComPtr<IRasterStatistics> FunctionRasterDataset::Statistics(std::int32_t band) const {
@@ -125,11 +125,11 @@ ComPtr<IRasterHistogram> FunctionRasterDataset::Histogram(std::int32_t band) con
 
 ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
   const ReadLock hold;
-  return Ask(m_info, &IRasterInfo3::get_Colormap);
+  return CallGetter(m_info, &IRasterInfo3::get_Colormap);
 }
 ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
   const ReadLock hold;
-  return Ask(m_info, &IRasterInfo3::get_AttributeTable);
+  return CallGetter(m_info, &IRasterInfo3::get_AttributeTable);
 }
 
 // ---- computing

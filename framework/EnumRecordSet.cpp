@@ -26,10 +26,10 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
   HRESULT Next(IRecordSet** out) override;
   HRESULT Reset() override { return m_items ? E_NOTIMPL : E_PENDING; }
   HRESULT NextFunction(IRow** row, IVectorizationFunction** out) override;
-  HRESULT get_IsFiltered(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isFiltered), out); }
+  HRESULT get_IsFiltered(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(m_isFiltered), out); }
   HRESULT SumField(const char16_t* name, std::int64_t* out) override;
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_EnumRecordSet, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_EnumRecordSet, out); }
 
  private:
   HRESULT Search(ITable* items, QueryFilter::Terms terms);
@@ -171,8 +171,8 @@ HRESULT EnumRecordSet::NextFunction(IRow** row, IVectorizationFunction** out) {
     if (auto clause = m_records ? ParseWhereClause(m_records->terms.whereClause) : std::nullopt)
       if (SelectsOnlyItems(*clause)) m_records->terms.whereClause.clear();
     RETURN_IF_FAILED(function->BeginQuery(m_records, m_properties));
-    if (row) HandOut(item, row);
-    return HandOut(function, out);
+    if (row) CopyToOut(item, row);
+    return CopyToOut(function, out);
   });
 }
 
@@ -191,7 +191,7 @@ HRESULT EnumRecordSet::SumField(const char16_t* name, std::int64_t* out) {
       RETURN_IF_FAILED(row->get_Value(field, &value));
       if (value.vt == VT_I4) sum += value.lVal;
     }
-    return Failed(result) ? result : Answer(sum, out);
+    return Failed(result) ? result : SetOut(sum, out);
   });
 }
 

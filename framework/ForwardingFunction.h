@@ -24,8 +24,8 @@ class ForwardingFunction : public BasicFunction {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->GetOutputDescription() : BasicFunction::GetOutputDescription();
   }
-  void TakePart(ExpressionPart part) override {
-    if (const auto function = m_function.Query<BasicFunction>()) function->TakePart(part);
+  void SetExpressionPart(ExpressionPart part) override {
+    if (const auto function = m_function.Query<BasicFunction>()) function->SetExpressionPart(part);
   }
   std::span<const ComPtr<Raster>> Inputs() const override {
     const auto function = m_function.Query<BasicFunction>();
@@ -51,7 +51,7 @@ class ForwardingFunction : public BasicFunction {
   // If a Bind of the inner function has made stored properties invalid, they are invalid for this function, too.
   HRESULT get_InvalidDatasetProperties(std::int32_t* out) override {
     RETURN_IF_FAILED(BasicFunction::get_InvalidDatasetProperties(out));
-    *out |= tovi::Ask(m_function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties);
+    *out |= tovi::CallGetter(m_function.Query<IRasterFunction2>(), &IRasterFunction2::get_InvalidDatasetProperties);
     return S_OK;
   }
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override { return Forward(&IRasterFunction2::get_IsCacheStale, out); }

@@ -32,7 +32,7 @@ bool GoUp(String& path) {
 
 HRESULT LookUp(const PathMap& map, const String& key, BSTR* out) {
   const auto found = map.find(key);
-  return found == map.end() ? S_FALSE : HandOut(found->second, out);
+  return found == map.end() ? S_FALSE : CopyToOut(found->second, out);
 }
 
 class RelativePathManager final : public Object<IRelativePathManager> {
@@ -42,7 +42,7 @@ class RelativePathManager final : public Object<IRelativePathManager> {
       String key = MakeLower(View(path));
       do {
         if (const auto found = m_folders.find(key); found != m_folders.end())
-          return HandOut(found->second + String(View(path).substr(key.size())), out);
+          return CopyToOut(found->second + String(View(path).substr(key.size())), out);
       } while (GoUp(key));
       return S_FALSE;
     });
@@ -65,7 +65,7 @@ class RelativePathManager final : public Object<IRelativePathManager> {
     m_folders.clear();
     return S_OK;
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RelativePathManager, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RelativePathManager, out); }
 
  private:
   PathMap m_folders;
@@ -101,7 +101,7 @@ class CopyToPathManager final : public Object<ICopyToPathManager> {
     m_folders.clear();
     return S_OK;
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_CopyToPathManager, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_CopyToPathManager, out); }
 
  private:
   PathMap m_paths, m_folders;

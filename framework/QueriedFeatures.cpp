@@ -28,7 +28,7 @@ class TiledFeatures final : public Object<IVectorizationFunction2> {
     return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<BasicTable> records = MakeMemoryTable(m_table->TableFields());
       RETURN_IF_FAILED(CopyRows(m_table, filter, 0, records));
-      return HandOut(MakeRecordSet(records), out);
+      return CopyToOut(MakeRecordSet(records), out);
     });
   }
   HRESULT BeginQuery(IQueryFilter* filter, IPropertySet*) override {
@@ -51,11 +51,11 @@ class TiledFeatures final : public Object<IVectorizationFunction2> {
       HRESULT result = S_OK;
       for (ComPtr<IRow> row; m_rows && (result = m_rows->Next(&row)) == S_OK;)
         all->values.insert(row.Query<Row>()->identifier);
-      return Failed(result) ? result : HandOut(all, out);
+      return Failed(result) ? result : CopyToOut(all, out);
     });
   }
-  HRESULT EndQuery() override { return Keep(m_rows, nullptr); }
-  HRESULT GetClassID(GUID* out) override { return Answer(GUID(), out); }
+  HRESULT EndQuery() override { return SetMember(m_rows, nullptr); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(GUID(), out); }
 
  private:
   const ComPtr<RasterFunctionTable> m_table = Make<RasterFunctionTable>();

@@ -42,15 +42,15 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
     return *index < 0 ? S_FALSE : S_OK;
   }
   HRESULT get_Element(std::int32_t index, IRasterFunction** out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
-    return IsValidIndex(index) ? HandOut(m_functions[static_cast<std::size_t>(index)], out) : S_FALSE;
+    RETURN_IF_FAILED(SetOut(nullptr, out));
+    return IsValidIndex(index) ? CopyToOut(m_functions[static_cast<std::size_t>(index)], out) : S_FALSE;
   }
   HRESULT put_Element(std::int32_t index, IRasterFunction* function) override {
     if (!function || !IsValidIndex(index)) return E_INVALIDARG;
     m_functions[static_cast<std::size_t>(index)] = function;
     return UseLastFunction();
   }
-  HRESULT get_Count(std::int32_t* out) override { return Answer(Count(), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(Count(), out); }
   HRESULT RemoveAll() override {
     m_functions.clear();
     return UseLastFunction();

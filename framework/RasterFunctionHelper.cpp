@@ -25,7 +25,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
 
   HRESULT get_BaseLevel(std::int32_t* out) override {
     if (m_source) return m_source->get_BaseLevel(out);
-    return Answer(m_baseLevel, out);
+    return SetOut(m_baseLevel, out);
   }
   HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, 0, out); }
   HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
@@ -46,7 +46,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
       m_current = requested;  // only the last size is remembered
       m_counter = (m_counter + 1) % synthesizedLevels;
     }
-    return Answer(m_baseLevel + m_counter, out);
+    return SetOut(m_baseLevel + m_counter, out);
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     return m_source ? m_source->Reproject(reference, extent) : S_FALSE;
@@ -67,7 +67,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
     return Guard([&]() -> HRESULT {
       auto copy = Make<SimpleRasterLODInfos>(nullptr, m_synthesize, m_minimum.x, m_minimum.y);
       RETURN_IF_FAILED(copy->Assign(this));
-      return HandOut(copy, out);
+      return CopyToOut(copy, out);
     });
   }
   HRESULT Assign(IClone* source) override {
@@ -115,9 +115,9 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   }
 
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     if (!m_info) m_info = Create<IRasterInfo3>(CLSID_RasterInfo);
-    return m_info ? HandOut(m_info, out) : REGDB_E_CLASSNOTREG;
+    return m_info ? CopyToOut(m_info, out) : REGDB_E_CLASSNOTREG;
   }
 
   HRESULT Read(IPnt* topLeft, IRaster* source, IRaster* output, IPixelBlock* block) override {
@@ -132,12 +132,12 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     });
   }
 
-  HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(ComputesOnAnyGrid()), out); }
-  HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return Keep(m_computesOnAnyGrid, value); }
-  HRESULT get_PropertyMask(std::int32_t* out) override { return Answer(m_options, out); }
-  HRESULT put_PropertyMask(std::int32_t options) override { return Keep(m_options, options); }
-  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return Answer(m_picksBands, out); }
-  HRESULT put_PicksBands(VARIANT_BOOL value) override { return Keep(m_picksBands, value); }
+  HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(ComputesOnAnyGrid()), out); }
+  HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return SetMember(m_computesOnAnyGrid, value); }
+  HRESULT get_PropertyMask(std::int32_t* out) override { return SetOut(m_options, out); }
+  HRESULT put_PropertyMask(std::int32_t options) override { return SetMember(m_options, options); }
+  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_picksBands, out); }
+  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_picksBands, value); }
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
     const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
@@ -145,16 +145,16 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     return GuardOut(out, [&]() -> HRESULT {
       if (!raster) return E_FAIL;
       const ComPtr<Raster> matched = tovi::MatchBands(raster, selected);
-      HandOut(matched, out);
+      CopyToOut(matched, out);
       if (matched == raster) return S_FALSE;
       if (indices) {
-        HandOut(MakeLongArray(ListOf(selected->view.bands, &BandOf::index)), indices);
+        CopyToOut(MakeLongArray(ListOf(selected->view.bands, &BandOf::index)), indices);
       }
       return S_OK;
     });
   }
 
-  HRESULT get_Raster(IRaster** out) override { return HandOut(m_raster, out); }
+  HRESULT get_Raster(IRaster** out) override { return CopyToOut(m_raster, out); }
 
   HRESULT Reset() override {
     m_raster = nullptr;
@@ -164,7 +164,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     return S_OK;
   }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterFunctionHelper, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RasterFunctionHelper, out); }
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.RasterFunctionHelper\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 

@@ -81,7 +81,7 @@ HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
     }
     const std::lock_guard lock(m_mutex);
     m_inUse.insert(function);
-    return HandOut(function, out);
+    return CopyToOut(function, out);
   });
 }
 
@@ -109,13 +109,13 @@ ComPtr<IQueryFilter> RasterFunctionTable::Restrict(IQueryFilter* filter) const {
 }
 
 HRESULT RasterFunctionTable::CreateRowBuffer(IRowValues** out) {
-  if (!m_function) return Answer(nullptr, out, E_PENDING);
-  return Guard([&] { return HandOut(Make<Row>(m_fields, this), out); });
+  if (!m_function) return SetOut(nullptr, out, E_PENDING);
+  return Guard([&] { return CopyToOut(Make<Row>(m_fields, this), out); });
 }
 
 // The query stays active in the function, so that hosts can continue with it.
 HRESULT RasterFunctionTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
-  if (!m_queries || !out) return Answer(-1, out, S_FALSE);
+  if (!m_queries || !out) return SetOut(-1, out, S_FALSE);
   *out = -1;
   return Guard([&] {
     const HeldLock lock(m_mutex);
@@ -162,17 +162,17 @@ HRESULT RasterFunctionTable::Select(IQueryFilter* filter, std::int32_t type, std
 // ---- the table as a dataset
 
 HRESULT RasterFunctionTable::get_SpatialReference(ISpatialReference** out) {
-  return m_info ? m_info->get_SpatialReference(out) : Answer(nullptr, out, E_PENDING);
+  return m_info ? m_info->get_SpatialReference(out) : SetOut(nullptr, out, E_PENDING);
 }
 HRESULT RasterFunctionTable::get_Extent(IEnvelope** out) {
-  return m_info ? m_info->get_Extent(out) : Answer(nullptr, out, E_PENDING);
+  return m_info ? m_info->get_Extent(out) : SetOut(nullptr, out, E_PENDING);
 }
 
 // The table is in a workspace of the same name, where it can be found as long as it exists.
 void RasterFunctionTable::JoinWorkspace() {
   m_workspace = m_name.empty() ? nullptr : FindMemoryWorkspace(m_name);
   if (!m_workspace) m_workspace = MakeMemoryWorkspace(m_name);
-  m_name = Ask(m_workspace, &IWorkspace::get_PathName).Text();
+  m_name = CallGetter(m_workspace, &IWorkspace::get_PathName).Text();
   m_workspace.Query<ITableRegistry>()->RegisterTable(m_name.c_str(), this);
 }
 void RasterFunctionTable::LeaveWorkspace() {
@@ -181,7 +181,7 @@ void RasterFunctionTable::LeaveWorkspace() {
 }
 
 HRESULT RasterFunctionTable::get_FullName(IName** out) {
-  if (!m_workspace) return Answer(nullptr, out, E_FAIL);
+  if (!m_workspace) return SetOut(nullptr, out, E_FAIL);
   return Guard([&]() -> HRESULT {
     if (!m_fullName) {
       const auto name = Create<IRasterFunctionTableName>(CLSID_RasterFunctionTableName);
@@ -192,7 +192,7 @@ HRESULT RasterFunctionTable::get_FullName(IName** out) {
       RETURN_IF_FAILED(place->put_Name(m_name.c_str()));
       m_fullName = name.Query<IName>();
     }
-    return HandOut(m_fullName, out);
+    return CopyToOut(m_fullName, out);
   });
 }
 
@@ -229,7 +229,7 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
     RETURN_IF_FAILED(table->Insert(VARIANT_TRUE, &cursor));
     RETURN_IF_FAILED(cursor->InsertRow(row, nullptr));
     RETURN_IF_FAILED(cursor->Flush());
-    return HandOut(table, out);
+    return CopyToOut(table, out);
   });
 }
 

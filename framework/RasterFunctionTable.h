@@ -13,14 +13,14 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   ~RasterFunctionTable() override;
 
   HRESULT Init(const char16_t* name, IRasterFunction* function, IUnknown* arguments, IPropertySet* properties) override;
-  HRESULT get_Function(IRasterFunction** out) override { return HandOut(m_function, out); }
-  HRESULT get_Arguments(IUnknown** out) override { return HandOut(m_arguments, out); }
-  HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
+  HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(m_function, out); }
+  HRESULT get_Arguments(IUnknown** out) override { return CopyToOut(m_arguments, out); }
+  HRESULT get_Properties(IPropertySet** out) override { return CopyToOut(m_properties, out); }
   HRESULT AcquireFunction(IRasterFunction** out) override;
   HRESULT ReleaseFunction(IRasterFunction* function) override;
   HRESULT GetFootprintFeatureClass(IFeatureClass** out) override;
   HRESULT put_WhereClause(const char16_t* clause) override;
-  HRESULT get_WhereClause(BSTR* out) override { return HandOut(m_whereClause, out); }
+  HRESULT get_WhereClause(BSTR* out) override { return CopyToOut(m_whereClause, out); }
 
   HRESULT CreateRowBuffer(IRowValues** out) override;
   HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override;
@@ -30,29 +30,29 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   using Extended::Search;
 
   HRESULT get_FullName(IName** out) override;
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFeatureClass, out); }
-  HRESULT get_Category(BSTR* out) override { return HandOut(u"Feature Class", out); }
-  HRESULT get_Workspace(IWorkspace** out) override { return HandOut(m_workspace, out); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviFeatureClass, out); }
+  HRESULT get_Category(BSTR* out) override { return CopyToOut(u"Feature Class", out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return CopyToOut(m_workspace, out); }
   HRESULT get_PropertySet(IPropertySet** out) override { return get_Properties(out); }
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
-  HRESULT Copy(const char16_t*, IWorkspace*, IDataset** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT Copy(const char16_t*, IWorkspace*, IDataset** out) override { return SetOut(nullptr, out, E_NOTIMPL); }
 
-  HRESULT get_FeatureType(std::int32_t* out) override { return Answer(toviSimpleFeature, out); }
-  HRESULT get_AreaField(IUnknown** out) override { return Answer(nullptr, out, E_FAIL); }
-  HRESULT get_LengthField(IUnknown** out) override { return Answer(nullptr, out, E_FAIL); }
+  HRESULT get_FeatureType(std::int32_t* out) override { return SetOut(toviSimpleFeature, out); }
+  HRESULT get_AreaField(IUnknown** out) override { return SetOut(nullptr, out, E_FAIL); }
+  HRESULT get_LengthField(IUnknown** out) override { return SetOut(nullptr, out, E_FAIL); }
 
   HRESULT get_SpatialReference(ISpatialReference** out) override;
   HRESULT get_Extent(IEnvelope** out) override;
 
-  HRESULT get_CanEdit(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
-  HRESULT get_CanUndo(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
-  HRESULT get_CanRedo(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
-  HRESULT get_IsBeingEdited(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
-  HRESULT get_CanSelect(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT get_CanEdit(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_CanUndo(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_CanRedo(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_IsBeingEdited(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
+  HRESULT get_CanSelect(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT ChangeSchemaLock(std::int32_t) override { return E_FAIL; }
-  HRESULT GetCurrentSchemaLocks(IUnknown** out) override { return Answer(nullptr, out, E_FAIL); }
+  HRESULT GetCurrentSchemaLocks(IUnknown** out) override { return SetOut(nullptr, out, E_FAIL); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterFunctionTable, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RasterFunctionTable, out); }
 
  protected:
   // The table is a feature class even if the function does not state its fields, like that of the shape.

@@ -91,7 +91,7 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
     RETURN_IF_FAILED(envelope->Project(shape.grid.reference));
     m_raster->view.grid = CutGrid(shape.grid, CoordsOf(envelope));
   }
-  const ComPtr<IPropertySet> settings = Ask(m_owner, &RasterFunctionTable::get_Properties);
+  const ComPtr<IPropertySet> settings = CallGetter(m_owner, &RasterFunctionTable::get_Properties);
   if (const auto shown = ObjectOf<Raster>(PropertyOf(settings, slicesOfFeatures)))
     m_raster->view.slices = shown->view.slices;
   m_raster->view.request = m_raster->view.grid.extent;  // the features of all tiles belong to one request
@@ -136,7 +136,7 @@ HRESULT TileCursor::FindNext(Row& row) {
 template <class Cursor>
 HRESULT Open(const ComPtr<Cursor>& cursor, IQueryFilter* filter, ICursor** out) {
   RETURN_IF_FAILED(cursor->Prepare(filter));
-  return HandOut(cursor, out);
+  return CopyToOut(cursor, out);
 }
 
 }  // namespace

@@ -41,11 +41,11 @@ class RasterFunctionTableName final
   HRESULT get_FeatureType(std::int32_t* out) override { return AskTable(&IFeatureClass::get_FeatureType, out); }
 
   // A computed table has no file, and so no metadata beside it.
-  HRESULT get_Metadata(IMetadataDocument** out) override { return Answer(nullptr, out); }
+  HRESULT get_Metadata(IMetadataDocument** out) override { return SetOut(nullptr, out); }
   HRESULT put_Metadata(IMetadataDocument*) override { return E_NOTIMPL; }
   HRESULT Synchronize() override { return E_NOTIMPL; }
-  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
-  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_NativeType(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }
 
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
@@ -53,9 +53,9 @@ class RasterFunctionTableName final
 
   void Persist(Archive& archive) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(version >= 10), out);
+    return SetOut(ToVariantBool(version >= 10), out);
   }
-  HRESULT get_MinNamespaceSupported(BSTR* out) override { return HandOut(c_xml_ns_tovi_106, out); }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override { return CopyToOut(c_xml_ns_tovi_106, out); }
 
  private:
   template <class T>
@@ -97,11 +97,11 @@ HRESULT RasterFunctionTableName::Open(IUnknown** out) {
     const auto registry = m_function.Query<IMergeFunction>() ? nullptr : workspace.Query<ITableRegistry>();
     ComPtr<ITable> existing;
     if (registry && registry->FindTable(name.Get(), &existing) == S_OK && IsNameOf(existing))
-      return HandOut(existing.Query<IUnknown>(), out);
+      return CopyToOut(existing.Query<IUnknown>(), out);
     const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
     if (!table) return REGDB_E_CLASSNOTREG;
     RETURN_IF_FAILED(table->Init(name.Get(), m_function, m_arguments, m_properties));
-    return HandOut(table.Query<IUnknown>(), out);
+    return CopyToOut(table.Query<IUnknown>(), out);
   });
 }
 

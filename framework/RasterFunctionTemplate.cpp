@@ -39,18 +39,18 @@ HRESULT RasterFunctionTemplate::put_Function(IRasterFunction* function) {
 }
 HRESULT RasterFunctionTemplate::put_Arguments(IUnknown* arguments) {
   m_value = nullptr;
-  return Keep(m_arguments, arguments);
+  return SetMember(m_arguments, arguments);
 }
 HRESULT RasterFunctionTemplate::put_Properties(IPropertySet* properties) {
   m_value = nullptr;
-  return Keep(m_properties, properties);
+  return SetMember(m_properties, properties);
 }
 
 HRESULT RasterFunctionTemplate::get_Variables(IArray** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<IArray> variables = MakeObjectArray();
     RETURN_IF_FAILED(QueryVariables(m_arguments, variables));
-    return HandOut(variables, out);
+    return CopyToOut(variables, out);
   });
 }
 
@@ -67,7 +67,7 @@ HRESULT RasterFunctionTemplate::FindMemberFunctionsArgumentsByCLSID(const GUID& 
 HRESULT RasterFunctionTemplate::get_FunctionType(std::int32_t* out) {
   if (!out) return E_POINTER;
   const bool isCollection = m_functionType == 0 && m_function.Query<IRasterCollectionFunction>();
-  return Answer(isCollection ? std::int32_t{toviFunctionCollection} : m_functionType, out);
+  return SetOut(isCollection ? std::int32_t{toviFunctionCollection} : m_functionType, out);
 }
 
 // ---- the function
@@ -152,7 +152,7 @@ HRESULT RasterFunctionTemplate::get_Value(VARIANT* out) {
     // A template that only wraps a raster value passes that value to its function.
     Variant wrapped;
     const auto arguments = m_arguments.Query<IRasterFunctionArguments>();
-    const ComPtr<IStringArray> names = tovi::Ask(arguments, &IRasterFunctionArguments::get_Names);
+    const ComPtr<IStringArray> names = tovi::CallGetter(arguments, &IRasterFunctionArguments::get_Names);
     if (ElementsOf(names).size() == 1) arguments->GetValue(u"$$RasterValue", &wrapped);
     if (wrapped.vt == VT_UNKNOWN && wrapped.punkVal) m_arguments = wrapped.punkVal;
     if (!m_value) {
@@ -207,13 +207,13 @@ class RasterFunctionTemplate::Copier {
       ComPtr<IRasterFunctionVariable> made;
       if (const HRESULT result = CloneAs(variable.Get(), &made); Failed(result)) throw ResultError(result);
       copy = made;
-      const auto value = ObjectOf<IUnknown>(tovi::Ask(variable, &IRasterFunctionVariable::get_Value));
+      const auto value = ObjectOf<IUnknown>(tovi::CallGetter(variable, &IRasterFunctionVariable::get_Value));
       if (value.Query<IRasterFunctionVariable>() || value.Query<IArray>())
         made->put_Value(Variant(CloneArgument(value)));
     } else if (const auto arguments = Query<BasicFunctionArguments>(object)) {
       const auto made = arguments->Copy();
       copy = made->Identity();
-      for (const String& name : ElementsOf(tovi::Ask(made, &IRasterFunctionArguments::get_Names))) {
+      for (const String& name : ElementsOf(tovi::CallGetter(made, &IRasterFunctionArguments::get_Names))) {
         Variant value;
         made->GetValue(name.c_str(), &value);
         if (value.vt == VT_UNKNOWN) made->PutValue(name.c_str(), Variant(CloneArgument(value.punkVal)));

@@ -17,18 +17,18 @@ class RasterFunctionTemplate final
 
   RasterFunctionTemplate();
 
-  HRESULT get_Function(IRasterFunction** out) override { return HandOut(m_function, out); }
+  HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(m_function, out); }
   std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override {
     const auto list = m_function.Query<IListedChains>();
     return list ? list->ListedChains() : std::vector<ComPtr<BasicRasterDataset>>();
   }
   HRESULT put_Function(IRasterFunction* function) override;
   HRESULT put_Arguments(IUnknown* arguments) override;
-  HRESULT get_Arguments(IUnknown** out) override { return HandOut(m_arguments, out); }
+  HRESULT get_Arguments(IUnknown** out) override { return CopyToOut(m_arguments, out); }
   HRESULT get_Variables(IArray** out) override;
-  HRESULT get_Help(BSTR* out) override { return HandOut(m_help, out); }
-  HRESULT put_Help(const char16_t* text) override { return Keep(m_help, View(text)); }
-  HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
+  HRESULT get_Help(BSTR* out) override { return CopyToOut(m_help, out); }
+  HRESULT put_Help(const char16_t* text) override { return SetMember(m_help, View(text)); }
+  HRESULT get_Properties(IPropertySet** out) override { return CopyToOut(m_properties, out); }
   HRESULT put_Properties(IPropertySet* properties) override;
   HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) override;
   HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) override;
@@ -36,21 +36,21 @@ class RasterFunctionTemplate final
   HRESULT ToJSON(IJSONObject** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
   HRESULT get_FunctionType(std::int32_t* out) override;
-  HRESULT put_FunctionType(std::int32_t type) override { return Keep(m_functionType, type); }
+  HRESULT put_FunctionType(std::int32_t type) override { return SetMember(m_functionType, type); }
   HRESULT get_Thumbnail(VARIANT* out) override { return out ? VariantCopy(out, m_thumbnail) : E_POINTER; }
   HRESULT put_Thumbnail(const VARIANT& value) override { return VariantCopy(&m_thumbnail, value); }
-  HRESULT get_Definition(BSTR* out) override { return HandOut(m_definition, out); }
-  HRESULT put_Definition(const char16_t* text) override { return Keep(m_definition, View(text)); }
-  HRESULT get_Group(BSTR* out) override { return HandOut(m_group, out); }
-  HRESULT put_Group(const char16_t* text) override { return Keep(m_group, Trim(View(text))); }
-  HRESULT get_Tag(BSTR* out) override { return HandOut(m_tag, out); }
-  HRESULT put_Tag(const char16_t* text) override { return Keep(m_tag, Trim(View(text))); }
+  HRESULT get_Definition(BSTR* out) override { return CopyToOut(m_definition, out); }
+  HRESULT put_Definition(const char16_t* text) override { return SetMember(m_definition, View(text)); }
+  HRESULT get_Group(BSTR* out) override { return CopyToOut(m_group, out); }
+  HRESULT put_Group(const char16_t* text) override { return SetMember(m_group, Trim(View(text))); }
+  HRESULT get_Tag(BSTR* out) override { return CopyToOut(m_tag, out); }
+  HRESULT put_Tag(const char16_t* text) override { return SetMember(m_tag, Trim(View(text))); }
   HRESULT SaveToFile(const char16_t* path) override;
   HRESULT LoadFromFile(const char16_t* path) override;
   HRESULT SaveToString(BSTR* out) override;
   HRESULT LoadFromString(const char16_t* text) override;
-  HRESULT get_ThumbnailEx(BSTR* out) override { return HandOut(m_thumbnailEx, out); }
-  HRESULT put_ThumbnailEx(const char16_t* text) override { return Keep(m_thumbnailEx, View(text)); }
+  HRESULT get_ThumbnailEx(BSTR* out) override { return CopyToOut(m_thumbnailEx, out); }
+  HRESULT put_ThumbnailEx(const char16_t* text) override { return SetMember(m_thumbnailEx, View(text)); }
 
   // As a function, the template is its inner function, bound with the template's own arguments.
   HRESULT get_PixelType(rstPixelType* out) override;
@@ -67,21 +67,21 @@ class RasterFunctionTemplate final
   }
 
   // As a variable, the template stands for its own result.
-  HRESULT get_Name(BSTR* out) override { return out ? HandOut(m_name, out) : E_PENDING; }
-  HRESULT put_Name(const char16_t* text) override { return Keep(m_name, View(text)); }
+  HRESULT get_Name(BSTR* out) override { return out ? CopyToOut(m_name, out) : E_PENDING; }
+  HRESULT put_Name(const char16_t* text) override { return SetMember(m_name, View(text)); }
   HRESULT get_Value(VARIANT* out) override;
   HRESULT put_Value(const VARIANT&) override { return E_FAIL; }
   HRESULT UpdateValue(IUnknown* source) override;
-  HRESULT put_Description(const char16_t* text) override { return Keep(m_description, View(text)); }
-  HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
+  HRESULT put_Description(const char16_t* text) override { return SetMember(m_description, View(text)); }
+  HRESULT get_Description(BSTR* out) override { return CopyToOut(m_description, out); }
   HRESULT put_Aliases(IStringArray* aliases) override;
-  HRESULT get_Aliases(IStringArray** out) override { return HandOut(m_aliases, out); }
+  HRESULT get_Aliases(IStringArray** out) override { return CopyToOut(m_aliases, out); }
   HRESULT put_IsDataset(VARIANT_BOOL) override { return E_FAIL; }
-  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
 
   // For hosts that store the path of a template here.
-  HRESULT get_BasePath(BSTR* out) override { return HandOut(m_basePath, out); }
-  HRESULT put_BasePath(const char16_t* text) override { return Keep(m_basePath, View(text)); }
+  HRESULT get_BasePath(BSTR* out) override { return CopyToOut(m_basePath, out); }
+  HRESULT put_BasePath(const char16_t* text) override { return SetMember(m_basePath, View(text)); }
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;

@@ -28,8 +28,8 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
 
   RasterFunctionVariable() : Persisted(about) {}
 
-  HRESULT get_Name(BSTR* out) override { return out ? HandOut(m_name, out) : E_PENDING; }
-  HRESULT put_Name(const char16_t* text) override { return Keep(m_name, View(text)); }
+  HRESULT get_Name(BSTR* out) override { return out ? CopyToOut(m_name, out) : E_PENDING; }
+  HRESULT put_Name(const char16_t* text) override { return SetMember(m_name, View(text)); }
   HRESULT get_Value(VARIANT* out) override { return out ? VariantCopy(out, m_value) : E_POINTER; }
   HRESULT put_Value(const VARIANT& value) override {
     return Guard([&] {
@@ -38,19 +38,19 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
     });
   }
   HRESULT UpdateValue(IUnknown* source) override;
-  HRESULT put_Description(const char16_t* text) override { return Keep(m_description, View(text)); }
-  HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
+  HRESULT put_Description(const char16_t* text) override { return SetMember(m_description, View(text)); }
+  HRESULT get_Description(BSTR* out) override { return CopyToOut(m_description, out); }
   HRESULT put_Aliases(IStringArray* aliases) override {
     if (!aliases) return E_INVALIDARG;
     m_aliases = aliases;
     return S_OK;
   }
-  HRESULT get_Aliases(IStringArray** out) override { return HandOut(m_aliases, out); }
-  HRESULT put_IsDataset(VARIANT_BOOL value) override { return Keep(m_isDataset, value); }
-  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return Answer(m_isDataset, out); }
-  HRESULT get_IsFixed(VARIANT_BOOL* out) override { return Answer(m_isFixed, out); }
-  HRESULT put_IsFixed(VARIANT_BOOL value) override { return Keep(m_isFixed, value); }
-  HRESULT put_IsPublic(VARIANT_BOOL value) override { return Keep(m_isPublic, value); }
+  HRESULT get_Aliases(IStringArray** out) override { return CopyToOut(m_aliases, out); }
+  HRESULT put_IsDataset(VARIANT_BOOL value) override { return SetMember(m_isDataset, value); }
+  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return SetOut(m_isDataset, out); }
+  HRESULT get_IsFixed(VARIANT_BOOL* out) override { return SetOut(m_isFixed, out); }
+  HRESULT put_IsFixed(VARIANT_BOOL value) override { return SetMember(m_isFixed, value); }
+  HRESULT put_IsPublic(VARIANT_BOOL value) override { return SetMember(m_isPublic, value); }
   HRESULT get_IsPublic(VARIANT_BOOL* out) override {
     if (!out) return E_POINTER;
     *out = m_isPublic == notSet ? VARIANT_FALSE : m_isPublic;

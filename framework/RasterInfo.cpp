@@ -28,9 +28,9 @@ HRESULT PutElement(std::vector<ComPtr<T>>& list, std::int32_t band, T* element, 
 
 template <class T>
 HRESULT GetElement(const std::vector<ComPtr<T>>& list, std::int32_t band, T** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   if (band < 0 || static_cast<std::size_t>(band) >= list.size()) return E_INVALIDARG;
-  return HandOut(list[static_cast<std::size_t>(band)], out);
+  return CopyToOut(list[static_cast<std::size_t>(band)], out);
 }
 
 // Returns the number of columns or rows on a side. The last cell counts if at least a fifth of it is covered.
@@ -38,7 +38,7 @@ HRESULT CellCount(const ComPtr<IEnvelope>& extent, double side, double cell, std
   if (!extent || !(cell > 0)) return E_PENDING;
   const double count = std::trunc(side / cell + 0.8);
   if (!(count >= 0 && count <= INT32_MAX)) return E_FAIL;
-  return Answer(static_cast<std::int32_t>(count), out);
+  return SetOut(static_cast<std::int32_t>(count), out);
 }
 
 }  // namespace
@@ -52,16 +52,16 @@ RasterInfo::~RasterInfo() = default;
 
 HRESULT RasterInfo::get_Origin(IMapPoint** out) {
   if (!m_origin && m_extent) m_extent->get_UpperLeft(&m_origin);  // stored, so that a later extent does not change it
-  return HandOut(m_origin, out);
+  return CopyToOut(m_origin, out);
 }
 
 HRESULT RasterInfo::get_SpatialReference(ISpatialReference** out) {
   if (!out) return E_POINTER;
   const bool native = IsValidSpatialReference(m_nativeReference);
-  if (!m_transform) return HandOut(native ? m_nativeReference : ComPtr<ISpatialReference>(), out);
-  ComPtr<ISpatialReference> reference = Ask(m_transform, &IGeodataXform::get_SpatialReference);
+  if (!m_transform) return CopyToOut(native ? m_nativeReference : ComPtr<ISpatialReference>(), out);
+  ComPtr<ISpatialReference> reference = CallGetter(m_transform, &IGeodataXform::get_SpatialReference);
   if (!IsValidSpatialReference(reference) && native && !IsRealTransform(m_transform)) reference = m_nativeReference;
-  return HandOut(reference, out);
+  return CopyToOut(reference, out);
 }
 
 HRESULT RasterInfo::get_Extent(IEnvelope** out) { return out ? CloneAs<IEnvelope>(m_extent.Get(), out) : E_POINTER; }
@@ -69,7 +69,7 @@ HRESULT RasterInfo::get_NativeExtent(IEnvelope** out) {
   return out ? CloneAs<IEnvelope>(m_nativeExtent.Get(), out) : E_POINTER;
 }
 
-HRESULT RasterInfo::get_CellSize(IPnt** out) { return HandOut(Make<Pnt>(m_cellSize.x, m_cellSize.y), out); }
+HRESULT RasterInfo::get_CellSize(IPnt** out) { return CopyToOut(Make<Pnt>(m_cellSize.x, m_cellSize.y), out); }
 HRESULT RasterInfo::put_CellSize(IPnt* size) {
   m_cellSize = CoordsOf(size);
   if (!IsRealTransform(m_transform)) m_nativeCellSize = m_cellSize;  // does not change if a transform is set later
@@ -118,13 +118,13 @@ void RasterInfo::CopyStorageProperties(const RasterView& view) {
   m_blockWidth = about.blockWidth;
   m_blockHeight = about.blockHeight;
   const ComPtr<IRasterInfo3> computed =
-      Ask(Query<IFunctionRasterDataset>(dataset), &IFunctionRasterDataset::get_RasterInfo);
+      CallGetter(Query<IFunctionRasterDataset>(dataset), &IFunctionRasterDataset::get_RasterInfo);
   if (computed) {
     computed->get_FirstPyramidLevel(&m_firstPyramidLevel);
     computed->get_MaximumPyramidLevel(&m_maximumPyramidLevel);
     computed->get_PyramidResamplingType(&m_pyramidResamplingType);
     computed->get_LODInfos(&m_lodInfos);
-    const ComPtr<IPnt> pair = Ask(computed, &IRasterInfo3::get_ValuePair);
+    const ComPtr<IPnt> pair = CallGetter(computed, &IRasterInfo3::get_ValuePair);
     put_ValuePair(pair);
     return;
   }
@@ -177,7 +177,7 @@ HRESULT RasterInfo::get_AttributeTable(IUnknown** out) {
   if (!out) return E_POINTER;
   ComPtr<ITable> stored;
   if (!m_attributeTable && m_storedRows) RETURN_IF_FAILED(m_storedRows->get_Table(&stored));
-  RETURN_IF_FAILED(HandOut(stored ? stored.Query<IUnknown>() : m_attributeTable, out));
+  RETURN_IF_FAILED(CopyToOut(stored ? stored.Query<IUnknown>() : m_attributeTable, out));
   return *out ? S_OK : S_FALSE;
 }
 HRESULT RasterInfo::get_AttributeTableRowCount(std::int32_t* out) {
@@ -187,7 +187,7 @@ HRESULT RasterInfo::get_AttributeTableRowCount(std::int32_t* out) {
   std::int64_t count = 0;
   RETURN_IF_FAILED(table->RowCount(nullptr, &count));
   if (!std::in_range<std::int32_t>(count)) return E_VALUE_32BIT;
-  return Answer(static_cast<std::int32_t>(count), out);
+  return SetOut(static_cast<std::int32_t>(count), out);
 }
 HRESULT RasterInfo::get_Statistics(std::int32_t band, IRasterStatistics** out) {
   return GetElement(m_statistics, band, out);
@@ -203,11 +203,11 @@ HRESULT RasterInfo::put_Histogram(std::int32_t band, IRasterHistogram* histogram
 }
 
 HRESULT RasterInfo::get_ValuePair(IPnt** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
-  return m_valuePair ? HandOut(Make<Pnt>(m_valuePair->x, m_valuePair->y), out) : S_FALSE;
+  RETURN_IF_FAILED(SetOut(nullptr, out));
+  return m_valuePair ? CopyToOut(Make<Pnt>(m_valuePair->x, m_valuePair->y), out) : S_FALSE;
 }
 HRESULT RasterInfo::put_ValuePair(IPnt* pair) {
-  return Keep(m_valuePair, pair ? std::optional(CoordsOf(pair)) : std::nullopt);
+  return SetMember(m_valuePair, pair ? std::optional(CoordsOf(pair)) : std::nullopt);
 }
 HRESULT RasterInfo::put_PacketSize(std::int32_t value) {
   if (value < 1) return E_INVALIDARG;
@@ -217,7 +217,7 @@ HRESULT RasterInfo::put_PacketSize(std::int32_t value) {
 HRESULT RasterInfo::get_MdInfo(IUnknown** out) {
   VARIANT_BOOL isEmpty = VARIANT_TRUE;
   if (const auto info = m_mdInfo.Query<IMultidimensionalInfo3>()) info->get_IsEmpty(&isEmpty);
-  return isEmpty ? Answer(nullptr, out, S_FALSE) : HandOut(m_mdInfo, out);
+  return isEmpty ? SetOut(nullptr, out, S_FALSE) : CopyToOut(m_mdInfo, out);
 }
 
 HRESULT RasterInfo::GetNativeCellSize(double* x, double* y) {

@@ -12,23 +12,23 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   ~RasterInfo() override;
 
   HRESULT get_Origin(IMapPoint** out) override;
-  HRESULT put_Origin(IMapPoint* point) override { return Keep(m_origin, point); }
-  HRESULT get_BlockWidth(std::int32_t* out) override { return Answer(m_blockWidth, out); }
-  HRESULT put_BlockWidth(std::int32_t value) override { return Keep(m_blockWidth, value); }
-  HRESULT get_BlockHeight(std::int32_t* out) override { return Answer(m_blockHeight, out); }
-  HRESULT put_BlockHeight(std::int32_t value) override { return Keep(m_blockHeight, value); }
-  HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return Answer(m_firstPyramidLevel, out); }
-  HRESULT put_FirstPyramidLevel(std::int32_t value) override { return Keep(m_firstPyramidLevel, value); }
-  HRESULT get_MaximumPyramidLevel(std::int32_t* out) override { return Answer(m_maximumPyramidLevel, out); }
-  HRESULT put_MaximumPyramidLevel(std::int32_t value) override { return Keep(m_maximumPyramidLevel, value); }
-  HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_transform, out); }
-  HRESULT put_GeodataXform(IGeodataXform* transform) override { return Keep(m_transform, transform); }
+  HRESULT put_Origin(IMapPoint* point) override { return SetMember(m_origin, point); }
+  HRESULT get_BlockWidth(std::int32_t* out) override { return SetOut(m_blockWidth, out); }
+  HRESULT put_BlockWidth(std::int32_t value) override { return SetMember(m_blockWidth, value); }
+  HRESULT get_BlockHeight(std::int32_t* out) override { return SetOut(m_blockHeight, out); }
+  HRESULT put_BlockHeight(std::int32_t value) override { return SetMember(m_blockHeight, value); }
+  HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return SetOut(m_firstPyramidLevel, out); }
+  HRESULT put_FirstPyramidLevel(std::int32_t value) override { return SetMember(m_firstPyramidLevel, value); }
+  HRESULT get_MaximumPyramidLevel(std::int32_t* out) override { return SetOut(m_maximumPyramidLevel, out); }
+  HRESULT put_MaximumPyramidLevel(std::int32_t value) override { return SetMember(m_maximumPyramidLevel, value); }
+  HRESULT get_GeodataXform(IGeodataXform** out) override { return CopyToOut(m_transform, out); }
+  HRESULT put_GeodataXform(IGeodataXform* transform) override { return SetMember(m_transform, transform); }
   HRESULT get_SpatialReference(ISpatialReference** out) override;
   HRESULT get_Extent(IEnvelope** out) override;
   HRESULT put_Extent(IEnvelope* extent) override { return CloneAs(extent, &m_extent); }
-  HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return HandOut(m_nativeReference, out); }
+  HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return CopyToOut(m_nativeReference, out); }
   HRESULT put_NativeSpatialReference(ISpatialReference* reference) override {
-    return Keep(m_nativeReference, reference);
+    return SetMember(m_nativeReference, reference);
   }
   HRESULT get_NativeExtent(IEnvelope** out) override;
   HRESULT put_NativeExtent(IEnvelope* extent) override { return CloneAs(extent, &m_nativeExtent); }
@@ -36,25 +36,25 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT put_CellSize(IPnt* size) override;
   HRESULT get_Width(std::int32_t* out) override;
   HRESULT get_Height(std::int32_t* out) override;
-  HRESULT get_BandCount(std::int32_t* out) override { return Answer(m_bandCount, out); }
-  HRESULT put_BandCount(std::int32_t value) override { return Keep(m_bandCount, value); }
-  HRESULT get_PixelType(rstPixelType* out) override { return Answer(m_pixelType, out); }
+  HRESULT get_BandCount(std::int32_t* out) override { return SetOut(m_bandCount, out); }
+  HRESULT put_BandCount(std::int32_t value) override { return SetMember(m_bandCount, value); }
+  HRESULT get_PixelType(rstPixelType* out) override { return SetOut(m_pixelType, out); }
   HRESULT put_PixelType(rstPixelType value) override;
   HRESULT get_NoData(VARIANT* out) override;
   HRESULT put_NoData(const VARIANT& value) override;
-  HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return Answer(m_computesOnAnyGrid, out); }
-  HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return Keep(m_computesOnAnyGrid, value); }
-  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return Answer(m_picksBands, out); }
-  HRESULT put_PicksBands(VARIANT_BOOL value) override { return Keep(m_picksBands, value); }
+  HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return SetOut(m_computesOnAnyGrid, out); }
+  HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return SetMember(m_computesOnAnyGrid, value); }
+  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_picksBands, out); }
+  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_picksBands, value); }
 
-  HRESULT get_Format(BSTR* out) override { return HandOut(m_format, out); }
+  HRESULT get_Format(BSTR* out) override { return CopyToOut(m_format, out); }
   HRESULT put_Format(const char16_t* text) override;
   HRESULT InitFromRaster(IUnknown* raster) override;
   HRESULT RemoveStatisticsAndHistograms() override;
-  HRESULT get_LODInfos(IRasterLODInfos** out) override { return HandOut(m_lodInfos, out); }
-  HRESULT put_LODInfos(IRasterLODInfos* infos) override { return Keep(m_lodInfos, infos); }
-  HRESULT get_Colormap(IUnknown** out) override { return HandOut(m_colormap, out); }
-  HRESULT put_Colormap(IUnknown* colormap) override { return Keep(m_colormap, colormap); }
+  HRESULT get_LODInfos(IRasterLODInfos** out) override { return CopyToOut(m_lodInfos, out); }
+  HRESULT put_LODInfos(IRasterLODInfos* infos) override { return SetMember(m_lodInfos, infos); }
+  HRESULT get_Colormap(IUnknown** out) override { return CopyToOut(m_colormap, out); }
+  HRESULT put_Colormap(IUnknown* colormap) override { return SetMember(m_colormap, colormap); }
   HRESULT get_AttributeTable(IUnknown** out) override;
   HRESULT put_AttributeTable(IUnknown* table) override {
     m_attributeTable = table;
@@ -67,26 +67,26 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT get_Histogram(std::int32_t band, IRasterHistogram** out) override;
   HRESULT put_Histogram(std::int32_t band, IRasterHistogram* histogram) override;
 
-  HRESULT get_AttachedObject(IUnknown** out) override { return HandOut(m_attachedObject, out); }
-  HRESULT put_AttachedObject(IUnknown* object) override { return Keep(m_attachedObject, object); }
+  HRESULT get_AttachedObject(IUnknown** out) override { return CopyToOut(m_attachedObject, out); }
+  HRESULT put_AttachedObject(IUnknown* object) override { return SetMember(m_attachedObject, object); }
   HRESULT get_ValuePair(IPnt** out) override;
   HRESULT put_ValuePair(IPnt* pair) override;
-  HRESULT get_PyramidResamplingType(std::int32_t* out) override { return Answer(m_pyramidResamplingType, out); }
-  HRESULT put_PyramidResamplingType(std::int32_t value) override { return Keep(m_pyramidResamplingType, value); }
-  HRESULT get_PacketSize(std::int32_t* out) override { return Answer(m_packetSize, out); }
+  HRESULT get_PyramidResamplingType(std::int32_t* out) override { return SetOut(m_pyramidResamplingType, out); }
+  HRESULT put_PyramidResamplingType(std::int32_t value) override { return SetMember(m_pyramidResamplingType, value); }
+  HRESULT get_PacketSize(std::int32_t* out) override { return SetOut(m_packetSize, out); }
   HRESULT put_PacketSize(std::int32_t value) override;
-  HRESULT get_CompressionQuality(std::int32_t* out) override { return Answer(m_compressionQuality, out); }
-  HRESULT put_CompressionQuality(std::int32_t value) override { return Keep(m_compressionQuality, value); }
-  HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
-  HRESULT put_Properties(IPropertySet* properties) override { return Keep(m_properties, properties); }
+  HRESULT get_CompressionQuality(std::int32_t* out) override { return SetOut(m_compressionQuality, out); }
+  HRESULT put_CompressionQuality(std::int32_t value) override { return SetMember(m_compressionQuality, value); }
+  HRESULT get_Properties(IPropertySet** out) override { return CopyToOut(m_properties, out); }
+  HRESULT put_Properties(IPropertySet* properties) override { return SetMember(m_properties, properties); }
   HRESULT get_MdInfo(IUnknown** out) override;
-  HRESULT put_MdInfo(IUnknown* info) override { return Keep(m_mdInfo, info); }
+  HRESULT put_MdInfo(IUnknown* info) override { return SetMember(m_mdInfo, info); }
   HRESULT get_AttributeTableRowCount(std::int32_t* out) override;
-  HRESULT get_AttributeTableRowLimit(std::int32_t* out) override { return Answer(m_attributeTableRowLimit, out); }
-  HRESULT put_AttributeTableRowLimit(std::int32_t value) override { return Keep(m_attributeTableRowLimit, value); }
+  HRESULT get_AttributeTableRowLimit(std::int32_t* out) override { return SetOut(m_attributeTableRowLimit, out); }
+  HRESULT put_AttributeTableRowLimit(std::int32_t value) override { return SetMember(m_attributeTableRowLimit, value); }
 
-  HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_compressionType, out); }
-  HRESULT put_CompressionType(const char16_t* text) override { return Keep(m_compressionType, View(text)); }
+  HRESULT get_CompressionType(BSTR* out) override { return CopyToOut(m_compressionType, out); }
+  HRESULT put_CompressionType(const char16_t* text) override { return SetMember(m_compressionType, View(text)); }
   HRESULT GetNativeCellSize(double* x, double* y) override;
 
   // These replace paths in the transform, because a raster info has no other paths.

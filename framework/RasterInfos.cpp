@@ -28,7 +28,7 @@ class ConverterOptions {
 class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArraySerialize, IDocumentVersionSupport,
                                         IXMLVersionSupport, IXMLObjectArrayImpl, IPersistStream, IClone> {
  public:
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_elements.size()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_elements.size()), out); }
   HRESULT get_Element(std::int32_t index, IRasterInfo** out) override { return HandOutElement(index, out); }
   HRESULT Remove(std::int32_t index) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -60,14 +60,14 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
   }
   HRESULT AddObject(IUnknown* object) override { return Add(Query<IRasterInfo>(object)); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterInfos, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RasterInfos, out); }
   HRESULT IsDirty() override { return m_isDirty ? -1 : S_OK; }
   HRESULT IsSupportedAtVersion(std::int32_t document, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(document >= firstDocumentVersion), out);
+    return SetOut(ToVariantBool(document >= firstDocumentVersion), out);
   }
-  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return HandOut<IUnknown>(nullptr, out); }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return CopyToOut<IUnknown>(nullptr, out); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {
-    return HandOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
+    return CopyToOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
   }
 
   HRESULT Save(IStream* stream, bool clearDirty) override;
@@ -91,8 +91,8 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
  private:
   template <class I>
   HRESULT HandOutElement(std::int32_t index, I** out) {
-    RETURN_IF_FAILED(Answer(nullptr, out));
-    return IsInside(index) ? HandOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
+    RETURN_IF_FAILED(SetOut(nullptr, out));
+    return IsInside(index) ? CopyToOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
   }
   bool IsInside(std::int32_t index) const { return index >= 0 && static_cast<std::size_t>(index) < m_elements.size(); }
 

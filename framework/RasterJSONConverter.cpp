@@ -58,17 +58,17 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   HRESULT ToJSON(IUnknown* object, IUnknown** out) override;
   HRESULT FromJSON(IUnknown* json, const char16_t* typeName, IUnknown** out) override;
 
-  HRESULT get_TypeMapper(IRasterObjectTypeMapper** out) override { return HandOut(m_typeMapper, out); }
-  HRESULT get_UseObjectDictionary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_usesDictionary), out); }
+  HRESULT get_TypeMapper(IRasterObjectTypeMapper** out) override { return CopyToOut(m_typeMapper, out); }
+  HRESULT get_UseObjectDictionary(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(m_usesDictionary), out); }
   HRESULT put_UseObjectDictionary(VARIANT_BOOL value) override {
     m_usesDictionary = value == VARIANT_TRUE;
     ClearReferences();
     return S_OK;
   }
-  HRESULT get_SerializeOptions(IPropertySet** out) override { return HandOut(m_options, out); }
-  HRESULT putref_SerializeOptions(IPropertySet* options) override { return Keep(m_options, options); }
+  HRESULT get_SerializeOptions(IPropertySet** out) override { return CopyToOut(m_options, out); }
+  HRESULT putref_SerializeOptions(IPropertySet* options) override { return SetMember(m_options, options); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterJSONConverter, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RasterJSONConverter, out); }
 
  private:
   // Forgets the objects that were written or read. They can be referenced in the same document or, if the host uses a
@@ -129,7 +129,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
       const ComPtr<IJSONObjectEx> reference = MakeJSONObject();
       RETURN_IF_FAILED(number(earlier->second));
       RETURN_IF_FAILED(reference->AddValue(referenceId, Variant(earlier->second.id)));
-      return HandOut(reference, out);
+      return CopyToOut(reference, out);
     }
     ComPtr<IUnknown> written;
     RETURN_IF_FAILED(WriteByKind(object, written));
@@ -140,7 +140,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
       WrittenObject& known = m_written[identity] = {identity, json};
       if (m_usesDictionary) RETURN_IF_FAILED(number(known));
     }
-    return HandOut(written, out);
+    return CopyToOut(written, out);
   });
 }
 
@@ -217,14 +217,14 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
     if (TryGet(object.Get(), referenceId, id)) {
       if (const auto known = m_read.find(id); known != m_read.end()) {
         m_size += known->second.size;
-        return m_size > maximumSize ? E_FAIL : HandOut(known->second.object, out);
+        return m_size > maximumSize ? E_FAIL : CopyToOut(known->second.object, out);
       }
     }
     ComPtr<IUnknown> read;
     const HRESULT result = ReadByType(json, String(View(typeName)), read);
     if (Succeeded(result) && TryGet(object.Get(), objectId, id))
       m_read[id] = {read, read.Query<ISharedRecord>() ? 1 : m_size - before};
-    HandOut(read, out);
+    CopyToOut(read, out);
     return result;
   });
 }

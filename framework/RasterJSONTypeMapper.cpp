@@ -15,7 +15,7 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
       const auto known = m_prototypes.find(View(typeName));
       if (known == m_prototypes.end()) RETURN_IF_FAILED(CreateByTypeName(View(typeName), object));
       else CloneAs<IUnknown>(known->second.Get(), &object);
-      return HandOut(object, out);
+      return CopyToOut(object, out);
     });
   }
   HRESULT Register(const char16_t* typeName, IUnknown* prototype) override {
@@ -41,11 +41,11 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
       if (known == m_prototypes.end() || Failed(CopyFunction(known->second.Query<IRasterFunction>(), copy)))
         return E_FAIL;
       const auto function = copy.Query<IRasterFunctionTemplate>();
-      return function ? HandOut(function, out) : E_NOINTERFACE;
+      return function ? CopyToOut(function, out) : E_NOINTERFACE;
     });
   }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterJSONTypeMapper, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RasterJSONTypeMapper, out); }
 
  private:
   std::map<String, ComPtr<IUnknown>, std::less<>> m_prototypes;

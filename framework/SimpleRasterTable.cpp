@@ -79,7 +79,7 @@ HRESULT SimpleRasterTable::GetRow(std::int64_t identifier, IRow** out) {
     RETURN_IF_FAILED(CheckIdentifier(identifier));
     const auto row = Make<Row>(m_fields, this);
     RETURN_IF_FAILED(ReadRow(identifier, *row));
-    return HandOut(row, out);
+    return CopyToOut(row, out);
   });
 }
 
@@ -87,7 +87,7 @@ HRESULT SimpleRasterTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, 
   return GuardOut(out, [&]() -> HRESULT {
     const auto cursor = Make<SimpleRasterTableCursor>(this, filter, recycling != VARIANT_FALSE);
     RETURN_IF_FAILED(cursor->Prepare(filter));
-    return HandOut(cursor, out);
+    return CopyToOut(cursor, out);
   });
 }
 

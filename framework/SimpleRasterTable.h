@@ -42,10 +42,10 @@ class SimpleRasterTable final : public Extended<BasicTable, ISimpleRasterTable, 
   HRESULT get_HasOID(VARIANT_BOOL* out) override { return m_source ? m_source->get_HasOID(out) : E_FAIL; }
   HRESULT get_OIDFieldName(BSTR* out) override { return m_source ? m_source->get_OIDFieldName(out) : E_FAIL; }
   HRESULT get_CanSelect(VARIANT_BOOL* out) override { return get_HasOID(out); }
-  HRESULT get_AliasName(BSTR* out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT get_AliasName(BSTR* out) override { return SetOut(nullptr, out, E_NOTIMPL); }
   HRESULT GetRow(std::int64_t identifier, IRow** out) override;
   HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override {
-    return filter ? Extended::RowCount(filter, out) : Answer(m_count, out);
+    return filter ? Extended::RowCount(filter, out) : SetOut(m_count, out);
   }
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override;
   using Extended::Search;
@@ -53,15 +53,15 @@ class SimpleRasterTable final : public Extended<BasicTable, ISimpleRasterTable, 
     return Search(filter, recycling, out);
   }
 
-  HRESULT get_Version(std::int32_t* out) override { return Answer(1, out); }
-  HRESULT get_Kind(std::int32_t* out) override { return Answer(m_kind, out); }
-  HRESULT put_Kind(std::int32_t value) override { return Keep(m_kind, value); }
+  HRESULT get_Version(std::int32_t* out) override { return SetOut(1, out); }
+  HRESULT get_Kind(std::int32_t* out) override { return SetOut(m_kind, out); }
+  HRESULT put_Kind(std::int32_t value) override { return SetMember(m_kind, value); }
 
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviTable, out); }
-  HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Attribute Table", out); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviTable, out); }
+  HRESULT get_Category(BSTR* out) override { return CopyToOut(u"Raster Attribute Table", out); }
   HRESULT Delete() override { return E_FAIL; }
   HRESULT Rename(const char16_t*) override { return E_FAIL; }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_SimpleRasterTable, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_SimpleRasterTable, out); }
 
  private:
   ComPtr<IRasterRowSource> m_source;

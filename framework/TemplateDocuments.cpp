@@ -118,7 +118,7 @@ HRESULT RasterFunctionTemplate::Load(IStream* stream) {
 // The oldest hosts know only the first fields.
 HRESULT RasterFunctionTemplate::Serialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
-  const BString space = tovi::Ask(data, &IXMLSerializeData::get_DocumentNamespace);
+  const BString space = tovi::CallGetter(data, &IXMLSerializeData::get_DocumentNamespace);
   return WriteFields(data, TypeName(), EqualNoCase(space, c_xml_ns_tovi_10) ? std::int16_t{2} : newest);
 }
 
@@ -155,7 +155,7 @@ HRESULT RasterFunctionTemplate::SaveToString(BSTR* out) {
   return GuardOut(out, [&]() -> HRESULT {
     String text;
     RETURN_IF_FAILED(SaveAsXmlString(Identity(), rootElement, text));
-    return HandOut(text, out);
+    return CopyToOut(text, out);
   });
 }
 

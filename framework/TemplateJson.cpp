@@ -95,7 +95,7 @@ HRESULT RasterFunctionTemplate::ToJSON(IJSONObject** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<IJSONObjectEx> json = MakeJSONObject();
     RETURN_IF_FAILED(SerializeJSONObject(nullptr, json));
-    return HandOut(json, out);
+    return CopyToOut(json, out);
   });
 }
 

@@ -89,7 +89,7 @@ HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type) {
   return ForeachDatasetName(arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
                               const auto nested = Query<IRasterFunctionTemplate>(object);
                               if (!nested) return S_OK;
-                              type = std::max(type, Ask(nested, &IRasterFunctionTemplate::get_FunctionType));
+                              type = std::max(type, CallGetter(nested, &IRasterFunctionTemplate::get_FunctionType));
                               return S_FALSE;
                             }});
 }
@@ -97,7 +97,7 @@ HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type) {
 String PublicVariableList(IUnknown* arguments) {
   const auto values = Query<IRasterFunctionArguments>(arguments);
   if (!values) return {};
-  const ComPtr<IStringArray> names = Ask(values, &IRasterFunctionArguments::get_Names);
+  const ComPtr<IStringArray> names = CallGetter(values, &IRasterFunctionArguments::get_Names);
   String list;
   for (const String& name : ElementsOf(names)) {
     Variant value;

@@ -80,7 +80,7 @@ class FunctionEntry {
   explicit FunctionEntry(const ArgumentsClass& own, std::initializer_list<const char16_t*> without = {})
       : m_function(FunctionRow<completed, Object>, about.isOffered ? CATID_RasterFunction : GUID()) {
     if constexpr (std::is_base_of_v<BasicFunctionArguments, Args>) {
-      static_assert(about.arguments == GUID() || Args::Answers(about.arguments), "Args do not answer .arguments");
+      static_assert(about.arguments == GUID() || Args::HasInterface(about.arguments), "Args do not answer .arguments");
       m_arguments.emplace(ArgumentsOf<completed, Args>(own, without));
     }
   }

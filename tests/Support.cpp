@@ -81,7 +81,8 @@ ComPtr<Raster> BoundAnew(const Raster& output, const Prepare& prepare) {
 }  // namespace
 
 ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type) {
-  const auto computed = BoundAnew(*output, [](BasicFunction& function) { function.TakePart(ExpressionPart::Step); });
+  const auto computed =
+      BoundAnew(*output, [](BasicFunction& function) { function.SetExpressionPart(ExpressionPart::Step); });
   computed->view.pixelType = type;
   return computed;
 }

@@ -29,7 +29,7 @@ class VersionedStream final : public Object<IObjectStream> {
     m_stream = stream;
     return S_OK;
   }
-  HRESULT get_DocumentVersion(std::int32_t* out) override { return Answer(m_version, out); }
+  HRESULT get_DocumentVersion(std::int32_t* out) override { return SetOut(m_version, out); }
   HRESULT put_DocumentVersion(std::int32_t version) override {
     m_version = version;
     return S_OK;

@@ -110,14 +110,14 @@ constexpr struct {
 [[noreturn]] void ComplainOfOption(const std::string& option, const Settings& settings) {
   const std::string unknown = "There is no option " + option + ". ";
   for (const auto& gdalOption : gdalOptions)
-    if (gdalOption.option == option) Complain(unknown + gdalOption.advice);
+    if (gdalOption.option == option) ThrowError(unknown + gdalOption.advice);
   const std::vector<String> known = ListOf(knownOptions, [](const auto& each) { return FromUtf8(each.name); });
   if (const String similar = MostSimilar(FromUtf8(option), known); !similar.empty() && option.starts_with("--"))
-    Complain(unknown + "Did you mean " + ToUtf8(similar) + "?");
+    ThrowError(unknown + "Did you mean " + ToUtf8(similar) + "?");
   const std::string name = option.substr(std::min(option.find_first_not_of('-'), option.size()));
-  Complain(unknown + "Write arguments of functions without dashes: " +
-           (name.find('=') == std::string::npos ? name + "=VALUE" : name) + ". render " +
-           (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
+  ThrowError(unknown + "Write arguments of functions without dashes: " +
+             (name.find('=') == std::string::npos ? name + "=VALUE" : name) + ". render " +
+             (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
 }
 
 // The words of the command that are still to be parsed.
@@ -139,7 +139,7 @@ class Words {
   }
 
   std::string TextFor(const std::string& option) {
-    if (AtEnd() || ExampleOf(m_words[m_next])) Complain(option + " needs a value, as in " + ExampleOf(option) + ".");
+    if (AtEnd() || ExampleOf(m_words[m_next])) ThrowError(option + " needs a value, as in " + ExampleOf(option) + ".");
     return Next();
   }
 
@@ -148,8 +148,8 @@ class Words {
     std::int32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size() || value < minimum)
-      Complain(option + ": " + text + " is not a whole number of at least " + std::to_string(minimum) +
-               ". Write it as in " + ExampleOf(option) + ".");
+      ThrowError(option + ": " + text + " is not a whole number of at least " + std::to_string(minimum) +
+                 ". Write it as in " + ExampleOf(option) + ".");
     return value;
   }
 
@@ -188,7 +188,7 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
   } else if (option == "--slice") {
     const std::string text = words.TextFor(option);
     const std::optional<Assignment> slice = ReadPair(text);
-    if (!slice) Complain("--slice " + text + ": Write the dimension too, as in " + ExampleOf(option) + ".");
+    if (!slice) ThrowError("--slice " + text + ": Write the dimension too, as in " + ExampleOf(option) + ".");
     settings.slices.push_back(*slice);
   } else if (option == "--type") {
     settings.type = OutputTypeNamed(words.TextFor(option));
@@ -203,17 +203,17 @@ void ReadUnnamedWord(const std::string& word, Words& words, Settings& settings) 
   const std::string previous = words.Previous();
   const std::optional<Assignment> before = ReadPair(previous);
   if (word.starts_with('=') || (before && before->text.empty()))
-    Complain("Write " + previous + word + (word == "=" && !words.AtEnd() ? words.Next() : "") + ", without blanks.");
+    ThrowError("Write " + previous + word + (word == "=" && !words.AtEnd() ? words.Next() : "") + ", without blanks.");
   if (const std::size_t colon = word.find(':'); colon != std::string::npos && !std::filesystem::exists(word))
-    Complain(word + " is not an argument. Write it with =: " + word.substr(0, colon) + "=" + word.substr(colon + 1));
+    ThrowError(word + " is not an argument. Write it with =: " + word.substr(0, colon) + "=" + word.substr(colon + 1));
   if (before && std::filesystem::exists(word))
-    Complain(word +
-             " has no argument name. For several files, use a list in an argument like Rasters of MergeRasters: "
-             "Rasters='[\"" +
-             before->text + "\", \"" + word + "\"]'");
+    ThrowError(word +
+               " has no argument name. For several files, use a list in an argument like Rasters of MergeRasters: "
+               "Rasters='[\"" +
+               before->text + "\", \"" + word + "\"]'");
   if (before && !std::filesystem::exists(before->text))
-    Complain(word + " has no argument name. Quote values with blanks: " + before->name + "=\"" + before->text + " " +
-             word + "\"");
+    ThrowError(word + " has no argument name. Quote values with blanks: " + before->name + "=\"" + before->text + " " +
+               word + "\"");
   settings.assignments.push_back({.name = {}, .text = word});  // its name depends on the function
 }
 
@@ -221,20 +221,20 @@ void ReadArgument(const std::string& word, Words& words, Settings& settings) {
   const std::optional<Assignment> assignment = ReadPair(word);
   if (!assignment) return ReadUnnamedWord(word, words, settings);
   if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
-    Complain(assignment->name +
-             " is given twice. For several values, write one list, like '[\"a.tif\", \"b.tif\"]'. To merge several "
-             "rasters, use MergeRasters.");
+    ThrowError(assignment->name +
+               " is given twice. For several values, write one list, like '[\"a.tif\", \"b.tif\"]'. To merge several "
+               "rasters, use MergeRasters.");
   settings.assignments.push_back(*assignment);
 }
 
 void CheckOut(const Settings& settings) {
   if (settings.function.empty())
-    Complain("The function is missing. render --list names them all, and render --help tells how to run one.");
-  if (ExampleOf("--" + settings.function)) Complain("Did you mean render --" + settings.function + "?");
-  if (settings.out.empty()) Complain("The output file is missing. Name it with -o, as in -o out.tif.");
+    ThrowError("The function is missing. render --list names them all, and render --help tells how to run one.");
+  if (ExampleOf("--" + settings.function)) ThrowError("Did you mean render --" + settings.function + "?");
+  if (settings.out.empty()) ThrowError("The output file is missing. Name it with -o, as in -o out.tif.");
   const std::filesystem::path folder = std::filesystem::path(settings.out).parent_path();
   if (!folder.empty() && !std::filesystem::exists(folder))
-    Complain("-o " + settings.out + ": There is no folder " + folder.string() + ".");
+    ThrowError("-o " + settings.out + ": There is no folder " + folder.string() + ".");
 }
 
 }  // namespace

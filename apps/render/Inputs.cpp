@@ -47,7 +47,7 @@ static std::vector<String> FilesOf(const Settings& settings, std::vector<String>
 
 static void RefuseToReplace(const Settings& settings, const std::vector<String>& files) {
   if (FindSameFile(settings.out, files))
-    Complain(settings.out + ": The function reads this file and cannot replace it.");
+    ThrowError(settings.out + ": The function reads this file and cannot replace it.");
 }
 
 void RefuseDisjointInputs(const Settings& settings) {

@@ -26,7 +26,7 @@ namespace {
 void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
   if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown || settings.resampling ||
       !settings.slices.empty())
-    Complain("A chain keeps no pixels: use --size, --window, --type, --resampling and --slice when you render it.");
+    ThrowError("A chain keeps no pixels: use --size, --window, --type, --resampling and --slice when you render it.");
   ShowWarnings(*dataset);
   Require(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
 }
@@ -77,8 +77,8 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   }
   if (computesMeans) KeepFractions(*raster, hasType || isPicture);
   if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
-    Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
-             std::to_string(grid.rows) + " rows.");
+    ThrowError("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
+               std::to_string(grid.rows) + " rows.");
   return raster;
 }
 
@@ -157,11 +157,11 @@ bool WritesFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   ComPtr<IFields> fields;
   ClearErrors();
   if (Failed(finder->GetFields(&fields))) {
-    if (!ErrorText().empty()) Complain(LibraryError());
+    if (!ErrorText().empty()) ThrowError(LibraryError());
     return false;  // every template has the interface, but only some implement it
   }
   if (settings.width > 0 || settings.type != rstUnknown || settings.resampling)
-    Complain("--size, --type and --resampling are for pixels, not for vector features.");
+    ThrowError("--size, --type and --resampling are for pixels, not for vector features.");
   return true;
 }
 

@@ -61,9 +61,9 @@ rstPixelType OutputTypeNamed(const std::string& name) {
     descriptions.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
   }
   const String similar = MostSimilar(requestedName, names);
-  Complain("--type: There is no pixel type " + name + ". " +
-           (similar.empty() ? "" : "Did you mean " + ToUtf8(similar) + "? ") + "There are " + Listed(descriptions) +
-           ".");
+  ThrowError("--type: There is no pixel type " + name + ". " +
+             (similar.empty() ? "" : "Did you mean " + ToUtf8(similar) + "? ") + "There are " + Listed(descriptions) +
+             ".");
 }
 
 void KeepFractions(Raster& raster, bool hasChosenType) {

@@ -16,9 +16,9 @@ class GivenArguments {
 
   void Put(const ArgumentRow& row, const Assignment& given) {
     if (!m_names.insert(row.name).second)
-      Complain(given.name + " is given twice, because " + ToUtf8(row.name) + " is another name for it.");
+      ThrowError(given.name + " is given twice, because " + ToUtf8(row.name) + " is another name for it.");
     if (Failed(m_function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
-      Complain(given.name + ": " + LibraryError());
+      ThrowError(given.name + ": " + LibraryError());
     WarnOfMembersIn(given.text);
   }
 
@@ -40,7 +40,7 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
   if (!unknown.empty()) found.AddParameters();  // a Python class has its own arguments, which its module defines
   for (const Assignment& given : unknown) {
     const ArgumentRow* row = found.Row(FromUtf8(given.name));
-    if (!row) Complain(found.NoSuchArgument(FromUtf8(given.name)));
+    if (!row) ThrowError(found.NoSuchArgument(FromUtf8(given.name)));
     arguments.Put(*row, given);
   }
   const ArgumentRow* const method = found.Row(u"ResamplingType");
@@ -48,7 +48,7 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     found.arguments->PutValue(method->name, Variant(static_cast<std::int32_t>(*settings.resampling)));
   for (const ArgumentRow* row : found.Rows())
     if (IsNeeded(*row) && arguments.Lacks(*row))
-      Complain(found.name + " needs " + ToUtf8(row->name) + ": " + ToUtf8(Expected(*row)) + ".");
+      ThrowError(found.name + " needs " + ToUtf8(row->name) + ": " + ToUtf8(Expected(*row)) + ".");
   const auto values = found.arguments.Query<IUnknown>();
   return Bind(found.function, values, values, settings.type);
 }
@@ -58,20 +58,20 @@ void RefuseUnnamedWords(const Settings& settings) {
   const auto unnamed = std::ranges::find(settings.assignments, std::string(), &Assignment::name);
   if (unnamed == settings.assignments.end()) return;
   if (!FindFunction(settings.function) && FindFunction(unnamed->text))
-    Complain("The function comes first: render " + unnamed->text +
-             (settings.function.find('=') == std::string::npos ? " NAME=" : " ") + QuoteForShell(settings.function) +
-             " -o " + QuoteForShell(settings.out) + ".");
+    ThrowError("The function comes first: render " + unnamed->text +
+               (settings.function.find('=') == std::string::npos ? " NAME=" : " ") + QuoteForShell(settings.function) +
+               " -o " + QuoteForShell(settings.out) + ".");
   std::string name = "NAME";
   if (!std::filesystem::is_regular_file(settings.function)) {
     const NamedFunction function = RequireFunction(settings.function);
     if (const ArgumentRow* const row = function.Row(FromUtf8(unnamed->text)))
-      Complain(unnamed->text + " needs a value, as in " + unnamed->text + "=VALUE. It takes " + ToUtf8(Expected(*row)) +
-               ".");
+      ThrowError(unnamed->text + " needs a value, as in " + unnamed->text + "=VALUE. It takes " +
+                 ToUtf8(Expected(*row)) + ".");
     for (const ArgumentRow* row : function.Rows())
       if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
   }
-  Complain(unnamed->text + " has no argument name. Write it as in " + name + "=" + QuoteForShell(unnamed->text) +
-           ". render " + QuoteForShell(settings.function) + " --help names the arguments.");
+  ThrowError(unnamed->text + " has no argument name. Write it as in " + name + "=" + QuoteForShell(unnamed->text) +
+             ". render " + QuoteForShell(settings.function) + " --help names the arguments.");
 }
 
 }  // namespace

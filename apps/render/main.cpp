@@ -113,7 +113,7 @@ static void Run(const Settings& settings) {
   }
   Require(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
   for (const std::string& folder : settings.trustedFolders)
-    if (Failed(TrustPythonFolder(FromFileName(folder)))) Complain("--trust: " + folder + " is no folder.");
+    if (Failed(TrustPythonFolder(FromFileName(folder)))) ThrowError("--trust: " + folder + " is no folder.");
   if (settings.task == Settings::Task::Render) {
     StopOnSignals(settings.threads);
     SkipHdf5Cleanup();

@@ -13,28 +13,28 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
  public:
   AggregationDefinition() : Persisted(about) {}
 
-  HRESULT get_Dimension(BSTR* out) override { return HandOut(m_dimension, out); }
+  HRESULT get_Dimension(BSTR* out) override { return CopyToOut(m_dimension, out); }
   HRESULT put_Dimension(const char16_t* text) override {
     return Guard([&] { m_dimension = View(text); });
   }
-  HRESULT get_IntervalUnits(toviTimeUnits* out) override { return Answer(m_units, out); }
+  HRESULT get_IntervalUnits(toviTimeUnits* out) override { return SetOut(m_units, out); }
   HRESULT put_IntervalUnits(toviTimeUnits units) override {
     m_fault.clear();
-    return Keep(m_units, units);
+    return SetMember(m_units, units);
   }
-  HRESULT get_Fault(BSTR* out) override { return HandOut(m_fault, out); }
-  HRESULT get_IntervalValue(double* out) override { return Answer(m_interval, out); }
-  HRESULT put_IntervalValue(double value) override { return Keep(m_interval, value); }
-  HRESULT get_Minimum(double* out) override { return Answer(m_minimum, out); }
-  HRESULT put_Minimum(double value) override { return Keep(m_minimum, value); }
-  HRESULT get_Maximum(double* out) override { return Answer(m_maximum, out); }
-  HRESULT put_Maximum(double value) override { return Keep(m_maximum, value); }
-  HRESULT get_Duration(double* out) override { return Answer(m_duration, out); }
-  HRESULT put_Duration(double value) override { return Keep(m_duration, value); }
+  HRESULT get_Fault(BSTR* out) override { return CopyToOut(m_fault, out); }
+  HRESULT get_IntervalValue(double* out) override { return SetOut(m_interval, out); }
+  HRESULT put_IntervalValue(double value) override { return SetMember(m_interval, value); }
+  HRESULT get_Minimum(double* out) override { return SetOut(m_minimum, out); }
+  HRESULT put_Minimum(double value) override { return SetMember(m_minimum, value); }
+  HRESULT get_Maximum(double* out) override { return SetOut(m_maximum, out); }
+  HRESULT put_Maximum(double value) override { return SetMember(m_maximum, value); }
+  HRESULT get_Duration(double* out) override { return SetOut(m_duration, out); }
+  HRESULT put_Duration(double value) override { return SetMember(m_duration, value); }
   HRESULT GetMinMaxValues(IDoubleArray** starts, IDoubleArray** ends) override {
     if (!starts || !ends) return E_POINTER;
-    HandOut(m_starts, starts);
-    return HandOut(m_ends, ends);
+    CopyToOut(m_starts, starts);
+    return CopyToOut(m_ends, ends);
   }
   HRESULT SetMinMaxValues(IDoubleArray* starts, IDoubleArray* ends) override {
     m_starts = starts;
@@ -47,12 +47,12 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
     if (!info) return E_INVALIDARG;
     ComPtr<IMultidimensionalInfo3> aggregated;
     RETURN_IF_FAILED(info->Aggregate(this, &aggregated));
-    return HandOut(aggregated, out);
+    return CopyToOut(aggregated, out);
   }
 
   void Persist(Archive& archive) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
-  HRESULT get_MinNamespaceSupported(BSTR* out) override { return HandOut(c_xml_ns_tovi_107, out); }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override { return CopyToOut(c_xml_ns_tovi_107, out); }
 
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.AggregationDefinition\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }

@@ -110,7 +110,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ChooseInputType(binding));
   Output output{.bands = 1, .pixelDecision = PixelDecision::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
-  output.numbers = HasMeans() ? ResultValues::NewQuantity : ResultValues::Codes;
+  output.values = HasMeans() ? ResultValues::NewQuantity : ResultValues::Codes;
   output.pixelType = OutputType();
   binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
@@ -345,7 +345,7 @@ class ArgStatisticsObject final : public FunctionObject<ArgStatisticsFunction, I
  public:
   using FunctionObject::FunctionObject;
   HRESULT get_SliceCount(std::int32_t* out) override {
-    return WhenBound([out](const ArgStatisticsFunction& bound) { return Answer(bound.SliceCount(), out); });
+    return WhenBound([out](const ArgStatisticsFunction& bound) { return SetOut(bound.SliceCount(), out); });
   }
 };
 

@@ -71,8 +71,8 @@ class ArgStatisticsFunctionArguments final : public FunctionArguments<IArgStatis
   // Also converts the name, if the value is a text.
   HRESULT get_ArgStatisticsType(toviArgStatisticsType* out) override {
     const Variant value = ArgStatisticsType.Value(*this);
-    if (value.vt == VT_BSTR) return Answer(StringToArgStatisticsType(View(value.bstrVal)), out);
-    return Answer(ArgStatisticsType(*this), out);
+    if (value.vt == VT_BSTR) return SetOut(StringToArgStatisticsType(View(value.bstrVal)), out);
+    return SetOut(ArgStatisticsType(*this), out);
   }
   // Hosts expect 1 if the argument is not set, regardless of the function's own default.
   HRESULT get_UndefinedClass(std::int32_t* out) override { return GivenOr1(UndefinedClass, out); }
@@ -91,7 +91,7 @@ class ArgStatisticsFunctionArguments final : public FunctionArguments<IArgStatis
  private:
   template <class T>
   HRESULT GivenOr1(const Argument<T>& argument, T* out) const {
-    return Guard([&] { return Answer(argument.IfGiven(*this).value_or(1), out); });
+    return Guard([&] { return SetOut(argument.IfGiven(*this).value_or(1), out); });
   }
 };
 

@@ -169,7 +169,7 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
   if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
+      binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                  .pixelType = type,
                                  .bands = outputBands,
                                  .pixelDecision = m_expression ? PixelDecision::Results : PixelDecision::Joins}));

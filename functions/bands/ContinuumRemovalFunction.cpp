@@ -35,7 +35,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
     m_wavelengths = CentralWavelengths(wavelengths);
     m_badBands = BadBandsOf(*m_input.raster);
     RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, m_input.BandCount(), m_input));
-    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF32});
+    return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -83,8 +83,8 @@ class CreateColorCompositeFunction final : public RasterFunction {
     }
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));
-    RETURN_IF_FAILED(binding.Describe(
-        m_composite, {.numbers = ResultValues::AllFromInput, .pixelType = rstF32, .picksBands = true}));
+    RETURN_IF_FAILED(
+        binding.Describe(m_composite, {.values = ResultValues::AllFromInput, .pixelType = rstF32, .picksBands = true}));
     binding.MakeColours();
     if (!areSingleBands) binding.ForgetKeyProperty(c_name_Unit);  // because there is only one unit for all bands
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)

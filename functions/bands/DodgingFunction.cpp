@@ -51,8 +51,8 @@ class DodgingObject final : public FunctionObject<DodgingFunction, IDodgingFunct
  public:
   using FunctionObject::FunctionObject;
 
-  HRESULT get_DodgingEngine(IDodgingEngine** out) override { return HandOut(m_engine, out); }
-  HRESULT put_DodgingEngine(IDodgingEngine* engine) override { return Keep(m_engine, engine); }
+  HRESULT get_DodgingEngine(IDodgingEngine** out) override { return CopyToOut(m_engine, out); }
+  HRESULT put_DodgingEngine(IDodgingEngine* engine) override { return SetMember(m_engine, engine); }
   // The engine is not saved, but copies share it.
   HRESULT Copy(ComPtr<BasicFunction>& out) override {
     RETURN_IF_FAILED(FunctionObject::Copy(out));
@@ -68,7 +68,7 @@ HRESULT DodgingFunction::Bind(Binding& binding) {
   if (!m_engine && !Args::Table.IsGiven(binding))
     return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity}));
   if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding));
   m_item = Args::RasterOID(binding);
   return binding.Check(nullptr, m_engine->PrepareItem(nullptr, m_input.raster, m_item));

@@ -132,7 +132,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     m_percentiles = {Args::LowHistogramThreshold(binding), Args::HighHistogramThreshold(binding)};
     const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
     if (!byHistogram) m_colours = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
-    return binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput,
+    return binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                       .pixelDecision = PixelDecision::Validity,
                                       .picksBands = byHistogram});  // colour limits need all three bands
   }

@@ -23,7 +23,7 @@ static bool MeansWavelengths(TextView text, const std::vector<double>& numbers) 
 HRESULT Args::get_BandIDs(ILongArray** out) {
   return GuardOut(out, [&] {
     const ComPtr<ILongArray> indices = BandIndicesOf(BandIDs.Value(*this));
-    return indices ? HandOut(indices, out) : S_FALSE;
+    return indices ? CopyToOut(indices, out) : S_FALSE;
   });
 }
 

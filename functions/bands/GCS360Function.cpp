@@ -74,7 +74,7 @@ class GCS360Function final : public RasterFunction {
     grid.extent.xmin -= margin;
     grid.extent.xmax += margin;
     grid.columns += 2 * halfTurn;
-    return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .grid = grid, .picksBands = true});
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .grid = grid, .picksBands = true});
   }
 
   // The columns to the west of the original extent, inside it, and to its east are read separately.

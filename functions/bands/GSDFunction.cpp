@@ -58,7 +58,7 @@ HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings
   }
   const bool isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.Get(), image);
   RETURN_IF_FAILED(binding.Check(Args::CorrectGeoid, terrain.put_CorrectGeoid(ToVariantBool(isAboveSea))));
-  RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, elevation));
+  RETURN_IF_FAILED(ConvertToMetres(binding, Args::DEM, elevation));
   RETURN_IF_FAILED(terrain.put_ElevationRaster(elevation));
   if (const auto factor = Args::ZFactor.IfGiven(binding)) RETURN_IF_FAILED(terrain.put_ZFactor(*factor));
   if (const auto offset = Args::ZOffset.IfGiven(binding)) RETURN_IF_FAILED(terrain.put_ZOffset(*offset));
@@ -90,7 +90,7 @@ class GSDFunction final : public RasterFunction {
 
     m_resemblesImage = image.BandCount() == 2 && image.PixelType() == rstF64;
     binding.NameBands({u"dx", u"dy"});
-    return binding.Describe(image, {.numbers = ResultValues::NewQuantity,
+    return binding.Describe(image, {.values = ResultValues::NewQuantity,
                                     .cells = Cells::OfReaderOnAnyMap,
                                     .pixelType = Forced(rstF64),
                                     .bands = 2});

@@ -53,7 +53,7 @@ class GrayscaleFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .bands = 1}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity, .bands = 1}));
     binding.ForgetKeyProperty(c_name_DataType);
 
     std::vector<double> weights;

@@ -40,7 +40,7 @@ class IdentityFunction final : public RasterFunction {
     } else {
       binding.WarnIfGiven(Args::Extent, u"the image has its own georeferencing.");
     }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true}));
     auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding));
     if (ComPtr<MultidimensionalInfo> ofItems; !dimensions && !m_input.raster->Slices()) {
       RETURN_IF_FAILED(binding.Check(Args::Raster, DescribeItems(m_input.raster, ofItems)));

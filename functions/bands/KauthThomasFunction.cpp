@@ -166,8 +166,7 @@ class KauthThomasFunction final : public RasterFunction {
         !(m_cap->pixelType == type || (m_cap->isOfReflectance && isReflectance)))
       return binding.Refuse(Args::Raster, E_SENSOR);
     if (m_cap->isOfReflectance) RETURN_IF_FAILED(Unpack(binding, Formula::OfReflectances, Components(), m_input));
-    return binding.Describe(m_input,
-                            {.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = Components()});
+    return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = Components()});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

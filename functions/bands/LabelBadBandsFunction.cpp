@@ -81,7 +81,7 @@ class LabelBadBandsFunction final : public RasterFunction {
     }
     if (bad.empty()) return binding.Refuse(Args::Bands, E_NO_BANDS_SELECTED);
     for (const std::int32_t band : bad) binding.State(band, &BandFacts::isBad, true);
-    return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

@@ -51,7 +51,7 @@ class LinearPixelTransformFunction final : public RasterFunction {
     m_outputOffsets.resize(static_cast<std::size_t>(height));
 
     RETURN_IF_FAILED(
-        binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = height}));
+        binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = height}));
     return binding.info->put_NoData(Variant(noData));
   }
 

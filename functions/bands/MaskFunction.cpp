@@ -132,7 +132,7 @@ class MaskFunction final : public RasterFunction {
       if (!values.empty()) test.values = precision(values[std::min(band, values.size() - 1)]);
     }
     return binding.Describe(m_input,
-                            {.numbers = m_tests.empty() ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
+                            {.values = m_tests.empty() ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
                              .pixelDecision = m_tests.empty() ? PixelDecision::Nothing : PixelDecision::Validity,
                              .picksBands = m_tests.empty()});
   }

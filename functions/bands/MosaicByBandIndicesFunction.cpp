@@ -32,7 +32,7 @@ class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMos
   // The criterion may be given by name. An unknown one is -1, which the statistics function rejects.
   HRESULT get_MosaicCriteria(toviArgStatisticsType* out) override {
     const Variant value = MosaicCriteria.Value(*this);
-    return Answer(value.vt == VT_BSTR ? static_cast<toviArgStatisticsType>(-1) : MosaicCriteria(*this), out);
+    return SetOut(value.vt == VT_BSTR ? static_cast<toviArgStatisticsType>(-1) : MosaicCriteria(*this), out);
   }
 };
 
@@ -117,7 +117,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                                         {u"Operation", std::int32_t{toviLocalPick}},
                                         {u"ExtentType", std::int32_t{toviExtentUnion}}}},
                                       m_mosaic));
-  return binding.Describe(m_mosaic, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+  return binding.Describe(m_mosaic, {.values = ResultValues::AllFromInput, .picksBands = true});
 }
 
 // Each raster needs a block of the same size, so large blocks are read in parts.

@@ -112,7 +112,7 @@ class NDVIFunction final : public RasterFunction {
     m_isScientific = Args::ScientificOutput(binding);
     for (const char16_t* const name : {c_name_DataType, c_name_ParentRasterType}) binding.ForgetKeyProperty(name);
     return binding.Describe(
-        m_input, {.numbers = ResultValues::NewQuantity, .pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1});
+        m_input, {.values = ResultValues::NewQuantity, .pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

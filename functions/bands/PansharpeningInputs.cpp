@@ -57,7 +57,7 @@ static void StretchOverPan(const Grid& panNative, Raster& raster) {
 
 // Suggests levels until columns and rows together are about 512.
 static void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
-  std::int32_t levels = Ask(&info, &IRasterInfo::get_MaximumPyramidLevel);
+  std::int32_t levels = CallGetter(&info, &IRasterInfo::get_MaximumPyramidLevel);
   if (levels > 0) return;
   levels = static_cast<std::int32_t>(std::floor(std::log2(static_cast<double>(grid.columns) + grid.rows) + 0.99)) - 9;
   if (levels > 0) info.put_MaximumPyramidLevel(levels);
@@ -104,7 +104,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
     RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, true)));
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
-  RETURN_IF_FAILED(binding.Describe(pan, {.numbers = ResultValues::NewQuantity,
+  RETURN_IF_FAILED(binding.Describe(pan, {.values = ResultValues::NewQuantity,
                                           .cells = alignOnMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                           .pixelType = colour.PixelType(),
                                           .bands = colour.BandCount()}));

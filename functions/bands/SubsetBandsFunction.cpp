@@ -228,7 +228,7 @@ class SubsetBandsFunction final : public RasterFunction {
     RETURN_IF_FAILED(SelectBands(binding, *all.raster, bands));
     const FunctionCall extract{u"ExtractBandFunction", {{u"Raster", all}, {u"BandIDs", MakeLongArray(bands)}}};
     RETURN_IF_FAILED(binding.OpenResult(Args::Raster, extract, m_subset));
-    return binding.Describe(m_subset, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+    return binding.Describe(m_subset, {.values = ResultValues::AllFromInput, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_subset.Read(request, out); }

@@ -39,7 +39,7 @@ class CCDCFunctionArguments final : public FunctionArguments<ICCDCFunctionArgume
   HRESULT GetBands(const Argument<ILongArray*>& list, ILongArray** out) {
     return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<ILongArray> bands = BandIndicesOf(list.Value(*this));
-      return bands ? HandOut(bands, out) : S_FALSE;
+      return bands ? CopyToOut(bands, out) : S_FALSE;
     });
   }
 };

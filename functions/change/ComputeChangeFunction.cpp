@@ -139,11 +139,11 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   // FromFormula, because differences of classes are codes, too, and must not be averaged.
   const ResultValues otherwise = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
   RETURN_IF_FAILED(
-      binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : otherwise,
+      binding.Describe(m_before, {.values = givesCodes ? ResultValues::Codes : otherwise,
                                   .pixelType = Forced(givesCodes ? rstU16 : rstF32),
                                   .bands = 1,
                                   .pixelDecision = isQuotient ? PixelDecision::Results : PixelDecision::Nothing}));
-  if (m_method == Method::Difference) KeepUnit(binding, UnitOf::Sums, {&m_before, &m_after});
+  if (m_method == Method::Difference) KeepCommonUnit(binding, UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(u"ComputeChangeParameters", Variant(parameters));

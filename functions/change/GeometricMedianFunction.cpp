@@ -187,7 +187,7 @@ HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, cons
   const std::int32_t extent = Args::ExtentType(binding), cellsize = Args::CellsizeType(binding);
   const bool takesMosaic = cellsize == -1 && (extent == -1 || extent == toviExtentUnion);
   const bool takesFirst = cellsize <= toviCellsizeFirst && extent <= toviExtentFirst;
-  const BString clause = Ask(catalog, &IImageCatalog::get_WhereClause);
+  const BString clause = CallGetter(catalog, &IImageCatalog::get_WhereClause);
   RasterLogMessage("GeometricMedianFunction::bind: where clause - " + WideToNarrow(String(clause.Text()).c_str()));
   if (!takesMosaic) {
     constexpr std::int32_t defaultLimit = 4000;

@@ -99,7 +99,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
                 : EqualNoCase(m_dimension, u"Y")  ? Direction::Y
                 : EqualNoCase(m_dimension, u"XY") ? Direction::XY
                                                   : Direction::AlongDimension;
-  Output output{.numbers = ResultValues::NewQuantity,
+  Output output{.values = ResultValues::NewQuantity,
                 .cells = Cells::OfDistantReader,
                 .pixelType = m_input.PixelType() == rstF64 ? rstF64 : rstF32,
                 .bands = m_direction == Direction::XY ? 2 : 1};
@@ -107,7 +107,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(CheckUnit(binding));
   binding.NameBands({u"Band_1"});
   RETURN_IF_FAILED(binding.Describe(m_input, output));
-  if (EqualNoCase(m_unit, gradientUnits::byDefault)) KeepUnit(binding, UnitOf::Sums, {&m_input});
+  if (EqualNoCase(m_unit, gradientUnits::byDefault)) KeepCommonUnit(binding, UnitOf::Sums, {&m_input});
   return MeasureCells(binding);
 }
 

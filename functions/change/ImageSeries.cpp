@@ -38,7 +38,7 @@ HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::sp
       CubeInfo{.variables = {std::move(models)}, .properties = input.raster->Slices()->cube.properties});
   slices->layout = LayoutSeries;
   const Variant stated = input.raster->view.noData;
-  RETURN_IF_FAILED(binding.Describe(input, {.numbers = ResultValues::Codes,
+  RETURN_IF_FAILED(binding.Describe(input, {.values = ResultValues::Codes,
                                             .pixelType = rstF64,
                                             .bands = static_cast<std::int32_t>(names.size()),
                                             .slices = slices,

@@ -115,7 +115,7 @@ HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
   const bool fitsBytes = m_definition.classes.size() < 255;
   m_noData = fitsBytes ? 255 : 32767;
   RETURN_IF_FAILED(binding.Describe(
-      m_rasters.first, {.numbers = ResultValues::Codes, .pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1}));
+      m_rasters.first, {.values = ResultValues::Codes, .pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
   RETURN_IF_FAILED(binding.info->put_NoData(Variant(m_noData)));
   return binding.info->put_AttributeTable(MakeClassTable(m_definition.classes).Query<IUnknown>());
@@ -129,7 +129,7 @@ HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
   m_noData = -9999;
   RETURN_IF_FAILED(binding.Describe(
       m_rasters.first,
-      {.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size())}));
+      {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size())}));
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
   return binding.info->put_NoData(Variant(m_noData));

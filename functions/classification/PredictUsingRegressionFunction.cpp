@@ -178,7 +178,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(MatchInputs(binding, describingInput));
   RETURN_IF_FAILED(ConvertToLearntPacking(binding, m_definition.packing, m_inputs));
 
-  Output output{.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1};
+  Output output{.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1};
   output.grid = m_inputs[describingInput].raster->view.grid;
   RETURN_IF_FAILED(binding.Check(Args::Rasters, JoinExtents(m_inputs, *output.grid)));
   if (!m_values.empty()) {

@@ -9,7 +9,7 @@ using Args = RasterCollectionFunctionArguments;
 constexpr std::int32_t mostValues = 2000000;
 
 static String GroupFieldOf(IRasterFunction* aggregation) {
-  return String(Ask(Query<IRasterFunctionTemplate>(aggregation), &IRasterFunctionTemplate::get_Group).Text());
+  return String(CallGetter(Query<IRasterFunctionTemplate>(aggregation), &IRasterFunctionTemplate::get_Group).Text());
 }
 
 // Applies the new names that a dimension's properties contain.

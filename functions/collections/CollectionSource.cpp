@@ -23,7 +23,7 @@ bool StartsWithNoCase(TextView text, TextView start) { return EqualNoCase(text.s
 
 String PathOf(const Variant& value) {
   if (value.vt == VT_BSTR) return String(View(value.bstrVal));
-  return String(Ask(ObjectOf<IName>(value), &IName::get_NameString).Text());
+  return String(CallGetter(ObjectOf<IName>(value), &IName::get_NameString).Text());
 }
 
 // GDAL's own name of a variable, like NETCDF:"a.nc":rain, opens its slices as bands. Opens them as slices instead. Null
@@ -50,7 +50,7 @@ HRESULT OpenCatalog(const ComPtr<ITable>& table, ComPtr<Raster>& out, String& ta
   return ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(items->Identity())}}}, out);
 }
 
-toviGeometryType TypeOf(IGeometry* geometry) { return Ask(geometry, &IGeometry::get_GeometryType); }
+toviGeometryType TypeOf(IGeometry* geometry) { return CallGetter(geometry, &IGeometry::get_GeometryType); }
 
 // Returns a part of a geometry bag in a form that can be united with others; null if it is empty.
 ComPtr<IGeometry> SimplePart(const ComPtr<IGeometry>& part, std::size_t index) {

@@ -222,7 +222,7 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   Input input;
   RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), input));
   RETURN_IF_FAILED(binding.Describe(
-      input, {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+      input, {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
   if (slices && m_plan.sources && m_plan.templates.aggregation)
     StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);

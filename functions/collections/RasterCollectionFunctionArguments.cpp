@@ -28,7 +28,7 @@ HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregatio
     if (!object) return S_FALSE;
     RasterLogMessage("RasterCollectionFunctionArgments::get_AggregationDefinition - has value");
     *out = nullptr;
-    if (const auto definition = object.Query<IAggregationDefinition>()) return HandOut(definition, out);
+    if (const auto definition = object.Query<IAggregationDefinition>()) return CopyToOut(definition, out);
     RasterLogMessage("RasterCollectionFunctionArgments::get_AggregationDefinition - no def object");
     const auto json = object.Query<IJSONObject>();
     if (!json) return S_OK;
@@ -41,7 +41,7 @@ HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregatio
     ComPtr<IAggregationDefinition> definition;
     RETURN_IF_FAILED(json->ToText(0, &text));
     ToAggregationDefinition(text, definition);
-    return HandOut(definition, out);
+    return CopyToOut(definition, out);
   });
 }
 
@@ -53,7 +53,7 @@ HRESULT RasterCollectionFunctionArguments::get_QueryGeometry(IGeometry** out) {
     ComPtr<IGeometry> geometry;
     if (const auto json = ObjectOf<IJSONObject>(value)) RETURN_IF_FAILED(ReadQueryGeometry(json, geometry));
     else RETURN_IF_FAILED(ReadGeometryOf(value, geometry));
-    return geometry ? HandOut(geometry, out) : E_NOINTERFACE;
+    return geometry ? CopyToOut(geometry, out) : E_NOINTERFACE;
   });
 }
 
@@ -70,7 +70,7 @@ HRESULT RasterCollectionFunctionArguments::GetFunction(const char16_t* name, IRa
     *out = nullptr;
     ComPtr<IRasterFunction> function;
     RETURN_IF_FAILED(ReadTemplate(value, function));
-    return HandOut(function, out);
+    return CopyToOut(function, out);
   });
 }
 

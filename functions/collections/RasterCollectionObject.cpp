@@ -27,22 +27,26 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
   }
 
   HRESULT get_ItemFunction(IRasterFunction** out) override { return GetTemplate(&CollectionTemplates::item, out); }
-  HRESULT put_ItemFunction(IRasterFunction* function) override { return Keep(templates.item, function); }
+  HRESULT put_ItemFunction(IRasterFunction* function) override { return SetMember(templates.item, function); }
   HRESULT get_AggregationFunction(IRasterFunction** out) override {
     return GetTemplate(&CollectionTemplates::aggregation, out);
   }
-  HRESULT put_AggregationFunction(IRasterFunction* function) override { return Keep(templates.aggregation, function); }
+  HRESULT put_AggregationFunction(IRasterFunction* function) override {
+    return SetMember(templates.aggregation, function);
+  }
   HRESULT get_ProcessingFunction(IRasterFunction** out) override {
     const HRESULT result = GetTemplate(&CollectionTemplates::processing, out);
     return result == S_FALSE ? S_OK : result;
   }
-  HRESULT put_ProcessingFunction(IRasterFunction* function) override { return Keep(templates.processing, function); }
+  HRESULT put_ProcessingFunction(IRasterFunction* function) override {
+    return SetMember(templates.processing, function);
+  }
   HRESULT get_MosaicOperation(VARIANT* out) override { return VariantCopy(out, mosaicOperation); }
   HRESULT put_MosaicOperation(const VARIANT& value) override {
     return Guard([&] { mosaicOperation = Variant(value); });
   }
   HRESULT get_Definition(BSTR* out) override {
-    const HRESULT result = HandOut(definition, out);
+    const HRESULT result = CopyToOut(definition, out);
     return Succeeded(result) && definition.empty() ? S_FALSE : result;
   }
   HRESULT put_Definition(const char16_t* clause) override {
@@ -54,18 +58,18 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
   }
 
   HRESULT get_SliceCount(std::int32_t* out) override {
-    return WhenBound([&](const RasterCollectionFunction& bound) { return Answer(bound.RasterCount(), out); });
+    return WhenBound([&](const RasterCollectionFunction& bound) { return SetOut(bound.RasterCount(), out); });
   }
 
   HRESULT get_Catalog(IImageCatalog** out) override {
     if (!out) return E_POINTER;
     const auto bound = Bound();
     const ComPtr<IImageCatalog> catalog = bound ? bound->Source().catalog : nullptr;
-    return catalog ? HandOut(catalog, out) : S_FALSE;
+    return catalog ? CopyToOut(catalog, out) : S_FALSE;
   }
   HRESULT get_QueryFilter(IQueryFilter** out) override {
     const auto bound = Bound();
-    return HandOut(bound ? bound->Source().filter : nullptr, out);
+    return CopyToOut(bound ? bound->Source().filter : nullptr, out);
   }
 
   // The processing function computes the result, so its pixel type applies.
@@ -110,7 +114,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
     const auto bound = Bound();
     const ComPtr<IRasterFunction> function =
         templates.*member || !bound ? templates.*member : bound->Templates().*member;
-    HandOut(function, out);
+    CopyToOut(function, out);
     return function ? S_OK : S_FALSE;
   }
 };

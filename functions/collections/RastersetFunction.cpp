@@ -71,7 +71,7 @@ class RastersetFunction final : public RasterFunction {
               : u"The set has no raster.");
     RETURN_IF_FAILED(ProcessFirst(binding, *iterator, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
-    RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = ResultValues::AllFromInput}));
+    RETURN_IF_FAILED(binding.Describe(m_first, {.values = ResultValues::AllFromInput}));
     auto& memory = binding.Owner<RastersetMemory>();
     memory.iterator = std::move(iterator);
     memory.vectorFields = nullptr;
@@ -207,11 +207,11 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
       if (!iterator) return S_OK;
       std::int64_t count = 0;
       RETURN_IF_FAILED(CountRasters(iterator->Source(), count));
-      return std::in_range<std::int32_t>(count) ? Answer(static_cast<std::int32_t>(count), out) : E_VALUE_32BIT;
+      return std::in_range<std::int32_t>(count) ? SetOut(static_cast<std::int32_t>(count), out) : E_VALUE_32BIT;
     });
   }
   HRESULT get_ImageSpace(std::int16_t* out) override {
-    return Answer(iterator ? iterator->Source().imageSpace : std::int16_t{0}, out);
+    return SetOut(iterator ? iterator->Source().imageSpace : std::int16_t{0}, out);
   }
   HRESULT Reset() override {
     return iterator ? Guard([&] { return iterator->Reset(); }) : S_OK;
@@ -221,7 +221,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
       if (!iterator) return E_PENDING;
       ComPtr<BasicRasterDataset> item;
       const HRESULT result = iterator->Next(true, properties, item);
-      return result == S_OK ? HandOut(item, out) : result;
+      return result == S_OK ? CopyToOut(item, out) : result;
     });
   }
 
@@ -230,7 +230,7 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
       const auto source = VectorSource();
       if (!source) return E_NOTIMPL;
       if (!vectorFields) RETURN_IF_FAILED(MakeVectorFields(*source));
-      return HandOut(vectorFields, out);
+      return CopyToOut(vectorFields, out);
     });
   }
   HRESULT GetVectorizationProperties(IPropertySet** out) override {

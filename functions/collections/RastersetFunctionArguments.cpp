@@ -10,7 +10,7 @@ HRESULT RastersetFunctionArguments::get_ProcessingFunction(IRasterFunction** out
     ComPtr<IRasterFunction> function;
     if (IsEmpty(value)) return S_FALSE;
     RETURN_IF_FAILED(ReadTemplate(value, function));
-    return function ? HandOut(function, out) : E_NOINTERFACE;
+    return function ? CopyToOut(function, out) : E_NOINTERFACE;
   });
 }
 

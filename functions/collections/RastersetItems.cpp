@@ -22,7 +22,8 @@ static ComPtr<IMapPoint> CenterOf(IGeometry* shape) {
 HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDataset& item,
                                 ComPtr<BasicRasterDataset>& out) {
   const auto prepare = [&](IRasterFunctionTemplate& applied) {
-    const auto arguments = Ask(&applied, &IRasterFunctionTemplate::get_Arguments).Query<IRasterFunctionArguments>();
+    const auto arguments =
+        CallGetter(&applied, &IRasterFunctionTemplate::get_Arguments).Query<IRasterFunctionArguments>();
     if (source.imageSpace != 0 && arguments) arguments->PutValue(u"ImageSpace", Variant(source.imageSpace));
   };
   return ApplyTemplate({.function = source.processing,
@@ -60,7 +61,7 @@ HRESULT RastersetIterator::Next(bool isProcessed, IPropertySet** properties, Com
   const ComPtr<IPropertySet> described = properties ? Describe(item) : nullptr;
   out = item.dataset;
   if (isProcessed && m_source.processing) RETURN_IF_FAILED(ApplyProcessingFunction(m_source, *item.dataset, out));
-  return properties ? HandOut(described, properties) : S_OK;
+  return properties ? CopyToOut(described, properties) : S_OK;
 }
 
 // ---- rows
@@ -150,7 +151,7 @@ HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) c
   location->SetProperty(u"AttachmentID", Variant(item.attachmentId));
   location->SetProperty(u"Name", Variant(name.Text()));
   location->SetProperty(u"Contenttype", Variant(contentType.Text()));
-  const ComPtr<IEnvelope> extent = Ask(m_shape, &IGeometry::get_Envelope);
+  const ComPtr<IEnvelope> extent = CallGetter(m_shape, &IGeometry::get_Envelope);
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(
       ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(location)}, {u"Extent", Variant(extent)}}}, raster));

@@ -17,7 +17,7 @@ static HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const Str
 }
 
 static WKSEnvelope BoundsOf(const Variant& shape) {
-  return CoordsOf(Ask(ObjectOf<IGeometry>(shape), &IGeometry::get_Envelope));
+  return CoordsOf(CallGetter(ObjectOf<IGeometry>(shape), &IGeometry::get_Envelope));
 }
 
 // Adds each image to the first set in which it overlaps no other.

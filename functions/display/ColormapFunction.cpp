@@ -32,10 +32,10 @@ class ColormapFunction final : public RasterFunction {
     RETURN_IF_FAILED(SpreadMeasurements(binding, ColourTable(*colormap)));
 
     const bool isSpread = m_input.raster->view.Dataset() != original;
-    if (!isSpread) RETURN_IF_FAILED(binding.TakeWholeNumbers(Args::Raster, *m_input.raster, rstS32));
+    if (!isSpread) RETURN_IF_FAILED(binding.ConvertToIntegers(Args::Raster, *m_input.raster, rstS32));
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
     RETURN_IF_FAILED(
-        binding.Describe(m_input, {.numbers = hasFractions ? ResultValues::SomeFromInput : ResultValues::AllFromInput,
+        binding.Describe(m_input, {.values = hasFractions ? ResultValues::SomeFromInput : ResultValues::AllFromInput,
                                    .pixelType = hasFractions ? Forced(rstS32) : Only(m_input.PixelType()),
                                    .kinds = std::vector<NumberKind>(isSpread ? 0 : 1, NumberKind::Codes)}));
     return binding.info->put_Colormap(colormap);

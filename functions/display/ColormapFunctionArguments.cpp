@@ -27,7 +27,7 @@ bool ColormapFunctionArguments::HoldsVariable(const char16_t* name) const {
 HRESULT ColormapFunctionArguments::get_ColormapName(BSTR* out) {
   return Guard([&]() -> HRESULT {
     const std::optional<String> name = ColormapName.IfGiven(*this);
-    RETURN_IF_FAILED(HandOut(name.value_or(u"Gray"), out));
+    RETURN_IF_FAILED(CopyToOut(name.value_or(u"Gray"), out));
     return name ? S_OK : S_FALSE;
   });
 }
@@ -62,18 +62,18 @@ Variant ColormapFunctionArguments::SourceOf(const ColourTable& colours) const {
 
 HRESULT ColormapFunctionArguments::get_Colormap(IRasterColormap** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    if (const auto given = Colormap(*this)) return HandOut(given, out);
+    if (const auto given = Colormap(*this)) return CopyToOut(given, out);
     const Variant source = Colormap.Value(*this);
     const ComPtr<IRasterColormap> colormap = BuildColormap();
     // Colours of a variable are not stored, since its value may change before the next Bind.
     const bool mayChange = HoldsVariable(Colormap) || HoldsVariable(ColormapName) || HoldsVariable(ColorRampName) ||
                            HoldsVariable(ColorRamp);
-    if (!colormap || mayChange) return HandOut(colormap, out);
+    if (!colormap || mayChange) return CopyToOut(colormap, out);
     RETURN_IF_FAILED(put_Colormap(colormap));
     // Stores the replaced value in the argument for names or for ramps.
     if (source.vt == VT_BSTR) RETURN_IF_FAILED(PutValue(ColormapName, source));
     else if (!ObjectOf<IJSONArray>(source) && !IsEmpty(source)) RETURN_IF_FAILED(PutValue(ColorRamp, source));
-    return HandOut(colormap, out);
+    return CopyToOut(colormap, out);
   });
 }
 

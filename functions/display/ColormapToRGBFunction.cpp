@@ -31,7 +31,7 @@ class ColormapToRGBFunction final : public RasterFunction {
     binding.MakeColours();
     return binding.Describe(
         m_input,
-        {.numbers = ResultValues::NewQuantity, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU8, .bands = 3});
+        {.values = ResultValues::NewQuantity, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU8, .bands = 3});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

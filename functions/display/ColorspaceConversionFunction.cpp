@@ -97,7 +97,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
     // Hues are circular: the mean of the reds 1 and 239 would be cyan. Red, green and blue can be averaged.
     const bool makesRGB = m_conversion == toviHSVToRGB;
     if (makesRGB) binding.MakeColours();
-    return binding.Describe(m_input, {.numbers = makesRGB ? ResultValues::NewQuantity : ResultValues::Codes,
+    return binding.Describe(m_input, {.values = makesRGB ? ResultValues::NewQuantity : ResultValues::Codes,
                                       .cells = isResampledFirst ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                       .pixelType = rstU8});
   }

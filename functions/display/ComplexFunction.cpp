@@ -98,7 +98,7 @@ class ComplexFunction final : public RasterFunction {
     if (type == rstUnknown) return binding.Refuse(Args::Raster, E_NOTIMPL);
 
     const bool isAngle = m_valueType == ValueType::Phase;  // the mean of -3.1 and 3.1 is not 0
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = isAngle ? ResultValues::Codes : ResultValues::NewQuantity,
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = isAngle ? ResultValues::Codes : ResultValues::NewQuantity,
                                                 .pixelType = type,
                                                 .picksBands = true,
                                                 .readOptions = ReadGrid}));

@@ -97,8 +97,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
   Input stacked = ViewOfAllBands();
   RETURN_IF_FAILED(binding.Describe(
-      stacked,
-      {.numbers = haveOneGrid ? ResultValues::AllFromInput : ResultValues::SomeFromInput, .picksBands = true}));
+      stacked, {.values = haveOneGrid ? ResultValues::AllFromInput : ResultValues::SomeFromInput, .picksBands = true}));
   StateUnits(binding);
   return S_OK;
 }

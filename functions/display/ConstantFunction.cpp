@@ -60,17 +60,17 @@ class BandValues {
 // Adds a transform if the info has none, and the spatial reference of the extent if that is missing.
 HRESULT CompleteGeoreferencing(IRasterInfo3& info) {
   ComPtr<IGeodataXform> given, transform;
-  const ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_Extent);
-  const ComPtr<IPnt> cellSize = Ask(&info, &IRasterInfo::get_CellSize);
+  const ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_Extent);
+  const ComPtr<IPnt> cellSize = CallGetter(&info, &IRasterInfo::get_CellSize);
   info.get_GeodataXform(&given);
-  ComPtr<ISpatialReference> reference = Ask(&info, &IRasterInfo::get_SpatialReference);
+  ComPtr<ISpatialReference> reference = CallGetter(&info, &IRasterInfo::get_SpatialReference);
   if (CoordsOf(extent).IsEmpty() || !(CoordsOf(cellSize).x > 0 && CoordsOf(cellSize).y > 0)) return E_INVALIDARG;
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
   if (!IsRealTransform(given)) {
     RETURN_IF_FAILED(info.put_GeodataXform(MakeIdentityTransform(reference)));
     return info.put_NativeExtent(extent);
   }
-  if (IsValidSpatialReference(Ask(given, &IGeodataXform::get_SpatialReference))) return S_OK;
+  if (IsValidSpatialReference(CallGetter(given, &IGeodataXform::get_SpatialReference))) return S_OK;
   RETURN_IF_FAILED(CloneAs<IGeodataXform>(given.Get(), &transform));
   RETURN_IF_FAILED(transform->put_SpatialReference(reference));
   return info.put_GeodataXform(transform);
@@ -79,9 +79,9 @@ HRESULT CompleteGeoreferencing(IRasterInfo3& info) {
 // Returns the extent in the coordinates in which blocks are requested.
 ComPtr<IEnvelope> ComputedExtent(IRasterInfo3& info) {
   ComPtr<ISpatialReference> reference;
-  ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_NativeExtent);
+  ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_NativeExtent);
   if (CoordsOf(extent).IsEmpty()) info.get_Extent(&extent);
-  const ComPtr<IGeodataXform> transform = Ask(&info, &IRasterInfo::get_GeodataXform);
+  const ComPtr<IGeodataXform> transform = CallGetter(&info, &IRasterInfo::get_GeodataXform);
   if (!IsRealTransform(transform)) info.get_SpatialReference(&reference);
   return MakeEnvelope(CoordsOf(extent), reference);
 }
@@ -154,8 +154,8 @@ void ConstantFunction::WidenPixelType(const Binding& binding, IRasterInfo3& info
 void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType requestedType) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
-  const Variant noData = Ask(&info, &IRasterInfo::get_NoData);
-  const std::int32_t bands = Ask(&info, &IRasterInfo::get_BandCount);
+  const Variant noData = CallGetter(&info, &IRasterInfo::get_NoData);
+  const std::int32_t bands = CallGetter(&info, &IRasterInfo::get_BandCount);
   if (type == rstUnknown) type = m_even.Type();
   const rstPixelType outputType = requestedType == rstUnknown ? type : requestedType;
   if (IsEmpty(noData) || outputType != type) {
@@ -167,7 +167,7 @@ void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType requeste
 }
 
 void ConstantFunction::DescribeConstants(IRasterInfo3* info) const {
-  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
+  const std::int32_t bands = CallGetter(info, &IRasterInfo::get_BandCount);
   RemoveColormapStatsHistograms(info);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double value = m_even[band];
@@ -211,7 +211,7 @@ class ConstantObject final : public FunctionObject<ConstantFunction, IRasterizin
 
   HRESULT get_SourceTable(ITable**) override { return S_FALSE; }
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
-    return Bound() ? BasicFunction::get_RasterInfo(out) : Answer(nullptr, out);
+    return Bound() ? BasicFunction::get_RasterInfo(out) : SetOut(nullptr, out);
   }
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
     return Bound() ? BasicFunction::Read(topLeft, output, block) : E_INVALIDARG;

@@ -42,7 +42,7 @@ class ConstantFunctionArguments final : public FunctionArguments<IConstantFuncti
   HRESULT get_RasterInfo(IRasterInfo** out) override {
     if (!out) return E_POINTER;
     const auto object = ObjectOf<IUnknown>(RasterInfo.Value(*this));
-    RETURN_IF_FAILED(HandOut(object.Query<IRasterInfo>(), out));
+    RETURN_IF_FAILED(CopyToOut(object.Query<IRasterInfo>(), out));
     return object && !*out ? E_NOINTERFACE : S_OK;
   }
   // If there is none, returns the value of "Raster".

@@ -45,7 +45,7 @@ class ContrastBrightnessFunction final : public RasterFunction {
     for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
       m_isOpacity.push_back(IsOpacity(*m_input.raster, band));
     binding.KeepColours(m_input);
-    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity});
+    return binding.Describe(m_input, {.values = ResultValues::NewQuantity});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -28,7 +28,7 @@ class RGB32Function final : public RasterFunction {
     if (bands == 1) m_table = ColoursOf(m_input);
     // Packed colours cannot be averaged. So the input is resampled before its colours are packed.
     RETURN_IF_FAILED(binding.Describe(
-        m_input, {.numbers = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU32, .bands = 1}));
+        m_input, {.values = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU32, .bands = 1}));
     return binding.info->put_AttachedObject(Create<IValueResampler>(CLSID_PackedColorResampler));
   }
 

@@ -25,7 +25,7 @@ class RGB32ToRGBFunction final : public RasterFunction {
     m_bands = Args::UseAlpha(binding) ? 4 : 3;
     for (std::int32_t band = 0; band < m_bands; ++band) binding.DefineBandProperty(band, c_name_DatasetTag, u"MS");
     binding.MakeColours();
-    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstU8, .bands = m_bands});
+    return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstU8, .bands = m_bands});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -22,7 +22,7 @@ class RGBToColormapFunction final : public RasterFunction {
     if (m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     if (m_input.PixelType() != rstU8) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     RETURN_IF_FAILED(binding.Describe(
-        m_input, {.numbers = ResultValues::Codes, .pixelType = Only(rstU8), .bands = 1, .readOptions = ReadGrid}));
+        m_input, {.values = ResultValues::Codes, .pixelType = Only(rstU8), .bands = 1, .readOptions = ReadGrid}));
     RETURN_IF_FAILED(binding.Check(Args::Raster, m_generator.Generate(*m_input.raster)));
     if (m_generator.Palette().empty()) return binding.Refuse(Args::Raster, E_FAIL, u"The raster has no valid pixel.");
     RETURN_IF_FAILED(binding.info->put_NoData(GetNoDataValue(rstU8)));

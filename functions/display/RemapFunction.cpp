@@ -96,21 +96,21 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   const bool onlyMakesNoData = outputs.empty() && !m_table && !m_unmatched && !m_hasGeometries;
   const rstPixelType type = ChooseType(outputs);
   const bool correctsFractions = Corrects(outputs) && IsFloating(type);
-  const ResultValues numbers = onlyMakesNoData     ? ResultValues::SomeFromInput
-                               : correctsFractions ? ResultValues::FromFormula
-                                                   : ResultValues::FromUser;
+  const ResultValues values = onlyMakesNoData     ? ResultValues::SomeFromInput
+                              : correctsFractions ? ResultValues::FromFormula
+                                                  : ResultValues::FromUser;
   // Heights become classes, too, if the user gives each range a whole number.
   const bool areWhole = std::ranges::all_of(outputs, [](double output) { return output == std::trunc(output); });
   std::vector<NumberKind> kinds;
   if (areWhole && !outputs.empty() && !Corrects(outputs)) kinds = {NumberKind::Codes};
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = numbers,
+      binding.Describe(m_input, {.values = values,
                                  .cells = needsMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                  .pixelType = type,
                                  .kinds = kinds,
                                  .pixelDecision = makesNoData ? PixelDecision::Validity : PixelDecision::Results,
                                  .picksBands = true}));
-  if (Corrects(outputs)) KeepUnit(binding, UnitOf::Choices, {&m_input});
+  if (Corrects(outputs)) KeepCommonUnit(binding, UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
   return S_OK;

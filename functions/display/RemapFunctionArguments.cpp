@@ -11,7 +11,7 @@ HRESULT RemapFunctionArguments::get_Table(ITable** out) {
     if (!Table.IsGiven(*this)) return S_FALSE;
     ComPtr<ITable> table;
     RETURN_IF_FAILED(OpenTable(Table.Value(*this), table));
-    return HandOut(table, out);
+    return CopyToOut(table, out);
   });
 }
 
@@ -33,11 +33,11 @@ HRESULT RemapFunctionArguments::ReadGeometries(std::span<const Variant> elements
 HRESULT RemapFunctionArguments::get_Geometries(IGeometryArray** out) {
   return GuardOut(out, [&]() -> HRESULT {
     Variant value = Geometries.Value(*this);
-    if (const auto own = ObjectOf<IGeometryArray>(value)) return HandOut(own, out);
+    if (const auto own = ObjectOf<IGeometryArray>(value)) return CopyToOut(own, out);
     std::vector<ComPtr<IGeometry>> geometries;
     RETURN_IF_FAILED(ReadGeometries(ElementsOfAnyList(value), geometries));
     if (geometries.empty()) return S_FALSE;
-    return HandOut(ComPtr<IGeometryArray>(Make<TypedList<IGeometryArray>>(geometries)), out);
+    return CopyToOut(ComPtr<IGeometryArray>(Make<TypedList<IGeometryArray>>(geometries)), out);
   });
 }
 

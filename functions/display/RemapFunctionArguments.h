@@ -73,7 +73,7 @@ class RemapFunctionArguments final : public FunctionArguments<IRemapFunctionArgu
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_GeometryType(toviGeometryType* out) { return Answer(GeometryType(*this), out); }
+  HRESULT get_GeometryType(toviGeometryType* out) { return SetOut(GeometryType(*this), out); }
   HRESULT put_GeometryType(toviGeometryType type) { return PutValue(GeometryType, Variant(std::int32_t{type})); }
 
   HRESULT get_Table(ITable** out) override;  // also accepts a name or a path

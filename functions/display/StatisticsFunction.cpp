@@ -23,16 +23,16 @@ class StatisticsFunction final : public RasterFunction {
     const bool isMean = statistic == toviFocalMean, isDeviation = statistic == toviFocalStandardDeviation;
     // The median of an even number of values is the mean of the two in the middle.
     const bool isMeanOfTwo = statistic == toviFocalMedian && m_filter.columns % 2 * (m_filter.rows % 2) == 0;
-    const ResultValues numbers = isDeviation ? ResultValues::NewQuantity
-                                 : isMean    ? ResultValues::SameQuantity
-                                             : ResultValues::SomeFromInput;  // one of the window's values
+    const ResultValues values = isDeviation ? ResultValues::NewQuantity
+                                : isMean    ? ResultValues::SameQuantity
+                                            : ResultValues::SomeFromInput;  // one of the window's values
     RETURN_IF_FAILED(
-        binding.Describe(m_input, {.numbers = numbers,
+        binding.Describe(m_input, {.values = values,
                                    .cells = Cells::OfDistantReader,
                                    .givesFractions = (isMean || isDeviation || isMeanOfTwo) && !m_filter.fillsOnly,
                                    .roundsSilently = isMeanOfTwo,
                                    .picksBands = true}));
-    if (isDeviation) KeepUnit(binding, UnitOf::Sums, {&m_input});
+    if (isDeviation) KeepCommonUnit(binding, UnitOf::Sums, {&m_input});
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_extentFilter.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

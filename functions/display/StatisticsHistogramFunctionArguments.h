@@ -22,10 +22,10 @@ class StatisticsHistogramFunctionArguments final : public FunctionArguments<ISta
 
   // Also accepts any other list, and a JSON text with one.
   HRESULT get_Statistics(IRasterStatisticsArray** out) override {
-    return HandOutAsList(Statistics.Value(*this), out, S_OK);
+    return CopyToOutAsList(Statistics.Value(*this), out, S_OK);
   }
   HRESULT get_Histograms(IRasterHistogramArray** out) override {
-    return HandOutAsList(Histograms.Value(*this), out, S_OK);
+    return CopyToOutAsList(Histograms.Value(*this), out, S_OK);
   }
 };
 

@@ -113,7 +113,7 @@ class StretchObject final : public RememberingObject<StretchFunction, Holders> {
   using RememberingObject::RememberingObject;
 
   HRESULT get_IsActive(VARIANT_BOOL* out) override {
-    return Bound() || !out ? BasicFunction::get_IsActive(out) : Answer(VARIANT_FALSE, out);
+    return Bound() || !out ? BasicFunction::get_IsActive(out) : SetOut(VARIANT_FALSE, out);
   }
 
  protected:
@@ -137,13 +137,12 @@ class StretchObject final : public RememberingObject<StretchFunction, Holders> {
 HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   ReadSettings(binding);
-  const ResultValues numbers = ChangesPixels() ? ResultValues::NewQuantity : ResultValues::AllFromInput;
+  const ResultValues values = ChangesPixels() ? ResultValues::NewQuantity : ResultValues::AllFromInput;
   constexpr double shades = 100;  // an output with fewer values, like 0 to 1, is not a picture
   const bool isPicture = m_output.high - m_output.low >= shades;
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers,
-                                              .givesFractions = ChangesPixels() && !isPicture,
-                                              .roundsSilently = true,
-                                              .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input,
+      {.values = values, .givesFractions = ChangesPixels() && !isPicture, .roundsSilently = true, .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
   if (!ChangesPixels()) {
     binding.Warn(u"The pixels do not change. Set StretchType=PercentClip or another one.");
@@ -249,8 +248,8 @@ HRESULT StretchFunction::UseSavedEstimate(const Binding& binding) {
     for (const auto& element : holders) {
       const auto holder = element.Query<IBandStatisticsResult>();
       if (!holder) return E_FAIL;
-      const ComPtr<IRasterStatistics> statistics = Ask(holder, &IBandStatisticsResult::get_Statistics);
-      const ComPtr<IRasterHistogram> histogram = Ask(holder, &IBandStatisticsResult::get_Histogram);
+      const ComPtr<IRasterStatistics> statistics = CallGetter(holder, &IBandStatisticsResult::get_Statistics);
+      const ComPtr<IRasterHistogram> histogram = CallGetter(holder, &IBandStatisticsResult::get_Histogram);
       loaded.push_back({RecordOf(statistics.Get()), RecordOf(histogram.Get())});
     }
     return S_OK;

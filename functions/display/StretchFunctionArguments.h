@@ -82,10 +82,10 @@ class StretchFunctionArguments final : public FunctionArguments<IStretchFunction
 
   // Returns any list, or a single object, as an array.
   HRESULT get_Statistics(IArray** out) override {
-    return HandOutAsArray<IRasterStatisticsArray>(Statistics.Value(*this), out);
+    return CopyToOutAsArray<IRasterStatisticsArray>(Statistics.Value(*this), out);
   }
   HRESULT get_Histograms(IArray** out) override {
-    return HandOutAsArray<IRasterHistogramArray>(Histograms.Value(*this), out);
+    return CopyToOutAsArray<IRasterHistogramArray>(Histograms.Value(*this), out);
   }
   // The plural name takes precedence, although the setter writes the singular.
   HRESULT get_NumberOfStandardDeviations(double* out) override {

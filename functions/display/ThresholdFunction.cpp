@@ -75,8 +75,8 @@ class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresh
   HRESULT ComputeThreshold(IRasterHistogram* histogram, double* out) override {
     if (!histogram) return E_INVALIDARG;
     const auto bound = Bound();
-    if (bound && bound->Type() != toviThresholdOtsu) return Answer(noThreshold, out);
-    return Guard([&] { return Answer(OtsuThreshold(RecordOf(histogram)), out); });
+    if (bound && bound->Type() != toviThresholdOtsu) return SetOut(noThreshold, out);
+    return Guard([&] { return SetOut(OtsuThreshold(RecordOf(histogram)), out); });
   }
 
  protected:
@@ -94,7 +94,7 @@ class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresh
 
 HRESULT ThresholdFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::Codes,
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::Codes,
                                               .pixelType = rstU8,
                                               .pixelDecision = PixelDecision::Results,
                                               .picksBands = true}));

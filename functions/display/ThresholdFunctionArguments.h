@@ -31,7 +31,7 @@ class ThresholdFunctionArguments final : public FunctionArguments<IThresholdFunc
 
   // Returns any list of histograms, or a single one, as an array.
   HRESULT get_Histograms(IArray** out) override {
-    const HRESULT result = HandOutAsArray<IRasterHistogramArray>(Histograms.Value(*this), out);
+    const HRESULT result = CopyToOutAsArray<IRasterHistogramArray>(Histograms.Value(*this), out);
     return result == S_FALSE ? FunctionArguments::get_Histograms(out) : result;
   }
 };

@@ -134,7 +134,7 @@ class Evaluation {
       RETURN_IF_FAILED(PushOperand({.text = u"1.0", .place = token.place}));
       return Apply({.operation = FindOperator(u"*"), .place = token.place});
     }
-    const Variant value = Ask(number, &IScalar::get_Value);
+    const Variant value = CallGetter(number, &IScalar::get_Value);
     last = u"float(" + last + u")";
     m_nodes.emplace(last, Node{AsObject(ValueOfLiteral(u".", To<double>(value))), 0});
     return S_OK;
@@ -187,7 +187,7 @@ class Evaluation {
 
 // An expression that is only a number gives a constant raster.
 HRESULT MakeConstant(const Evaluation& evaluation, IScalar& number, ComPtr<IUnknown>& out) {
-  Variant value = Ask(&number, &IScalar::get_Value);
+  Variant value = CallGetter(&number, &IScalar::get_Value);
   value.ChangeType(VT_R8);
   Call constant;
   RETURN_IF_FAILED(MakeCall(u"ConstantFunction",

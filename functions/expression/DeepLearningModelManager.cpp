@@ -92,7 +92,7 @@ String FindModelDefinition(TextView folder, double packageTime) {
 
 class DeepLearningModelManager final : public Object<IDeepLearningModelManager> {
  public:
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DeepLearningModelManager, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_DeepLearningModelManager, out); }
   const char16_t* ErrorSource() const noexcept override {
     return u"\"toviDataSourcesRaster.DeepLearningModelManager\"";
   }
@@ -102,7 +102,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
     return GuardOut(out, [&]() -> HRESULT {
       const Model model(reference);
       if (IsDefinitionText(reference) || model.source == Source::Definition) {
-        RETURN_IF_FAILED(HandOut(TextView(model.path), out));
+        RETURN_IF_FAILED(CopyToOut(TextView(model.path), out));
         return S_FALSE;
       }
       if (model.isInUnknownStore) return Refuse(reference, u"Invalid data store path");
@@ -111,7 +111,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
       if (model.source == Source::None) return Refuse(model.path, u"There is no such model.");
       String definition;
       RETURN_IF_FAILED(Unpack(model, definition));
-      return HandOut(definition, out);
+      return CopyToOut(definition, out);
     });
   }
 
@@ -126,7 +126,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
         RETURN_IF_FAILED(CreateSerializerObject(JoinPath(folder, itemInfoName).c_str(), &item));
         RETURN_IF_FAILED(items->AddValue(Variant(item)));
       }
-      return HandOut(items, out);
+      return CopyToOut(items, out);
     });
   }
 
@@ -146,7 +146,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
   HRESULT get_ModelCacheFolder(BSTR* out) override {
     return GuardOut(out, [&]() -> HRESULT {
       RETURN_IF_FAILED(EnsureCacheRoot());
-      return HandOut(m_root, out);
+      return CopyToOut(m_root, out);
     });
   }
 

@@ -50,11 +50,11 @@ HRESULT FindModule(IJSONObject* definition, TextView folder, String& out) {
 
 class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
  public:
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_InferenceFunctionHelper, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_InferenceFunctionHelper, out); }
 
   HRESULT get_Model(BSTR* out) override {
     if (!out) return E_POINTER;
-    return m_model.empty() ? E_PENDING : HandOut(m_model, out);
+    return m_model.empty() ? E_PENDING : CopyToOut(m_model, out);
   }
   HRESULT put_Model(const char16_t* reference) override {
     return Guard([&] {
@@ -71,23 +71,23 @@ class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
     return m_arguments->get_ParameterInfo(out);
   }
   HRESULT get_AdapterInfo(IUnknown** out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     RETURN_IF_FAILED(LoadInferenceFunction());
     ComPtr<IPropertySet> info;
     RETURN_IF_FAILED(m_arguments->get_FunctionInfo(&info));
-    return HandOut(info.Query<IUnknown>(), out);
+    return CopyToOut(info.Query<IUnknown>(), out);
   }
   HRESULT GetFunctionArguments(IRasterFunctionArguments** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       RETURN_IF_FAILED(LoadInferenceFunction());
       ComPtr<IUnknown> copy;
       RETURN_IF_FAILED(CloneThroughStream(m_arguments, copy));
-      return HandOut(copy.Query<IRasterFunctionArguments>(), out);
+      return CopyToOut(copy.Query<IRasterFunctionArguments>(), out);
     });
   }
   HRESULT get_ModelDefinition(IJSONObject** out) override {
     if (!out) return E_POINTER;
-    return m_definition ? HandOut(m_definition, out) : E_PENDING;
+    return m_definition ? CopyToOut(m_definition, out) : E_PENDING;
   }
   HRESULT GetModelInfo(BSTR* out) override;
 
@@ -98,11 +98,11 @@ class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
   }
   HRESULT Load();
   HRESULT GetText(const char16_t* name, BSTR* out) {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     RETURN_IF_FAILED(LoadInferenceFunction());
     Variant value;
     RETURN_IF_FAILED(m_arguments.Query<IRasterFunctionArguments>()->GetValue(name, &value));
-    return HandOut(To<String>(value), out);
+    return CopyToOut(To<String>(value), out);
   }
 
   String m_model;

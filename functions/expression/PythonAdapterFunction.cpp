@@ -13,11 +13,11 @@ using Args = PythonAdapterFunctionArguments;
 
 static bool IsComplete(IRasterInfo3* info) {
   rstPixelType type = rstUnknown;
-  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
+  const std::int32_t bands = CallGetter(info, &IRasterInfo::get_BandCount);
   info->get_PixelType(&type);
-  const ComPtr<IPnt> cellSize = Ask(info, &IRasterInfo::get_CellSize);
-  const ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
-  const ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IPnt> cellSize = CallGetter(info, &IRasterInfo::get_CellSize);
+  const ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
+  const ComPtr<ISpatialReference> reference = CallGetter(info, &IRasterInfo::get_SpatialReference);
   return bands > 0 && type != rstUnknown && CoordsOf(cellSize).x != 0 && CoordsOf(cellSize).y != 0 &&
          !CoordsOf(extent).IsEmpty() && reference;
 }
@@ -119,9 +119,9 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
     binding.Owner<PythonAdapterObject>().put_InvalidDatasetProperties(
         m_configuration.Get(c_name_PAF_InvalidateProperties, std::int32_t{0}));
   const bool takesAnyMap = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace);
-  Output output{.numbers = !m_updatesPixels || declaresInvalidProperties    ? ResultValues::SomeFromInput
-                           : m_configuration.Has(c_name_PAF_ResamplingType) ? ResultValues::NewQuantity
-                                                                            : ResultValues::FromFormula,
+  Output output{.values = !m_updatesPixels || declaresInvalidProperties    ? ResultValues::SomeFromInput
+                          : m_configuration.Has(c_name_PAF_ResamplingType) ? ResultValues::NewQuantity
+                                                                           : ResultValues::FromFormula,
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                 .pixelType = Only(rstUnknown),  // the pixel type that the class sets
                 .pixelDecision = m_updatesPixels ? PixelDecision::Results : PixelDecision::Nothing,
@@ -195,7 +195,7 @@ HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& p
                                                   {u"Method", checkerboard}}},
                                       m_placeholder));
   RETURN_IF_FAILED(binding.Describe(
-      m_placeholder, {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+      m_placeholder, {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   DefineKnownProperties(binding);
   constexpr std::int32_t logCode = 80020;
   ChainError(E_MISSING_RASTER, m_name, {}, FormatString(u"Missing raster: [%s]", path));
@@ -260,7 +260,7 @@ HRESULT PythonAdapterFunction::ReadInputBlocks(const Request& request, std::int3
       list->Add(block.Query<IUnknown>());
       out.all.push_back(block);
     }
-    if (input.HasPixels() ? Ask(list, &IArray::get_Count) == 0 : !isSelected(input, 0)) continue;
+    if (input.HasPixels() ? CallGetter(list, &IArray::get_Count) == 0 : !isSelected(input, 0)) continue;
     out.names->Add(input.name.c_str());
     if (m_byReference) out.references->Add(input.reference);
     else out.blocks->Add(input.isList ? list.Query<IUnknown>() : ElementsOf(list.Get())[0]);

@@ -78,7 +78,7 @@ class PythonAdapterObject final
 
   HRESULT get_Missing(BSTR* out) override {
     const auto bound = Bound();
-    return HandOut(bound ? bound->Missing() : String(), out);
+    return CopyToOut(bound ? bound->Missing() : String(), out);
   }
 
   HRESULT GetFields(IFields** out) override;

@@ -106,7 +106,7 @@ HRESULT PythonAdapterFunctionArguments::GetDeclared(ComPtr<I>& cached, HRESULT (
       RETURN_IF_FAILED(GetPythonModule(module));
       RETURN_IF_FAILED((module.Get()->*getter)(&cached));
     }
-    return HandOut(cached, out);
+    return CopyToOut(cached, out);
   });
 }
 HRESULT PythonAdapterFunctionArguments::get_ParameterInfo(IArray** out) {

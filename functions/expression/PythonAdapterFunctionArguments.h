@@ -55,7 +55,7 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
-  HRESULT get_BasePath(BSTR* out) override { return HandOut(m_basePath, out); }
+  HRESULT get_BasePath(BSTR* out) override { return CopyToOut(m_basePath, out); }
   HRESULT put_BasePath(const char16_t* text) override;
   HRESULT GetPaths(IStringArray** out) override;
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;

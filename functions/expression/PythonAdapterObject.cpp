@@ -43,7 +43,7 @@ void PythonAdapterObject::KeepKeyProperties(IUnknown* arguments) {
 
 HRESULT PythonAdapterObject::get_RasterInfo(IRasterInfo3** out) {
   if (Bound()) return FunctionObject::get_RasterInfo(out);
-  return m_storedInfo ? HandOut(m_storedInfo, out) : Answer(nullptr, out, E_PENDING);
+  return m_storedInfo ? CopyToOut(m_storedInfo, out) : SetOut(nullptr, out, E_PENDING);
 }
 
 // ---- key properties, which the class may change
@@ -78,7 +78,7 @@ HRESULT PythonAdapterObject::GetAllBandProperties(std::int32_t band, IStringArra
     RETURN_IF_FAILED(UpdateKeys(nullptr, band, set));
     const ComPtr<IStringArray> earlierNames = ComPtr<IStringArray>::Attach(std::exchange(*names, nullptr));
     const ComPtr<IVariantArray> earlierValues = ComPtr<IVariantArray>::Attach(std::exchange(*values, nullptr));
-    return HandOut(ValuesOf(set), names, values);
+    return CopyToOut(ValuesOf(set), names, values);
   });
 }
 
@@ -124,7 +124,7 @@ HRESULT PythonAdapterObject::GetFields(IFields** out) {
   return GuardOut(out, [&]() -> HRESULT {
     ComPtr<Fields> fields;
     RETURN_IF_FAILED(MakeFields(fields));
-    return HandOut(fields, out);
+    return CopyToOut(fields, out);
   });
 }
 
@@ -156,7 +156,7 @@ HRESULT PythonAdapterFunction::GetVectorizationProperties(IPropertySet** out) co
     for (const char16_t* name : {u"px", u"py"}) settings->SetProperty(name, Variant(m_padding));
   for (const char16_t* name : {u"CropSizeFixed", u"BlackenAroundFeature", u"batch_size"})
     if (number(name) != -1) settings->SetProperty(name, Variant(number(name)));
-  return HandOut(settings, out);
+  return CopyToOut(settings, out);
 }
 
 HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields,
@@ -181,7 +181,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   RETURN_IF_FAILED(ReadInputBlocks(request, static_cast<std::int32_t>(sides[0]), static_cast<std::int32_t>(sides[1]),
                                    nullptr, inputs));
   const bool hasData = std::ranges::any_of(inputs.all, [](const ComPtr<PixelBlock>& block) {
-    return Ask(block, &PixelBlock::get_HasData) != VARIANT_FALSE;
+    return CallGetter(block, &PixelBlock::get_HasData) != VARIANT_FALSE;
   });
   if (!hasData) return S_FALSE;
   BString text;
@@ -215,13 +215,13 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
       Variant shape;
       row->get_Value(shapeField, &shape);
       ComPtr<IGeometry> moved = FromPixels(ObjectOf<IGeometry>(shape), origin, cell, reference);
-      const toviGeometryType type = Ask(moved, &IGeometry::get_GeometryType);
+      const toviGeometryType type = CallGetter(moved, &IGeometry::get_GeometryType);
       if (!m_isInImageSpace && type == toviGeometryPolygon) moved = UniteAreas(moved);
       copy->put_Value(ownShapeField, moved ? Variant(moved) : Variant());  // a feature without a shape is kept
     }
     features.emplace_hint(features.end(), ++identifier, copy->ShareValues());
   }
-  return HandOut(MakeRecordSet(MakeMemoryTable(own, {}, std::move(features))), out);
+  return CopyToOut(MakeRecordSet(MakeMemoryTable(own, {}, std::move(features))), out);
 }
 
 }  // namespace tovi

@@ -46,7 +46,7 @@ HRESULT PythonAdapterFunctionArguments::GetPathsEx(IItemPathOptions* options, IS
       const String listedPath = folders ? String(FolderOf(path)) : path;
       if (std::ranges::find(listed, listedPath) == listed.end()) listed.push_back(listedPath);
     }
-    return HandOut(MakeStringArray(listed), out);
+    return CopyToOut(MakeStringArray(listed), out);
   });
 }
 

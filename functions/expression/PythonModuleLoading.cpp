@@ -21,7 +21,7 @@ constexpr GUID CLSID_PythonAdapterFunctionMemoizer = "2C15AD58-9702-4AD3-9C1A-98
 class PythonAdapterFunctionMemoizer final : public KeyedStoreOwner {
  public:
   PythonAdapterFunctionMemoizer() : KeyedStoreOwner(1000) {}
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PythonAdapterFunctionMemoizer, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PythonAdapterFunctionMemoizer, out); }
   const char16_t* ErrorSource() const noexcept override {
     return u"\"toviDataSourcesRaster.PythonAdapterFunctionMemoizer\"";
   }

@@ -84,9 +84,9 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   m_generator = RandomGenerator(static_cast<std::uint32_t>(Args::Seed(binding)),
                                 static_cast<std::uint32_t>(Args::GeneratorType(binding)));
 
-  const ComPtr<IGeodataXform> transform = Ask(info, &IRasterInfo::get_GeodataXform);
-  const ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
-  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
+  const ComPtr<IGeodataXform> transform = CallGetter(info, &IRasterInfo::get_GeodataXform);
+  const ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
+  const std::int32_t bands = CallGetter(info, &IRasterInfo::get_BandCount);
   if (!IsRealTransform(transform)) info->put_NativeExtent(extent);
   info->put_BandCount(std::max(bands, 1));
   info->put_FirstPyramidLevel(1);
@@ -178,7 +178,7 @@ class RandomObject final : public FunctionObject<RandomFunction, IRasterizingRas
 
   HRESULT get_SourceTable(ITable**) override { return S_FALSE; }
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
-    return Bound() ? BasicFunction::get_RasterInfo(out) : Answer(nullptr, out);
+    return Bound() ? BasicFunction::get_RasterInfo(out) : SetOut(nullptr, out);
   }
 };
 

@@ -77,7 +77,7 @@ class RandomFunctionArguments final : public FunctionArguments<IRandomFunctionAr
 
   // Null and S_OK if there is none.
   HRESULT get_RasterInfo(IRasterInfo** out) override {
-    return HandOut(ObjectOf<IRasterInfo>(RasterInfo.Value(*this)), out);
+    return CopyToOut(ObjectOf<IRasterInfo>(RasterInfo.Value(*this)), out);
   }
   HRESULT SetRasterInfoFromRaster(IRaster* raster) override {
     return Guard([&]() -> HRESULT {
@@ -91,9 +91,9 @@ class RandomFunctionArguments final : public FunctionArguments<IRandomFunctionAr
     return Guard([&]() -> HRESULT {
       const std::vector<double> listed = DistributionArgs(*this);
       if (index >= 0 && static_cast<std::size_t>(index) < listed.size())
-        return Answer(listed[static_cast<std::size_t>(index)], out);
+        return SetOut(listed[static_cast<std::size_t>(index)], out);
       const Variant value = Value(View(name));
-      if (IsEmpty(value)) return Answer(0.0, out);
+      if (IsEmpty(value)) return SetOut(0.0, out);
       return To(value, *out) ? S_OK : DISP_E_TYPEMISMATCH;
     });
   }

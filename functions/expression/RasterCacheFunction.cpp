@@ -16,9 +16,9 @@ bool DisablesCache(TextView name) { return EqualNoCase(name, u"None"); }
 
 // Returns the suffix for a cache with another spatial reference than the source's.
 String SuffixOf(ISpatialReference& reference) {
-  const std::int32_t code = Ask(&reference, &ISpatialReference::get_FactoryCode);
+  const std::int32_t code = CallGetter(&reference, &ISpatialReference::get_FactoryCode);
   if (code > 0) return FormatString(u"_%d", code);
-  const BString definition = Ask(&reference, &ISpatialReference::get_WellKnownText);
+  const BString definition = CallGetter(&reference, &ISpatialReference::get_WellKnownText);
   constexpr std::size_t digits = 16;
   return u"_" + GetDigest(ToUtf8(definition.Text())).substr(0, digits);
 }
@@ -66,7 +66,7 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
   ComPtr<TileCache> cache;
   if (!DisablesCache(m_name) && m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
   RETURN_IF_FAILED(binding.Check(Args::CacheName, SelectCache(m_name, nullptr, cache)));
-  return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap});
+  return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap});
 }
 
 HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out) const {
@@ -126,12 +126,12 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
   using FunctionObject::FunctionObject;
 
   HRESULT get_Cache(IRasterDataset3** out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     const auto bound = Bound();
     return bound ? OpenCache(bound->Name().c_str(), nullptr, out) : S_OK;
   }
   HRESULT get_CacheInfo(IPropertySet** out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     return WhenBound([&](const RasterCacheFunction& bound) -> HRESULT {
       ComPtr<TileCache> cache;
       RETURN_IF_FAILED(bound.SelectCache(bound.Name(), nullptr, cache));
@@ -139,7 +139,7 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
     });
   }
   HRESULT get_TileContentProperties(IPropertySet** out) override {
-    return Guard([&] { return HandOut(MakePropertySet({{u"CacheTileContentType", u"Raster"}}), out); });
+    return Guard([&] { return CopyToOut(MakePropertySet({{u"CacheTileContentType", u"Raster"}}), out); });
   }
   HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice,
                   VARIANT* out) override {
@@ -151,13 +151,13 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
       ComPtr<TileCache> cache;
       const String wanted = View(name).empty() ? bound.NameInUse() : String(View(name));
       RETURN_IF_FAILED(bound.SelectCache(wanted, reference, cache));
-      return out ? HandOut(cache, out) : S_OK;
+      return out ? CopyToOut(cache, out) : S_OK;
     });
   }
   HRESULT get_CacheName(BSTR* out) override {
     const auto bound = Bound();
     const String name = bound ? bound->NameInUse() : String();
-    return name.empty() ? Answer(nullptr, out, S_FALSE) : HandOut(name, out);
+    return name.empty() ? SetOut(nullptr, out, S_FALSE) : CopyToOut(name, out);
   }
   HRESULT put_CacheName(const char16_t* name) override {
     return WhenBound([&](const RasterCacheFunction& bound) {

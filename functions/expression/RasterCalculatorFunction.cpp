@@ -264,11 +264,11 @@ HRESULT Buffer(const Raster& input, TextView name, Variant& raster) {
 // A quotient of integers keeps its fraction within the expression, but not as the result.
 void KeepFractions(IRasterFunctionTemplate* algebra) {
   const auto keep = [](IUnknown* object) {
-    if (const auto function = Query<BasicFunction>(object)) function->TakePart(ExpressionPart::Step);
+    if (const auto function = Query<BasicFunction>(object)) function->SetExpressionPart(ExpressionPart::Step);
     return S_OK;
   };
   ForeachDatasetName(Query<IUnknown>(algebra), {.operate = keep});
-  Query<BasicFunction>(algebra)->TakePart(ExpressionPart::Result);
+  Query<BasicFunction>(algebra)->SetExpressionPart(ExpressionPart::Result);
 }
 
 // Gives the cache nodes a name that no other Bind uses.
@@ -292,7 +292,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   for (const Input& raster : m_rasters)
     if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);
   RETURN_IF_FAILED(binding.ShareGrid(m_rasters));
-  binding.KeepCells(m_rasters);
+  binding.KeepIntegerCells(m_rasters);
   const rstPixelType type = CommonInputType(m_rasters);
   for (const Input& raster : m_rasters) raster.raster->view.pixelType = type;
 
@@ -329,7 +329,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(binding.ShareSlices(withResult));
     m_result = withResult.back();
   }
-  return binding.Describe(m_result, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+  return binding.Describe(m_result, {.values = ResultValues::AllFromInput, .picksBands = true});
 }
 
 class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunction> {

@@ -177,7 +177,7 @@ class DownsampleFunction final : public RasterFunction {
       m_input.raster->put_ResampleMethod(Args::ResamplingMethod(binding));
     m_startFactor = Args::StartBlurAtScaleFactor(binding);
     m_stopFactor = Args::StopBlurAllAtScaleFactor(binding);
-    return binding.Describe(m_input, {.numbers = areMeasured ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
+    return binding.Describe(m_input, {.values = areMeasured ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .givesFractions = areMeasured,
                                       .roundsSilently = true,

@@ -31,7 +31,7 @@ class FootprintFunction final : public RasterFunction {
       RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, 2));
     binding.PassKeyProperties(Input());
     RETURN_IF_FAILED(binding.Describe(
-        m_input, {.numbers = ResultValues::Codes, .pixelType = Only(rstU8), .bands = 1, .readOptions = ReadGrid}));
+        m_input, {.values = ResultValues::Codes, .pixelType = Only(rstU8), .bands = 1, .readOptions = ReadGrid}));
     Variant noData(0);
     RETURN_IF_FAILED(noData.ChangeType(VT_UI1));
     return binding.info->put_NoData(noData);

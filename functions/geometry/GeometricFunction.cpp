@@ -67,7 +67,7 @@ HRESULT PutDem(const Binding& binding, const Grid& image, IElevationSettings& se
   const bool isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, dem.raster.Get(), image);
   if (const HRESULT result = settings.put_CorrectGeoid(ToVariantBool(isAboveSea)); Failed(result))
     return binding.Refuse(Args::CorrectGeoid, result, u"The grid of the geoid EGM96 is not installed.");
-  RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, dem.raster));
+  RETURN_IF_FAILED(ConvertToMetres(binding, Args::DEM, dem.raster));
   return settings.put_ElevationRaster(dem.raster);
 }
 
@@ -230,7 +230,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
 
   m_mapsCoordinates = Args::asxy(binding);
   if (m_mapsCoordinates)
-    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
+    return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .pixelType = Forced(rstF64),
                                       .bands = 2,
@@ -242,7 +242,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
       binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;
   m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
-  return binding.Describe(m_input, {.numbers = m_keepsPixels ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
+  return binding.Describe(m_input, {.values = m_keepsPixels ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
                                     .cells = rectifies ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                     .grid = m_keepsPixels ? std::nullopt : std::optional(grid),
                                     .picksBands = true});
@@ -287,17 +287,18 @@ class GeometricObject final : public FunctionObject<GeometricFunction, IGeometri
 
   HRESULT get_GeodataXform(IGeodataXform** out) override {
     const auto bound = Bound();
-    return HandOut(bound ? bound->Transform() : nullptr, out);
+    return CopyToOut(bound ? bound->Transform() : nullptr, out);
   }
   HRESULT get_NativeExtent(IEnvelope** out) override {
     const auto bound = Bound();
-    if (!bound) return Answer(nullptr, out);
-    return Guard([&] { return HandOut(MakeEnvelope(bound->NativeGrid().extent, bound->NativeGrid().reference), out); });
+    if (!bound) return SetOut(nullptr, out);
+    return Guard(
+        [&] { return CopyToOut(MakeEnvelope(bound->NativeGrid().extent, bound->NativeGrid().reference), out); });
   }
   HRESULT get_NativeCellSize(IPnt** out) override {
     const auto bound = Bound();
     const Grid native = bound ? bound->NativeGrid() : Grid();
-    return Guard([&] { return HandOut(Make<Pnt>(native.CellWidth(), native.CellHeight()), out); });
+    return Guard([&] { return CopyToOut(Make<Pnt>(native.CellWidth(), native.CellHeight()), out); });
   }
 
   HRESULT GetRadarProperties(IRadarAdapter** out) override {

@@ -50,7 +50,7 @@ class Source {
 
   // Returns the message for an input that cannot be opened. The path is shown without the signature of a cloud storage.
   String MissingText() const {
-    const BString name = Ask(ObjectOf<IName>(m_value), &IName::get_NameString);
+    const BString name = CallGetter(ObjectOf<IName>(m_value), &IName::get_NameString);
     return FormatString(u"Missing raster: [%s]",
                         GrantCloudAccess(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
   }
@@ -88,7 +88,7 @@ bool HasDefaultCells(const RasterView& view) {
 // example to rectify it over a DEM. A placeholder cannot replace it: it lies on the map, because an info does not
 // contain the native cells.
 bool DescribesImage(IRasterInfo3* info) {
-  const ComPtr<IGeodataXform> transform = Ask(info, &IRasterInfo::get_GeodataXform);
+  const ComPtr<IGeodataXform> transform = CallGetter(info, &IRasterInfo::get_GeodataXform);
   return IsRealTransform(transform) && !transform.Query<IUprightTransform>();
 }
 
@@ -96,7 +96,7 @@ void CopyPyramidAndStatistics(IRasterInfo3& from, IRasterInfo3& to) {
   std::int32_t number = 0;
   if (Succeeded(from.get_FirstPyramidLevel(&number))) to.put_FirstPyramidLevel(number);
   if (Succeeded(from.get_MaximumPyramidLevel(&number))) to.put_MaximumPyramidLevel(number);
-  const std::int32_t bands = Ask(&to, &IRasterInfo::get_BandCount);
+  const std::int32_t bands = CallGetter(&to, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band) {
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
@@ -143,7 +143,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   RETURN_IF_FAILED(binding.Check(Args::Raster, owner.Remember(raster)));
   RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(static_cast<IRaster*>(raster)), m_input));
   if (m_input.BandCount() == 0) return binding.Refuse(Args::Raster, E_FAIL);
-  if (!m_stated) return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+  if (!m_stated) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
 
   RasterView& view = m_input.raster->view;
   if (!DescribesInfo(Args::RasterInfo.Value(binding))) {  // a raster states only its cells
@@ -156,8 +156,8 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   // An image keeps its native pixels and passes its transform on. Pixels on the map are necessary if other cells are
   // stated, or if the transform only shifts and scales.
   const bool keepsPixels = HasDefaultCells(view) && !view.transform.Query<IUprightTransform>();
-  if (keepsPixels) return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
-  return binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput,
+  if (keepsPixels) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+  return binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                     .cells = m_input.ComputesOnAnyGrid() ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                     .grid = view.grid,
                                     .picksBands = true});
@@ -187,8 +187,8 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   m_hasPlaceholder = true;
   if (!m_opensLate) owner.PutMissing(m_source.MissingText());
   m_input.raster->view.noData = properties.noData;
-  const VARIANT_BOOL onAnyGrid = Ask(info, &IRasterInfo::get_ComputesOnAnyGrid);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput,
+  const VARIANT_BOOL onAnyGrid = CallGetter(info, &IRasterInfo::get_ComputesOnAnyGrid);
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                               .cells = onAnyGrid ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                               .grid = m_input.raster->view.grid,
                                               .picksBands = true}));
@@ -207,8 +207,8 @@ void RasterInfoFunction::OverrideDescription(IRasterInfo3& info) const {
   info.put_NoData(m_stated->noData);
   if (m_stated->HasCell()) info.put_CellSize(Make<Pnt>(m_stated->cell.x, m_stated->cell.y));
   if (m_stated->extent.IsEmpty()) return;
-  const ComPtr<ISpatialReference> reference = Ask(&info, &IRasterInfo::get_SpatialReference);
-  const ComPtr<IGeodataXform> transform = Ask(&info, &IRasterInfo::get_GeodataXform);
+  const ComPtr<ISpatialReference> reference = CallGetter(&info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IGeodataXform> transform = CallGetter(&info, &IRasterInfo::get_GeodataXform);
   const ComPtr<IEnvelope> extent = MakeEnvelope(m_stated->extent, reference);
   info.put_Extent(extent);
   if (!IsRealTransform(transform)) info.put_NativeExtent(extent);

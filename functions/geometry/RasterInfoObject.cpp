@@ -59,7 +59,7 @@ void RasterInfoObject::PersistOwnFields(Archive& archive) {
 }
 
 HRESULT RasterInfoObject::get_FileList(IStringArray** out) {
-  return m_files ? HandOut(m_files, out) : Answer(nullptr, out, S_FALSE);
+  return m_files ? CopyToOut(m_files, out) : SetOut(nullptr, out, S_FALSE);
 }
 
 HRESULT RasterInfoObject::SaveProperties(IPropertySet* set) {
@@ -116,7 +116,7 @@ bool RasterInfoObject::HasNoRealPyramid() const {
   std::int32_t level = -1;
   if (!m_cachedInfo) return false;
   m_cachedInfo->get_MaximumPyramidLevel(&level);
-  const BString format = Ask(m_cachedInfo, &IRasterInfo2::get_Format);
+  const BString format = CallGetter(m_cachedInfo, &IRasterInfo2::get_Format);
   return level >= impossibleLevel && EqualNoCase(format, u"TIFF");
 }
 
@@ -154,7 +154,7 @@ HRESULT RasterInfoObject::GetAllBandProperties(std::int32_t band, IStringArray**
   return Guard([&] {
     NamedValues all = ValuesOf(OwnSet(band));
     all.Merge(Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }));
-    return HandOut(all, names, values);
+    return CopyToOut(all, names, values);
   });
 }
 

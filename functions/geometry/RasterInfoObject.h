@@ -28,9 +28,9 @@ class RasterInfoObject final
   HRESULT Update() override;
   HRESULT get_FileList(IStringArray** out) override;
 
-  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT Reserved() override { return S_FALSE; }
-  HRESULT get_Missing(BSTR* out) override { return HandOut(m_missing, out); }
+  HRESULT get_Missing(BSTR* out) override { return CopyToOut(m_missing, out); }
 
   HRESULT SaveProperties(IPropertySet* set) override;
   HRESULT LoadProperties(IPropertySet* set) override;

@@ -35,8 +35,8 @@ std::int64_t IdentifierOf(IRow& feature) {
 
 // Removes levels of detail that begin with finer cells than the raster's own, because they belong to another raster.
 void DropFinerLevels(IRasterInfo3& info) {
-  const ComPtr<IRasterLODInfos> levels = Ask(&info, &IRasterInfo2::get_LODInfos);
-  const ComPtr<IPnt> cellSize = Ask(&info, &IRasterInfo::get_CellSize);
+  const ComPtr<IRasterLODInfos> levels = CallGetter(&info, &IRasterInfo2::get_LODInfos);
+  const ComPtr<IPnt> cellSize = CallGetter(&info, &IRasterInfo::get_CellSize);
   std::int32_t level = -1;
   PointPair finest;
   if (!levels || levels->GetLevel(0, 0, &level) != S_OK || level < 0) return;
@@ -146,7 +146,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   pattern.get_Extent(&extent);
   if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(FindBounds(*m_features, m_reference, bounds));
 
-  const Variant noData = Ask(&pattern, &IRasterInfo::get_NoData);
+  const Variant noData = CallGetter(&pattern, &IRasterInfo::get_NoData);
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
@@ -154,7 +154,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
       argument,
       binding.Describe(
           &pattern, bounds,
-          {.numbers = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1})));
+          {.values = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1})));
   return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
 
@@ -165,7 +165,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
   Output output{
-      .numbers = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
+      .values = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
   if (m_hasFractions || m_hasLongCodes) output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a rotated image
@@ -193,7 +193,7 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   binding.info->put_AttributeTable(nullptr);
   if (m_hasFractions) binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
   m_overlapMethod = Args::ResolveOverlapMethod(binding);
-  const toviGeometryType shapes = Ask(m_features, &IFeatureClass::get_ShapeType);
+  const toviGeometryType shapes = CallGetter(m_features, &IFeatureClass::get_ShapeType);
   if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
     binding.WarnIfGiven(Args::ResolveOverlapMethod, u"the last polygon stays.");
   return ReadQueryFilter(binding);

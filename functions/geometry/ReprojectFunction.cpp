@@ -51,7 +51,7 @@ class ReprojectFunctionArguments final : public FunctionArguments<IReprojectFunc
       const Variant value = SpatialReference.Value(*this);
       const auto json = ObjectOf<IJSONObject>(value);
       const ComPtr<IUnknown> parsed = json ? ParseSpatialReference(json).Query<IUnknown>() : nullptr;
-      return HandOut(parsed ? parsed : ObjectOf<IUnknown>(value), out);
+      return CopyToOut(parsed ? parsed : ObjectOf<IUnknown>(value), out);
     });
   }
 };
@@ -243,12 +243,12 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   view.grid = grid;
   ProjectCellSizeProperties(binding);
   const bool takesAnyMap = m_convertsHeights || binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid());
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = m_convertsHeights ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
-                .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
-                .givesFractions = m_convertsHeights,
-                .grid = grid,
-                .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.values = m_convertsHeights ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
+                                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                 .givesFractions = m_convertsHeights,
+                                 .grid = grid,
+                                 .picksBands = true}));
   if (m_convertsHeights) StateUnitOfHeights(binding);
   // Reads doubles, so that heights are truncated to integers only once, at the end.
   if (m_convertsHeights && CanHoldHeights(m_input.PixelType())) m_input.raster->view.pixelType = rstF64;

@@ -74,7 +74,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   const bool keepsCodes = view.HoldsSomeCodes() && !view.averagesCodes;
   const bool takesMeans = method != rstNearest && !ChoosesCell(method) && !keepsCodes;
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = takesMeans ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
+      binding.Describe(m_input, {.values = takesMeans ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
                                  .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
                                  .givesFractions = method == rstAverage,
                                  .grid = grid,

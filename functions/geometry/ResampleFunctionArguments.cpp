@@ -15,9 +15,9 @@ std::optional<PointPair> CellSizeOf(const Variant& value) {
 HRESULT ResampleFunctionArguments::GetCellSize(const ArgumentRow& row, IPnt** out) const {
   return Guard([&] {
     const Variant value = ValueOf(row);
-    if (const auto stored = ObjectOf<IPnt>(value)) return HandOut(stored, out);
+    if (const auto stored = ObjectOf<IPnt>(value)) return CopyToOut(stored, out);
     const std::optional<PointPair> size = CellSizeOf(value);
-    return size ? HandOut(Make<Pnt>(size->x, size->y), out) : Answer(nullptr, out, S_FALSE);
+    return size ? CopyToOut(Make<Pnt>(size->x, size->y), out) : SetOut(nullptr, out, S_FALSE);
   });
 }
 

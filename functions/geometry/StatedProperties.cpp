@@ -19,7 +19,7 @@ StatedProperties::StatedProperties(IRasterInfo3& info) {
   info.get_GeodataXform(&transform);
   info.get_Extent(&onMap);
   info.get_NativeExtent(&native);
-  const ComPtr<IPnt> size = Ask(&info, &IRasterInfo::get_CellSize);
+  const ComPtr<IPnt> size = CallGetter(&info, &IRasterInfo::get_CellSize);
   info.get_PixelType(&pixelType);
   info.get_BandCount(&bands);
   info.get_NoData(&noData);

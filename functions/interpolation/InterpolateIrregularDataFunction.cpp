@@ -190,7 +190,7 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
   if (!bounds) bounds = MakeEnvelope({}, m_source.reference);
   RETURN_IF_FAILED(binding.Check(
       Args::RasterInfo,
-      binding.Describe(pattern, bounds, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1})));
+      binding.Describe(pattern, bounds, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1})));
 
   const auto slices = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding));
   if (slices) binding.info->put_MdInfo(slices);

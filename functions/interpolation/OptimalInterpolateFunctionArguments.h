@@ -45,7 +45,7 @@ class OptimalInterpolateFunctionArguments final : public FunctionArguments<IOpti
   HRESULT get_BackgroundVarianceRaster(IUnknown** out) override {  // numbers are returned as a Scalar
     if (!out) return E_POINTER;
     const Variant value = BackgroundVarianceRaster.Value(*this);
-    return IsEmpty(value) ? Answer(nullptr, out, S_FALSE) : HandOut(AsObject(value), out);
+    return IsEmpty(value) ? SetOut(nullptr, out, S_FALSE) : CopyToOut(AsObject(value), out);
   }
 };
 

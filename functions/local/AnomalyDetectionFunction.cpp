@@ -230,7 +230,7 @@ class AnomalyDetectionFunction final : public RasterFunction {
       m_settings.globalMean = Eigen::Map<const Eigen::VectorXd>(numbers.data(), m_input.BandCount()).cast<float>();
     }
     RETURN_IF_FAILED(OpenCv::Load(m_settings.openCv));
-    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1});
+    return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = 1});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override;

@@ -28,7 +28,7 @@ class ApplyMaskFunction final : public RasterFunction {
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
     RETURN_IF_FAILED(binding.Describe(
         m_input,
-        {.numbers = ResultValues::SomeFromInput, .pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
+        {.values = ResultValues::SomeFromInput, .pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
     m_range = QueryMinMax(binding.PixelType());
     return S_OK;
   }

@@ -79,13 +79,13 @@ class ArithmeticFunctionArguments final
   HRESULT get_Raster2(IUnknown** out) override {
     const Variant value = Raster2(*this);
     if (IsEmpty(value) || value.vt == VT_UNKNOWN) return FunctionArguments::get_Raster2(out);
-    return Guard([&] { return HandOut(AsObject(value), out); });
+    return Guard([&] { return CopyToOut(AsObject(value), out); });
   }
   // Also accepts a name. An unknown text gives 0, which Bind rejects.
   HRESULT get_Operation(toviRasterArithmeticOperation* out) override {
     const Variant value = Operation.Value(*this);
-    if (value.vt != VT_BSTR) return Answer(Operation(*this), out);
-    return Answer(static_cast<toviRasterArithmeticOperation>(ToLong(View(value.bstrVal))), out);
+    if (value.vt != VT_BSTR) return SetOut(Operation(*this), out);
+    return SetOut(static_cast<toviRasterArithmeticOperation>(ToLong(View(value.bstrVal))), out);
   }
   // Either input may be a number, unless RasterToGenerate tells which one contains the constants.
   HRESULT Resolve(IRow* row, IPropertySet* properties) override {
@@ -155,7 +155,7 @@ class ArithmeticFunction final : public RasterFunction {
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenOperands({{Args::Raster, m_first}, {Args::Raster2, m_second}}));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second}));
-  binding.KeepCells({&m_first, &m_second});
+  binding.KeepIntegerCells({&m_first, &m_second});
   WarnOfOtherBands(binding, {&m_first, &m_second});
   // Reduces the raster with more bands to the bands of the other one.
   if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);
@@ -191,7 +191,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   Input& described = isNumber(m_first) ? m_second : m_first;
   const bool raisesToNegative = m_operation == toviArithmeticPower && !IsUnsigned(second);
   RETURN_IF_FAILED(
-      binding.Describe(described, {.numbers = ResultValues::FromFormula,
+      binding.Describe(described, {.values = ResultValues::FromFormula,
                                    .pixelType = Remembered(m_workType),
                                    .givesFractions = m_operation == toviArithmeticQuotient || raisesToNegative,
                                    .takesFractions = takesFractions,
@@ -199,7 +199,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
                                    .picksBands = true}));
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;
-  if (isSum) KeepUnit(binding, UnitOf::Sums, rasters);
+  if (isSum) KeepCommonUnit(binding, UnitOf::Sums, rasters);
   if (m_operation == toviArithmeticPower) {
     const auto highest = [&](const Input& input, rstPixelType type) {
       const std::vector<double> numbers = NumbersOf(binding.arguments.Value(input.argument));

@@ -64,13 +64,13 @@ HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
     RETURN_IF_FAILED(ReadGeometryOf(value, geometry));
     if (!geometry) return S_FALSE;
     if (!ObjectOf<IGeometry>(value) && !IsReadInParts(geometry)) RETURN_IF_FAILED(put_ClippingGeometry(geometry));
-    return HandOut(geometry, out);
+    return CopyToOut(geometry, out);
   });
 }
 
 HRESULT ClipFunctionArguments::get_Extent(IEnvelope** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
-  if (const auto extent = Extent(*this)) return HandOut(extent, out);
+  RETURN_IF_FAILED(SetOut(nullptr, out));
+  if (const auto extent = Extent(*this)) return CopyToOut(extent, out);
   ComPtr<IGeometry> geometry;
   if (ComputeExtent(*this) || UseInputFeatureGeometry(*this)) get_ClippingGeometry(&geometry);
   return geometry ? geometry->get_Envelope(out) : S_FALSE;
@@ -249,7 +249,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   }
 
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = Args::KeepStatistics(binding) ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
+      m_input, {.values = Args::KeepStatistics(binding) ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
                 .cells = Cells::OfReaderOnAnyMap,
                 .pixelDecision = PixelDecision::Results,
                 .picksBands = true}));

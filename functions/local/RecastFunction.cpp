@@ -37,9 +37,9 @@ class RecastFunctionArguments final : public FunctionArguments<IRecastFunctionAr
     return GuardOut(out, [&] {
       const Variant value = Arguments.Value(*this);
       auto json = ObjectOf<IJSONObject>(value);
-      if (value.vt == VT_UNKNOWN && value.punkVal && !json) return HandOut(value.punkVal, out);
+      if (value.vt == VT_UNKNOWN && value.punkVal && !json) return CopyToOut(value.punkVal, out);
       if (value.vt == VT_BSTR) json = ParseJSONObject(View(value.bstrVal));
-      HandOut(SetOf(json), out);
+      CopyToOut(SetOf(json), out);
       return *out ? S_OK : S_FALSE;
     });
   }
@@ -107,7 +107,7 @@ class VariableUpdater {
   bool PutValue(const ComPtr<IUnknown>& element) {
     const auto variable = element.Query<IRasterFunctionVariable2>();
     if (!variable) return false;
-    const BString name = Ask(variable, &IRasterFunctionVariable::get_Name);
+    const BString name = CallGetter(variable, &IRasterFunctionVariable::get_Name);
     const Variant value = Dereference(PropertyOf(m_values, name.Get()));
     if (IsEmpty(value)) return false;
     m_used.insert(MakeLower(name.Text()));
@@ -131,10 +131,10 @@ class VariableUpdater {
     };
     if (const auto arguments = member.Query<BasicFunctionArguments>()) {
       FixOutputPaths(*arguments);
-      for (const String& name : ElementsOf(Ask(arguments, &BasicFunctionArguments::get_Names)))
+      for (const String& name : ElementsOf(CallGetter(arguments, &BasicFunctionArguments::get_Names)))
         replace(arguments->Value(name), [&](const auto& chain) { arguments->PutValue(name.c_str(), Variant(chain)); });
     } else if (const auto variable = member.Query<IRasterFunctionVariable2>()) {
-      const Variant value = Ask(variable, &IRasterFunctionVariable::get_Value);
+      const Variant value = CallGetter(variable, &IRasterFunctionVariable::get_Value);
       replace(value, [&](const auto& chain) { variable->put_Value(Variant(chain)); });
     } else if (const auto list = member.Query<IArray>()) {
       std::int32_t index = 0;
@@ -190,7 +190,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   }
   for (const String& name : updater.Unused())
     binding.Warn(FormatString(u"%s changes nothing, because the chain has no variable \"$%s\".", name, name));
-  return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+  return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
 }
 
 constexpr FunctionClass about{

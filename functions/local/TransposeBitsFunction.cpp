@@ -82,10 +82,9 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
                           : requested == rstUnknown ? Remembered(own)
                                                     : Only(own);
   m_input.UseOwnSettings({.picksBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::Codes,
-                                              .pixelType = type,
-                                              .pixelDecision = PixelDecision::Results,
-                                              .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input,
+      {.values = ResultValues::Codes, .pixelType = type, .pixelDecision = PixelDecision::Results, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));

@@ -63,8 +63,8 @@ class UnitConversionFunctionArguments final : public FunctionArguments<IUnitConv
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_FromUnit(toviUnits* out) override { return Answer(ReadUnit(FromUnit, *this), out); }
-  HRESULT get_ToUnit(toviUnits* out) override { return Answer(ReadUnit(ToUnit, *this), out); }
+  HRESULT get_FromUnit(toviUnits* out) override { return SetOut(ReadUnit(FromUnit, *this), out); }
+  HRESULT get_ToUnit(toviUnits* out) override { return SetOut(ReadUnit(ToUnit, *this), out); }
 
   // A unit is given by its code or by one of its names.
   static toviUnits ReadUnit(const Argument<toviUnits>& unit, const BasicFunctionArguments& arguments) {
@@ -181,7 +181,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
     }
 
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = ResultValues::FromFormula,
+      binding.Describe(m_input, {.values = ResultValues::FromFormula,
                                  .pixelType = changesValues ? Remembered(own) : Forced(own),
                                  .givesFractions = changesValues,
                                  .pixelDecision = isOfRadar ? PixelDecision::Results : PixelDecision::Nothing,

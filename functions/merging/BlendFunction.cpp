@@ -119,7 +119,7 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   const RasterView& foreground = m_foreground.raster->view;
   const bool areMeasured = !foreground.HoldsSomeCodes();
   RETURN_IF_FAILED(
-      binding.Describe(m_foreground, {.numbers = areMeasured ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
+      binding.Describe(m_foreground, {.values = areMeasured ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
                                       .pixelType = foreground.pixelType < rstU8 ? OutputType(rstU8) : OutputType(),
                                       .grid = grid}));
   binding.KeepCommonFacts({&m_foreground, &m_background});

@@ -38,15 +38,15 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
   using FunctionObject::FunctionObject;
 
   HRESULT GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) override;
-  HRESULT get_Text(BSTR* out) override { return HandOut(m_text, out); }
-  HRESULT put_Text(const char16_t* text) override { return Keep(m_text, View(text)); }
-  HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
-  HRESULT putref_Object(IUnknown* object) override { return Keep(m_object, object); }
+  HRESULT get_Text(BSTR* out) override { return CopyToOut(m_text, out); }
+  HRESULT put_Text(const char16_t* text) override { return SetMember(m_text, View(text)); }
+  HRESULT get_Object(IUnknown** out) override { return CopyToOut(m_object, out); }
+  HRESULT putref_Object(IUnknown* object) override { return SetMember(m_object, object); }
   HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) override;
   HRESULT get_FootprintFeatureClass(IFeatureClass** out) override;
 
   HRESULT GetFields(IFields** out) override;
-  HRESULT GetVectorizationProperties(IPropertySet** out) override { return Answer(nullptr, out); }
+  HRESULT GetVectorizationProperties(IPropertySet** out) override { return SetOut(nullptr, out); }
   HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override;
   HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) override;
   HRESULT BeginQuery(IQueryFilter* filter, IPropertySet* properties) override;
@@ -118,25 +118,25 @@ HRESULT MergeFunction::Bind(Binding& binding) {
   if (IsEmpty(catalog)) return binding.Refuse(Args::Catalog, E_INVALIDARG);
   RETURN_IF_FAILED(binding.Check(Args::Catalog, OpenMosaic(catalog, dataset)));
   const ComPtr<IRasterFunction> function =
-      Ask(dataset.Query<IFunctionRasterDataset>(), &IFunctionRasterDataset::get_Function);
+      CallGetter(dataset.Query<IFunctionRasterDataset>(), &IFunctionRasterDataset::get_Function);
   const auto mosaic = function.Query<IMosaicFunction>();
   if (!mosaic) return binding.Refuse(Args::Catalog, E_INVALIDARG, u"This raster has no catalog.");
   RETURN_IF_FAILED(mosaic->get_Catalog(&m_items));
   RETURN_IF_FAILED(ReadFields(binding, *mosaic));
   RETURN_IF_FAILED(binding.Open(Args::Catalog, Variant(static_cast<IRasterDataset*>(dataset)), m_input));
-  return binding.Describe(
-      m_input, {.numbers = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true});
+  return binding.Describe(m_input,
+                          {.values = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true});
 }
 
 // ---- the catalog
 
 HRESULT MergeObject::GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   return WhenBound([&](const MergeFunction& bound) -> HRESULT {
     const auto sets = Create<IEnumRecordSetInit>(CLSID_EnumRecordSet);
     if (!sets) return REGDB_E_CLASSNOTREG;
     RETURN_IF_FAILED(sets->Init(bound.Items(), filter, properties));
-    return HandOut(sets.Query<IEnumRecordSet>(), out);
+    return CopyToOut(sets.Query<IEnumRecordSet>(), out);
   });
 }
 
@@ -163,19 +163,19 @@ HRESULT MergeObject::GetTimeExtent(IUnknown*, double* start, double* end) {
 }
 
 HRESULT MergeObject::get_FootprintFeatureClass(IFeatureClass** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   const auto bound = Bound();
   if (!bound) return S_FALSE;
   const auto features = bound->Items().Query<IFeatureClass>();
-  return features ? HandOut(features, out) : E_NOINTERFACE;
+  return features ? CopyToOut(features, out) : E_NOINTERFACE;
 }
 
 // ---- merged record sets
 
 HRESULT MergeObject::GetFields(IFields** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   const auto bound = Bound();
-  return bound && bound->FeatureFields() ? HandOut(bound->FeatureFields(), out) : E_FAIL;
+  return bound && bound->FeatureFields() ? CopyToOut(bound->FeatureFields(), out) : E_FAIL;
 }
 
 // Finds the index of each merged field in another set. Fields with 0 or less are not copied: the first field is the
@@ -229,13 +229,13 @@ HRESULT MergeObject::Merge(IEnumRecordSet* sets, IRecordSet** out) const {
       if (next) RETURN_IF_FAILED(CopyRecords(*next, *bound->FeatureFields(), *merged, *target));
     RETURN_IF_FAILED(result);
     RETURN_IF_FAILED(target->Flush());
-    return HandOut(merged.Query<IRecordSet>(), out);
+    return CopyToOut(merged.Query<IRecordSet>(), out);
   });
 }
 
 HRESULT MergeObject::Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) {
   if (!raster) return E_INVALIDARG;
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   return WhenBound([&](const MergeFunction& bound) -> HRESULT {
     const auto sets = Create<IEnumRecordSetInit>(CLSID_EnumRecordSet);
     if (!sets) return REGDB_E_CLASSNOTREG;
@@ -245,7 +245,7 @@ HRESULT MergeObject::Vectorize(const PixelRectangle& window, IRaster* raster, IR
 }
 
 HRESULT MergeObject::GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<IEnumRecordSet> sets;
   RETURN_IF_FAILED(GetRecordSets(filter, properties, &sets));
   return Merge(sets, out);
@@ -289,7 +289,7 @@ HRESULT MergeObject::NextRow(IRowValues* row) {
 HRESULT MergeObject::get_Count(std::int64_t* out) {
   if (!out) return E_POINTER;
   if (!m_recordSets) return CloseQuery(E_INVALIDARG);
-  const VARIANT_BOOL isFiltered = Ask(m_recordSets, &IEnumRecordSet2::get_IsFiltered);
+  const VARIANT_BOOL isFiltered = CallGetter(m_recordSets, &IEnumRecordSet2::get_IsFiltered);
   *out = noCount;
   if (m_count >= 1 && !isFiltered) {
     *out = m_count;
@@ -318,7 +318,7 @@ HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
     }
     if (Failed(result)) return CloseQuery(result);
     CloseQuery(S_OK);
-    return HandOut(all, out);
+    return CopyToOut(all, out);
   });
 }
 
@@ -341,10 +341,10 @@ HRESULT MergeFunctionArguments::get_Catalog(IUnknown** out) {
     ComPtr<IUnknown> stored;
     RETURN_IF_FAILED(GetObject(Catalog, &stored));
     const Variant value = Catalog.Value(*this);
-    if (stored || value.vt != VT_BSTR) return stored ? HandOut(stored, out) : S_FALSE;
+    if (stored || value.vt != VT_BSTR) return stored ? CopyToOut(stored, out) : S_FALSE;
     ComPtr<BasicRasterDataset> dataset;
     RETURN_IF_FAILED(OpenMosaic(value, dataset));
-    return HandOut(ComPtr<IUnknown>(dataset->Identity()), out);
+    return CopyToOut(ComPtr<IUnknown>(dataset->Identity()), out);
   });
 }
 

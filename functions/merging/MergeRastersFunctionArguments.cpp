@@ -63,9 +63,9 @@ HRESULT MergeRastersFunctionArguments::get_Rasters(IUnknown** out) {
       RETURN_IF_FAILED(GetRasterValue(value, nullptr, false, read));
       converted = ObjectOf<IArray>(read);
     }
-    if (!converted) return HandOut(stored, out);
+    if (!converted) return CopyToOut(stored, out);
     RETURN_IF_FAILED(put_Rasters(converted.Query<IUnknown>()));
-    return HandOut(converted.Query<IUnknown>(), out);
+    return CopyToOut(converted.Query<IUnknown>(), out);
   });
 }
 
@@ -82,7 +82,7 @@ HRESULT MergeRastersFunctionArguments::get_Footprints(IUnknown** out) {
       stored = converted.Query<IUnknown>();
       RETURN_IF_FAILED(put_Footprints(stored));
     }
-    return HandOut(stored, out);
+    return CopyToOut(stored, out);
   });
 }
 

@@ -55,7 +55,7 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SharePacking(binding, m_rasters));
   RETURN_IF_FAILED(
       binding.Describe(m_rasters[m_finest],
-                       {.numbers = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+                       {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   binding.KeepCommonFacts(m_rasters);
   binding.info->put_FirstPyramidLevel(1);
   return binding.info->put_MaximumPyramidLevel(static_cast<std::int32_t>(m_rasters.size()));

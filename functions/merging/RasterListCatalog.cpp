@@ -71,7 +71,7 @@ static HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* referenc
   ComPtr<IGeometry> outline;
   RETURN_IF_FAILED(OutlineOf(*item, reference, outline));
   RETURN_IF_FAILED(FitCells(grid, reference, cell));
-  const BString name = Ask(raster->view.Dataset(), &BasicRasterDataset::get_Name);
+  const BString name = CallGetter(raster->view.Dataset(), &BasicRasterDataset::get_Name);
   out = {Variant(),
          Variant(outline),
          Variant(MakeRasterFieldValue(static_cast<IRasterDataset*>(item->view.Dataset()))),
@@ -99,7 +99,7 @@ static String LocationOf(const Variant& listed) {
   const Variant source = Dereference(listed);
   if (source.vt == VT_BSTR) return FullPath(View(source.bstrVal));
   const auto object = ObjectOf<IUnknown>(source);
-  if (const auto name = object.Query<IName>()) return String(Ask(name, &IName::get_NameString).Text());
+  if (const auto name = object.Query<IName>()) return String(CallGetter(name, &IName::get_NameString).Text());
   const auto raster = object.Query<Raster>();
   if (raster && !raster->ShowsWholeDataset()) return {};
   const auto dataset = raster ? ComPtr<BasicRasterDataset>(raster->view.Dataset()) : object.Query<BasicRasterDataset>();
@@ -198,8 +198,8 @@ RasterListCatalog CatalogFile::Load() const {
   RasterListCatalog loaded{table.Query<BasicTable>(), info};
   for (const auto& ofBand : ElementsOf(facts.Get()))
     loaded.facts.steps.push_back(ValuesOf(ofBand.Query<IPropertySet>().Get()));
-  loaded.facts.haveOneSun = To<bool>(PropertyOf(stored, sunName));
-  loaded.facts.seeOneLight = To<bool>(PropertyOf(stored, lightName));
+  loaded.facts.haveSameSunElevation = To<bool>(PropertyOf(stored, sunName));
+  loaded.facts.haveSameSpectrum = To<bool>(PropertyOf(stored, lightName));
   loaded.pictureType = static_cast<rstPixelType>(To<std::int32_t>(PropertyOf(stored, pictureName)));
   return loaded;
 }
@@ -224,8 +224,8 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
       RETURN_IF_FAILED(facts->Add(ofBand.Query<IUnknown>()));
     }
     RETURN_IF_FAILED(stored->SetProperty(factsName, Variant(facts)));
-    RETURN_IF_FAILED(stored->SetProperty(sunName, Variant(catalog.facts.haveOneSun)));
-    RETURN_IF_FAILED(stored->SetProperty(lightName, Variant(catalog.facts.seeOneLight)));
+    RETURN_IF_FAILED(stored->SetProperty(sunName, Variant(catalog.facts.haveSameSunElevation)));
+    RETURN_IF_FAILED(stored->SetProperty(lightName, Variant(catalog.facts.haveSameSpectrum)));
     RETURN_IF_FAILED(stored->SetProperty(pictureName, Variant(static_cast<std::int32_t>(catalog.pictureType))));
     const ComPtr<IStream> stream = CreateMemoryStream();
     RETURN_IF_FAILED(SaveObject(stored.Query<IUnknown>(), stream));

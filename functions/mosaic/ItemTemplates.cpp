@@ -12,7 +12,7 @@ static std::int32_t FunctionTypeOf(IUnknown* function) {
 
 static ComPtr<IRasterCollectionFunction> CollectionOf(IUnknown* itemFunction) {
   const ComPtr<IRasterFunction> function =
-      Ask(Query<IRasterFunctionTemplate>(itemFunction), &IRasterFunctionTemplate::get_Function);
+      CallGetter(Query<IRasterFunctionTemplate>(itemFunction), &IRasterFunctionTemplate::get_Function);
   return function.Query<IRasterCollectionFunction>();
 }
 
@@ -44,8 +44,8 @@ std::vector<TemplateVariable> VariablesOf(IRasterFunctionTemplate& itemTemplate)
     const auto variable = element.Query<IRasterFunctionVariable>();
     BString name;
     if (!variable || Failed(variable->get_Name(&name))) continue;
-    const ComPtr<IStringArray> aliases = Ask(variable, &IRasterFunctionVariable::get_Aliases);
-    const VARIANT_BOOL isDataset = Ask(variable, &IRasterFunctionVariable::get_IsDataset);
+    const ComPtr<IStringArray> aliases = CallGetter(variable, &IRasterFunctionVariable::get_Aliases);
+    const VARIANT_BOOL isDataset = CallGetter(variable, &IRasterFunctionVariable::get_IsDataset);
     variables.push_back({String(name.Text()), ElementsOf(aliases), isDataset != VARIANT_FALSE, variable});
   }
   return variables;

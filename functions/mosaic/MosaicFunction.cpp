@@ -141,13 +141,13 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   Input sample;
   sample.raster = layout.sample;
   if (sample.raster) binding.PassBandProperties(sample);
-  ComPtr<IUnknown> slices = Ask(info, &IRasterInfo3::get_MdInfo);
+  ComPtr<IUnknown> slices = CallGetter(info, &IRasterInfo3::get_MdInfo);
   layout.slices = InformationOf(slices);
   const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
   const bool givesMeans = joinsSeveral && settings->Operator() == rstMosaicMean;
   RETURN_IF_FAILED(binding.Describe(
-      {.numbers = NumbersOf(settings->Operator(), layout.kinds),
+      {.values = ResultValuesOf(settings->Operator(), layout.kinds),
        .cells = Cells::OfReaderOnAnyMap,
        .pixelType = layout.pixelType,
        .givesFractions = givesMeans && !(layout.sample && IsImage(*layout.sample)),
@@ -159,8 +159,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
        // An image without opacity is opaque wherever its other bands have pixels.
        .picksBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && givesMeans) binding.WarnOfMeans(*layout.sample);
-  if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) binding.TakeClasses(layout.classes);
-  if (joinsSeveral) binding.TakeFactsOf(layout.joined.Facts());
+  if (layout.bandCount == 1 && AreOfInput(ResultValuesOf(settings->Operator()))) binding.SetClasses(layout.classes);
+  if (joinsSeveral) binding.SetJoinedFacts(layout.joined.Facts());
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     binding.Warn(

@@ -21,7 +21,7 @@ class MosaicLODInfos final : public Persisted<IMosaicLODInfos> {
  public:
   MosaicLODInfos() : Persisted(about) {}
 
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_levels.size()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_levels.size()), out); }
   HRESULT Add(double cellSize, double value) override {
     return Guard([&] { m_levels.push_back({cellSize, value}); });
   }
@@ -34,9 +34,9 @@ class MosaicLODInfos final : public Persisted<IMosaicLODInfos> {
     return S_OK;
   }
   HRESULT put_ScaleDivisor(double value) override { return PutPositive(value, m_divisor); }
-  HRESULT get_ScaleDivisor(double* out) override { return Answer(m_divisor, out); }
+  HRESULT get_ScaleDivisor(double* out) override { return SetOut(m_divisor, out); }
   HRESULT put_ScaleMultiplier(double value) override { return PutPositive(value, m_multiplier); }
-  HRESULT get_ScaleMultiplier(double* out) override { return Answer(m_multiplier, out); }
+  HRESULT get_ScaleMultiplier(double* out) override { return SetOut(m_multiplier, out); }
   HRESULT FindLevel(double cellSize, std::int32_t mode, double* levelCellSize, double* value) override;
 
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }

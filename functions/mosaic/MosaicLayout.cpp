@@ -118,7 +118,7 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
 // Keeps classes for hosts that request them, if no band count was specified and the samples agree in their classes.
 HRESULT OpenSamplesAsClasses(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings,
                              MosaicLayout& out) {
-  if (out.bandCount > 0 || !ClassesInMosaics::AreKept() || !AreOfInput(NumbersOf(settings.Operator())))
+  if (out.bandCount > 0 || !ClassesInMosaics::AreKept() || !AreOfInput(ResultValuesOf(settings.Operator())))
     return OpenSamples(items, fields, settings, out);
   const MosaicLayout stated = out;
   items.KeepClasses(true);
@@ -231,8 +231,8 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   const ComPtr<ISpatialReference> ofShapes = ReferenceOfShapes(columns);
 
   info.get_SpatialReference(&out.grid.reference);
-  const ComPtr<IEnvelope> statedExtent = Ask(&info, &IRasterInfo::get_Extent);
-  const ComPtr<IPnt> statedCell = Ask(&info, &IRasterInfo::get_CellSize);
+  const ComPtr<IEnvelope> statedExtent = CallGetter(&info, &IRasterInfo::get_Extent);
+  const ComPtr<IPnt> statedCell = CallGetter(&info, &IRasterInfo::get_CellSize);
   info.get_BandCount(&out.bandCount);
   info.get_PixelType(&out.pixelType);
   info.get_NoData(&out.noData);

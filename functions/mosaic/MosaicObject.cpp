@@ -65,7 +65,7 @@ HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
     const Grid& grid = bound->Source().layout.grid;
     size = {defaultFactor * grid.CellWidth(), defaultFactor * grid.CellHeight()};
   }
-  return Guard([&] { return HandOut(Make<Pnt>(size.x, size.y), out); });
+  return Guard([&] { return CopyToOut(Make<Pnt>(size.x, size.y), out); });
 }
 HRESULT MosaicObject::put_MaxCellSize(IPnt* size) {
   return Put([&](MosaicSettings& changed) {
@@ -123,13 +123,13 @@ HRESULT MosaicObject::putref_FallbackRaster(IRaster* raster) {
 
 HRESULT MosaicObject::get_Catalog(ITable** out) {
   const auto bound = Bound();
-  return bound ? HandOut(bound->Catalog(), out) : Answer(nullptr, out);
+  return bound ? CopyToOut(bound->Catalog(), out) : SetOut(nullptr, out);
 }
 
 HRESULT MosaicObject::AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const {
   const auto bound = Bound();
-  if (!bound) return Answer(-1, out, S_FALSE);
-  return Answer(ItemFields(*bound->Catalog()->TableFields(), *settings->Current()).*field, out);
+  if (!bound) return SetOut(-1, out, S_FALSE);
+  return SetOut(ItemFields(*bound->Catalog()->TableFields(), *settings->Current()).*field, out);
 }
 
 HRESULT MosaicObject::IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) {
@@ -157,12 +157,12 @@ HRESULT MosaicObject::GetWhereClause(IMapPoint* cellSize, BSTR* out) {
     const PointPair size = CellSizeIn(cellSize);
     String clause;
     RETURN_IF_FAILED(bound.SearchFor(*now).MakeClause((size.x + size.y) * 0.5, clause));
-    return HandOut(clause, out);
+    return CopyToOut(clause, out);
   });
 }
 
 HRESULT MosaicObject::Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   if (!filter) return E_INVALIDARG;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const SharedSettings::Values now = settings->Current();
@@ -187,7 +187,7 @@ HRESULT MosaicObject::ProjectCellSizeToCatalog(ISpatialReference* from, double* 
 
 HRESULT MosaicObject::get_Boundary(IGeometry** out) {
   const auto bound = Bound();
-  return bound ? HandOut(bound->Source().layout.boundary, out) : Answer(nullptr, out);
+  return bound ? CopyToOut(bound->Source().layout.boundary, out) : SetOut(nullptr, out);
 }
 // The output's extent depends on the boundary, so the function is bound again.
 HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
@@ -201,7 +201,7 @@ HRESULT MosaicObject::CreateGeoTransformationHelper(IUnknown** out) {
   if (!out) return E_POINTER;
   const auto helper = Create<IDatumTransformHelper>(CLSID_DatumTransformHelper);
   RETURN_IF_FAILED(helper->Init(Current().geoTransformation, nullptr));
-  return HandOut(helper, out);
+  return CopyToOut(helper, out);
 }
 
 // ---- single items
@@ -218,19 +218,19 @@ HRESULT MosaicObject::FindRow(const char16_t* whereClause, ComPtr<Row>& out) con
 }
 
 HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   if (!whereClause) return E_INVALIDARG;
   ComPtr<Row> row;
   RETURN_IF_FAILED(FindRow(whereClause, row));
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     PreparedItem item;
     RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Current(), {}, item));
-    return HandOut(item.raster, out);
+    return CopyToOut(item.raster, out);
   });
 }
 
 HRESULT MosaicObject::GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   if (!whereClause) return E_INVALIDARG;
   const auto bound = Bound();
   ComPtr<Row> row;
@@ -240,7 +240,7 @@ HRESULT MosaicObject::GetRasterDataset(const char16_t* whereClause, IRasterDatas
     ComPtr<Raster> raster;
     const BasicTable& catalog = *bound->Catalog();
     RETURN_IF_FAILED(OpenRaster(ItemSource(catalog, *row, FindRasterField(*catalog.TableFields())), raster));
-    return HandOut(ComPtr<BasicRasterDataset>(raster->view.Dataset()), out);
+    return CopyToOut(ComPtr<BasicRasterDataset>(raster->view.Dataset()), out);
   });
 }
 
@@ -302,7 +302,7 @@ HRESULT MosaicObject::GetSettingsDigest(BSTR* out) {
     RETURN_IF_FAILED(Write(stream, ToVariantBool(current.clipsToFootprint)));
     RETURN_IF_FAILED(Write(stream, current.maxRastersPerMosaic));
     RETURN_IF_FAILED(Write(stream, ToVariantBool(current.isDodgingEnabled)));
-    return HandOut(GetDigest(stream), out);
+    return CopyToOut(GetDigest(stream), out);
   });
 }
 

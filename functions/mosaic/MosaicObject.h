@@ -61,24 +61,24 @@ class MosaicObject final
 
 // One line for each getter and setter that only access a setting.
 #define MOSAIC_VALUE(Type, Name, member)                                                              \
-  HRESULT get_##Name(Type* out) override { return Answer(static_cast<Type>(Current().member), out); } \
+  HRESULT get_##Name(Type* out) override { return SetOut(static_cast<Type>(Current().member), out); } \
   HRESULT put_##Name(Type value) override {                                                           \
     return Put([&](MosaicSettings& changed) { changed.member = value; });                             \
   }
 #define MOSAIC_FLAG(Name, member)                                                                         \
-  HRESULT get_##Name(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Current().member), out); } \
+  HRESULT get_##Name(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(Current().member), out); } \
   HRESULT put_##Name(VARIANT_BOOL value) override {                                                       \
     return Put([&](MosaicSettings& changed) { changed.member = value != VARIANT_FALSE; });                \
   }
-#define MOSAIC_TEXT(Name, member)                                                         \
-  HRESULT get_##Name(BSTR* out) override { return tovi::HandOut(Current().member, out); } \
-  HRESULT put_##Name(const char16_t* text) override {                                     \
-    return Put([&](MosaicSettings& changed) { changed.member = View(text); });            \
+#define MOSAIC_TEXT(Name, member)                                                           \
+  HRESULT get_##Name(BSTR* out) override { return tovi::CopyToOut(Current().member, out); } \
+  HRESULT put_##Name(const char16_t* text) override {                                       \
+    return Put([&](MosaicSettings& changed) { changed.member = View(text); });              \
   }
-#define MOSAIC_OBJECT(Type, Name, member)                                                  \
-  HRESULT get_##Name(Type** out) override { return tovi::HandOut(Current().member, out); } \
-  HRESULT putref_##Name(Type* object) override {                                           \
-    return Put([&](MosaicSettings& changed) { changed.member = object; });                 \
+#define MOSAIC_OBJECT(Type, Name, member)                                                    \
+  HRESULT get_##Name(Type** out) override { return tovi::CopyToOut(Current().member, out); } \
+  HRESULT putref_##Name(Type* object) override {                                             \
+    return Put([&](MosaicSettings& changed) { changed.member = object; });                   \
   }
   MOSAIC_TEXT(WhereClause, whereClause)
   MOSAIC_OBJECT(IGeometry, ClipGeometry, clipGeometry)
@@ -117,21 +117,21 @@ class MosaicObject final
 
   HRESULT get_MaxCellSize(IPnt** out) override;
   HRESULT put_MaxCellSize(IPnt* size) override;
-  HRESULT get_FootprintSymbol(IUnknown** out) override { return HandOut(Current().footprintSymbol, out); }
+  HRESULT get_FootprintSymbol(IUnknown** out) override { return CopyToOut(Current().footprintSymbol, out); }
   HRESULT putref_FootprintSymbol(IUnknown* symbol) override;
-  HRESULT get_MosaicMethod(toviMosaicMethod* out) override { return Answer(Current().method, out); }
+  HRESULT get_MosaicMethod(toviMosaicMethod* out) override { return SetOut(Current().method, out); }
   HRESULT put_MosaicMethod(toviMosaicMethod method) override;
   HRESULT get_OrderBaseValue(VARIANT* out) override { return VariantCopy(out, Current().orderBaseValue); }
   HRESULT put_OrderBaseValue(const VARIANT& value) override;
-  HRESULT get_LockRasterIDs(BSTR* out) override { return HandOut(Current().lockRasterIds, out); }
+  HRESULT get_LockRasterIDs(BSTR* out) override { return CopyToOut(Current().lockRasterIds, out); }
   HRESULT put_LockRasterIDs(const char16_t* text) override;
-  HRESULT get_MosaicOperator(rstMosaicOperatorType* out) override { return Answer(Current().operatorType, out); }
+  HRESULT get_MosaicOperator(rstMosaicOperatorType* out) override { return SetOut(Current().operatorType, out); }
   HRESULT put_MosaicOperator(rstMosaicOperatorType type) override;
-  HRESULT get_CustomMosaicOperator(IMosaicOperator** out) override { return HandOut(Current().customOperator, out); }
+  HRESULT get_CustomMosaicOperator(IMosaicOperator** out) override { return CopyToOut(Current().customOperator, out); }
   HRESULT putref_CustomMosaicOperator(IMosaicOperator* object) override;
   HRESULT put_MaxPSLimit(double cellSize) override;
   HRESULT ResetMaxPSLimit() override { return put_MaxPSLimit(-1); }
-  HRESULT get_FallbackRaster(IRaster** out) override { return HandOut(Current().fallbackRaster, out); }
+  HRESULT get_FallbackRaster(IRaster** out) override { return CopyToOut(Current().fallbackRaster, out); }
   HRESULT putref_FallbackRaster(IRaster* raster) override;
 
   HRESULT get_Catalog(ITable** out) override;

@@ -98,14 +98,14 @@ int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t fi
 }
 
 HRESULT MosaicSort::Compare(const VARIANT& a, const VARIANT& b, std::int32_t field, std::int32_t, std::int32_t* out) {
-  return Answer(CompareField(a, b, field), out);
+  return SetOut(CompareField(a, b, field), out);
 }
 
 HRESULT MosaicSort::DescribeSortValue(const Field* field, std::int32_t* type, std::int32_t* size) {
   if (!field) return E_INVALIDARG;
   if (field->type != toviFieldRaster) return S_FALSE;
   *type = VT_I4;
-  return Answer(4, size);
+  return SetOut(4, size);
 }
 
 HRESULT MosaicSort::ComputeSortValue(const VARIANT& value, std::int32_t field, std::int32_t* out) {
@@ -116,7 +116,7 @@ HRESULT MosaicSort::ComputeSortValue(const VARIANT& value, std::int32_t field, s
   const double product = a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
   const double lengths = std::hypot(a[0], a[1], a[2]) * std::hypot(b[0], b[1], b[2]);
   const double angle = std::acos(std::clamp(product / lengths, -1.0, 1.0));
-  return std::isfinite(angle) ? Answer(static_cast<std::int32_t>(angle / anglePerClass), out) : S_FALSE;
+  return std::isfinite(angle) ? SetOut(static_cast<std::int32_t>(angle / anglePerClass), out) : S_FALSE;
 }
 
 }  // namespace tovi

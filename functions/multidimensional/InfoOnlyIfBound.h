@@ -11,7 +11,7 @@ class InfoOnlyIfBound : public Object {
   using Object::Object;
 
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
-    return this->Bound() ? Object::get_RasterInfo(out) : Answer(nullptr, out, S_FALSE);
+    return this->Bound() ? Object::get_RasterInfo(out) : SetOut(nullptr, out, S_FALSE);
   }
 };
 

@@ -40,7 +40,7 @@ class InterpolateRasterByDimensionFunctionArguments final
   HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       const auto definition = ObjectOf<IMultidimensionalDefinition>(DimensionDefinition(*this));
-      return definition ? HandOut(definition, out) : S_FALSE;
+      return definition ? CopyToOut(definition, out) : S_FALSE;
     });
   }
 };
@@ -123,8 +123,8 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   m_isNearest = method == toviSliceNearest;
   m_ignoresNoData = Args::IgnoreNoData(binding);
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = method == toviSliceLinear && !m_holdsDirections ? ResultValues::SameQuantity
-                                                                           : ResultValues::SomeFromInput,
+      m_input, {.values = method == toviSliceLinear && !m_holdsDirections ? ResultValues::SameQuantity
+                                                                          : ResultValues::SomeFromInput,
                 .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
                 .picksBands = true,
                 .choosesSlices = true}));

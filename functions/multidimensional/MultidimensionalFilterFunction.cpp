@@ -75,7 +75,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       m_input.raster->view.slices = m_filter;
       m_input.raster->view.slicesAreFixed = true;
     }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::SomeFromInput}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput}));
     if (const Variant own = m_input.raster->Property(c_name_DataType); !IsEmpty(own))
       binding.DefineKeyProperty(c_name_DataType, own);
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);

@@ -10,7 +10,7 @@ class MultidimensionalFunctionMemoizer final : public KeyedStoreOwner {
  public:
   static constexpr std::int32_t maximumCatalogs = 10;  // each takes some kilobytes for a slice
   MultidimensionalFunctionMemoizer() : KeyedStoreOwner(maximumCatalogs) {}
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_MultidimensionalFunctionMemoizer, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_MultidimensionalFunctionMemoizer, out); }
   const char16_t* ErrorSource() const noexcept override {
     return u"\"toviDataSourcesRaster.MultidimensionalFunctionMemoizer\"";
   }

@@ -50,7 +50,7 @@ HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset
   } else if (const auto name = ObjectOf<IDatasetName>(value)) {
     BString file, folder;
     name->get_Name(&file);
-    const ComPtr<IWorkspaceName> workspace = Ask(name, &IDatasetName::get_WorkspaceName);
+    const ComPtr<IWorkspaceName> workspace = CallGetter(name, &IDatasetName::get_WorkspaceName);
     if (workspace) workspace->get_PathName(&folder);
     path = IsDatasetURL(file) || folder.IsEmpty() ? String(file.Text()) : JoinPath(folder, file);
   } else {
@@ -127,13 +127,13 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   HRESULT OpenVariable(const char16_t* name, IRaster** out) const {
     if (m_catalog) return OpenFromCatalog(String(View(name)), out);
     const auto variables = Query<IVariableRasters>(m_input.raster->view.Dataset());
-    return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+    return variables ? variables->OpenVariable(name, out) : SetOut(nullptr, out, S_FALSE);
   }
 
  private:
   // Opens the variable alone, from the files that have it.
   HRESULT OpenFromCatalog(const String& variable, IRaster** out) const {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     const String files = Join(m_catalog->FilesOf(variable), u";");
     if (files.empty() || m_catalog->Info().variables.size() < 2 || IsMosaicEdited()) return S_FALSE;
     const CatalogSources& sources = m_catalog->Sources();
@@ -145,7 +145,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                      {u"InterpolationMethod", Variant(sources.method)},
                                      {u"InterpolationCellsize", Variant(sources.cellSize)}}},
                                    own));
-    return HandOut(own, out);
+    return CopyToOut(own, out);
   }
 
   // Hosts can change which items the mosaic selects, and how it joins them. Then slices must be read through the
@@ -250,7 +250,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                           {u"MosaicOperator", Variant(std::int32_t{rstMosaicFirst})},
                                           {u"MaxRastersPerMosaic", Variant(-1)}}},
                                         m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput}));
     StatePixelFacts(cube, binding);
     // The statistics of a single slice are those of the output.
     const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;
@@ -268,7 +268,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     if (!variables.empty())
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput}));
     RETURN_IF_FAILED(binding.Check(nullptr, ReadVariableAttributes(cube, dataset, *binding.info)));
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }
@@ -294,17 +294,17 @@ class MultidimensionalRasterObject final
   // There is no catalog if the source is on even grids.
   HRESULT get_Catalog(IUnknown** out) override {
     const auto bound = Bound();
-    if (!bound || !bound->Catalog()) return Answer(nullptr, out, E_UNEXPECTED);
-    return HandOut(bound->Catalog()->Identity(), out);
+    if (!bound || !bound->Catalog()) return SetOut(nullptr, out, E_UNEXPECTED);
+    return CopyToOut(bound->Catalog()->Identity(), out);
   }
   HRESULT get_MosaicFunction(IUnknown** out) override {
     const auto bound = Bound();
     const ComPtr<IRasterFunction> mosaic = bound ? bound->Mosaic() : nullptr;
-    return mosaic ? HandOut(mosaic, out) : Answer(nullptr, out, E_FAIL);
+    return mosaic ? CopyToOut(mosaic, out) : SetOut(nullptr, out, E_FAIL);
   }
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
     const auto bound = Bound();
-    return bound ? bound->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+    return bound ? bound->OpenVariable(name, out) : SetOut(nullptr, out, S_FALSE);
   }
   bool ReadsSeries(const RasterView& view) const override {
     const auto bound = Bound();
@@ -312,7 +312,7 @@ class MultidimensionalRasterObject final
   }
   HRESULT get_Path(BSTR* out) override {
     const auto bound = Bound();
-    return bound && !bound->Path().empty() ? HandOut(bound->Path(), out) : Answer(nullptr, out, S_FALSE);
+    return bound && !bound->Path().empty() ? CopyToOut(bound->Path(), out) : SetOut(nullptr, out, S_FALSE);
   }
 };
 

@@ -121,7 +121,7 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
   const auto shown = Make<MultidimensionalInfo>(std::move(output));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                               .cells = m_showsComponents ? Cells::OfReader : Cells::Own,
                                               .pixelType = rstF64,
                                               .bands = count,

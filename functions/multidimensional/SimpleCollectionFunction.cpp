@@ -25,13 +25,13 @@ class SimpleCollectionFunctionArguments final : public FunctionArguments<ISimple
     return GuardOut(out, [&]() -> HRESULT {
       const Variant value = MultidimensionalInfo(*this);
       auto json = ObjectOf<IJSONObjectEx>(value);
-      if (value.vt == VT_UNKNOWN && !json) return HandOut(ObjectOf<IMultidimensionalInfo>(value), out);
+      if (value.vt == VT_UNKNOWN && !json) return CopyToOut(ObjectOf<IMultidimensionalInfo>(value), out);
       if (value.vt == VT_BSTR) json = ParseJSONObject(View(value.bstrVal));
       else if (!json) return S_FALSE;
       if (!json) return E_INVALIDARG;
       const auto info = Make<tovi::MultidimensionalInfo>();
       RETURN_IF_FAILED(info->DeserializeJSONObject(nullptr, json));
-      return HandOut(info, out);
+      return CopyToOut(info, out);
     });
   }
 };
@@ -49,10 +49,10 @@ class SimpleCollectionFunction final : public RasterFunction {
     ComPtr<MultidimensionalInfo> info = InformationOf(given);
     if (!info) info = m_input.raster->Slices();
     RETURN_IF_FAILED(binding.Check(Args::Raster, info ? S_OK : DescribeItems(m_input.raster, info)));
-    if (!info) return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+    if (!info) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
     info = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(RenameDimensions(binding, info));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true}));
     return binding.info->put_MdInfo(info->Identity());
   }
 

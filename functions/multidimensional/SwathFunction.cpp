@@ -159,9 +159,9 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   ComPtr<IRasterInfo3> info;
   if (IsEmpty(given)) info = Create<IRasterInfo3>(CLSID_RasterInfo);
   else RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(given, info)));
-  ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
-  const ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
-  const ComPtr<IPnt> cell = Ask(info, &IRasterInfo::get_CellSize);
+  ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
+  const ComPtr<ISpatialReference> reference = CallGetter(info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IPnt> cell = CallGetter(info, &IRasterInfo::get_CellSize);
   if (reference && !IsSameSpatialReference(reference, degrees))
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG,
                           u"Swaths are resampled to longitudes and latitudes (WGS 84).");
@@ -179,7 +179,7 @@ HRESULT SwathFunction::Describe(Binding& binding) {
 
   RETURN_IF_FAILED(binding.Check(
       Args::RasterInfo, binding.Describe(info, MakeEnvelope(ExtentOfCells(centres, *m_places, size), degrees),
-                                         {.numbers = ResultValues::NewQuantity, .pixelType = m_type, .bands = 1})));
+                                         {.values = ResultValues::NewQuantity, .pixelType = m_type, .bands = 1})));
   binding.info->put_CompressionQuality(0);
   binding.info->get_Extent(&extent);
   m_extent = CoordsOf(extent);
@@ -434,9 +434,9 @@ class SwathObject final
     : public FunctionObject<SwathFunction, IRasterFunction3, IRasterizingRasterFunction, ISeriesFunction> {
  public:
   using FunctionObject::FunctionObject;
-  HRESULT get_SourceTable(ITable** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT get_SourceTable(ITable** out) override { return SetOut(nullptr, out, S_FALSE); }
   // The reported NoData value is that of the packed values. Missing cells are masked.
-  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT Reserved() override { return S_FALSE; }
   bool ReadsSeries(const RasterView&) const override {
     const auto bound = Bound();

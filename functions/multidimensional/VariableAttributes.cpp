@@ -58,7 +58,7 @@ static HRESULT PutStatistics(const CubeInfo& cube, IRasterInfo3& info,
   Packing packing;
   GetDoubleProperty(attributes, u"scale_factor", packing.scale);
   GetDoubleProperty(attributes, u"add_offset", packing.offset);
-  const std::int32_t bands = Ask(&info, &IRasterInfo::get_BandCount);
+  const std::int32_t bands = CallGetter(&info, &IRasterInfo::get_BandCount);
   StatisticsList list;
   if (const std::optional<PixelRange> range = StatedRange(attributes, packing))
     for (std::int32_t band = 0; band < bands; ++band)

@@ -138,9 +138,9 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   // Directions must not be averaged, because 1 and 359 degrees would give 180. U and V may be averaged, so they are
   // computed on the input's own cells, and then resampled.
   RETURN_IF_FAILED(binding.Describe(
-      m_both, {.numbers = m_conversion == Conversion::None ? ResultValues::SomeFromInput
-                          : isUV                           ? ResultValues::NewQuantity
-                                                           : ResultValues::Codes,
+      m_both, {.values = m_conversion == Conversion::None ? ResultValues::SomeFromInput
+                         : isUV                           ? ResultValues::NewQuantity
+                                                          : ResultValues::Codes,
                .cells = givesUV ? Cells::Own : Cells::OfReader,
                .pixelType = type,
                .givesFractions = givesFractions,

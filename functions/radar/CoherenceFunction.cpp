@@ -75,7 +75,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   const rstPixelType requestedType = binding.RequestedType();
   const bool keepsPhases = requestedType == rstComplexF32 || requestedType == rstComplexF64;
   RETURN_IF_FAILED(DescribeRadar(binding, m_image,
-                                 {.numbers = ResultValues::NewQuantity,
+                                 {.values = ResultValues::NewQuantity,
                                   .pixelType = Forced(keepsPhases ? requestedType : rstF32),
                                   .picksBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);

@@ -118,7 +118,7 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
   m_image.UseOwnSettings({.options = ReadNothing, .picksBands = true});
   RETURN_IF_FAILED(
-      binding.Describe(m_image, {.numbers = m_hasClasses ? ResultValues::SomeFromInput : ResultValues::SameQuantity,
+      binding.Describe(m_image, {.values = m_hasClasses ? ResultValues::SomeFromInput : ResultValues::SameQuantity,
                                  .cells = Cells::Own,
                                  .grid = m_grid,
                                  .picksBands = true}));

@@ -97,7 +97,7 @@ HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   const rstPixelType type = binding.PixelType() == rstF32 ? rstF32 : rstF64;
   RETURN_IF_FAILED(DescribeRadar(
       binding, m_image,
-      {.numbers = ResultValues::NewQuantity, .pixelType = Forced(type), .bands = bandCount, .slices = nullptr}));
+      {.values = ResultValues::NewQuantity, .pixelType = Forced(type), .bands = bandCount, .slices = nullptr}));
   m_corner = RadarUtil::CornerOf(*m_image.raster->view.Dataset());
   const String across = m_isSicd ? u"Azim" : u"Range", down = m_isSicd ? u"Range" : u"Azim";
   binding.NameBands({across, down, u"Lon", u"Lat", u"Alt"});
@@ -131,7 +131,7 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
 HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
   m_isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, m_elevation.Get(), m_image.raster->view.grid);
   ComPtr<Raster> heights = m_elevation;
-  RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, heights));
+  RETURN_IF_FAILED(ConvertToMetres(binding, Args::DEM, heights));
   const auto makeModel = [&](const Input& image) {
     return RadarUtil::GetSARXform2(image.raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, heights,
                                    m_isAboveSea, SARSysCnst::DOUBLE_NAN);

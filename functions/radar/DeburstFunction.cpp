@@ -61,7 +61,7 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   grid.rows = static_cast<std::int32_t>(std::floor(span + 1.02));
   grid.extent.ymin = grid.extent.ymax - grid.rows * cell;
   RETURN_IF_FAILED(
-      binding.Describe(m_image, {.numbers = ResultValues::SomeFromInput, .cells = Cells::Own, .grid = grid}));
+      binding.Describe(m_image, {.values = ResultValues::SomeFromInput, .cells = Cells::Own, .grid = grid}));
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
 
   // Moves control points from the rows of bursts to continuous lines. A sensor model uses the keys of the new image.

@@ -36,8 +36,8 @@ class GenerateInterferogramFunction final : public RadarFunction {
     if (!IsComplex(m_image.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     if (!IsComplex(m_reference.PixelType())) return binding.Refuse(Args::ReferenceRaster, E_PIXEL_TYPE);
 
-    RETURN_IF_FAILED(DescribeRadar(
-        binding, m_image, {.numbers = ResultValues::NewQuantity, .pixelType = Forced(TypeOfSamples(m_image))}));
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image,
+                                   {.values = ResultValues::NewQuantity, .pixelType = Forced(TypeOfSamples(m_image))}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
     return RecordInterferogram(binding, m_image, m_reference, ProcessingHistoryNames::GenerateInterferogram,
                                MakePropertySet());

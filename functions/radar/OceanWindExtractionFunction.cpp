@@ -99,7 +99,7 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
   m_corner = {cells.extent.xmin, cells.extent.ymax};
   RETURN_IF_FAILED(binding.Describe(
       m_image,
-      {.numbers = ResultValues::NewQuantity, .cells = Cells::Own, .pixelType = rstF32, .bands = 2, .grid = cells}));
+      {.values = ResultValues::NewQuantity, .cells = Cells::Own, .pixelType = rstF32, .bands = 2, .grid = cells}));
   RadarUtil::SetRadarNoDataValue(binding.info);
   binding.DefineKeyProperty(u"SAR_Product_Rows", cells.rows);
   binding.DefineKeyProperty(u"SAR_Product_Cols", cells.columns);

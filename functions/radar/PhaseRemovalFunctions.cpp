@@ -41,7 +41,7 @@ class PhaseRemoval : public RadarFunction {
       return binding.Refuse(Args::Raster, E_INVALIDARG, u"This phase has already been removed from the input raster.");
 
     RETURN_IF_FAILED(
-        DescribeRadar(binding, m_image, {.numbers = ResultValues::NewQuantity, .pixelType = TypeOfSamples(m_image)}));
+        DescribeRadar(binding, m_image, {.values = ResultValues::NewQuantity, .pixelType = TypeOfSamples(m_image)}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
     const Grid &own = m_image.raster->view.grid, &other = m_reference.raster->view.grid;
     BasicRasterDataset* const dataset = m_reference.raster->view.Dataset();
@@ -89,10 +89,10 @@ class RemoveTopographicPhaseFunction final : public PhaseRemoval {
     RETURN_IF_FAILED(binding.Open(TerrainArgs::DEM, elevation, {.onlyFirstBand = true}));
     const bool isAboveSea =
         AreHeightsAboveSea(binding, TerrainArgs::CorrectGeoid, elevation.raster.Get(), m_reference.raster->view.grid);
-    const BString name = Ask(elevation.raster->view.Dataset(), &BasicRasterDataset::get_BrowseName);
+    const BString name = CallGetter(elevation.raster->view.Dataset(), &BasicRasterDataset::get_BrowseName);
     RETURN_IF_FAILED(Describe(binding, ProcessingHistoryNames::RemoveTopographicPhase,
                               MakePropertySet({{TerrainArgs::DEM, name.Text()}})));
-    RETURN_IF_FAILED(TakeMetres(binding, TerrainArgs::DEM, elevation.raster));
+    RETURN_IF_FAILED(ConvertToMetres(binding, TerrainArgs::DEM, elevation.raster));
     const HRESULT result = m_operator.Create(*m_reference.raster, *m_image.raster, elevation.raster, isAboveSea);
     return Failed(result) ? RefuseOrbits(binding) : S_OK;
   }

@@ -82,7 +82,7 @@ HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(
 }
 
 Output PowerOf(const Input& image) {
-  return {.numbers = ResultValues::NewQuantity,
+  return {.values = ResultValues::NewQuantity,
           .pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
           .picksBands = true};
 }
@@ -94,7 +94,7 @@ void NamePowerUnit(Binding& binding) {
 String SensorOf(const Input& image) { return To<String>(image.raster->Property(c_name_SensorName)); }
 
 String FileNameOf(const Raster& raster) {
-  return String(FileOf(Ask(raster.view.Dataset(), &BasicRasterDataset::get_CompleteName).Text()));
+  return String(FileOf(CallGetter(raster.view.Dataset(), &BasicRasterDataset::get_CompleteName).Text()));
 }
 
 ComPtr<IPropertySet> FindHistoryStep(const Input& image, const char16_t* step) {

@@ -82,7 +82,7 @@ class SARIndicesFunction final : public RadarFunction {
     m_image.raster = selected;
 
     RETURN_IF_FAILED(
-        DescribeRadar(binding, m_image, {.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1}));
+        DescribeRadar(binding, m_image, {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1}));
     binding.DefineProcessingHistory(m_image, u"SARIndex",
                                     MakePropertySet({{u"Index", RadarUtil::SARIndexToString(m_index)}}));
     return S_OK;

@@ -308,7 +308,7 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
     if (IsCancelled()) return E_CANCELLED;
     ComPtr<IGeometry> shape;
     RETURN_IF_FAILED(feature->get_Shape(&shape));
-    if (Ask(shape, &IGeometry::get_GeometryType) != toviGeometryPolygon) continue;
+    if (CallGetter(shape, &IGeometry::get_GeometryType) != toviGeometryPolygon) continue;
     RETURN_IF_FAILED(placer.Place(ComPtr<IGeometry>(shape), shape));
     if (const auto visible = IntersectAreas(UniteAreas(shape), footprint)) areas.push_back(visible);
   }

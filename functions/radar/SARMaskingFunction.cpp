@@ -97,7 +97,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};
   RETURN_IF_FAILED(binding.Check(Args::Raster, PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.ground)));
   RecordMasking(binding, product);
-  return TakeMetres(binding, Args::DEM, m_sources.elevation);
+  return ConvertToMetres(binding, Args::DEM, m_sources.elevation);
 }
 
 HRESULT SARMaskingFunction::Read(const Request& request, PixelBlock& out) const {

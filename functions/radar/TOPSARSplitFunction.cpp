@@ -93,7 +93,7 @@ class TOPSARSplitFunction final : public RadarFunction {
       grid.extent.ymin = grid.extent.ymax - rows * height;
     }
     RETURN_IF_FAILED(
-        binding.Describe(m_image, {.numbers = ResultValues::SomeFromInput, .cells = Cells::Own, .grid = grid}));
+        binding.Describe(m_image, {.values = ResultValues::SomeFromInput, .cells = Cells::Own, .grid = grid}));
     binding.DefineKeyProperty(u"SAR_Product_Rows", rows);
     return transform ? PlaceOnMap(binding, *transform, grid) : S_OK;
   }

@@ -39,9 +39,9 @@ class TerrainFlattenFunction final : public RadarFunction {
     RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     const bool isAboveSea =
         AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
-    RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, elevation.raster));
+    RETURN_IF_FAILED(ConvertToMetres(binding, Args::DEM, elevation.raster));
     RETURN_IF_FAILED(DescribeRadar(
-        binding, m_image, {.numbers = ResultValues::NewQuantity, .pixelType = Forced(rstF32), .picksBands = true}));
+        binding, m_image, {.values = ResultValues::NewQuantity, .pixelType = Forced(rstF32), .picksBands = true}));
 
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     const bool isGamma = Args::CalibrationType(binding) == flattenToGamma;

@@ -29,7 +29,7 @@ HRESULT CameraImage::Describe(Binding& binding) {
   if (chosen == QuantityRadiance) unit = u"W m-2 sr-1 nm-1";
   for (std::int32_t band = 0; unit && band < input.BandCount(); ++band) binding.State(band, &BandFacts::unit, unit);
   const bool isCalibrated = model->GetQuantityType() != QuantityDigitalNumber || model->ReadsTheFileItself();
-  return binding.Describe(input, {.numbers = isCalibrated ? ResultValues::NewQuantity : ResultValues::SameQuantity,
+  return binding.Describe(input, {.values = isCalibrated ? ResultValues::NewQuantity : ResultValues::SameQuantity,
                                   .pixelType = model->GetOutputPixelType(),
                                   .bands = model->ReadsTheFileItself() ? 1 : 0});
 }

@@ -147,7 +147,7 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
                           : isPacked ? OutputType(rstF32)
                                      : Remembered(StoredType(m_input.PixelType()));
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = type, .picksBands = true}));
+      binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = type, .picksBands = true}));
   ChooseScale(binding);
   const bool isScaled = m_packings.empty() && !m_isAlbedo;
   if (!isScaled && binding.Typed<IReflectanceFunctionArguments>())

@@ -148,7 +148,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   const bool usesDarkChannel = m_method == toviHazeDarkChannel;
   if (usesDarkChannel) m_darkness = FindDarkValue(*m_input.raster);
   KeepPacking(binding, m_input, usesDarkChannel ? 0 : colourCount);
-  return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = Only(m_input.PixelType())});
+  return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = Only(m_input.PixelType())});
 }
 
 // Returns the side of the dark channel's cells. They have 2 × 2 pixels for the haze layer of large images.

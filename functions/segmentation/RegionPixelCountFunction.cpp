@@ -70,7 +70,7 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
 
   const rstPixelType type = m_maximumPixels < 255 ? rstU8 : m_maximumPixels < 65535 ? rstU16 : rstU32;
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = ResultValues::Codes, .cells = Cells::Own, .pixelType = Forced(type), .bands = 1}));
+      m_input, {.values = ResultValues::Codes, .cells = Cells::Own, .pixelType = Forced(type), .bands = 1}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
   return binding.info->put_NoData(Variant(std::int32_t{0}));
 }

@@ -140,7 +140,7 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_onlyBoundaries = Args::BoundariesOnly(binding);
 
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = Only(rstU8)}));
+      m_input, {.values = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = Only(rstU8)}));
   if (!m_onlyBoundaries) binding.KeepColours(m_input);
   return binding.info->put_NoData(Variant(std::uint8_t{0}));
 }

@@ -22,7 +22,7 @@ class SegmentToIndexFunction final : public RasterFunction {
     m_frame = Args::AddedFrameWidth(binding);
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     const Grid& grid = m_input.raster->view.grid;
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::Codes, .pixelType = Only(rstS32)}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::Codes, .pixelType = Only(rstS32)}));
     // Keeps the NoData value, unless it may be the number of a segment.
     const Variant& noData = m_input.raster->view.noData;
     const bool mayBeNegative = std::int64_t{grid.columns} * grid.rows > std::numeric_limits<std::int32_t>::max();

@@ -70,7 +70,7 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
       return binding.Refuse(Args::SpectralProfileFile, E_INVALIDARG, u"A class has no spectrum.");
   binding.NameBands(m_classes.names);
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_classes.Count()}));
+      m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_classes.Count()}));
   return binding.info->put_BandCount(m_classes.Count());
 }
 

@@ -49,7 +49,7 @@ class SpectralConversionFunction final : public RasterFunction {
     const auto isFraction = [](double weight) { return weight != std::floor(weight); };
     const bool givesFractions = std::ranges::any_of(m_matrix, isFraction) && !IsImage(*m_input.raster);
     RETURN_IF_FAILED(
-        binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .givesFractions = givesFractions}));
+        binding.Describe(m_input, {.values = ResultValues::NewQuantity, .givesFractions = givesFractions}));
     PixelRange range{};
     for (std::size_t row = 0; row < bands; ++row) {
       const PixelRange sums = RangeOfSums(std::span(m_matrix).subspan(row * bands, bands), m_input.PixelType());

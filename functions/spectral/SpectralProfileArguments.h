@@ -30,7 +30,7 @@ class SpectralProfileArguments : public DefinitionArguments<file, definition, In
   HRESULT get_SpectralProfileDefinition(IJSONObject** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<IJSONObject> json = ParseJSONObject(definition(*this));
-      return json ? HandOut(json, out) : S_FALSE;
+      return json ? CopyToOut(json, out) : S_FALSE;
     });
   }
   HRESULT put_SpectralProfileDefinition(IJSONObject* json) override {

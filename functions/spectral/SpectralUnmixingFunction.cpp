@@ -84,7 +84,7 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::SumToOne, E_INVALIDARG, u"A single material would have the fraction 1 everywhere.");
   binding.NameBands(m_spectra.names);
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_count}));
+      binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_count}));
   return binding.info->put_BandCount(m_count);
 }
 

@@ -122,10 +122,10 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   }
   m_markedAsTwo = {Args::MaxValOIDs(binding), true};
 
-  const ResultValues numbers = m_marksAsOne ? ResultValues::Codes : ResultValues::SomeFromInput;
-  if (!showsCells) return binding.Describe(m_input, {.numbers = numbers, .pixelDecision = PixelDecision::Validity});
-  return binding.Describe(
-      m_input, {.numbers = numbers, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});
+  const ResultValues values = m_marksAsOne ? ResultValues::Codes : ResultValues::SomeFromInput;
+  if (!showsCells) return binding.Describe(m_input, {.values = values, .pixelDecision = PixelDecision::Validity});
+  return binding.Describe(m_input,
+                          {.values = values, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});
 }
 
 // Selects the values of the rows that match the filter. Their pixels keep these values.

@@ -113,7 +113,7 @@ class TableFunction final : public RasterFunction {
     if (table && (Failed(table->FindField(u"Value", &valueField)) || valueField < 0))
       binding.Warn(
           u"The table has no column Value, so rows count as 0, 1, 2 … Rename the column with the classes to Value.");
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput}));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

@@ -98,9 +98,9 @@ class ConvolutionFunction final : public RasterFunction {
     const auto hasFractions = [&] { return std::ranges::any_of(kernel.weights, isFraction); };
     RETURN_IF_FAILED(binding.Describe(
         // Reads the input in the requested pixel type, so that a wider one is not limited by the input's own.
-        m_input, {.numbers = type == toviKernelNone ? ResultValues::AllFromInput
-                             : looksAlike           ? ResultValues::SameQuantity
-                                                    : ResultValues::NewQuantity,
+        m_input, {.values = type == toviKernelNone ? ResultValues::AllFromInput
+                            : looksAlike           ? ResultValues::SameQuantity
+                                                   : ResultValues::NewQuantity,
                   .cells = Cells::OfDistantReader,
                   .givesFractions = hasFractions() && (looksAlike || !IsImage(*m_input.raster)),
                   .roundsSilently = !isMean,

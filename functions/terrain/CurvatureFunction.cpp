@@ -44,9 +44,9 @@ class CurvatureFunction final : public RasterFunction {
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
     MaskMissingHeights(m_input);
-    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
+    RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
     m_input.raster->view.overviewStep = 0.5;
-    return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
+    return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                       .cells = ChooseSlopeCells(binding, m_input),
                                       .pixelType = Remembered(rstF32)});
   }

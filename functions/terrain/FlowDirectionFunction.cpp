@@ -147,12 +147,12 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   if (m_form < toviFlowDirectionD8 || m_form > toviFlowDirectionAllPatterns || !CanCompute(m_form))
     return binding.Refuse(Args::FlowDirectionType, E_INVALIDARG);
   if (m_form == toviFlowDirectionDrop || m_form == toviFlowDirectionVector)  // the other forms do not use the ZFactor
-    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
+    RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
 
   const Form& form = forms[m_form - 1];
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
   m_input.raster->view.overviewStep = 0.5;
-  return binding.Describe(m_input, {.numbers = ResultValues::Codes,
+  return binding.Describe(m_input, {.values = ResultValues::Codes,
                                     .cells = ChooseSlopeCells(binding, m_input),
                                     .pixelType = form.pixelType,
                                     .bands = m_form == toviFlowDirectionVector ? 2 : 1,

@@ -33,14 +33,14 @@ class HillshadeFunction final : public RasterFunction {
     m_scaling.emplace(binding, Args::ZFactor(binding));
     RETURN_IF_FAILED(
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(binding) ? rstCubicSpline : rstBilinear, m_input));
-    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
+    RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
     m_azimuth = Args::Azimuth(binding);
     m_altitude = Args::Altitude(binding);
     m_type = Args::HillshadeType(binding);
     if (m_type == toviHillshadeReserved) return binding.Refuse(Args::HillshadeType, E_NOTIMPL);
     return binding.Describe(
         m_input,
-        {.numbers = ResultValues::NewQuantity, .cells = ChooseSlopeCells(binding, m_input), .pixelType = rstU8});
+        {.values = ResultValues::NewQuantity, .cells = ChooseSlopeCells(binding, m_input), .pixelType = rstU8});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -33,9 +33,9 @@ class SAIFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
-    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
+    RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
     RETURN_IF_FAILED(
-        binding.Describe(m_input, {.numbers = ResultValues::Codes,  // a mean of packed numbers has no meaning
+        binding.Describe(m_input, {.values = ResultValues::Codes,  // a mean of packed numbers has no meaning
                                    .cells = ChooseSlopeCells(binding, m_input),
                                    .pixelType = rstU32}));
     m_zFactor = Args::ZFactor(binding);

@@ -81,7 +81,7 @@ class ShadedReliefFunction final : public RasterFunction {
         {u"CompositeBandFunction", {{u"Rasters", hsv}, {u"CellsizeType", std::int32_t{toviCellsizeLargest}}}},
         m_relief));
     RETURN_IF_FAILED(ConvertColours(binding, hsvToRgb, m_relief));
-    return binding.Describe(m_relief, {.numbers = ResultValues::AllFromInput});
+    return binding.Describe(m_relief, {.values = ResultValues::AllFromInput});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_relief.Read(request, out); }

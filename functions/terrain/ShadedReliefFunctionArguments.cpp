@@ -7,7 +7,7 @@ namespace tovi {
 HRESULT ShadedReliefFunctionArguments::get_Colormap(IRasterColormap** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const Variant value = Colormap.IsGiven(*this) ? Colormap.Value(*this) : ColormapName.Value(*this);
-    return value.vt == VT_BSTR || ObjectOf<IUnknown>(value) ? HandOut(ToColormap(value), out) : S_FALSE;
+    return value.vt == VT_BSTR || ObjectOf<IUnknown>(value) ? CopyToOut(ToColormap(value), out) : S_FALSE;
   });
 }
 

@@ -21,9 +21,9 @@ class SlopeFunction final : public RasterFunction {
     m_scaling.emplace(binding, Args::ZFactor(binding));
     RETURN_IF_FAILED(
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(binding) ? rstCubicSpline : rstBilinear, m_input));
-    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
+    RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                                 .cells = ChooseSlopeCells(binding, m_input, Depths::WithoutWarning),
                                                 .pixelType = Remembered(rstF32)}));
     // Without a unit, the values would get that of the vertical reference when files are written.

@@ -75,7 +75,7 @@ HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
   binding.NameBands(names);
   m_bands = static_cast<std::int32_t>(std::max<std::size_t>(names.size(), 1));
   return binding.Describe(
-      m_first, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bands, .slices = nullptr});
+      m_first, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bands, .slices = nullptr});
 }
 
 // A single coefficient has no name.

@@ -79,7 +79,7 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
   binding.DefineKeyProperty(c_name_TrendParameters, m_parameters.ToProperty());
   const auto described = Make<MultidimensionalInfo>(std::move(output));
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bands, .slices = described}));
+      m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bands, .slices = described}));
   for (CubeVariable& variable : described->cube.variables) {
     variable.properties.Put(u"description",
                             Variant(FormatString(u"Trend for %s along %s", variable.name, m_parameters.dimension)));

@@ -70,10 +70,10 @@ class TrendAnalysisFunctionArguments final : public FunctionArguments<ITrendAnal
   }
   // Hosts get false if nothing is given, although the function uses its default.
   HRESULT get_IgnoreNoData(VARIANT_BOOL* out) override {
-    return IsGiven(IgnoreNoData) ? FunctionArguments::get_IgnoreNoData(out) : Answer(VARIANT_FALSE, out, S_FALSE);
+    return IsGiven(IgnoreNoData) ? FunctionArguments::get_IgnoreNoData(out) : SetOut(VARIANT_FALSE, out, S_FALSE);
   }
   HRESULT get_RMSE(VARIANT_BOOL* out) override {
-    return IsGiven(RMSE) ? FunctionArguments::get_RMSE(out) : Answer(VARIANT_FALSE, out, S_FALSE);
+    return IsGiven(RMSE) ? FunctionArguments::get_RMSE(out) : SetOut(VARIANT_FALSE, out, S_FALSE);
   }
 
  private:

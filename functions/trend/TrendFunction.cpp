@@ -143,7 +143,7 @@ HRESULT TrendFunction::Bind(Binding& binding) {
 HRESULT TrendFunction::BindSurface(Binding& binding) {
   m_isPlane = Args::PlaneParameters.IsGiven(binding);
   if (!m_isPlane && !Args::CurveParameters.IsGiven(binding)) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity, .picksBands = true}));
   const Argument<IDoubleArray*>& parameters = m_isPlane ? Args::PlaneParameters : Args::CurveParameters;
   const auto ofBand = static_cast<std::size_t>(parameters.forEachBand);
   m_surface = parameters(binding);  // the last ones of a single surface may be missing
@@ -192,7 +192,7 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
 
   if (m_trend.regressionType < 0) return binding.Refuse(Args::Raster, E_NO_TREND);
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = ResultValues::NewQuantity, .bands = 1, .slices = output, .choosesSlices = true}));
+      m_input, {.values = ResultValues::NewQuantity, .bands = 1, .slices = output, .choosesSlices = true}));
   for (CubeVariable& variable : output->cube.variables) {
     const String unit = variable.properties.Text(c_name_SeriesUnits);
     if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));

@@ -90,7 +90,7 @@ HRESULT TrendToRGBFunction::BindColours(Binding& binding) {
                                       m_input));
   RETURN_IF_FAILED(binding.OpenResult(
       Args::Raster, {u"ColorspaceConversionFunction", {{u"Raster", m_input}, {u"ConversionType", hsvToRgb}}}, m_input));
-  return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput});
+  return binding.Describe(m_input, {.values = ResultValues::AllFromInput});
 }
 
 HRESULT TrendToRGBFunction::ReadParameters(const Binding& binding, TrendParameters& out) {
@@ -117,7 +117,7 @@ HRESULT TrendToRGBFunction::BindWave(Binding& binding, const TrendParameters& tr
   m_picture = Picture::Wave;
   if (trend.regressionType != toviTrendHarmonic) return binding.Refuse(Args::Raster, E_NOT_HARMONIC);
   if (m_input.BandCount() <= cosineBand) return binding.Refuse(Args::Raster, E_INVALIDARG);
-  return binding.Describe(m_input, {.numbers = ResultValues::Codes, .bands = 3});
+  return binding.Describe(m_input, {.values = ResultValues::Codes, .bands = 3});
 }
 
 HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParameters& trend) {
@@ -149,7 +149,7 @@ HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParamet
   }
   m_bands = static_cast<std::int32_t>(sources.size());
   if (trend.regressionType != toviTrendHarmonic) binding.NameBands(names);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .bands = m_bands}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity, .bands = m_bands}));
   m_input.raster = m_input.raster->WithBands(sources);
   return S_OK;
 }

@@ -14,7 +14,7 @@ class ReadLock : NotCopied {
 
 // Returns the result of `body`, with a ReadLock around it.
 template <class Body>
-auto AskWithReadLock(const Body& body) {
+auto WithReadLock(const Body& body) {
   const ReadLock hold;
   return body();
 }

@@ -138,7 +138,7 @@ HRESULT CreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void
 
 HRESULT ProgIDFromCLSID(const GUID& clsid, BSTR* out) {
   const std::optional<String> text = registry::GetText(ClassKey(clsid) + u"\\VersionIndependentProgID");
-  return text ? HandOut(*text, out) : REGDB_E_CLASSNOTREG;
+  return text ? CopyToOut(*text, out) : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT CLSIDFromProgID(TextView text, GUID* out) {

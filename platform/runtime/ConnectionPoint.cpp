@@ -12,9 +12,9 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
 
   void LeaveContainer() { m_container = nullptr; }
 
-  HRESULT GetConnectionInterface(GUID* out) override { return Answer(m_interface, out); }
+  HRESULT GetConnectionInterface(GUID* out) override { return SetOut(m_interface, out); }
   HRESULT GetConnectionPointContainer(IConnectionPointContainer** out) override {
-    RETURN_IF_FAILED(HandOut(m_container, out));
+    RETURN_IF_FAILED(CopyToOut(m_container, out));
     return m_container ? S_OK : E_FAIL;
   }
   HRESULT Advise(IUnknown* sink, std::uint32_t* cookie) override;
@@ -81,9 +81,9 @@ class ConnectionPoints::Point::SinkIterator final : public Object<IEnumConnectio
       if (!Find()) return S_FALSE;
     return S_OK;
   }
-  HRESULT Reset() override { return Keep(m_at, 0); }
+  HRESULT Reset() override { return SetMember(m_at, 0); }
   HRESULT Clone(IEnumConnections** out) override {
-    return GuardOut(out, [&] { return HandOut(Make<SinkIterator>(m_point, m_at), out); });
+    return GuardOut(out, [&] { return CopyToOut(Make<SinkIterator>(m_point, m_at), out); });
   }
 
  private:
@@ -123,9 +123,9 @@ HRESULT ConnectionPoints::Point::Unadvise(std::uint32_t cookie) {
 }
 
 HRESULT ConnectionPoints::Point::EnumConnections(IEnumConnections** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   if (const std::lock_guard lock(m_mutex); m_sinks.empty()) return E_NO_CONNECTIONS;
-  return Guard([&] { return HandOut(Make<SinkIterator>(this), out); });
+  return Guard([&] { return CopyToOut(Make<SinkIterator>(this), out); });
 }
 
 // ---- the connection points of one object
@@ -141,7 +141,7 @@ class PointIterator final : public Object<IEnumConnectionPoints> {
     if (!out || !fetched) return E_POINTER;
     std::fill_n(out, count, nullptr);
     for (*fetched = 0; *fetched < count && m_at < m_points.size(); ++*fetched)
-      HandOut(m_points[m_at++], out + *fetched);
+      CopyToOut(m_points[m_at++], out + *fetched);
     return *fetched == count ? S_OK : S_FALSE;
   }
   HRESULT Skip(std::uint32_t count) override {
@@ -149,9 +149,9 @@ class PointIterator final : public Object<IEnumConnectionPoints> {
     m_at += std::min<std::size_t>(count, left);
     return count <= left ? S_OK : S_FALSE;
   }
-  HRESULT Reset() override { return Keep(m_at, 0); }
+  HRESULT Reset() override { return SetMember(m_at, 0); }
   HRESULT Clone(IEnumConnectionPoints** out) override {
-    return GuardOut(out, [&] { return HandOut(Make<PointIterator>(m_container, m_points, m_at), out); });
+    return GuardOut(out, [&] { return CopyToOut(Make<PointIterator>(m_container, m_points, m_at), out); });
   }
 
  private:
@@ -174,17 +174,17 @@ HRESULT ConnectionPoints::Enumerate(IEnumConnectionPoints** out) const {
     if (m_points.empty()) return E_NO_CONNECTIONS;
     ComPtr<IConnectionPointContainer> container;
     RETURN_IF_FAILED(m_points.front()->GetConnectionPointContainer(&container));
-    return HandOut(
+    return CopyToOut(
         Make<PointIterator>(container, std::vector<ComPtr<IConnectionPoint>>(m_points.begin(), m_points.end())), out);
   });
 }
 
 HRESULT ConnectionPoints::Find(const GUID& events, IConnectionPoint** out) const {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   for (const auto& point : m_points) {
     GUID iid;
     point->GetConnectionInterface(&iid);
-    if (iid == events) return HandOut(point, out);
+    if (iid == events) return CopyToOut(point, out);
   }
   return E_NOINTERFACE;
 }

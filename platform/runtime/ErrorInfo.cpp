@@ -19,21 +19,21 @@ class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo, IErrorStep
 
   const std::vector<ErrorStep>& Steps() const noexcept override { return steps; }
 
-  HRESULT SetGUID(const GUID& value) override { return Keep(guid, value); }
-  HRESULT SetSource(const char16_t* text) override { return Keep(source, View(text)); }
+  HRESULT SetGUID(const GUID& value) override { return SetMember(guid, value); }
+  HRESULT SetSource(const char16_t* text) override { return SetMember(source, View(text)); }
   HRESULT SetDescription(const char16_t* text) override {
     steps = {ErrorStep{.message = String(View(text))}};
     return S_OK;
   }
-  HRESULT SetHelpFile(const char16_t* text) override { return Keep(helpFile, View(text)); }
-  HRESULT SetHelpContext(std::uint32_t context) override { return Keep(helpContext, context); }
-  HRESULT GetGUID(GUID* out) override { return Answer(guid, out); }
-  HRESULT GetSource(BSTR* out) override { return HandOut(source, out); }
+  HRESULT SetHelpFile(const char16_t* text) override { return SetMember(helpFile, View(text)); }
+  HRESULT SetHelpContext(std::uint32_t context) override { return SetMember(helpContext, context); }
+  HRESULT GetGUID(GUID* out) override { return SetOut(guid, out); }
+  HRESULT GetSource(BSTR* out) override { return CopyToOut(source, out); }
   HRESULT GetDescription(BSTR* out) override {
-    return Guard([&] { return HandOut(Join(steps, u"\n", &ErrorStep::Text), out); });
+    return Guard([&] { return CopyToOut(Join(steps, u"\n", &ErrorStep::Text), out); });
   }
-  HRESULT GetHelpFile(BSTR* out) override { return HandOut(helpFile, out); }
-  HRESULT GetHelpContext(std::uint32_t* out) override { return Answer(helpContext, out); }
+  HRESULT GetHelpFile(BSTR* out) override { return CopyToOut(helpFile, out); }
+  HRESULT GetHelpContext(std::uint32_t* out) override { return SetOut(helpContext, out); }
 };
 
 thread_local ComPtr<IErrorInfo> threadError;
@@ -41,7 +41,7 @@ thread_local ComPtr<IErrorInfo> threadError;
 }  // namespace
 
 HRESULT CreateErrorInfo(ICreateErrorInfo** out) {
-  return Guard([&] { return HandOut(Make<ErrorObject>(), out); });
+  return Guard([&] { return CopyToOut(Make<ErrorObject>(), out); });
 }
 
 HRESULT SetErrorInfo(IErrorInfo* info) {

@@ -62,9 +62,9 @@ class ObjectStream final : public ForwardingStream<IObjectStream> {
  public:
   ObjectStream(IStream* stream, std::int32_t version) : ForwardingStream(stream), m_version(version) {}
 
-  HRESULT Attach(IStream* stream) override { return Keep(m_inner, stream); }
-  HRESULT get_DocumentVersion(std::int32_t* out) override { return Answer(m_version, out); }
-  HRESULT put_DocumentVersion(std::int32_t version) override { return Keep(m_version, version); }
+  HRESULT Attach(IStream* stream) override { return SetMember(m_inner, stream); }
+  HRESULT get_DocumentVersion(std::int32_t* out) override { return SetOut(m_version, out); }
+  HRESULT put_DocumentVersion(std::int32_t version) override { return SetMember(m_version, version); }
 
  private:
   std::int32_t m_version;

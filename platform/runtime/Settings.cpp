@@ -18,7 +18,7 @@ class EnvironmentSettings final : public Object<IEnvironmentSettings> {
       if (EqualNoCase(setting->name, View(name))) return VariantCopy(out, setting->value);
     return S_FALSE;
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_EnvironmentSettings, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_EnvironmentSettings, out); }
 };
 
 }  // namespace

@@ -62,7 +62,7 @@ class MemoryStream : public Object<IStream> {
       auto copy = Make<MemoryStream>();
       copy->m_bytes = m_bytes;
       copy->m_position = m_position;
-      return HandOut(copy, out);
+      return CopyToOut(copy, out);
     });
   }
 
@@ -426,7 +426,7 @@ HRESULT CloneByStream(Unknown& object, IClone** out) {
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> copy;
     RETURN_IF_FAILED(CloneThroughStream(object.Identity(), copy));
-    return HandOut(copy.Query<IClone>(), out);
+    return CopyToOut(copy.Query<IClone>(), out);
   });
 }
 
@@ -460,7 +460,7 @@ HRESULT IsEqualByStream(Unknown& object, IClone* other, VARIANT_BOOL* out) {
       saved[i].resize(BytesLeft(stream));
       RETURN_IF_FAILED(ReadRaw(stream, saved[i].data(), saved[i].size()));
     }
-    return Answer(ToVariantBool(saved[0] == saved[1]), out);
+    return SetOut(ToVariantBool(saved[0] == saved[1]), out);
   });
 }
 

@@ -46,7 +46,7 @@ BString::BString(const BString& other) {
   if (other.m_text) *this = BString(other.Text());
 }
 
-HRESULT HandOut(TextView text, BSTR* out) noexcept {
+HRESULT CopyToOut(TextView text, BSTR* out) noexcept {
   if (!out) return E_POINTER;
   *out = SysAllocStringLen(text.data(), text.size());
   return *out ? S_OK : E_OUTOFMEMORY;

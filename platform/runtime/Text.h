@@ -62,7 +62,7 @@ class BString {
 };
 
 // Copies a text to an out-pointer.
-HRESULT HandOut(TextView text, BSTR* out) noexcept;
+HRESULT CopyToOut(TextView text, BSTR* out) noexcept;
 
 // These ignore letter case by one fixed table, independent of the system's locale.
 constexpr bool IsDigit(char16_t c) noexcept { return c >= u'0' && c <= u'9'; }

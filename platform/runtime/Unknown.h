@@ -94,20 +94,20 @@ ComPtr<U> ComPtr<T>::Query() const noexcept {
 
 // Returns an object through an out-pointer, with a new reference. The object may be null, the out-pointer may not.
 template <class T>
-HRESULT HandOut(T* object, std::type_identity_t<T>** out) noexcept {
+HRESULT CopyToOut(T* object, std::type_identity_t<T>** out) noexcept {
   if (!out) return E_POINTER;
   if (object) object->AddRef();
   *out = object;
   return S_OK;
 }
 template <class T, class U>
-HRESULT HandOut(const ComPtr<T>& object, U** out) noexcept {
-  return HandOut(static_cast<U*>(object.Get()), out);
+HRESULT CopyToOut(const ComPtr<T>& object, U** out) noexcept {
+  return CopyToOut(static_cast<U*>(object.Get()), out);
 }
 
 // Returns a plain value or null through an out-pointer. `result` may be more specific than S_OK.
 template <class T>
-HRESULT Answer(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) noexcept {
+HRESULT SetOut(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) noexcept {
   if (!out) return E_POINTER;
   *out = value;
   return result;
@@ -115,7 +115,7 @@ HRESULT Answer(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) noe
 
 // Implements a simple put_ method: assigns the value to the member.
 template <class T, class Value = T>
-HRESULT Keep(T& member, const Value& value) {
+HRESULT SetMember(T& member, const Value& value) {
   member = value;
   return S_OK;
 }
@@ -178,15 +178,15 @@ class Unknown : NotCopied {
 namespace detail {
 
 template <class I>
-constexpr bool Answers(const GUID& iid) {
+constexpr bool HasInterface(const GUID& iid) {
   if constexpr (std::is_same_v<I, IUnknown>) return false;
-  else return iid == I::iid || Answers<typename I::Base>(iid);
+  else return iid == I::iid || HasInterface<typename I::Base>(iid);
 }
 
 template <class... Interfaces, class T>
 void* FindAmong(T* object, const GUID& iid) noexcept {
   void* found = nullptr;
-  (void)((Answers<Interfaces>(iid) && (found = static_cast<Interfaces*>(object))) || ...);
+  (void)((HasInterface<Interfaces>(iid) && (found = static_cast<Interfaces*>(object))) || ...);
   return found;
 }
 
@@ -261,7 +261,7 @@ HRESULT CloneByAssign(T& source, IClone** out, const Arguments&... arguments) {
   return GuardOut(out, [&]() -> HRESULT {
     const auto copy = Make<T>(arguments...);
     RETURN_IF_FAILED(copy->Assign(&source));
-    return HandOut(copy, out);
+    return CopyToOut(copy, out);
   });
 }
 

@@ -180,7 +180,7 @@ void SafeArrayDestroy(SAFEARRAY* array) noexcept;
 // Returns the result of a getter, and takes ownership of objects, texts and variants. Empty or 0 if the object is null
 // or the getter fails.
 template <class I, class T>
-auto Ask(std::type_identity_t<I>* object, HRESULT (I::*get)(T* out)) {
+auto CallGetter(std::type_identity_t<I>* object, HRESULT (I::*get)(T* out)) {
   using Object = std::conditional_t<std::is_pointer_v<T>, ComPtr<std::remove_pointer_t<T>>, T>;
   using NoText = std::conditional_t<std::is_same_v<T, VARIANT>, Variant, Object>;
   std::conditional_t<std::is_same_v<T, BSTR>, BString, NoText> answer{};

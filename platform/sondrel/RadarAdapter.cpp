@@ -23,11 +23,11 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
     return GuardOut(out, [&] {
       std::vector<String> found = NamesOf(m_keys);
       std::erase_if(found, [](const String& name) { return !IsSARKey(name); });
-      return HandOut(MakeStringArray(found), out);
+      return CopyToOut(MakeStringArray(found), out);
     });
   }
 
-  HRESULT get_Dataset(IRasterDataset3** out) override { return HandOut(m_dataset, out); }
+  HRESULT get_Dataset(IRasterDataset3** out) override { return CopyToOut(m_dataset, out); }
 
   HRESULT Initialize(IRasterDataset3* dataset, IUnknown*) override { return InitializeWithInput(dataset, nullptr); }
   HRESULT InitializeAny(IRasterDataset3* dataset, IUnknown*) override { return InitializeWithInput(dataset, nullptr); }

@@ -10,7 +10,7 @@ SARProperties::SARProperties(const Raster& raster) {
 }
 
 ComPtr<BasicRasterDataset> SARProperties::Dataset() const {
-  return Ask(m_adapter, &IRadarAdapter::get_Dataset).Query<BasicRasterDataset>();
+  return CallGetter(m_adapter, &IRadarAdapter::get_Dataset).Query<BasicRasterDataset>();
 }
 
 Variant SARProperties::Value(const char16_t* name) const {

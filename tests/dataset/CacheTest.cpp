@@ -517,7 +517,7 @@ class Changing final : public BasicRasterDataset {
     m_about.pixelType = rstF64;
     m_about.isComputed = true;
   }
-  HRESULT get_Workspace(IWorkspace** out) override { return HandOut(m_workspace, out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return CopyToOut(m_workspace, out); }
   HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster&, PixelBlock& block) override {
     std::fill_n(block.Pixels<double>(0), block.Count(), value);
     return S_OK;

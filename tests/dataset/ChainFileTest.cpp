@@ -289,7 +289,7 @@ TEST_F(ChainFile, ThreadsOpenOneName) {
     });
   // Opening replaces the chain of the name, which others may read.
   const auto chain = name.Query<IFunctionRasterDatasetName>();
-  while (opening > 0) wrong += !Ask(chain, &IFunctionRasterDatasetName::get_Function);
+  while (opening > 0) wrong += !CallGetter(chain, &IFunctionRasterDatasetName::get_Function);
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(wrong, 0);
 }

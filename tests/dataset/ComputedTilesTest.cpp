@@ -57,8 +57,8 @@ class Foreign final : public ForeignFunction<IRasterFunctionImpl> {
   HRESULT put_Resampling(std::int16_t value) override { return m_impl->put_Resampling(value); }
   HRESULT ComputeStatsHistogram(VARIANT_BOOL) override { return S_OK; }
   HRESULT get_WorkingBlockSize(IPnt** out) override { return m_impl->get_WorkingBlockSize(out); }
-  HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override { return Answer(nullptr, out); }
-  HRESULT get_FileList(IStringArray** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override { return SetOut(nullptr, out); }
+  HRESULT get_FileList(IStringArray** out) override { return SetOut(nullptr, out, S_FALSE); }
 
  private:
   const ComPtr<IRasterFunctionImpl> m_impl = m_inner.Query<IRasterFunctionImpl>();

@@ -19,7 +19,7 @@ class WishingFunction final : public ForeignFunction<IRasterFunction3, ILeafRast
   rstResamplingTypes lastResampling = rstMajority;
   std::int32_t pyramidLevels = 0;
 
-  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(needsMask, out, answer); }
+  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return SetOut(needsMask, out, answer); }
   HRESULT Reserved() override { return S_FALSE; }
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
     RETURN_IF_FAILED(m_inner->get_RasterInfo(out));

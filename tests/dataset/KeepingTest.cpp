@@ -136,16 +136,16 @@ class Packer final : public Object<ICopyRelocation> {
   static inline std::optional<String> replacement;  // empty if it declines all files
   static inline bool isActive = false;
 
-  HRESULT get_UsesCacheFolder(VARIANT_BOOL* out) override { return Answer(ToVariantBool(isActive), out); }
+  HRESULT get_UsesCacheFolder(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(isActive), out); }
   HRESULT OfferPath(const char16_t* path, VARIANT_BOOL* isTaken, BSTR* old, BSTR* other) override {
-    HandOut(View(path), old);
-    HandOut(replacement.value_or(u""), other);
-    return Answer(ToVariantBool(replacement.has_value()), isTaken);
+    CopyToOut(View(path), old);
+    CopyToOut(replacement.value_or(u""), other);
+    return SetOut(ToVariantBool(replacement.has_value()), isTaken);
   }
   HRESULT OfferWorkspace(IWorkspaceName* workspace, VARIANT_BOOL* isTaken, BSTR* old, BSTR* other) override {
     workspace->get_PathName(old);
-    HandOut(replacement.value_or(u""), other);
-    return Answer(ToVariantBool(replacement.has_value()), isTaken);
+    CopyToOut(replacement.value_or(u""), other);
+    return SetOut(ToVariantBool(replacement.has_value()), isTaken);
   }
 };
 const ClassRegistration packerClass{CLSID_CopyRelocation, u"Packer", CreateObject<Packer>};

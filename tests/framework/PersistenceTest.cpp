@@ -545,7 +545,7 @@ class HostList final : public Object<IObjectList> {
   HRESULT get_Objects(IArray** out) override {
     const auto objects = MakeObjectArray();
     for (const double value : {1.5, 2.5}) objects->Add(AsObject(Variant(value)));
-    return HandOut(objects, out);
+    return CopyToOut(objects, out);
   }
 };
 class HostPairs final : public Object<INameValueList> {
@@ -556,8 +556,8 @@ class HostPairs final : public Object<INameValueList> {
   }
   HRESULT Next(BSTR* name, BSTR* value) override {
     if (m_next == 2) return S_FALSE;
-    HandOut(m_next == 0 ? u"b" : u"a", name);
-    return HandOut(m_next++ == 0 ? u"1" : u"", value);
+    CopyToOut(m_next == 0 ? u"b" : u"a", name);
+    return CopyToOut(m_next++ == 0 ? u"1" : u"", value);
   }
 
  private:

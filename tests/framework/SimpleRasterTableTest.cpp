@@ -9,10 +9,10 @@ namespace {
 
 class QuerySource final : public Object<IRasterRowSource> {
  public:
-  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
-  HRESULT get_HasOID(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
-  HRESULT get_OIDFieldName(BSTR* out) override { return HandOut(u"OBJECTID", out); }
-  HRESULT get_RowCount(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_rows.size()), out); }
+  HRESULT get_Fields(IFields** out) override { return CopyToOut(m_fields, out); }
+  HRESULT get_HasOID(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
+  HRESULT get_OIDFieldName(BSTR* out) override { return CopyToOut(u"OBJECTID", out); }
+  HRESULT get_RowCount(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_rows.size()), out); }
   HRESULT get_Value(std::int32_t row, std::int32_t field, VARIANT* out) override {
     ++asked;
     return VariantCopy(out, m_rows.at(static_cast<std::size_t>(row)).at(static_cast<std::size_t>(field)));

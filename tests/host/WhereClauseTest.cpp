@@ -19,7 +19,7 @@ const struct {
 };
 
 // Returns the result of a clause for the row, or the error code.
-std::string Ask(TextView clause) {
+std::string CallGetter(TextView clause) {
   SqlQuery query(clause);
   std::vector<toviFieldType> types;
   std::vector<const VARIANT*> values;
@@ -89,7 +89,7 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"shape = 5", "2"},
       {u"-t = 5", "2"},
   };
-  for (const auto& [clause, answer] : cases) EXPECT_EQ(Ask(clause), answer) << ToUtf8(clause);
+  for (const auto& [clause, answer] : cases) EXPECT_EQ(CallGetter(clause), answer) << ToUtf8(clause);
 }
 
 TEST(WhereClauseTest, WritesWhatItRead) {

@@ -43,7 +43,7 @@ class TableReader : public FunctionObject<PassingFunction, Interfaces...> {
     return this->WhenBound([&](const auto& bound) { return bound.hidesFields ? S_OK : bound.table->get_Fields(out); });
   }
   HRESULT GetVectorizationProperties(IPropertySet** out) override {
-    return this->WhenBound([&](const auto& bound) { return HandOut(bound.settings, out); });
+    return this->WhenBound([&](const auto& bound) { return CopyToOut(bound.settings, out); });
   }
   HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
     const Grid& grid = Query<Raster>(raster)->view.grid;
@@ -68,7 +68,7 @@ class TableReader : public FunctionObject<PassingFunction, Interfaces...> {
       *out = nullptr;
       return S_OK;
     }
-    return HandOut(MakeRecordSet(MakeMemoryTable(Query<BasicTable>(Table().Get())->TableFields(), {}, found)), out);
+    return CopyToOut(MakeRecordSet(MakeMemoryTable(Query<BasicTable>(Table().Get())->TableFields(), {}, found)), out);
   }
 
  protected:
@@ -97,8 +97,8 @@ class QueryFunction : public TableReader<IVectorizationFunction2> {
     const auto fields = MakeFields({{.name = u"Base", .type = toviFieldDouble}, {.name = u"Clause"}});
     const auto values = std::make_shared<const RowValues>(
         RowValues{Variant(static_cast<double>(base)), Variant(TermsOf(filter).whereClause)});
-    return properties ? HandOut(MakeRecordSet(MakeMemoryTable(fields, {}, {{1, values}})), out)
-                      : HandOut(MakeRecordSet(Table().Query<BasicTable>()), out);
+    return properties ? CopyToOut(MakeRecordSet(MakeMemoryTable(fields, {}, {{1, values}})), out)
+                      : CopyToOut(MakeRecordSet(Table().Query<BasicTable>()), out);
   }
   HRESULT BeginQuery(IQueryFilter* filter, IPropertySet*) override {
     m_filter = filter;
@@ -136,7 +136,7 @@ class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
 
   HRESULT GetFields(IFields** out) override {  // always returns the same collection
     if (!m_fields) RETURN_IF_FAILED(CloneAs(Table().Query<BasicTable>()->TableFields().Get(), &m_fields));
-    return HandOut(m_fields, out);
+    return CopyToOut(m_fields, out);
   }
   HRESULT GetRecordSets(IQueryFilter*, IPropertySet*, IEnumRecordSet**) override { return E_NOTIMPL; }
   HRESULT get_Text(BSTR*) override { return E_NOTIMPL; }
@@ -145,7 +145,7 @@ class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
   HRESULT putref_Object(IUnknown*) override { return E_NOTIMPL; }
   HRESULT GetTimeExtent(IUnknown*, double*, double*) override { return E_NOTIMPL; }
   HRESULT get_FootprintFeatureClass(IFeatureClass** out) override {
-    return HandOut(Table().Query<IFeatureClass>(), out);
+    return CopyToOut(Table().Query<IFeatureClass>(), out);
   }
 
  private:

@@ -35,7 +35,7 @@ class ScriptedObject final : public FunctionObject<ScriptedFunction, ICounting> 
  public:
   using FunctionObject::FunctionObject;
   HRESULT get_InputCount(std::int32_t* out) override {
-    return WhenBound([&](const ScriptedFunction& bound) { return Answer(bound.InputCount(), out); });
+    return WhenBound([&](const ScriptedFunction& bound) { return SetOut(bound.InputCount(), out); });
   }
   double level = 0;
 

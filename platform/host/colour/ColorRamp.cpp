@@ -20,19 +20,19 @@ class Ramp : public Persisted<I> {
  public:
   using Persisted<I>::Persisted;
 
-  HRESULT get_Size(std::int32_t* out) override { return Answer(m_size, out); }
-  HRESULT put_Size(std::int32_t size) override { return Keep(m_size, size); }
+  HRESULT get_Size(std::int32_t* out) override { return SetOut(m_size, out); }
+  HRESULT put_Size(std::int32_t size) override { return SetMember(m_size, size); }
   HRESULT CreateRamp(VARIANT_BOOL* ok) override {
     constexpr std::int32_t mostColours = 1 << 16;
     return Guard([&] {
       m_colours.clear();
       if (m_size >= 1 && m_size <= mostColours) m_colours = Colours(m_size);
-      return Answer(ToVariantBool(!m_colours.empty()), ok);
+      return SetOut(ToVariantBool(!m_colours.empty()), ok);
     });
   }
   HRESULT get_Color(std::int32_t index, IColour** out) override {
     if (index < 0 || index >= std::ssize(m_colours)) return E_INVALIDARG;
-    return Guard([&] { return HandOut(MakeColour(m_colours[static_cast<std::size_t>(index)]), out); });
+    return Guard([&] { return CopyToOut(MakeColour(m_colours[static_cast<std::size_t>(index)]), out); });
   }
 
  private:
@@ -50,8 +50,8 @@ class AlgorithmicRamp final : public Ramp<IAlgorithmicColorRamp> {
   HRESULT put_FromColor(IColour* colour) override { return PutEnd(m_blend.from, colour); }
   HRESULT get_ToColor(IColour** out) override { return GetEnd(m_blend.to, out); }
   HRESULT put_ToColor(IColour* colour) override { return PutEnd(m_blend.to, colour); }
-  HRESULT get_Algorithm(toviRampAlgorithm* out) override { return Answer(m_blend.algorithm, out); }
-  HRESULT put_Algorithm(toviRampAlgorithm algorithm) override { return Keep(m_blend.algorithm, algorithm); }
+  HRESULT get_Algorithm(toviRampAlgorithm* out) override { return SetOut(m_blend.algorithm, out); }
+  HRESULT put_Algorithm(toviRampAlgorithm algorithm) override { return SetMember(m_blend.algorithm, algorithm); }
 
   void Persist(Archive& archive) override {
     if (archive.form == Archive::Json)
@@ -63,7 +63,7 @@ class AlgorithmicRamp final : public Ramp<IAlgorithmicColorRamp> {
 
  private:
   static HRESULT GetEnd(ColourEntry end, IColour** out) {
-    return Guard([&] { return HandOut(MakeColour(end), out); });
+    return Guard([&] { return CopyToOut(MakeColour(end), out); });
   }
   static HRESULT PutEnd(ColourEntry& end, IColour* colour) {
     if (!colour) return E_INVALIDARG;

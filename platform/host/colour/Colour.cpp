@@ -9,14 +9,14 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
  public:
   static constexpr GUID clsid = CLSID_RgbColor;
 
-  HRESULT get_RGB(std::int32_t* out) override { return Answer(m_rgb, out); }
-  HRESULT put_RGB(std::int32_t value) override { return Keep(m_rgb, value); }
-  HRESULT get_NullColor(VARIANT_BOOL* out) override { return Answer(m_isNull, out); }
-  HRESULT put_NullColor(VARIANT_BOOL value) override { return Keep(m_isNull, value); }
-  HRESULT get_Transparency(std::uint8_t* out) override { return Answer(static_cast<std::uint8_t>(m_alpha), out); }
-  HRESULT put_Transparency(std::uint8_t value) override { return Keep(m_alpha, value); }
+  HRESULT get_RGB(std::int32_t* out) override { return SetOut(m_rgb, out); }
+  HRESULT put_RGB(std::int32_t value) override { return SetMember(m_rgb, value); }
+  HRESULT get_NullColor(VARIANT_BOOL* out) override { return SetOut(m_isNull, out); }
+  HRESULT put_NullColor(VARIANT_BOOL value) override { return SetMember(m_isNull, value); }
+  HRESULT get_Transparency(std::uint8_t* out) override { return SetOut(static_cast<std::uint8_t>(m_alpha), out); }
+  HRESULT put_Transparency(std::uint8_t value) override { return SetMember(m_alpha, value); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
   void Persist(Archive& archive) override {
     archive(u"RGB", m_rgb);
     if (archive.form == Archive::Stream) return PersistStreamTail(archive);
@@ -54,9 +54,9 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
 
 ColourEntry EntryOf(IColour& colour) {
   std::uint8_t alpha = opaque;
-  const std::int32_t rgb = Ask(&colour, &IColour::get_RGB);
+  const std::int32_t rgb = CallGetter(&colour, &IColour::get_RGB);
   colour.get_Transparency(&alpha);
-  const VARIANT_BOOL isNull = Ask(&colour, &IColour::get_NullColor);
+  const VARIANT_BOOL isNull = CallGetter(&colour, &IColour::get_NullColor);
   const auto parts = static_cast<ColourEntry>(rgb);
   return MakeEntry(RedOf(parts), GreenOf(parts), BlueOf(parts), isNull ? 0 : alpha);
 }

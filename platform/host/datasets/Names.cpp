@@ -47,10 +47,10 @@ class NameWalk final : public Object<IEnumDatasetName> {
   explicit NameWalk(std::vector<String> paths) : m_paths(std::move(paths)) {}
 
   HRESULT Next(IDatasetName** out) override {
-    if (m_next == m_paths.size()) return Answer(nullptr, out, S_FALSE);
-    return Guard([&] { return HandOut(MakeRasterDatasetName(m_paths[m_next++]).Query<IDatasetName>(), out); });
+    if (m_next == m_paths.size()) return SetOut(nullptr, out, S_FALSE);
+    return Guard([&] { return CopyToOut(MakeRasterDatasetName(m_paths[m_next++]).Query<IDatasetName>(), out); });
   }
-  HRESULT Reset() override { return Keep(m_next, 0); }
+  HRESULT Reset() override { return SetMember(m_next, 0); }
 
  private:
   const std::vector<String> m_paths;
@@ -62,7 +62,7 @@ HRESULT OpenBy(const Opener& open, const String& path, IUnknown** out) {
     *out = nullptr;
     ComPtr<IUnknown> opened;
     RETURN_IF_FAILED(open(path, opened));
-    return HandOut(opened, out);
+    return CopyToOut(opened, out);
   });
 }
 
@@ -86,20 +86,20 @@ String DocumentFolder::Find(const String& path, const String& way) {
 // ---- common parts of all names
 
 HRESULT BasicDatasetName::get_NameString(BSTR* out) {
-  return Guard([&] { return HandOut(m_nameString.empty() ? CompleteName() : m_nameString, out); });
+  return Guard([&] { return CopyToOut(m_nameString.empty() ? CompleteName() : m_nameString, out); });
 }
 
 HRESULT BasicDatasetName::get_SubsetNames(IEnumDatasetName** out) {
   return Guard([&] {
     const String file = FileOfItems();
     auto paths = ListOf(QuerySubdatasets(file), [&](const Subdataset& one) { return file + u"\\" + one.item; });
-    return paths.empty() ? Answer(nullptr, out, S_FALSE) : HandOut(Make<NameWalk>(std::move(paths)), out);
+    return paths.empty() ? SetOut(nullptr, out, S_FALSE) : CopyToOut(Make<NameWalk>(std::move(paths)), out);
   });
 }
 
 String BasicDatasetName::CompleteName() const {
   if (!m_workspace || m_name.empty() || IsFullPath(m_name) || m_name.find(u"://") != String::npos) return m_name;
-  return JoinPath(Ask(m_workspace, &IWorkspaceName::get_PathName), m_name);
+  return JoinPath(CallGetter(m_workspace, &IWorkspaceName::get_PathName), m_name);
 }
 
 void BasicDatasetName::PutCompleteName(TextView signedPath) {
@@ -184,25 +184,25 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
  public:
   static constexpr GUID clsid = "5A350011-E371-11D1-AA82-00C04FA33A15"_guid;
 
-  HRESULT get_PathName(BSTR* out) override { return HandOut(m_path, out); }
-  HRESULT put_PathName(const char16_t* path) override { return Keep(m_path, View(path)); }
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFolderWorkspace, out); }
-  HRESULT get_FactoryProgID(BSTR* out) override { return HandOut(m_factory, out); }
-  HRESULT put_FactoryProgID(const char16_t* text) override { return Keep(m_factory, View(text)); }
+  HRESULT get_PathName(BSTR* out) override { return CopyToOut(m_path, out); }
+  HRESULT put_PathName(const char16_t* path) override { return SetMember(m_path, View(path)); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviFolderWorkspace, out); }
+  HRESULT get_FactoryProgID(BSTR* out) override { return CopyToOut(m_factory, out); }
+  HRESULT put_FactoryProgID(const char16_t* text) override { return SetMember(m_factory, View(text)); }
   HRESULT get_BrowseName(BSTR* out) override {
-    return HandOut(m_browseName.empty() ? FileOf(m_path) : TextView(m_browseName), out);
+    return CopyToOut(m_browseName.empty() ? FileOf(m_path) : TextView(m_browseName), out);
   }
   // A name that equals the last element of the path is not stored, so that it changes with the path.
   HRESULT put_BrowseName(const char16_t* text) override {
-    return Keep(m_browseName, View(text) == FileOf(m_path) ? TextView() : View(text));
+    return SetMember(m_browseName, View(text) == FileOf(m_path) ? TextView() : View(text));
   }
-  HRESULT get_ConnectionProperties(IPropertySet** out) override { return HandOut(m_connection, out); }
-  HRESULT put_ConnectionProperties(IPropertySet* properties) override { return Keep(m_connection, properties); }
+  HRESULT get_ConnectionProperties(IPropertySet** out) override { return CopyToOut(m_connection, out); }
+  HRESULT put_ConnectionProperties(IPropertySet* properties) override { return SetMember(m_connection, properties); }
   HRESULT put_NameString(const char16_t* text) override { return put_PathName(text); }
   HRESULT get_NameString(BSTR* out) override { return get_PathName(out); }
   HRESULT Open(IUnknown** out) override { return OpenBy(openWorkspaceAt, m_path, out); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
   void Persist(Archive& archive) override {
     archive(u"PathName", m_path);
     if (archive.form == Archive::Stream) return;  // streams contain only the path
@@ -221,7 +221,7 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
     BString factory, browseName;
     other->get_FactoryProgID(&factory);
     other->get_BrowseName(&browseName);
-    const ComPtr<IPropertySet> connection = Ask(other, &IWorkspaceName::get_ConnectionProperties);
+    const ComPtr<IPropertySet> connection = CallGetter(other, &IWorkspaceName::get_ConnectionProperties);
     put_FactoryProgID(factory.Get());
     put_BrowseName(browseName.Get());
     return put_ConnectionProperties(connection);
@@ -239,7 +239,7 @@ class RasterDatasetName final : public StoredName<IRasterDatasetName> {
   RasterDatasetName() : StoredName(u"RasterDatasetName") {}
 
   HRESULT Open(IUnknown** out) override { return OpenBy(openRasterAt, CompleteName(), out); }
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
 };
 
 class FeatureClassName final : public StoredName<ITableName> {
@@ -247,9 +247,9 @@ class FeatureClassName final : public StoredName<ITableName> {
   static constexpr GUID clsid = "198846D0-CA42-11D1-AA7C-00C04FA33A15"_guid;
   FeatureClassName() : StoredName(u"FeatureClassName") { m_category = u"Feature Class"; }
 
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFeatureClass, out); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviFeatureClass, out); }
   HRESULT Open(IUnknown** out) override { return OpenBy(openTableAt, CompleteName(), out); }
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
 };
 
 constexpr std::int16_t holderVersions[] = {1};
@@ -259,8 +259,8 @@ class ObjectHolder final : public Persisted<IObjectHolder> {
  public:
   ObjectHolder() : Persisted(aboutHolder) {}
 
-  HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
-  HRESULT put_Object(IUnknown* object) override { return Keep(m_object, object); }
+  HRESULT get_Object(IUnknown** out) override { return CopyToOut(m_object, out); }
+  HRESULT put_Object(IUnknown* object) override { return SetMember(m_object, object); }
   void Persist(Archive& archive) override { archive(u"Object", m_object); }
 
  private:

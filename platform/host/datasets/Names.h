@@ -108,15 +108,15 @@ class DocumentFolder final : public DataPlaces {
 // The common implementation of dataset names: a place (workspace and name), a category, persistence and copying.
 class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClone> {
  public:
-  HRESULT put_NameString(const char16_t* text) override { return Keep(m_nameString, View(text)); }
+  HRESULT put_NameString(const char16_t* text) override { return SetMember(m_nameString, View(text)); }
   HRESULT get_NameString(BSTR* out) override;
-  HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT put_Name(const char16_t* text) override { return Keep(m_name, View(text)); }
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviRasterDataset, out); }
-  HRESULT get_Category(BSTR* out) override { return HandOut(m_category, out); }
-  HRESULT put_Category(const char16_t* text) override { return Keep(m_category, View(text)); }
-  HRESULT get_WorkspaceName(IWorkspaceName** out) override { return HandOut(m_workspace, out); }
-  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return Keep(m_workspace, workspace); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(m_name, out); }
+  HRESULT put_Name(const char16_t* text) override { return SetMember(m_name, View(text)); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviRasterDataset, out); }
+  HRESULT get_Category(BSTR* out) override { return CopyToOut(m_category, out); }
+  HRESULT put_Category(const char16_t* text) override { return SetMember(m_category, View(text)); }
+  HRESULT get_WorkspaceName(IWorkspaceName** out) override { return CopyToOut(m_workspace, out); }
+  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return SetMember(m_workspace, workspace); }
   HRESULT get_SubsetNames(IEnumDatasetName** out) override;
 
   HRESULT Load(IStream* stream) override;
@@ -151,7 +151,7 @@ class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONR
   void Persist(Archive& archive) override { this->PersistPlace(archive); }
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, m_type); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT get_TypeName(BSTR* out) override { return HandOut(View(m_type), out); }
+  HRESULT get_TypeName(BSTR* out) override { return CopyToOut(View(m_type), out); }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     return WriteFields(options, json);
   }

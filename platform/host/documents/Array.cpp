@@ -12,7 +12,7 @@ struct ObjectElement {
   using List = IArray;
   static constexpr GUID clsid = CLSID_Array;
   static constexpr const char16_t* name = u"Element";
-  static HRESULT Out(const Kept& kept, IUnknown** out) { return HandOut(kept, out); }
+  static HRESULT Out(const Kept& kept, IUnknown** out) { return CopyToOut(kept, out); }
   static HRESULT Save(IStream* stream, const Kept& kept) { return SaveObject(kept, stream); }
   static HRESULT Load(IStream* stream, Kept& kept) { return LoadObject(kept, stream); }
 };
@@ -21,7 +21,7 @@ struct TextElement {
   using List = IStringArray;
   static constexpr GUID clsid = "A7F92065-36CE-47B6-A463-4763DA947CC2"_guid;
   static constexpr const char16_t* name = u"String";
-  static HRESULT Out(const Kept& kept, BSTR* out) { return HandOut(kept.Text(), out); }
+  static HRESULT Out(const Kept& kept, BSTR* out) { return CopyToOut(kept.Text(), out); }
   static HRESULT Save(IStream* stream, const Kept& kept) { return Write(stream, kept.Text()); }
   static HRESULT Load(IStream* stream, Kept& kept) {
     String text;
@@ -106,7 +106,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
 
   std::vector<typename Element::Kept> elements;
 
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(elements.size()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(elements.size()), out); }
   HRESULT get_Element(std::int32_t index, OutValue* out) override {
     return IsInside(index) ? Element::Out(elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
   }
@@ -131,7 +131,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     return Guard([&] { elements[static_cast<std::size_t>(index)] = AsKept(value); });
   }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(Element::clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(Element::clsid, out); }
   HRESULT Load(IStream* stream) override {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(Read(stream, count));
@@ -155,7 +155,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     return S_OK;
   }
   HRESULT Deserialize(IXMLSerializeData* data) override {
-    const std::int32_t count = Ask(data, &IXMLSerializeData::get_Count);
+    const std::int32_t count = CallGetter(data, &IXMLSerializeData::get_Count);
     elements.clear();
     for (std::int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(Get(data, i, elements.emplace_back()));
     return S_OK;
@@ -179,7 +179,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     return Guard([&] {
       const ComPtr<ListObject> copy = MakeEmpty();
       copy->elements = elements;
-      return HandOut(copy, out);
+      return CopyToOut(copy, out);
     });
   }
   HRESULT Assign(IClone* source) override {
@@ -216,10 +216,10 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
 
 class ObjectArray final : public Extended<ListObject<ObjectElement>, IArrayNames> {
  public:
-  HRESULT get_ElementName(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT get_ElementNamespace(BSTR* out) override { return HandOut(m_namespace, out); }
-  HRESULT put_ElementName(const char16_t* text) override { return Keep(m_name, View(text)); }
-  HRESULT put_ElementNamespace(const char16_t* text) override { return Keep(m_namespace, View(text)); }
+  HRESULT get_ElementName(BSTR* out) override { return CopyToOut(m_name, out); }
+  HRESULT get_ElementNamespace(BSTR* out) override { return CopyToOut(m_namespace, out); }
+  HRESULT put_ElementName(const char16_t* text) override { return SetMember(m_name, View(text)); }
+  HRESULT put_ElementNamespace(const char16_t* text) override { return SetMember(m_namespace, View(text)); }
 
  protected:
   // The JSON converter handles lists of objects by their interface IArray, and omits empty elements.

@@ -86,17 +86,17 @@ class NodeObject : public Object<I, IPersistStream>, public Node {
   NodeObject() { isObject = object; }
 
   HRESULT Parse(const char16_t* text) override;
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(values.size()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(values.size()), out); }
   HRESULT ToText(std::int32_t, BSTR* out) override {
     return GuardOut(out, [&]() -> HRESULT {
       String text;
       RETURN_IF_FAILED(Write(1, text));
-      return HandOut(text, out);
+      return CopyToOut(text, out);
     });
   }
 
   // Persists the text of the JSON. Loading succeeds even if the parser rejects the text.
-  HRESULT GetClassID(GUID* out) override { return Answer(object ? objectClass : arrayClass, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(object ? objectClass : arrayClass, out); }
   HRESULT Load(IStream* stream) override {
     String text;
     RETURN_IF_FAILED(Read(stream, text));
@@ -121,7 +121,7 @@ class JSONObject final : public NodeObject<IJSONObjectEx, true> {
   HRESULT get_Member(std::int32_t index, BSTR* name, VARIANT* value) override {
     if (!IsInside(index)) return E_INVALIDARG;
     const auto i = static_cast<std::size_t>(index);
-    RETURN_IF_FAILED(HandOut(names[i], name));
+    RETURN_IF_FAILED(CopyToOut(names[i], name));
     return VariantCopy(value, values[i]);
   }
   HRESULT TryGetValue(const char16_t* name, VARIANT* out, VARIANT_BOOL* found) override {
@@ -379,17 +379,19 @@ class LazyList final : public Object<IJSONArrayEx, IPersistStream, ILazyList> {
  public:
   explicit LazyList(ComPtr<IListSource> source) : m_source(std::move(source)) {}
 
-  HRESULT get_Source(IListSource** out) override { return HandOut(m_source, out); }
+  HRESULT get_Source(IListSource** out) override { return CopyToOut(m_source, out); }
 
-  HRESULT Parse(const char16_t* text) override { return Ask(&JSONArray::Parse, text); }
-  HRESULT get_Count(std::int32_t* out) override { return Ask(&JSONArray::get_Count, out); }
-  HRESULT get_Element(std::int32_t index, VARIANT* out) override { return Ask(&JSONArray::get_Element, index, out); }
-  HRESULT AddValue(const VARIANT& value) override { return Ask(&JSONArray::AddValue, value); }
-  HRESULT ToText(std::int32_t reserved, BSTR* out) override { return Ask(&JSONArray::ToText, reserved, out); }
+  HRESULT Parse(const char16_t* text) override { return CallGetter(&JSONArray::Parse, text); }
+  HRESULT get_Count(std::int32_t* out) override { return CallGetter(&JSONArray::get_Count, out); }
+  HRESULT get_Element(std::int32_t index, VARIANT* out) override {
+    return CallGetter(&JSONArray::get_Element, index, out);
+  }
+  HRESULT AddValue(const VARIANT& value) override { return CallGetter(&JSONArray::AddValue, value); }
+  HRESULT ToText(std::int32_t reserved, BSTR* out) override { return CallGetter(&JSONArray::ToText, reserved, out); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(arrayClass, out); }
-  HRESULT Load(IStream* stream) override { return Ask(&JSONArray::Load, stream); }
-  HRESULT Save(IStream* stream, bool clearDirty) override { return Ask(&JSONArray::Save, stream, clearDirty); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(arrayClass, out); }
+  HRESULT Load(IStream* stream) override { return CallGetter(&JSONArray::Load, stream); }
+  HRESULT Save(IStream* stream, bool clearDirty) override { return CallGetter(&JSONArray::Save, stream, clearDirty); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
@@ -406,7 +408,7 @@ class LazyList final : public Object<IJSONArrayEx, IPersistStream, ILazyList> {
     return S_OK;
   }
   template <class Operation, class... Values>
-  HRESULT Ask(Operation operation, Values&&... values) {
+  HRESULT CallGetter(Operation operation, Values&&... values) {
     return Guard([&]() -> HRESULT {
       JSONArray* whole = nullptr;
       RETURN_IF_FAILED(Make(whole));
@@ -452,7 +454,7 @@ ComPtr<IJSONObjectEx> MakeJSONObject() { return Make<JSONObject>(); }
 ComPtr<IJSONArrayEx> MakeJSONArray() { return Make<JSONArray>(); }
 
 ComPtr<IJSONArrayEx> MakeLazyList(ComPtr<IListSource> source) { return Make<LazyList>(std::move(source)); }
-ComPtr<IListSource> SourceOf(IJSONArray* list) { return Ask(Query<ILazyList>(list), &ILazyList::get_Source); }
+ComPtr<IListSource> SourceOf(IJSONArray* list) { return CallGetter(Query<ILazyList>(list), &ILazyList::get_Source); }
 
 ComPtr<IJSONObjectEx> ParseJSONObject(TextView text) {
   const auto json = Make<JSONObject>();
@@ -491,7 +493,7 @@ std::vector<Variant> ElementsOf(IJSONArray* array) {
 
 std::vector<JSONMember> MembersOf(IJSONObject* json) {
   std::vector<JSONMember> members;
-  const std::int32_t count = Ask(json, &IJSONObject::get_Count);
+  const std::int32_t count = CallGetter(json, &IJSONObject::get_Count);
   for (std::int32_t i = 0; i < count; ++i) {
     BString name;
     Variant value;

@@ -25,16 +25,16 @@ class Store {
     return WithLock([&] { return Add(KeyOf(key), object); });
   }
   HRESULT Get(const VARIANT& key, IUnknown** out) {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     return WithLock([&] { return Find(KeyOf(key), out); });
   }
   HRESULT GetOrPut(const VARIANT& key, IUnknown* object, IUnknown** out) {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     return WithLock([&]() -> HRESULT {
       const Key wanted = KeyOf(key);
       if (Find(wanted, out) == S_OK) return S_OK;
       RETURN_IF_FAILED(Add(wanted, object));
-      return HandOut(object, out);
+      return CopyToOut(object, out);
     });
   }
   HRESULT Remove(const VARIANT& key) {
@@ -48,7 +48,7 @@ class Store {
     });
   }
   HRESULT GetCount(std::int32_t* out) {
-    return WithLock([&] { return Answer(static_cast<std::int32_t>(m_entries.size()), out); });
+    return WithLock([&] { return SetOut(static_cast<std::int32_t>(m_entries.size()), out); });
   }
   HRESULT PutLimit(std::int32_t count) {
     return WithLock([&] {
@@ -116,7 +116,7 @@ class Store {
     const auto found = m_places.find(key);
     if (found == m_places.end()) return S_FALSE;
     m_entries.splice(m_entries.begin(), m_entries, found->second);
-    return HandOut(found->second->second, out);
+    return CopyToOut(found->second->second, out);
   }
   bool Drop(const Key& key) {
     const auto found = m_places.find(key);
@@ -149,9 +149,9 @@ class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge, IPersistStream> {
   HRESULT GetOrPut(const VARIANT& key, IUnknown* object, IUnknown** out) override {
     return m_store->GetOrPut(key, object, out);
   }
-  HRESULT get_MaximumAge(std::uint32_t* out) override { return Answer(unlimited, out); }
+  HRESULT get_MaximumAge(std::uint32_t* out) override { return SetOut(unlimited, out); }
   HRESULT put_MaximumAge(std::uint32_t age) override { return age == unlimited ? S_OK : E_NOTIMPL; }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_KeyedStore, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_KeyedStore, out); }
   HRESULT Load(IStream* stream) override { return stream ? m_store->Load(stream) : E_POINTER; }
   HRESULT Save(IStream* stream, bool) override { return stream ? m_store->Save(stream) : E_POINTER; }
 
@@ -164,7 +164,7 @@ class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge, IPersistStream> {
 class DatasetCache final : public KeyedStore {
  public:
   DatasetCache() : KeyedStore(TheStore()) {}
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DatasetCache, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_DatasetCache, out); }
 
  private:
   static const std::shared_ptr<Store>& TheStore() {
@@ -183,7 +183,7 @@ class ItemCache final : public Object<IItemCache> {
   HRESULT Put(std::int32_t key, IUnknown* object) override { return m_store.Put(Variant(key), object); }
   HRESULT Flush() override { return m_store.RemoveAll(); }
   HRESULT put_Capacity(std::int32_t count) override { return m_store.PutLimit(count); }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_ItemCache, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_ItemCache, out); }
 
  private:
   Store m_store;

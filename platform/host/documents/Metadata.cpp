@@ -55,7 +55,7 @@ class MetadataDocument final : public Object<IMetadataDocument> {
       const std::string child = ToUtf8(element);
       node.append_child(child.c_str());
       const auto same = node.children(child.c_str());
-      return HandOut(FormatString(u"%s/%s[%ld]", parent, element, std::distance(same.begin(), same.end())), path);
+      return CopyToOut(FormatString(u"%s/%s[%ld]", parent, element, std::distance(same.begin(), same.end())), path);
     });
   }
   HRESULT SetXml(const char16_t* text) override {
@@ -71,7 +71,7 @@ class MetadataDocument final : public Object<IMetadataDocument> {
     return Guard([&] {
       std::ostringstream text;
       m_document.save(text, "  ", pugi::format_indent, pugi::encoding_utf8);
-      return HandOut(FromUtf8(text.str()), out);
+      return CopyToOut(FromUtf8(text.str()), out);
     });
   }
 

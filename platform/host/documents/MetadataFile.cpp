@@ -12,7 +12,7 @@ HRESULT ReadMetadataOf(const String& dataset, IMetadataDocument** out) {
     RETURN_IF_FAILED(ReadFile(path, text));
     const ComPtr<IMetadataDocument> document = MakeMetadataDocument();
     RETURN_IF_FAILED(document->SetXml(FromUtf8({text.data(), text.size()}).c_str()));
-    return HandOut(document, out);
+    return CopyToOut(document, out);
   });
 }
 

@@ -112,16 +112,16 @@ class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVer
   DocumentObject(const GUID& clsid, const char16_t* className, std::int32_t firstVersion)
       : m_clsid(clsid), m_className(className), m_firstVersion(firstVersion) {}
 
-  HRESULT GetClassID(GUID* out) override { return Answer(m_clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(m_clsid, out); }
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(version >= m_firstVersion), out);
+    return SetOut(ToVariantBool(version >= m_firstVersion), out);
   }
-  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return HandOut<IUnknown>(nullptr, out); }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return CopyToOut<IUnknown>(nullptr, out); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {
-    return HandOut(View(MapVersionToNamespace(m_firstVersion)), out);
+    return CopyToOut(View(MapVersionToNamespace(m_firstVersion)), out);
   }
-  HRESULT get_TypeName(BSTR* out) override { return HandOut(DocumentTypeName(m_className), out); }
+  HRESULT get_TypeName(BSTR* out) override { return CopyToOut(DocumentTypeName(m_className), out); }
 
  protected:
   String TypeName() const { return String(DocumentTypeName(m_className)); }

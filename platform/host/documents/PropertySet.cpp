@@ -92,7 +92,7 @@ HRESULT NamedValues::Deserialize(IXMLSerializeData* data) {
   });
 }
 
-HRESULT NamedValues::HandOut(VARIANT* names, VARIANT* values) const {
+HRESULT NamedValues::CopyToOut(VARIANT* names, VARIANT* values) const {
   VariantClear(names);
   VariantClear(values);
   if (m_entries.empty()) return S_OK;
@@ -148,7 +148,7 @@ constexpr std::int16_t version = 1;
 
 class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersistStream, IXMLSerialize, IClone> {
  public:
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_values.Count()), out); }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     VariantClear(out);
     std::optional<Variant> value = m_values.Find(View(name));
@@ -156,7 +156,7 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
     return value ? S_OK : S_FALSE;
   }
   HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
-  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().HandOut(names, values); }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().CopyToOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     if (View(name).empty()) return E_INVALIDARG;
     return Guard([&] { m_values.Put(name, Variant(value)); });
@@ -164,13 +164,13 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_values.Now().IsEqual(other)), out);
+    return SetOut(ToVariantBool(m_values.Now().IsEqual(other)), out);
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
+    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
   }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PropertySet, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PropertySet, out); }
   HRESULT Load(IStream* stream) override {
     std::int16_t read = 0;
     RETURN_IF_FAILED(Read(stream, read));
@@ -203,7 +203,7 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
           copy->m_values.Put(name, object);
         else copy->m_values.Put(name, value);
       }
-      return HandOut(copy, out);
+      return CopyToOut(copy, out);
     });
   }
   HRESULT Assign(IClone* source) override {
@@ -246,7 +246,7 @@ NamedValues ValuesOf(IStringArray* names, IVariantArray* values) {
   for (std::size_t i = 0; i < std::min(nameList.size(), valueList.size()); ++i) all.Put(nameList[i], valueList[i]);
   return all;
 }
-HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray** values) {
+HRESULT CopyToOut(const NamedValues& entries, IStringArray** names, IVariantArray** values) {
   if (!names || !values) return E_POINTER;
   return Guard([&] {
     const ComPtr<IStringArray> nameList = MakeStringArray();
@@ -255,8 +255,8 @@ HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray*
       nameList->Add(name.c_str());
       valueList->Add(value);
     }
-    HandOut(nameList, names);
-    HandOut(valueList, values);
+    CopyToOut(nameList, names);
+    CopyToOut(valueList, values);
     return entries.Count() > 0 ? S_OK : S_FALSE;
   });
 }

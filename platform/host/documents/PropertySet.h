@@ -60,7 +60,7 @@ class NamedValues {
   auto end() const noexcept { return m_entries.end(); }
 
   // These two implement methods of IPropertySet: GetAllProperties, and IsEqual or IsEqualNoCase.
-  HRESULT HandOut(VARIANT* names, VARIANT* values) const;
+  HRESULT CopyToOut(VARIANT* names, VARIANT* values) const;
   bool IsEqual(IPropertySet* other, bool ignoreCase = false) const;
 
   // Adds the values whose names are missing here.
@@ -128,9 +128,9 @@ ComPtr<IPropertySet> MakePropertySet(std::initializer_list<std::pair<const char1
 Variant PropertyOf(IPropertySet* set, const char16_t* name);
 // Returns all values of a set; none for null.
 NamedValues ValuesOf(IPropertySet* set);
-// Key properties are listed as parallel arrays of names and values. HandOut returns S_FALSE if there are none.
+// Key properties are listed as parallel arrays of names and values. CopyToOut returns S_FALSE if there are none.
 NamedValues ValuesOf(IStringArray* names, IVariantArray* values);
-HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray** values);
+HRESULT CopyToOut(const NamedValues& entries, IStringArray** names, IVariantArray** values);
 // Returns the values that list(&names, &values) lists.
 template <class List>
 NamedValues Listed(const List& list) {

@@ -42,11 +42,11 @@ class TypedList final : public Object<List, IPersistStream, IXMLSerialize, IJSON
   HRESULT get_Element(std::int32_t index, Element** out) override {
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(m_objects->get_Element(index, &object));
-    return HandOut(object.Query<Element>(), out);
+    return CopyToOut(object.Query<Element>(), out);
   }
   HRESULT Add(Element* element) override { return m_objects->Add(Query<IUnknown>(element)); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(List::clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(List::clsid, out); }
   HRESULT Load(IStream* stream) override { return m_objects.Query<IPersistStream>()->Load(stream); }
   HRESULT Save(IStream* stream, bool clearDirty) override {
     return m_objects.Query<IPersistStream>()->Save(stream, clearDirty);

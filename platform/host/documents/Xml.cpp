@@ -109,7 +109,7 @@ class Element final : public Object<IXMLSerializeData> {
   HRESULT AddVariant(const char16_t* name, const VARIANT& value) override;
   HRESULT AddObject(const char16_t* name, IUnknown* object) override;
 
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(Children().size()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(Children().size()), out); }
   HRESULT Find(const char16_t* name, std::int32_t* index) override {
     const std::string wanted = ToUtf8(View(name));
     const auto& children = Children();
@@ -122,13 +122,13 @@ class Element final : public Object<IXMLSerializeData> {
     return S_OK;
   }
   HRESULT GetString(std::int32_t index, BSTR* out) override {
-    return IsInside(index) ? HandOut(TextAt(index), out) : E_INVALIDARG;
+    return IsInside(index) ? CopyToOut(TextAt(index), out) : E_INVALIDARG;
   }
   HRESULT GetInteger(std::int32_t index, std::int32_t* out) override {
     double number = 0;
     RETURN_IF_FAILED(GetDouble(index, &number));
     if (number != std::trunc(number) || number < INT32_MIN || number > INT32_MAX) return E_FAIL;
-    return Answer(static_cast<std::int32_t>(number), out);
+    return SetOut(static_cast<std::int32_t>(number), out);
   }
   HRESULT GetDouble(std::int32_t index, double* out) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -139,14 +139,14 @@ class Element final : public Object<IXMLSerializeData> {
     const String text(Trim(TextAt(index)));
     const bool yes = text == u"true" || text == u"1";
     if (!yes && text != u"false" && text != u"0") return E_FAIL;
-    return Answer(ToVariantBool(yes), out);
+    return SetOut(ToVariantBool(yes), out);
   }
   HRESULT GetVariant(std::int32_t index, VARIANT* out) override;
   HRESULT GetObject(std::int32_t index, const char16_t* typeName, IUnknown** out) override {
     if (!IsInside(index)) return E_INVALIDARG;
     return ReadObject(m_children[static_cast<std::size_t>(index)], View(typeName), out);
   }
-  HRESULT get_DocumentNamespace(BSTR* out) override { return HandOut(FromUtf8(m_document->space), out); }
+  HRESULT get_DocumentNamespace(BSTR* out) override { return CopyToOut(FromUtf8(m_document->space), out); }
 
   HRESULT WriteObject(IUnknown* object);
   HRESULT ReadObject(pugi::xml_node element, TextView typeName, IUnknown** out);
@@ -305,7 +305,7 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
     ComPtr<IUnknown> object;
     if (const pugi::xml_attribute reference = element.attribute(referenceAttribute)) {
       const auto known = m_document->read.find(reference.value());
-      if (known != m_document->read.end()) return HandOut(known->second, out);
+      if (known != m_document->read.end()) return CopyToOut(known->second, out);
       return ChainError(E_FAIL, {}, {},
                         FormatString(u"No element before this one has the id %s.", FromUtf8(reference.value())));
     }
@@ -315,18 +315,18 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
       RETURN_IF_FAILED(WriteRaw(stream, bytes.data(), bytes.size()));
       RETURN_IF_FAILED(Rewind(stream));
       RETURN_IF_FAILED(LoadObject(object, stream));
-      return HandOut(object, out);
+      return CopyToOut(object, out);
     }
     const String type = own.empty() ? String(typeName) : FromUtf8(own);
     if (Failed(CreateByTypeName(type, object))) return ChainUnknownType(type);
     ComPtr<IUnknown> described;
     RETURN_IF_FAILED(ReadFromJSON(object, element, described));
-    if (described) return HandOut(described, out);
+    if (described) return CopyToOut(described, out);
     const auto serialize = object.Query<IXMLSerialize>();
     if (!serialize) return E_NOINTERFACE;
     RETURN_IF_FAILED(serialize->Deserialize(Make<Element>(m_document, element, m_depth + 1)));
     if (const pugi::xml_attribute id = element.attribute(idAttribute)) m_document->read.emplace(id.value(), object);
-    return HandOut(object, out);
+    return CopyToOut(object, out);
   });
 }
 

@@ -34,7 +34,7 @@ bool StaysInside(const String& path, const String& folder) {
 class DataStoreResolver final : public Object<IDataStoreResolver> {
  public:
   HRESULT ResolvePath(const char16_t* path, BSTR* out) override {
-    return Guard([&] { return HandOut(Resolve(View(path)), out); });
+    return Guard([&] { return CopyToOut(Resolve(View(path)), out); });
   }
 
  private:

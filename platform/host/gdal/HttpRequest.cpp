@@ -53,7 +53,7 @@ class HttpRequest final : public Object<IHttpStreamRequest, IHttpFileDownload> {
       const ComPtr<IStream> stream = CreateMemoryStream();
       RETURN_IF_FAILED(WriteRaw(stream, bytes.data(), bytes.size()));
       RETURN_IF_FAILED(Rewind(stream));
-      return HandOut(stream, out);
+      return CopyToOut(stream, out);
     });
   }
   HRESULT Download(const char16_t* address, const char16_t* path) override {

@@ -34,7 +34,7 @@ class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
     });
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
-    return Guard([&] { return Answer(ToVariantBool(IsSameTransform(this, Query<IGeodataXform>(other))), out); });
+    return Guard([&] { return SetOut(ToVariantBool(IsSameTransform(this, Query<IGeodataXform>(other))), out); });
   }
 
  protected:
@@ -60,7 +60,7 @@ class ModelTransform : public BasicTransform<Self, State, Interfaces...> {
  public:
   using BasicTransform<Self, State, Interfaces...>::BasicTransform;
 
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(this->state.side.wanted, out); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(this->state.side.wanted, out); }
   HRESULT put_SpatialReference(ISpatialReference* reference) override {
     this->state.side.SetOutputReference(reference);
     return S_OK;

@@ -15,7 +15,7 @@ class DatumTransformHelper final : public Object<IDatumTransformHelper> {
   HRESULT Prepare(ISpatialReference* from, ISpatialReference* to, std::int32_t) override {
     return !NeedProjecting(from, to) || ThreadTransformation(from, to) ? S_OK : E_FAIL;
   }
-  HRESULT get_Transformation(IUnknown** out) override { return HandOut(m_transformation, out); }
+  HRESULT get_Transformation(IUnknown** out) override { return CopyToOut(m_transformation, out); }
 
  private:
   ComPtr<IUnknown> m_transformation;

@@ -18,8 +18,8 @@ class IdentityTransform final
  public:
   IdentityTransform() : BasicTransform(aboutIdentity) {}
 
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(state, out); }
-  HRESULT put_SpatialReference(ISpatialReference* value) override { return Keep(state, value); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(state, out); }
+  HRESULT put_SpatialReference(ISpatialReference* value) override { return SetMember(state, value); }
   HRESULT TransformPoints(toviTransformDirection, std::int32_t, WKSPoint*) override { return S_OK; }
   HRESULT TransformExtent(toviTransformDirection, IEnvelope*) override { return S_OK; }
   void Persist(Archive& archive) override { archive(u"SpatialReference", state, u"SpatialReference"); }
@@ -27,7 +27,7 @@ class IdentityTransform final
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
     const ComPtr<IGeodataXform> transform = Query<IGeodataXform>(other);
     const bool isIdentity = transform && !IsRealTransform(transform);
-    return Answer(ToVariantBool(isIdentity && IsSameSpatialReference(MapReferenceOf(transform), state)), out);
+    return SetOut(ToVariantBool(isIdentity && IsSameSpatialReference(MapReferenceOf(transform), state)), out);
   }
 };
 
@@ -74,7 +74,7 @@ class CompositeTransform final : public BasicTransform<CompositeTransform, Steps
   CompositeTransform() : BasicTransform(aboutComposite) {}
 
   HRESULT get_SpatialReference(ISpatialReference** out) override {
-    return HandOut(MapReferenceOf(state.empty() ? nullptr : state.back().Get()), out);
+    return CopyToOut(MapReferenceOf(state.empty() ? nullptr : state.back().Get()), out);
   }
   HRESULT put_SpatialReference(ISpatialReference* value) override {
     return state.empty() ? E_PENDING : state.back()->put_SpatialReference(value);
@@ -86,10 +86,10 @@ class CompositeTransform final : public BasicTransform<CompositeTransform, Steps
     return S_OK;
   }
 
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(state.size()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(state.size()), out); }
   HRESULT get_Element(std::int32_t index, IGeodataXform** out) override {
     if (index < 0 || index >= std::ssize(state)) return E_INVALIDARG;
-    return HandOut(state[static_cast<std::size_t>(index)], out);
+    return CopyToOut(state[static_cast<std::size_t>(index)], out);
   }
 
   void Persist(Archive& archive) override {
@@ -114,7 +114,9 @@ class ToleranceTransform final : public BasicTransform<ToleranceTransform, Toler
  public:
   ToleranceTransform() : BasicTransform(aboutTolerance) {}
 
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(MapReferenceOf(state.wrapped), out); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override {
+    return CopyToOut(MapReferenceOf(state.wrapped), out);
+  }
   HRESULT put_SpatialReference(ISpatialReference* value) override {
     return state.wrapped ? state.wrapped->put_SpatialReference(value) : E_PENDING;
   }
@@ -122,8 +124,8 @@ class ToleranceTransform final : public BasicTransform<ToleranceTransform, Toler
     return state.wrapped ? state.wrapped->TransformPoints(direction, count, points) : E_PENDING;
   }
 
-  HRESULT get_Transform(IGeodataXform** out) override { return HandOut(state.wrapped, out); }
-  HRESULT get_Tolerance(double* out) override { return Answer(state.tolerance, out); }
+  HRESULT get_Transform(IGeodataXform** out) override { return CopyToOut(state.wrapped, out); }
+  HRESULT get_Tolerance(double* out) override { return SetOut(state.tolerance, out); }
 
   void Persist(Archive& archive) override {
     archive(u"Transform", state.wrapped, u"GeodataXform");
@@ -193,7 +195,7 @@ std::vector<ComPtr<IGeodataXform>> StepsOf(IGeodataXform* transform) {
   const auto composite = inner.Query<ICompositeTransform>();
   if (!composite) return inner ? Steps{inner} : Steps{};
   Steps steps;
-  const std::int32_t count = Ask(composite, &ICompositeTransform::get_Count);
+  const std::int32_t count = CallGetter(composite, &ICompositeTransform::get_Count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGeodataXform> member;
     composite->get_Element(i, &member);
@@ -229,7 +231,7 @@ bool IsSameTransform(IGeodataXform* a, IGeodataXform* b) {
 }
 
 ComPtr<ISpatialReference> MapReferenceOf(IGeodataXform* transform) {
-  return Ask(transform, &IGeodataXform::get_SpatialReference);
+  return CallGetter(transform, &IGeodataXform::get_SpatialReference);
 }
 
 HRESULT TransformExtent(IGeodataXform& transform, toviTransformDirection direction, WKSEnvelope& extent) {

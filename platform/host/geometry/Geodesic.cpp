@@ -12,7 +12,7 @@ namespace tovi {
 GeodesicDistance::GeodesicDistance(ISpatialReference* reference) : m_reference(reference) {
   if (!IsGeographic(reference) && !IsProjected(reference)) return;
   // GDAL's references are not thread-safe, so this one is private.
-  const BString definition = Ask(reference, &ISpatialReference::get_WellKnownText);
+  const BString definition = CallGetter(reference, &ISpatialReference::get_WellKnownText);
   OGRSpatialReference whole, geographic;
   if (whole.importFromWkt(ToUtf8(definition).c_str()) != OGRERR_NONE ||
       geographic.CopyGeogCSFrom(&whole) != OGRERR_NONE)

@@ -27,7 +27,7 @@ HRESULT Pnt::Save(IStream* stream, bool) {
   RETURN_IF_FAILED(Write(stream, m_x));
   return Write(stream, m_y);
 }
-HRESULT Pnt::Clone(IClone** out) { return HandOut(Make<Pnt>(m_x, m_y), out); }
+HRESULT Pnt::Clone(IClone** out) { return CopyToOut(Make<Pnt>(m_x, m_y), out); }
 HRESULT Pnt::Assign(IClone* source) {
   const ComPtr<IPnt> point = Query<IPnt>(source);
   if (!point) return E_INVALIDARG;
@@ -37,7 +37,7 @@ HRESULT Pnt::Assign(IClone* source) {
 HRESULT Pnt::IsEqual(IClone* other, VARIANT_BOOL* out) {
   const ComPtr<IPnt> point = Query<IPnt>(other);
   const PointPair coords = CoordsOf(point);
-  return Answer(ToVariantBool(point && coords.x == m_x && coords.y == m_y), out);
+  return SetOut(ToVariantBool(point && coords.x == m_x && coords.y == m_y), out);
 }
 
 PointPair CoordsOf(IPnt* point) {
@@ -68,23 +68,23 @@ class Point final : public GeometryObject<Point, MapCoords, IMapPoint> {
     if (!TransformPoints(m_reference, target, {&x, 1}, {&y, 1}) || std::isnan(x)) return E_FAIL;
     return PutCoords(x, y);
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(toviGeometryPoint, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
+  HRESULT get_GeometryType(toviGeometryType* out) override { return SetOut(toviGeometryPoint, out); }
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(std::isnan(m_coords.x) || std::isnan(m_coords.y)), out);
+    return SetOut(ToVariantBool(std::isnan(m_coords.x) || std::isnan(m_coords.y)), out);
   }
   HRESULT get_Envelope(IEnvelope** out) override {
-    return HandOut(MakeEnvelope({m_coords.x, m_coords.y, m_coords.x, m_coords.y}, m_reference), out);
+    return CopyToOut(MakeEnvelope({m_coords.x, m_coords.y, m_coords.x, m_coords.y}, m_reference), out);
   }
-  HRESULT get_X(double* out) override { return Answer(m_coords.x, out); }
-  HRESULT put_X(double value) override { return Keep(m_coords.x, value); }
-  HRESULT get_Y(double* out) override { return Answer(m_coords.y, out); }
-  HRESULT put_Y(double value) override { return Keep(m_coords.y, value); }
+  HRESULT get_X(double* out) override { return SetOut(m_coords.x, out); }
+  HRESULT put_X(double value) override { return SetMember(m_coords.x, value); }
+  HRESULT get_Y(double* out) override { return SetOut(m_coords.y, out); }
+  HRESULT put_Y(double value) override { return SetMember(m_coords.y, value); }
   HRESULT get_Z(double* out) override {
     *out = m_coords.z;
     return std::isnan(m_coords.z) ? S_FALSE : S_OK;
   }
-  HRESULT put_Z(double value) override { return Keep(m_coords.z, value); }
+  HRESULT put_Z(double value) override { return SetMember(m_coords.z, value); }
   HRESULT PutCoords(double x, double y) override {
     m_coords.x = x;
     m_coords.y = y;
@@ -99,10 +99,10 @@ class Envelope final : public GeometryObject<Envelope, WKSEnvelope, IEnvelope> {
   static constexpr GUID clsid = "30707212-52D5-11D0-A8F2-00608C85EDE5"_guid;
 
   HRESULT Transform(ISpatialReference* target) { return tovi::Project(m_coords, m_reference, target); }
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(toviGeometryEnvelope, out); }
-  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_coords.IsEmpty()), out); }
-  HRESULT get_Envelope(IEnvelope** out) override { return HandOut(MakeEnvelope(m_coords, m_reference), out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
+  HRESULT get_GeometryType(toviGeometryType* out) override { return SetOut(toviGeometryEnvelope, out); }
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(m_coords.IsEmpty()), out); }
+  HRESULT get_Envelope(IEnvelope** out) override { return CopyToOut(MakeEnvelope(m_coords, m_reference), out); }
   HRESULT QueryCoords(double* xmin, double* ymin, double* xmax, double* ymax) override {
     const WKSEnvelope box = m_coords.IsEmpty() ? WKSEnvelope() : m_coords;
     *xmin = box.xmin;
@@ -117,13 +117,13 @@ class Envelope final : public GeometryObject<Envelope, WKSEnvelope, IEnvelope> {
     m_coords = {xmin, ymin, xmax, ymax};
     return S_OK;
   }
-  HRESULT get_Width(double* out) override { return Answer(m_coords.Width(), out); }
-  HRESULT get_Height(double* out) override { return Answer(m_coords.Height(), out); }
+  HRESULT get_Width(double* out) override { return SetOut(m_coords.Width(), out); }
+  HRESULT get_Height(double* out) override { return SetOut(m_coords.Height(), out); }
   HRESULT get_UpperLeft(IMapPoint** out) override {
-    return HandOut(MakePoint(m_coords.xmin, m_coords.ymax, m_reference), out);
+    return CopyToOut(MakePoint(m_coords.xmin, m_coords.ymax, m_reference), out);
   }
-  HRESULT Intersect(IEnvelope* other) override { return Keep(m_coords, Intersection(m_coords, CoordsOf(other))); }
-  HRESULT Union(IEnvelope* other) override { return Keep(m_coords, tovi::Union(m_coords, CoordsOf(other))); }
+  HRESULT Intersect(IEnvelope* other) override { return SetMember(m_coords, Intersection(m_coords, CoordsOf(other))); }
+  HRESULT Union(IEnvelope* other) override { return SetMember(m_coords, tovi::Union(m_coords, CoordsOf(other))); }
   HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) override {
     if (asRatio) {  // to dx times the width, dy times the height, about the centre
       dx = (dx - 1) * m_coords.Width() / 2;
@@ -148,7 +148,9 @@ WKSEnvelope CoordsOf(IEnvelope* envelope) {
   if (envelope) envelope->QueryCoords(&box.xmin, &box.ymin, &box.xmax, &box.ymax);
   return box;
 }
-ComPtr<ISpatialReference> ReferenceOf(IGeometry* geometry) { return Ask(geometry, &IGeometry::get_SpatialReference); }
+ComPtr<ISpatialReference> ReferenceOf(IGeometry* geometry) {
+  return CallGetter(geometry, &IGeometry::get_SpatialReference);
+}
 
 const ClassRegistration PntClass{Pnt::clsid, u"Pnt", CreateObject<Pnt>};
 const ClassRegistration PointClass{Point::clsid, u"Point", CreateObject<Point>};

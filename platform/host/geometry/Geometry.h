@@ -49,16 +49,16 @@ class Pnt final : public Object<IPnt, IPersistStream, IClone> {
   static constexpr GUID clsid = "064087E4-09B9-4892-A893-FCA89BB171D1"_guid;
   Pnt(double x = 0, double y = 0) : m_x(x), m_y(y) {}
 
-  HRESULT get_X(double* out) override { return Answer(m_x, out); }
-  HRESULT put_X(double value) override { return Keep(m_x, value); }
-  HRESULT get_Y(double* out) override { return Answer(m_y, out); }
-  HRESULT put_Y(double value) override { return Keep(m_y, value); }
+  HRESULT get_X(double* out) override { return SetOut(m_x, out); }
+  HRESULT put_X(double value) override { return SetMember(m_x, value); }
+  HRESULT get_Y(double* out) override { return SetOut(m_y, out); }
+  HRESULT put_Y(double value) override { return SetMember(m_y, value); }
   HRESULT SetCoords(double x, double y) override {
     m_x = x;
     m_y = y;
     return S_OK;
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Clone(IClone** out) override;

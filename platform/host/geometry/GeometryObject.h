@@ -22,8 +22,8 @@ class GeometryObject : public Object<I, IPersistStream, IClone> {
   explicit GeometryObject(Coords coords, ISpatialReference* reference = nullptr)
       : m_coords(std::move(coords)), m_reference(reference) {}
 
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
-  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return Keep(m_reference, reference); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(m_reference, out); }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return SetMember(m_reference, reference); }
   HRESULT Project(ISpatialReference* target) override {
     if (!IsValidSpatialReference(target)) return S_OK;
     if (IsValidSpatialReference(m_reference) && !IsSameSpatialReference(m_reference, target))
@@ -41,7 +41,7 @@ class GeometryObject : public Object<I, IPersistStream, IClone> {
     return SaveObject(m_reference, stream, clearDirty);
   }
 
-  HRESULT Clone(IClone** out) override { return HandOut(Make<Self>(m_coords, m_reference), out); }
+  HRESULT Clone(IClone** out) override { return CopyToOut(Make<Self>(m_coords, m_reference), out); }
   HRESULT Assign(IClone* source) override {
     const ComPtr<Self> other = Query<Self>(source);
     if (!other) return source ? E_FAIL : E_INVALIDARG;

@@ -204,7 +204,7 @@ ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json) {
 // Writes a code only if it leads back to the same system.
 HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) {
   if (!IsValidSpatialReference(reference)) return S_OK;
-  const std::int32_t code = Ask(reference, &ISpatialReference::get_FactoryCode);
+  const std::int32_t code = CallGetter(reference, &ISpatialReference::get_FactoryCode);
   if (code > 0)
     if (const auto known = SpatialReferenceOfCode(code); known && IsSameSpatialReference(known, reference))
       return json->AddValue(u"wkid", Variant(code));
@@ -224,7 +224,7 @@ HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>
   ComPtr<IJSONObject> system;
   TryGet(json, u"spatialReference", system);
   const ComPtr<ISpatialReference> reference = ParseSpatialReference(system);
-  const std::int32_t members = Ask(system, &IJSONObject::get_Count);
+  const std::int32_t members = CallGetter(system, &IJSONObject::get_Count);
   if (members > 0 && !reference) return E_FAIL;  // without their reference, the coordinates would mean another place
   out = type == toviGeometryPoint      ? ReadPoint(json, reference)
         : type == toviGeometryEnvelope ? ReadEnvelope(json, reference)
@@ -279,7 +279,7 @@ static const char16_t* WriteJSONText(IUnknown* object, String& text) {
   const char16_t* name = nullptr;
   HRESULT result = E_NOINTERFACE;
   if (const auto geometry = Query<IGeometry>(object)) {
-    const toviGeometryType type = Ask(geometry, &IGeometry::get_GeometryType);
+    const toviGeometryType type = CallGetter(geometry, &IGeometry::get_GeometryType);
     if (type <= toviGeometryEnvelope) {
       name = types[type];
       result = WriteGeometry(geometry, json);

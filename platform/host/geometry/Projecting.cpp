@@ -18,7 +18,7 @@ WKSEnvelope BoundsOf(std::span<const WKSPoint> points) {
 
 bool HasMethod(ISpatialReference* map, std::initializer_list<TextView> names) {
   if (!IsProjected(map)) return false;
-  const BString definition = Ask(map, &ISpatialReference::get_WellKnownText);
+  const BString definition = CallGetter(map, &ISpatialReference::get_WellKnownText);
   return std::ranges::any_of(names, [&](TextView name) {
     return TextView(definition.Text()).find(u"METHOD[\"" + String(name)) != TextView::npos;
   });

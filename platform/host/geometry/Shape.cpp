@@ -152,10 +152,10 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
     m_coords = {std::move(moved)};
     return S_OK;
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(m_coords.KindOfAll().clsid, out); }
-  HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(m_coords.KindOfAll().type, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(m_coords.KindOfAll().clsid, out); }
+  HRESULT get_GeometryType(toviGeometryType* out) override { return SetOut(m_coords.KindOfAll().type, out); }
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(!Sourced() && m_coords.ogr->IsEmpty()), out);
+    return SetOut(ToVariantBool(!Sourced() && m_coords.ogr->IsEmpty()), out);
   }
   HRESULT get_Envelope(IEnvelope** out) override {
     WKSEnvelope box;
@@ -166,7 +166,7 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
       m_coords.ogr->getEnvelope(&bounds);
       box = {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
     }
-    return HandOut(MakeEnvelope(box, m_reference), out);
+    return CopyToOut(MakeEnvelope(box, m_reference), out);
   }
 };
 
@@ -276,7 +276,7 @@ HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
 }
 
 std::vector<ComPtr<IGeometry>> PartsOf(IGeometry* geometry) {
-  if (Ask(geometry, &IGeometry::get_GeometryType) != toviGeometryBag) return {geometry};
+  if (CallGetter(geometry, &IGeometry::get_GeometryType) != toviGeometryBag) return {geometry};
   std::vector<ComPtr<IGeometry>> parts;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   for (const OGRGeometry* part : *shape->toGeometryCollection())
@@ -305,7 +305,7 @@ ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   const GdalUse gdal;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
-  const toviGeometryType type = Ask(geometry, &IGeometry::get_GeometryType);
+  const toviGeometryType type = CallGetter(geometry, &IGeometry::get_GeometryType);
   const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
   if (type == toviGeometryEnvelope) return MakePolygon(CoordsOf(Query<IEnvelope>(geometry)), reference);
   if (type == toviGeometryPolygon && shape->IsValid()) return geometry;

@@ -34,14 +34,14 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   // The known objects for the whole system and for its horizontal part. They live as long as the process.
   const SpatialReference *whole = nullptr, *horizontal = nullptr;
 
-  HRESULT get_Name(BSTR* out) override { return HandOut(FromUtf8(facts.name), out); }
-  HRESULT get_FactoryCode(std::int32_t* out) override { return Answer(facts.code, out); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(FromUtf8(facts.name), out); }
+  HRESULT get_FactoryCode(std::int32_t* out) override { return SetOut(facts.code, out); }
   HRESULT get_MetersPerUnit(double* out) override {
-    return facts.isProjected ? Answer(facts.metersPerUnit, out) : S_FALSE;
+    return facts.isProjected ? SetOut(facts.metersPerUnit, out) : S_FALSE;
   }
-  HRESULT get_WellKnownText(BSTR* out) override { return HandOut(FromUtf8(facts.text), out); }
+  HRESULT get_WellKnownText(BSTR* out) override { return CopyToOut(FromUtf8(facts.text), out); }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
   HRESULT Load(IStream* stream) override {
     String definition;
     RETURN_IF_FAILED(Read(stream, definition));
@@ -55,11 +55,11 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   }
   HRESULT Save(IStream* stream, bool) override { return Write(stream, FromUtf8(facts.text)); }
 
-  HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
+  HRESULT Clone(IClone** out) override { return CopyToOut(static_cast<IClone*>(this), out); }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
     const ComPtr<ISpatialReference> theirs = Query<ISpatialReference>(other);
-    return Answer(ToVariantBool(IsSameSpatialReference(this, theirs) && IsVCSSame(this, theirs)), out);
+    return SetOut(ToVariantBool(IsSameSpatialReference(this, theirs) && IsVCSSame(this, theirs)), out);
   }
 
  protected:
@@ -76,17 +76,17 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
 class UnknownSystem final : public Object<ISpatialReference, IUnknownSystem, IPersistStream, IClone> {
  public:
   static constexpr GUID clsid = "B286C06B-0879-11D2-AACA-00C04FA33C20"_guid;
-  HRESULT get_Name(BSTR* out) override { return HandOut(u"Unknown", out); }
-  HRESULT get_FactoryCode(std::int32_t* out) override { return Answer(0, out); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(u"Unknown", out); }
+  HRESULT get_FactoryCode(std::int32_t* out) override { return SetOut(0, out); }
   HRESULT get_MetersPerUnit(double*) override { return S_FALSE; }
-  HRESULT get_WellKnownText(BSTR* out) override { return HandOut(u"", out); }
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT get_WellKnownText(BSTR* out) override { return CopyToOut(u"", out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
   HRESULT Load(IStream*) override { return S_OK; }
   HRESULT Save(IStream*, bool) override { return S_OK; }
-  HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
+  HRESULT Clone(IClone** out) override { return CopyToOut(static_cast<IClone*>(this), out); }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(!IsValidSpatialReference(Query<ISpatialReference>(other))), out);
+    return SetOut(ToVariantBool(!IsValidSpatialReference(Query<ISpatialReference>(other))), out);
   }
 };
 
@@ -353,7 +353,7 @@ HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::sp
 static void DropBeyondOutline(ISpatialReference* map, std::span<const double> x, std::span<const double> y,
                               std::span<int> isShown) {
   constexpr double tolerance = 1000;  // metres; PROJ's error is larger only far outside the useful range of a map
-  const double metersPerUnit = Ask(map, &ISpatialReference::get_MetersPerUnit);
+  const double metersPerUnit = CallGetter(map, &ISpatialReference::get_MetersPerUnit);
   const ComPtr<ISpatialReference> degrees = DegreesOf(map);
   OGRCoordinateTransformation *there = ThreadTransformation(map, degrees), *back = ThreadTransformation(degrees, map);
   if (!there || !back) return;

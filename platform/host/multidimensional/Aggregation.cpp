@@ -252,7 +252,7 @@ Aggregation ValuesOf(IAggregationDefinition* definition) {
   Aggregation how;
   if (!definition) return how;
   ComPtr<IDoubleArray> starts, ends;
-  BString dimension = Ask(definition, &IAggregationDefinition::get_Dimension);
+  BString dimension = CallGetter(definition, &IAggregationDefinition::get_Dimension);
   definition->get_IntervalUnits(&how.units);
   definition->get_IntervalValue(&how.interval);
   definition->get_Minimum(&how.minimum);
@@ -262,7 +262,7 @@ Aggregation ValuesOf(IAggregationDefinition* definition) {
   how.dimension = dimension.Text();
   how.starts = ElementsOf(starts.Get());
   how.ends = ElementsOf(ends.Get());
-  BString fault = Ask(Query<IDocumentFault>(definition), &IDocumentFault::get_Fault);
+  BString fault = CallGetter(Query<IDocumentFault>(definition), &IDocumentFault::get_Fault);
   how.fault = fault.Text();
   return how;
 }

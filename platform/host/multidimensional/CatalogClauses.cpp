@@ -176,7 +176,7 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
   String onlyName(variable);
   const std::int32_t variableField = find(c_name_Variable);
   if (const auto dataset = Query<IDataset>(table); dataset && onlyName.empty()) {
-    onlyName = Ask(dataset, &IDataset::get_Name).Text();
+    onlyName = CallGetter(dataset, &IDataset::get_Name).Text();
   }
 
   std::vector<String> order;

@@ -22,25 +22,25 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
     if (starts != ends) m_ends = MakeDoubleArray(ends);
   }
 
-  HRESULT get_VariableName(BSTR* out) override { return HandOut(m_variable, out); }
-  HRESULT put_VariableName(const char16_t* text) override { return Keep(m_variable, View(text)); }
-  HRESULT get_DimensionName(BSTR* out) override { return HandOut(m_dimension, out); }
-  HRESULT put_DimensionName(const char16_t* text) override { return Keep(m_dimension, View(text)); }
-  HRESULT get_Values(IDoubleArray** out) override { return HandOut(m_starts, out); }
+  HRESULT get_VariableName(BSTR* out) override { return CopyToOut(m_variable, out); }
+  HRESULT put_VariableName(const char16_t* text) override { return SetMember(m_variable, View(text)); }
+  HRESULT get_DimensionName(BSTR* out) override { return CopyToOut(m_dimension, out); }
+  HRESULT put_DimensionName(const char16_t* text) override { return SetMember(m_dimension, View(text)); }
+  HRESULT get_Values(IDoubleArray** out) override { return CopyToOut(m_starts, out); }
   HRESULT put_Values(IDoubleArray* values) override {
     m_starts = values;
     m_twins.clear();
     return S_OK;
   }
-  HRESULT get_EndValues(IDoubleArray** out) override { return HandOut(m_ends ? m_ends : m_starts, out); }
-  HRESULT put_EndValues(IDoubleArray* values) override { return Keep(m_ends, values); }
-  HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
-  HRESULT put_Properties(IPropertySet* properties) override { return Keep(m_properties, properties); }
+  HRESULT get_EndValues(IDoubleArray** out) override { return CopyToOut(m_ends ? m_ends : m_starts, out); }
+  HRESULT put_EndValues(IDoubleArray* values) override { return SetMember(m_ends, values); }
+  HRESULT get_Properties(IPropertySet** out) override { return CopyToOut(m_properties, out); }
+  HRESULT put_Properties(IPropertySet* properties) override { return SetMember(m_properties, properties); }
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DefinitionEntry, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_DefinitionEntry, out); }
 
   // Sets the twin numbers again, because the interface has only lists of coordinates.
   void RestoreTwins(std::vector<DimensionValue>& values) const {
@@ -77,14 +77,14 @@ HRESULT DefinitionEntry::Clone(IClone** out) {
   return Guard([&] {
     SliceDefinition::Entry value = ValueOf(*this);
     if (m_properties) value.properties = ComPtr<IPropertySet>(OwnProperties(m_properties).Set());
-    return HandOut(Make<DefinitionEntry>(value), out);
+    return CopyToOut(Make<DefinitionEntry>(value), out);
   });
 }
 
 HRESULT DefinitionEntry::IsEqual(IClone* other, VARIANT_BOOL* out) {
   return Guard([&] {
     const auto entry = Query<IDefinitionEntry>(other);
-    return Answer(ToVariantBool(entry && ValueOf(*entry) == ValueOf(*this)), out);
+    return SetOut(ToVariantBool(entry && ValueOf(*entry) == ValueOf(*this)), out);
   });
 }
 
@@ -93,20 +93,20 @@ class MultidimensionalDefinition final
  public:
   explicit MultidimensionalDefinition(const SliceDefinition& definition = {}) { Take(definition); }
 
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_entries.size()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_entries.size()), out); }
   HRESULT GetEntry(std::int32_t index, IDefinitionEntry** out) override {
-    if (index < 0 || index >= static_cast<std::int32_t>(m_entries.size())) return Answer(nullptr, out, E_INVALIDARG);
-    return HandOut(m_entries[static_cast<std::size_t>(index)], out);
+    if (index < 0 || index >= static_cast<std::int32_t>(m_entries.size())) return SetOut(nullptr, out, E_INVALIDARG);
+    return CopyToOut(m_entries[static_cast<std::size_t>(index)], out);
   }
   HRESULT Add(IDefinitionEntry* entry) override {
     if (!entry) return E_INVALIDARG;
     return Guard([&] { m_entries.emplace_back(entry); });
   }
 
-  HRESULT get_Index(std::int32_t* out) override { return Answer(m_index, out); }
-  HRESULT put_Index(std::int32_t index) override { return Keep(m_index, index); }
+  HRESULT get_Index(std::int32_t* out) override { return SetOut(m_index, out); }
+  HRESULT put_Index(std::int32_t index) override { return SetMember(m_index, index); }
   HRESULT get_VariableName(BSTR* out) override {
-    return Guard([&] { return HandOut(Value().VariableName(), out); });
+    return Guard([&] { return CopyToOut(Value().VariableName(), out); });
   }
   HRESULT GetDimensionValue(const char16_t* dimension, double* out) override {
     if (!out) return E_POINTER;
@@ -127,13 +127,13 @@ class MultidimensionalDefinition final
     return S_OK;
   }
   HRESULT Resolve(IMultidimensionalInfo* info, IMultidimensionalDefinition** out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     const auto described = Query<MultidimensionalInfo>(info);
     if (!described) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       const SliceDefinition own = Value(), resolved = tovi::Resolve(described->cube, own);
       if (resolved.entries.empty() || resolved == own) return S_FALSE;
-      return HandOut(MakeDefinition(resolved), out);
+      return CopyToOut(MakeDefinition(resolved), out);
     });
   }
 
@@ -141,7 +141,7 @@ class MultidimensionalDefinition final
     return Guard([&]() -> HRESULT {
       auto copy = Make<MultidimensionalDefinition>();
       RETURN_IF_FAILED(copy->Assign(this));
-      return HandOut(copy, out);
+      return CopyToOut(copy, out);
     });
   }
   HRESULT Assign(IClone* source) override {
@@ -149,7 +149,7 @@ class MultidimensionalDefinition final
     if (!other) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       std::vector<ComPtr<IDefinitionEntry>> copies;
-      const std::int32_t count = Ask(other, &IMultidimensionalDefinition::get_Count);
+      const std::int32_t count = CallGetter(other, &IMultidimensionalDefinition::get_Count);
       for (std::int32_t i = 0; i < count; ++i) {
         ComPtr<IDefinitionEntry> entry;
         RETURN_IF_FAILED(other->GetEntry(i, &entry));
@@ -163,11 +163,11 @@ class MultidimensionalDefinition final
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
     return Guard([&] {
       const auto definition = Query<IMultidimensionalDefinition>(other);
-      return Answer(ToVariantBool(definition && tovi::ValueOf(definition) == Value()), out);
+      return SetOut(ToVariantBool(definition && tovi::ValueOf(definition) == Value()), out);
     });
   }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_MultidimensionalDefinition, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_MultidimensionalDefinition, out); }
   HRESULT Save(IStream* stream, bool) override {
     if (!stream) return E_POINTER;
     return Guard([&]() -> HRESULT {
@@ -256,7 +256,7 @@ const CubeDimension* FindDimension(const CubeInfo* cube, TextView name) {
 }
 
 bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SlicesAre slices, SliceDefinition::Entry& out) {
-  const std::int32_t count = Ask(json, &IJSONObject::get_Count);
+  const std::int32_t count = CallGetter(json, &IJSONObject::get_Count);
   std::int32_t members = 0;
   const auto text = [&](const char16_t* name, String& member) {
     Variant value;
@@ -300,7 +300,7 @@ const ClassRegistration definitionClass(CLSID_MultidimensionalDefinition, u"Mult
 SliceDefinition ValueOf(IMultidimensionalDefinition* definition) {
   SliceDefinition value;
   if (!definition) return value;
-  const std::int32_t count = Ask(definition, &IMultidimensionalDefinition::get_Count);
+  const std::int32_t count = CallGetter(definition, &IMultidimensionalDefinition::get_Count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IDefinitionEntry> entry;
     if (Succeeded(definition->GetEntry(i, &entry)) && entry) value.entries.push_back(ValueOf(*entry));
@@ -350,7 +350,7 @@ HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo
   return GuardOut(out, [&]() -> HRESULT {
     SliceDefinition definition;
     RETURN_IF_FAILED(ParseDefinition(View(text), CubeOf(info), definition));
-    return HandOut(MakeDefinition(definition), out);
+    return CopyToOut(MakeDefinition(definition), out);
   });
 }
 

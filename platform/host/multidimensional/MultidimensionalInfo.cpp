@@ -37,12 +37,12 @@ static HRESULT HandOutValues(std::span<const DimensionValue> values, IDoubleArra
     first.push_back(value.start);
     last.push_back(value.end);
   }
-  HandOut(MakeDoubleArray(first), starts);
-  return HandOut(MakeDoubleArray(last), ends);
+  CopyToOut(MakeDoubleArray(first), starts);
+  return CopyToOut(MakeDoubleArray(last), ends);
 }
 
 static HRESULT HandOutInfo(CubeInfo cube, IMultidimensionalInfo3** out) {
-  return HandOut(Make<MultidimensionalInfo>(std::move(cube)), out);
+  return CopyToOut(Make<MultidimensionalInfo>(std::move(cube)), out);
 }
 
 const CubeInfo* CubeOf(IUnknown* info) {
@@ -67,7 +67,7 @@ HRESULT MultidimensionalInfo::AddVariable(const char16_t* name, IPropertySet* pr
 
 HRESULT MultidimensionalInfo::GetVariableProperties(const char16_t* name, IPropertySet** out) {
   const OwnProperties* found = FindProperties(cube, name);
-  return found ? HandOut(found->Set(), out) : Answer(nullptr, out, E_INVALIDARG);
+  return found ? CopyToOut(found->Set(), out) : SetOut(nullptr, out, E_INVALIDARG);
 }
 
 HRESULT MultidimensionalInfo::PutVariableProperties(const char16_t* name, IPropertySet* properties) {
@@ -83,7 +83,7 @@ HRESULT MultidimensionalInfo::RemoveVariable(const char16_t* name) {
 }
 
 HRESULT MultidimensionalInfo::get_VariableNames(IStringArray** out) {
-  return Guard([&] { return HandOut(MakeStringArray(ListOf(cube.variables, &CubeVariable::name)), out); });
+  return Guard([&] { return CopyToOut(MakeStringArray(ListOf(cube.variables, &CubeVariable::name)), out); });
 }
 
 HRESULT MultidimensionalInfo::RenameVariable(const char16_t* oldName, const char16_t* newName,
@@ -119,20 +119,20 @@ HRESULT MultidimensionalInfo::AddDimension(const char16_t* dimension, const char
 HRESULT MultidimensionalInfo::GetDimensionNames(const char16_t* variable, IStringArray** out) {
   return Guard([&] {
     const std::vector<CubeVariable*> owners = Addressed(cube, variable);
-    if (owners.empty() && !IsAnyVariable(View(variable))) return Answer(nullptr, out, E_INVALIDARG);
+    if (owners.empty() && !IsAnyVariable(View(variable))) return SetOut(nullptr, out, E_INVALIDARG);
     std::vector<String> names;
     for (const CubeVariable* owner : owners)
       for (const CubeDimension& dimension : owner->dimensions)
         if (std::ranges::none_of(names, [&](const String& name) { return EqualNoCase(name, dimension.name); }))
           names.push_back(dimension.name);
-    return HandOut(MakeStringArray(names), out);
+    return CopyToOut(MakeStringArray(names), out);
   });
 }
 
 HRESULT MultidimensionalInfo::GetDimensionProperties(const char16_t* dimension, const char16_t* variable,
                                                      IPropertySet** out) {
   const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
-  return found.empty() ? Answer(nullptr, out, E_INVALIDARG) : HandOut(found.front()->properties.Set(), out);
+  return found.empty() ? SetOut(nullptr, out, E_INVALIDARG) : CopyToOut(found.front()->properties.Set(), out);
 }
 
 HRESULT MultidimensionalInfo::GetDimensionValues(const char16_t* dimension, const char16_t* variable,
@@ -215,7 +215,7 @@ HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const ch
 
 // ---- slices
 
-HRESULT MultidimensionalInfo::get_SliceCount(std::int32_t* out) { return Answer(ToCount(cube.SliceCount()), out); }
+HRESULT MultidimensionalInfo::get_SliceCount(std::int32_t* out) { return SetOut(ToCount(cube.SliceCount()), out); }
 
 HRESULT MultidimensionalInfo::GetSlices(const char16_t* variable, std::int32_t index, IArray** out) {
   return Guard([&] {
@@ -225,7 +225,7 @@ HRESULT MultidimensionalInfo::GetSlices(const char16_t* variable, std::int32_t i
       if (isWanted && slice.index >= 0 && (index < 0 || slice.index == index))
         slices->Add(MakeDefinition(cube.DefinitionOf(slice)).Query<IUnknown>());
     }
-    return HandOut(slices, out);
+    return CopyToOut(slices, out);
   });
 }
 
@@ -304,7 +304,7 @@ HRESULT MultidimensionalInfo::put_Layout(std::int32_t value) {
 // ---- copies
 
 HRESULT MultidimensionalInfo::Clone(IClone** out) {
-  return Guard([&] { return HandOut(Make<MultidimensionalInfo>(cube), out); });
+  return Guard([&] { return CopyToOut(Make<MultidimensionalInfo>(cube), out); });
 }
 
 HRESULT MultidimensionalInfo::Assign(IClone* source) {
@@ -318,7 +318,7 @@ HRESULT MultidimensionalInfo::Assign(IClone* source) {
 
 HRESULT MultidimensionalInfo::IsEqual(IClone* other, VARIANT_BOOL* out) {
   const auto info = Query<MultidimensionalInfo>(other);
-  return Answer(ToVariantBool(info && info->cube == cube), out);
+  return SetOut(ToVariantBool(info && info->cube == cube), out);
 }
 
 namespace {

@@ -98,14 +98,14 @@ class MultidimensionalInfo final : public Object<IMultidimensionalInfo3, IClone,
                                   double interval, toviTimeUnits unit, VARIANT_BOOL ranges, IDoubleArray** starts,
                                   IDoubleArray** ends) override;
   HRESULT PutVariableProperties(const char16_t* name, IPropertySet* properties) override;
-  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return Answer(ToVariantBool(cube.variables.empty()), out); }
-  HRESULT get_Layout(std::int32_t* out) override { return Answer<std::int32_t>(layout, out); }
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(cube.variables.empty()), out); }
+  HRESULT get_Layout(std::int32_t* out) override { return SetOut<std::int32_t>(layout, out); }
   HRESULT put_Layout(std::int32_t value) override;
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Serialize(IXMLSerializeData* data) override;

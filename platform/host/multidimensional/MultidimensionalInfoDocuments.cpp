@@ -193,9 +193,9 @@ HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx
   });
 }
 
-HRESULT MultidimensionalInfo::get_TypeName(BSTR* out) { return HandOut(c_xml_type_MultidimensionalInfo, out); }
+HRESULT MultidimensionalInfo::get_TypeName(BSTR* out) { return CopyToOut(c_xml_type_MultidimensionalInfo, out); }
 HRESULT MultidimensionalInfo::get_MinNamespaceSupported(BSTR* out) {
-  return HandOut(View(MapVersionToNamespace(newestDocumentVersion)), out);
+  return CopyToOut(View(MapVersionToNamespace(newestDocumentVersion)), out);
 }
 
 HRESULT MultidimensionalInfo::Serialize(IXMLSerializeData* data) {

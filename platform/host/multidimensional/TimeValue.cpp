@@ -18,16 +18,16 @@ class TimeValue final : public Object<ITimeValue> {
       return StringToTime(time, m_time);
     });
   }
-  HRESULT get_Date(double* out) override { return Answer(TimeToDate(m_time), out); }
-  HRESULT put_Date(double date) override { return Keep(m_time, DateToTime(date)); }
-  HRESULT get_Year(std::int32_t* out) override { return Answer<std::int32_t>(static_cast<int>(Day().year()), out); }
+  HRESULT get_Date(double* out) override { return SetOut(TimeToDate(m_time), out); }
+  HRESULT put_Date(double date) override { return SetMember(m_time, DateToTime(date)); }
+  HRESULT get_Year(std::int32_t* out) override { return SetOut<std::int32_t>(static_cast<int>(Day().year()), out); }
   HRESULT get_Month(std::int32_t* out) override {
-    return Answer(static_cast<std::int32_t>(static_cast<unsigned>(Day().month())), out);
+    return SetOut(static_cast<std::int32_t>(static_cast<unsigned>(Day().month())), out);
   }
   HRESULT get_Day(std::int32_t* out) override {
-    return Answer(static_cast<std::int32_t>(static_cast<unsigned>(Day().day())), out);
+    return SetOut(static_cast<std::int32_t>(static_cast<unsigned>(Day().day())), out);
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_TimeValue, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_TimeValue, out); }
 
  private:
   std::chrono::year_month_day Day() const { return std::chrono::floor<std::chrono::days>(ToTimePoint(m_time)); }

@@ -275,10 +275,10 @@ HRESULT PixelBlock::Reset() {
 }
 
 HRESULT PixelBlock::get_PixelType(std::int32_t, std::int32_t* out) {
-  return Answer(m_series == 1 ? m_type : m_type | m_series << 8, out);
+  return SetOut(m_series == 1 ? m_type : m_type | m_series << 8, out);
 }
 HRESULT PixelBlock::get_BytesPerPixel(std::int32_t* out) {
-  return Answer(static_cast<std::int32_t>(BytesPerPixel()), out);
+  return SetOut(static_cast<std::int32_t>(BytesPerPixel()), out);
 }
 
 HRESULT PixelBlock::get_Value(std::int32_t band, std::int32_t column, std::int32_t row, VARIANT* out) {

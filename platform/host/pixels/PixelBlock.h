@@ -126,9 +126,9 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
 
   HRESULT Init(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) override;
   HRESULT Allocate() override { return S_OK; }
-  HRESULT get_Width(std::int32_t* out) override { return Answer(m_width, out); }
-  HRESULT get_Height(std::int32_t* out) override { return Answer(m_height, out); }
-  HRESULT get_Planes(std::int32_t* out) override { return Answer(m_bands, out); }
+  HRESULT get_Width(std::int32_t* out) override { return SetOut(m_width, out); }
+  HRESULT get_Height(std::int32_t* out) override { return SetOut(m_height, out); }
+  HRESULT get_Planes(std::int32_t* out) override { return SetOut(m_bands, out); }
   HRESULT get_PixelType(std::int32_t band, std::int32_t* out) override;
   HRESULT get_BytesPerPixel(std::int32_t* out) override;
   HRESULT get_Value(std::int32_t band, std::int32_t column, std::int32_t row, VARIANT* out) override;
@@ -136,7 +136,7 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
   HRESULT Reset() override;
   HRESULT get_PixelDataByRef(std::int32_t band, VARIANT* out) override;
   HRESULT get_MaskByRef(std::int32_t band, VARIANT* out) override;
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }

@@ -10,9 +10,9 @@ class BandWalk final : public Object<IEnumRasterBand> {
   explicit BandWalk(ComPtr<Raster> raster) : m_raster(std::move(raster)) {}
 
   HRESULT Next(IRasterBand** out) override {
-    return m_next < m_raster->BandCount() ? m_raster->Item(m_next++, out) : Answer(nullptr, out, S_FALSE);
+    return m_next < m_raster->BandCount() ? m_raster->Item(m_next++, out) : SetOut(nullptr, out, S_FALSE);
   }
-  HRESULT Reset() override { return Keep(m_next, 0); }
+  HRESULT Reset() override { return SetMember(m_next, 0); }
 
  private:
   const ComPtr<Raster> m_raster;
@@ -22,7 +22,7 @@ class BandWalk final : public Object<IEnumRasterBand> {
 }  // namespace
 
 HRESULT Raster::Item(std::int32_t index, IRasterBand** out) {
-  if (index < 0 || index >= BandCount()) return Answer(nullptr, out, E_INVALIDARG);
+  if (index < 0 || index >= BandCount()) return SetOut(nullptr, out, E_INVALIDARG);
   const BandOf& band = view.bands[static_cast<std::size_t>(index)];
   return band.dataset->Item(band.index, out);
 }
@@ -31,7 +31,7 @@ HRESULT Raster::get_BandIndex(const char16_t* name, std::int32_t* out) {
   return Guard([&] {
     const auto found = std::ranges::find_if(
         view.bands, [&](const BandOf& band) { return band.dataset->BandName(band.index) == View(name); });
-    return Answer(found == view.bands.end() ? -1 : static_cast<std::int32_t>(found - view.bands.begin()), out);
+    return SetOut(found == view.bands.end() ? -1 : static_cast<std::int32_t>(found - view.bands.begin()), out);
   });
 }
 
@@ -42,7 +42,7 @@ HRESULT Raster::get_BandByName(const char16_t* name, IRasterBand** out) {
 }
 
 HRESULT Raster::get_Bands(IEnumRasterBand** out) {
-  return Guard([&] { return HandOut(Make<BandWalk>(Copy()), out); });
+  return Guard([&] { return CopyToOut(Make<BandWalk>(Copy()), out); });
 }
 
 HRESULT Raster::Add(IRasterBand* band, std::int32_t index) {
@@ -91,7 +91,7 @@ HRESULT Raster::Remove(std::int32_t index) {
   });
 }
 
-HRESULT Raster::Clear() { return Keep(view, {}); }
+HRESULT Raster::Clear() { return SetMember(view, {}); }
 
 HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
@@ -102,7 +102,7 @@ HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16
     const String path = JoinPath(folder, name);
     ComPtr<BasicRasterDataset> saved;
     RETURN_IF_FAILED(saveRasterAt(*this, path, View(format), saved));
-    return HandOut(saved, out);
+    return CopyToOut(saved, out);
   });
 }
 
@@ -111,7 +111,7 @@ HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16
 HRESULT BasicRasterDataset::Item(std::int32_t index, IRasterBand** out) {
   return Guard([&] {
     const ComPtr<IRasterBand> band = Band(index);
-    return band ? HandOut(band, out) : Answer(nullptr, out, E_INVALIDARG);
+    return band ? CopyToOut(band, out) : SetOut(nullptr, out, E_INVALIDARG);
   });
 }
 HRESULT BasicRasterDataset::get_BandIndex(const char16_t* name, std::int32_t* out) {

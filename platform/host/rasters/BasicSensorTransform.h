@@ -51,40 +51,40 @@ class SensorTransform
 
   HRESULT get_ConstantZ(double* out) override {
     const Terrain& ground = Ground();
-    if (!std::isnan(ground.constantZ)) return Answer(ground.constantZ, out);
+    if (!std::isnan(ground.constantZ)) return SetOut(ground.constantZ, out);
     return Guard([&]() -> HRESULT {
       const WKSPoint middle = Middle();
       double undulation = 0;
       if (!middle.IsEmpty()) RETURN_IF_FAILED(ground.ToEllipsoid({&middle, 1}, {&undulation, 1}));
-      return Answer((UsualHeight() - undulation - ground.zOffset) / ground.zFactor, out);
+      return SetOut((UsualHeight() - undulation - ground.zOffset) / ground.zFactor, out);
     });
   }
   HRESULT put_ConstantZ(double z) override {
-    return std::isfinite(z) && z != UndefinedElevation ? Keep(Ground().constantZ, z) : S_OK;
+    return std::isfinite(z) && z != UndefinedElevation ? SetMember(Ground().constantZ, z) : S_OK;
   }
-  HRESULT get_ZFactor(double* out) override { return Answer(Ground().zFactor, out); }
-  HRESULT put_ZFactor(double factor) override { return Keep(Ground().zFactor, factor); }
-  HRESULT get_ZOffset(double* out) override { return Answer(Ground().zOffset, out); }
-  HRESULT put_ZOffset(double offset) override { return Keep(Ground().zOffset, offset); }
-  HRESULT get_ElevationRaster(IRaster** out) override { return HandOut(Ground().raster, out); }
+  HRESULT get_ZFactor(double* out) override { return SetOut(Ground().zFactor, out); }
+  HRESULT put_ZFactor(double factor) override { return SetMember(Ground().zFactor, factor); }
+  HRESULT get_ZOffset(double* out) override { return SetOut(Ground().zOffset, out); }
+  HRESULT put_ZOffset(double offset) override { return SetMember(Ground().zOffset, offset); }
+  HRESULT get_ElevationRaster(IRaster** out) override { return CopyToOut(Ground().raster, out); }
   HRESULT put_ElevationRaster(IRaster* raster) override {
     const ComPtr<Raster> own = Query<Raster>(raster);
     if (raster && !own) return E_INVALIDARG;
-    return Guard([&] { return Keep(Ground().raster, own ? own->Copy() : nullptr); });
+    return Guard([&] { return SetMember(Ground().raster, own ? own->Copy() : nullptr); });
   }
-  HRESULT get_UseElevationRaster(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Ground().usesRaster), out); }
-  HRESULT put_UseElevationRaster(VARIANT_BOOL value) override { return Keep(Ground().usesRaster, value != 0); }
-  HRESULT get_CorrectGeoid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Ground().correctsGeoid), out); }
+  HRESULT get_UseElevationRaster(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(Ground().usesRaster), out); }
+  HRESULT put_UseElevationRaster(VARIANT_BOOL value) override { return SetMember(Ground().usesRaster, value != 0); }
+  HRESULT get_CorrectGeoid(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(Ground().correctsGeoid), out); }
   HRESULT put_CorrectGeoid(VARIANT_BOOL value) override {
     Terrain tried;
     tried.correctsGeoid = value != 0;
     RETURN_IF_FAILED(Guard([&] { return tried.ToEllipsoid({}, {}); }));
-    return Keep(Ground().correctsGeoid, value != 0);
+    return SetMember(Ground().correctsGeoid, value != 0);
   }
-  HRESULT get_MinimumZ(double* out) override { return Answer(Ground().minimumZ, out); }
-  HRESULT put_MinimumZ(double z) override { return Keep(Ground().minimumZ, z); }
-  HRESULT get_MaximumZ(double* out) override { return Answer(Ground().maximumZ, out); }
-  HRESULT put_MaximumZ(double z) override { return Keep(Ground().maximumZ, z); }
+  HRESULT get_MinimumZ(double* out) override { return SetOut(Ground().minimumZ, out); }
+  HRESULT put_MinimumZ(double z) override { return SetMember(Ground().minimumZ, z); }
+  HRESULT get_MaximumZ(double* out) override { return SetOut(Ground().maximumZ, out); }
+  HRESULT put_MaximumZ(double z) override { return SetMember(Ground().maximumZ, z); }
   Terrain& Ground() override { return this->state.terrain; }
 
  protected:

@@ -97,8 +97,8 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
     });
   }
   HRESULT GetRange(std::int32_t* first, std::int32_t* last) override {
-    RETURN_IF_FAILED(Answer(0, first));
-    return Answer(static_cast<std::int32_t>(m_colours.size()) - 1, last);
+    RETURN_IF_FAILED(SetOut(0, first));
+    return SetOut(static_cast<std::int32_t>(m_colours.size()) - 1, last);
   }
   HRESULT ReadFile(const char16_t* path) override {
     return Guard([&]() -> HRESULT {
@@ -198,7 +198,7 @@ ComPtr<IRasterColormap> ColormapOf(const BasicRasterDataset& dataset) {
 }
 
 ColourTable::ColourTable(IRasterColormap& colormap) {
-  const Variant array = Ask(&colormap, &IRasterColormap::get_Colors);
+  const Variant array = CallGetter(&colormap, &IRasterColormap::get_Colors);
   const auto elements = ArrayElements<ColourEntry>(array, VT_I4);
   colours.assign(elements.begin(), elements.end());
   if (const auto range = Query<IColormapRange>(&colormap)) range->GetRange(&first, &last);

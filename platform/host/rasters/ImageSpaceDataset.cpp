@@ -7,16 +7,16 @@ class ImageReference final : public Object<ISpatialReference, IUnknownSystem, II
  public:
   ImageReference(String place, std::int32_t identifier) : m_place(std::move(place)), m_identifier(identifier) {}
 
-  HRESULT get_Name(BSTR* out) override { return HandOut(u"Image", out); }
-  HRESULT get_FactoryCode(std::int32_t* out) override { return Answer(0, out); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(u"Image", out); }
+  HRESULT get_FactoryCode(std::int32_t* out) override { return SetOut(0, out); }
   HRESULT get_MetersPerUnit(double*) override { return S_FALSE; }
-  HRESULT get_WellKnownText(BSTR* out) override { return HandOut(u"", out); }
-  HRESULT get_ItemID(std::int32_t* out) override { return Answer(m_identifier, out); }
-  HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
+  HRESULT get_WellKnownText(BSTR* out) override { return CopyToOut(u"", out); }
+  HRESULT get_ItemID(std::int32_t* out) override { return SetOut(m_identifier, out); }
+  HRESULT Clone(IClone** out) override { return CopyToOut(static_cast<IClone*>(this), out); }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
     const auto theirs = Query<ImageReference>(other);
-    return Answer(ToVariantBool(theirs && theirs->m_place == m_place && theirs->m_identifier == m_identifier), out);
+    return SetOut(ToVariantBool(theirs && theirs->m_place == m_place && theirs->m_identifier == m_identifier), out);
   }
 
   static constexpr GUID iid = "5C4B1D5E-7A35-4A52-9D0B-7B4F3F0D6E21"_guid;
@@ -31,14 +31,14 @@ class ImageReference final : public Object<ISpatialReference, IUnknownSystem, II
 
 class ImageSpaceDataset final : public Object<IImageSpaceDataset> {
  public:
-  HRESULT get_RasterDataset(IRasterDataset** out) override { return HandOut(m_dataset, out); }
-  HRESULT putref_RasterDataset(IRasterDataset* dataset) override { return Keep(m_dataset, dataset); }
-  HRESULT get_ItemID(std::int32_t* out) override { return Answer(m_identifier, out); }
-  HRESULT put_ItemID(std::int32_t identifier) override { return Keep(m_identifier, identifier); }
+  HRESULT get_RasterDataset(IRasterDataset** out) override { return CopyToOut(m_dataset, out); }
+  HRESULT putref_RasterDataset(IRasterDataset* dataset) override { return SetMember(m_dataset, dataset); }
+  HRESULT get_ItemID(std::int32_t* out) override { return SetOut(m_identifier, out); }
+  HRESULT put_ItemID(std::int32_t identifier) override { return SetMember(m_identifier, identifier); }
   HRESULT get_ImageReference(ISpatialReference** out) override {
     const auto dataset = m_dataset.Query<BasicRasterDataset>();
     if (!dataset) return E_PENDING;
-    return Guard([&] { return HandOut(Make<ImageReference>(dataset->About().path, m_identifier), out); });
+    return Guard([&] { return CopyToOut(Make<ImageReference>(dataset->About().path, m_identifier), out); });
   }
 
  private:

@@ -5,7 +5,7 @@ namespace {
 
 class PackedColorResampler final : public Object<IValueResampler> {
  public:
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PackedColorResampler, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PackedColorResampler, out); }
 };
 
 const ClassRegistration packedClass{CLSID_PackedColorResampler, u"PackedColorResampler",

@@ -525,9 +525,9 @@ HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, b
 HRESULT Raster::CreatePixelBlock(IPnt* size, IPixelBlock** out) {
   return Guard([&] {
     const PointPair pixels = CoordsOf(size);
-    return HandOut(PixelBlock::Create(static_cast<std::int32_t>(pixels.x), static_cast<std::int32_t>(pixels.y),
-                                      BandCount(), view.pixelType),
-                   out);
+    return CopyToOut(PixelBlock::Create(static_cast<std::int32_t>(pixels.x), static_cast<std::int32_t>(pixels.y),
+                                        BandCount(), view.pixelType),
+                     out);
   });
 }
 
@@ -548,7 +548,7 @@ HRESULT Raster::put_ResampleMethod(rstResamplingTypes method) {
 }
 
 HRESULT Raster::get_Extent(IEnvelope** out) {
-  return Guard([&] { return HandOut(MakeEnvelope(view.grid.extent, view.grid.reference), out); });
+  return Guard([&] { return CopyToOut(MakeEnvelope(view.grid.extent, view.grid.reference), out); });
 }
 HRESULT Raster::put_Extent(IEnvelope* extent) {
   const WKSEnvelope box = CoordsOf(extent);
@@ -571,11 +571,11 @@ HRESULT Raster::put_NoDataValue(const VARIANT& value) {
   return Guard([&] { view.noData = Variant(value); });
 }
 HRESULT Raster::get_MeanCellSize(IPnt** out) {
-  return Guard([&] { return HandOut(Make<Pnt>(view.grid.CellWidth(), view.grid.CellHeight()), out); });
+  return Guard([&] { return CopyToOut(Make<Pnt>(view.grid.CellWidth(), view.grid.CellHeight()), out); });
 }
 
 HRESULT Raster::Clone(IClone** out) {
-  return Guard([&] { return HandOut(Copy(), out); });
+  return Guard([&] { return CopyToOut(Copy(), out); });
 }
 HRESULT Raster::Assign(IClone* source) {
   return Guard([&]() -> HRESULT {

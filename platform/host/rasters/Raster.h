@@ -198,23 +198,23 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
 
   HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) override;
   HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
-  HRESULT get_ResampleMethod(rstResamplingTypes* out) override { return Answer(view.Method(), out); }
+  HRESULT get_ResampleMethod(rstResamplingTypes* out) override { return SetOut(view.Method(), out); }
   HRESULT put_ResampleMethod(rstResamplingTypes method) override;
-  HRESULT get_Width(std::int32_t* out) override { return Answer(view.grid.columns, out); }
-  HRESULT put_Width(std::int32_t columns) override { return Keep(view.grid.columns, columns); }
-  HRESULT get_Height(std::int32_t* out) override { return Answer(view.grid.rows, out); }
-  HRESULT put_Height(std::int32_t rows) override { return Keep(view.grid.rows, rows); }
+  HRESULT get_Width(std::int32_t* out) override { return SetOut(view.grid.columns, out); }
+  HRESULT put_Width(std::int32_t columns) override { return SetMember(view.grid.columns, columns); }
+  HRESULT get_Height(std::int32_t* out) override { return SetOut(view.grid.rows, out); }
+  HRESULT put_Height(std::int32_t rows) override { return SetMember(view.grid.rows, rows); }
   HRESULT get_Extent(IEnvelope** out) override;
   HRESULT put_Extent(IEnvelope* extent) override;
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(view.grid.reference, out); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(view.grid.reference, out); }
   HRESULT putref_SpatialReference(ISpatialReference* reference) override;
-  HRESULT get_PixelType(rstPixelType* out) override { return Answer(view.pixelType, out); }
+  HRESULT get_PixelType(rstPixelType* out) override { return SetOut(view.pixelType, out); }
   HRESULT put_PixelType(rstPixelType type) override;
   HRESULT get_NoDataValue(VARIANT* out) override { return VariantCopy(out, view.noData); }
   HRESULT put_NoDataValue(const VARIANT& value) override;
   HRESULT get_MeanCellSize(IPnt** out) override;
   HRESULT Add(IRasterBand* band, std::int32_t index) override;
-  HRESULT get_Count(std::int32_t* out) override { return Answer(BandCount(), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(BandCount(), out); }
   HRESULT Clear() override;
   HRESULT Remove(std::int32_t index) override;
   HRESULT get_BandIndex(const char16_t* name, std::int32_t* out) override;
@@ -233,15 +233,17 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT get_VariableNames(IStringArray** out) override;
   HRESULT GetSliceEnumeration(IRasterEnumeration** out) override;
   HRESULT GetSliceRasters(IArray** out) override;
-  HRESULT put_DefinitionFixed(VARIANT_BOOL value) override { return Keep(view.slicesAreFixed, value != VARIANT_FALSE); }
+  HRESULT put_DefinitionFixed(VARIANT_BOOL value) override {
+    return SetMember(view.slicesAreFixed, value != VARIANT_FALSE);
+  }
   HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo*) override { return E_PENDING; }
-  HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Slices() != nullptr), out); }
+  HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(Slices() != nullptr), out); }
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
 
   // Persists the view, with the names of its datasets. A view with a filter cannot be persisted.
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
 

@@ -94,49 +94,49 @@ class BasicRasterBand
   HRESULT get_RasterDataset(IRasterDataset** out) override;
   HRESULT get_Bandname(BSTR* out) override;
   HRESULT get_RepresentationType(std::int32_t* out) override;
-  HRESULT get_ReservedFlag(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT get_ReservedFlag(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT ReservedOperation() override { return E_NOTIMPL; }
   HRESULT get_HasHistogram(VARIANT_BOOL* out) override;
-  HRESULT get_BandIndex(std::int32_t* out) override { return Answer(m_index, out); }
+  HRESULT get_BandIndex(std::int32_t* out) override { return SetOut(m_index, out); }
 
   // As a dataset
   HRESULT get_Name(BSTR* out) override { return get_Bandname(out); }
   HRESULT get_FullName(IName** out) override;
   HRESULT get_BrowseName(BSTR* out) override;
   HRESULT put_BrowseName(const char16_t* text) override;
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviRasterDataset, out); }
-  HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Band", out); }
-  HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
-  HRESULT get_Workspace(IWorkspace** out) override { return Ask(&IDataset::get_Workspace, out); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviRasterDataset, out); }
+  HRESULT get_Category(BSTR* out) override { return CopyToOut(u"Raster Band", out); }
+  HRESULT get_Subsets(IEnumDataset** out) override { return SetOut(nullptr, out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return Forward(&IDataset::get_Workspace, out); }
   HRESULT get_PropertySet(IPropertySet** out) override;
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT Copy(const char16_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
-  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Delete() override { return E_NOTIMPL; }
-  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT get_Format(BSTR* out) override { return Ask(&IRasterDataset::get_Format, out); }
-  HRESULT get_SensorType(BSTR* out) override { return Answer(nullptr, out); }
-  HRESULT get_CompressionType(BSTR* out) override { return Ask(&IRasterDataset::get_CompressionType, out); }
+  HRESULT get_Format(BSTR* out) override { return Forward(&IRasterDataset::get_Format, out); }
+  HRESULT get_SensorType(BSTR* out) override { return SetOut(nullptr, out); }
+  HRESULT get_CompressionType(BSTR* out) override { return Forward(&IRasterDataset::get_CompressionType, out); }
   HRESULT CreateDefaultRaster(IRaster** out) override;
   HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ComputeStatisticsForBands(const VARIANT& bands) override {
-    return Ask(&IRasterDataset::ComputeStatisticsForBands, bands);
+    return Forward(&IRasterDataset::ComputeStatisticsForBands, bands);
   }
   HRESULT get_CompleteName(BSTR* out) override;
   HRESULT OpenFromFile(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT get_NativeType(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }
 
   // Extent, size and type are those of the dataset; only a raster can change them.
   HRESULT get_SpatialReference(ISpatialReference** out) override {
-    return Ask(&IGeoDataset::get_SpatialReference, out);
+    return Forward(&IGeoDataset::get_SpatialReference, out);
   }
-  HRESULT get_Extent(IEnvelope** out) override { return Ask(&IGeoDataset::get_Extent, out); }
-  HRESULT get_GeodataXform(IGeodataXform** out) override { return Ask(&IGeoDataset2::get_GeodataXform, out); }
+  HRESULT get_Extent(IEnvelope** out) override { return Forward(&IGeoDataset::get_Extent, out); }
+  HRESULT get_GeodataXform(IGeodataXform** out) override { return Forward(&IGeoDataset2::get_GeodataXform, out); }
   HRESULT get_NativeSpatialReference(ISpatialReference** out) override {
-    return Ask(&IGeoDataset2::get_NativeSpatialReference, out);
+    return Forward(&IGeoDataset2::get_NativeSpatialReference, out);
   }
-  HRESULT get_NativeExtent(IEnvelope** out) override { return Ask(&IGeoDataset2::get_NativeExtent, out); }
+  HRESULT get_NativeExtent(IEnvelope** out) override { return Forward(&IGeoDataset2::get_NativeExtent, out); }
   HRESULT get_Width(std::int32_t* out) override;
   HRESULT put_Width(std::int32_t) override { return E_NOTIMPL; }
   HRESULT get_Height(std::int32_t* out) override;
@@ -151,15 +151,15 @@ class BasicRasterBand
 
   // Returns what the source stores for a variable; computes nothing.
   HRESULT GetStatistics(const char16_t* variable, IRasterStatistics** out) override;
-  HRESULT GetHistogram(const char16_t*, IRasterHistogram** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT GetHistogram(const char16_t*, IRasterHistogram** out) override { return SetOut(nullptr, out, S_FALSE); }
   HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override {
-    return Ask(&IMultidimensionalDataset::putref_MultidimensionalInfo, info);
+    return Forward(&IMultidimensionalDataset::putref_MultidimensionalInfo, info);
   }
   HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) override {
-    return Ask(&IMultidimensionalDataset::get_MultidimensionalInfo, out);
+    return Forward(&IMultidimensionalDataset::get_MultidimensionalInfo, out);
   }
   HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override {
-    return Ask(&IMultidimensionalDataset::get_IsMultidimensional, out);
+    return Forward(&IMultidimensionalDataset::get_IsMultidimensional, out);
   }
 
   HRESULT SetStatistics(IRasterStatistics* statistics) override;
@@ -169,20 +169,20 @@ class BasicRasterBand
                                  VARIANT_BOOL secondPass) override;
   HRESULT HasColormap(VARIANT_BOOL* out) override;
   HRESULT get_Colormap(IUnknown** out) override;
-  HRESULT AlterColormap(IUnknown* colormap) override { return Ask(&IRasterDatasetEdit::AlterColormap, colormap); }
+  HRESULT AlterColormap(IUnknown* colormap) override { return Forward(&IRasterDatasetEdit::AlterColormap, colormap); }
 
   // Pyramids are built for all bands together.
   HRESULT get_Present(VARIANT_BOOL* out) override;
-  HRESULT put_MinimumSize(IPnt* size) override { return Ask(&IRasterPyramid::put_MinimumSize, size); }
-  HRESULT get_MinimumSize(IPnt** out) override { return Ask(&IRasterPyramid::get_MinimumSize, out); }
-  HRESULT Create() override { return Ask(&IRasterPyramid::Create); }
+  HRESULT put_MinimumSize(IPnt* size) override { return Forward(&IRasterPyramid::put_MinimumSize, size); }
+  HRESULT get_MinimumSize(IPnt** out) override { return Forward(&IRasterPyramid::get_MinimumSize, out); }
+  HRESULT Create() override { return Forward(&IRasterPyramid::Create); }
 
   HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) override;
   HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
   HRESULT Write(IPnt*, IPixelBlock*) override { return E_NOTIMPL; }
   HRESULT AcquireCache(IUnknown** out) override;
   HRESULT ReturnCache(IUnknown* cache, std::int32_t* left) override;
-  HRESULT get_NumCacheRefs(std::int32_t* out) override { return Answer(m_cacheCount, out); }
+  HRESULT get_NumCacheRefs(std::int32_t* out) override { return SetOut(m_cacheCount, out); }
 
  protected:
   // Calls `ask`, unless the dataset has released the band.
@@ -196,7 +196,7 @@ class BasicRasterBand
 
   // Calls an operation of the dataset; E_NOTIMPL if it lacks the interface.
   template <class I, class... Parameters, class... Values>
-  HRESULT Ask(HRESULT (I::*operation)(Parameters...), Values&&... values) const {
+  HRESULT Forward(HRESULT (I::*operation)(Parameters...), Values&&... values) const {
     const auto dataset = m_dataset.Query<I>();
     return UnlessReleased([&] { return dataset ? (dataset.Get()->*operation)(values...) : E_NOTIMPL; });
   }

@@ -19,8 +19,8 @@ class RasterBandName final : public StoredName<IRasterBandName> {
   static constexpr const char16_t* typeName = u"RasterBandName";
   RasterBandName() : StoredName(typeName) { m_category = u"Raster Band"; }
 
-  HRESULT get_DatasetName(IDatasetName** out) override { return HandOut(m_dataset, out); }
-  HRESULT putref_DatasetName(IDatasetName* name) override { return Keep(m_dataset, name); }
+  HRESULT get_DatasetName(IDatasetName** out) override { return CopyToOut(m_dataset, out); }
+  HRESULT putref_DatasetName(IDatasetName* name) override { return SetMember(m_dataset, name); }
 
   HRESULT Open(IUnknown** out) override {
     return GuardOut(out, [&]() -> HRESULT {
@@ -31,7 +31,7 @@ class RasterBandName final : public StoredName<IRasterBandName> {
       const auto dataset = opened.Query<BasicRasterDataset>();
       const String own = m_name.substr(m_name.rfind(u'\\') + 1);
       const ComPtr<IRasterBand> band = dataset ? dataset->Band(FindBand(*dataset, own)) : nullptr;
-      return band ? HandOut(band.Query<IUnknown>(), out) : ChainError(E_BAND_MISSING, m_name, {});
+      return band ? CopyToOut(band.Query<IUnknown>(), out) : ChainError(E_BAND_MISSING, m_name, {});
     });
   }
 
@@ -40,7 +40,7 @@ class RasterBandName final : public StoredName<IRasterBandName> {
     archive(u"Category", m_category);
     archive(u"DatasetName", m_dataset);
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterBandName, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RasterBandName, out); }
   HRESULT Load(IStream* stream) override { return ReadFields(stream); }
   HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
 

@@ -115,7 +115,7 @@ HRESULT BasicRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo* i
 }
 HRESULT BasicRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** out) {
   const ReadLock hold;
-  RETURN_IF_FAILED(HandOut(m_about.slices, out));
+  RETURN_IF_FAILED(CopyToOut(m_about.slices, out));
   return *out ? S_OK : S_FALSE;
 }
 HRESULT BasicRasterDataset::CreateRasters(IArray** out) {
@@ -124,22 +124,22 @@ HRESULT BasicRasterDataset::CreateRasters(IArray** out) {
     if (m_about.slices) return raster->GetSliceRasters(out);
     const ComPtr<IArray> one = MakeObjectArray();
     one->Add(raster->Identity());
-    return HandOut(one, out);
+    return CopyToOut(one, out);
   });
 }
 
 HRESULT BasicRasterDataset::CreateFullRaster(IRaster** out) {
   const ReadLock hold;
-  if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
-  return Guard([&] { return HandOut(FullRaster(), out); });
+  if (m_about.bandCount < 1) return SetOut(nullptr, out, E_FAIL);
+  return Guard([&] { return CopyToOut(FullRaster(), out); });
 }
 HRESULT BasicRasterDataset::CreateDefaultRaster(IRaster** out) {
   const ReadLock hold;
-  if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
+  if (m_about.bandCount < 1) return SetOut(nullptr, out, E_FAIL);
   return Guard([&] {
     const ComPtr<Raster> raster = FullRaster();
     if (raster->BandCount() > 3) raster->view.bands.resize(3);
-    return HandOut(raster, out);
+    return CopyToOut(raster, out);
   });
 }
 
@@ -147,36 +147,36 @@ HRESULT BasicRasterDataset::get_SensorType(BSTR* out) {
   return Guard([&] {
     Variant sensor;
     GetProperty(c_name_SensorName, &sensor);
-    return HandOut(To<String>(sensor), out);
+    return CopyToOut(To<String>(sensor), out);
   });
 }
 
 HRESULT BasicRasterDataset::get_IsEmpty(VARIANT_BOOL* out) {
   const ReadLock hold;
-  return Answer(ToVariantBool(m_about.bandCount < 1 || m_about.native.columns < 1 || m_about.native.rows < 1), out);
+  return SetOut(ToVariantBool(m_about.bandCount < 1 || m_about.native.columns < 1 || m_about.native.rows < 1), out);
 }
 HRESULT BasicRasterDataset::get_SpatialReference(ISpatialReference** out) {
   const ReadLock hold;
-  return HandOut(m_about.reference, out);
+  return CopyToOut(m_about.reference, out);
 }
 HRESULT BasicRasterDataset::get_Extent(IEnvelope** out) {
   const ReadLock hold;
-  return Guard([&] { return HandOut(MakeEnvelope(m_about.extent, m_about.reference), out); });
+  return Guard([&] { return CopyToOut(MakeEnvelope(m_about.extent, m_about.reference), out); });
 }
 HRESULT BasicRasterDataset::get_NativeExtent(IEnvelope** out) {
   const ReadLock hold;
-  return Guard([&] { return HandOut(MakeEnvelope(m_about.native.extent, m_about.native.reference), out); });
+  return Guard([&] { return CopyToOut(MakeEnvelope(m_about.native.extent, m_about.native.reference), out); });
 }
 
 // ---- levels and raw blocks
 
 HRESULT BasicRasterDataset::get_MaximumPyramidLevel(std::int32_t* out) {
   const ReadLock hold;
-  return Answer(static_cast<std::int32_t>(m_about.overviews.size()), out);
+  return SetOut(static_cast<std::int32_t>(m_about.overviews.size()), out);
 }
 
 HRESULT BasicRasterDataset::get_LODInfos(IRasterLODInfos** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<IRasterInfo3> info;
   RETURN_IF_FAILED(get_RasterInfo(&info));
   if (!info) return E_FAIL;
@@ -190,17 +190,17 @@ HRESULT BasicRasterDataset::get_RasterInfo(IRasterInfo3** out) {
     if (!info) return REGDB_E_CLASSNOTREG;
     RETURN_IF_FAILED(info->InitFromRaster(FullRaster()->Identity()));
     RETURN_IF_FAILED(info->put_Format(m_about.format.c_str()));
-    return HandOut(info, out);
+    return CopyToOut(info, out);
   });
 }
 
 HRESULT BasicRasterDataset::CreatePixelBlock(IPixelBlock** out) {
   const ReadLock hold;
-  if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
+  if (m_about.bandCount < 1) return SetOut(nullptr, out, E_FAIL);
   constexpr std::int32_t usualSide = 128;  // for a dataset without blocks
   const auto side = [&](std::int32_t own) { return own > 0 ? own : usualSide; };
   return Guard([&] {
-    return HandOut(
+    return CopyToOut(
         PixelBlock::Create(side(m_about.blockWidth), side(m_about.blockHeight), m_about.bandCount, m_about.pixelType),
         out);
   });
@@ -230,22 +230,22 @@ HRESULT BasicRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std
 HRESULT BasicRasterDataset::get_FullName(IName** out) {
   return Guard([&]() -> HRESULT {
     *out = nullptr;
-    return m_about.path.empty() ? E_FAIL : HandOut(MakeRasterDatasetName(m_about.path), out);
+    return m_about.path.empty() ? E_FAIL : CopyToOut(MakeRasterDatasetName(m_about.path), out);
   });
 }
 HRESULT BasicRasterDataset::get_BrowseName(BSTR* out) {
-  return m_browseName.empty() ? get_Name(out) : HandOut(m_browseName, out);
+  return m_browseName.empty() ? get_Name(out) : CopyToOut(m_browseName, out);
 }
 HRESULT BasicRasterDataset::get_Workspace(IWorkspace** out) {
   return Guard([&] {
     ComPtr<IWorkspace> workspace;
     if (IsFolder(FolderOf(m_about.path))) OpenFolderWorkspace(FolderOf(m_about.path), workspace);
-    return HandOut(workspace, out);
+    return CopyToOut(workspace, out);
   });
 }
 HRESULT BasicRasterDataset::AnswerWhetherFile(VARIANT_BOOL* out) const {
   const bool isFile = FileExists(m_about.path);
-  return Answer(ToVariantBool(isFile), out, isFile ? S_OK : S_FALSE);
+  return SetOut(ToVariantBool(isFile), out, isFile ? S_OK : S_FALSE);
 }
 HRESULT BasicRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
   return Guard([&]() -> HRESULT {
@@ -257,7 +257,7 @@ HRESULT BasicRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, ID
     RETURN_IF_FAILED(CopyRasterFiles(m_about.path, target));
     ComPtr<BasicRasterDataset> copy;
     RETURN_IF_FAILED(OpenRasterDataset(target, copy));
-    return HandOut(copy, out);
+    return CopyToOut(copy, out);
   });
 }
 HRESULT BasicRasterDataset::Delete() {
@@ -331,7 +331,7 @@ decltype(saveRasterAt) saveRasterAt;
 HRESULT BasicRasterDataset::get_RadarProperties(IRadarAdapter** out) {
   if (!out) return E_POINTER;
   const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
-  return adapter && adapter->Initialize(this, Identity()) == S_OK ? HandOut(adapter, out) : E_NOTIMPL;
+  return adapter && adapter->Initialize(this, Identity()) == S_OK ? CopyToOut(adapter, out) : E_NOTIMPL;
 }
 
 HRESULT BasicRasterDataset::GetRadarPropertiesEx(IUnknown* input, IRadarAdapter2** out) {
@@ -339,7 +339,7 @@ HRESULT BasicRasterDataset::GetRadarPropertiesEx(IUnknown* input, IRadarAdapter2
   const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
   if (!adapter) return E_FAIL;
   RETURN_IF_FAILED(adapter->InitializeWithInput(this, input));
-  return HandOut(adapter.Query<IRadarAdapter2>(), out);
+  return CopyToOut(adapter.Query<IRadarAdapter2>(), out);
 }
 
 HRESULT BasicRasterDataset::get_RadarAdapter(IRadarAdapter** out) {
@@ -347,7 +347,7 @@ HRESULT BasicRasterDataset::get_RadarAdapter(IRadarAdapter** out) {
   const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
   if (!adapter) return E_FAIL;
   RETURN_IF_FAILED(adapter->InitializeAny(this, Identity()));
-  return HandOut(adapter, out);
+  return CopyToOut(adapter, out);
 }
 
 }  // namespace tovi

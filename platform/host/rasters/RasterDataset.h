@@ -284,32 +284,32 @@ class BasicRasterDataset
   virtual ComPtr<IUnknown> Colormap() const { return nullptr; }
 
   HRESULT get_Format(BSTR* out) override {
-    return AskWithReadLock([&] { return HandOut(m_about.format, out); });
+    return WithReadLock([&] { return CopyToOut(m_about.format, out); });
   }
   HRESULT get_SensorType(BSTR* out) override;
   HRESULT get_CompressionType(BSTR* out) override {
-    return AskWithReadLock([&] { return HandOut(m_about.compression, out); });
+    return WithReadLock([&] { return CopyToOut(m_about.compression, out); });
   }
   HRESULT CreateDefaultRaster(IRaster** out) override;
   HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ComputeStatisticsForBands(const VARIANT&) override { return E_NOTIMPL; }
   HRESULT get_CompleteName(BSTR* out) override {
-    return AskWithReadLock([&] { return HandOut(m_about.path, out); });
+    return WithReadLock([&] { return CopyToOut(m_about.path, out); });
   }
   HRESULT OpenFromFile(const char16_t* path) override { return OpenFromPath(path); }
   HRESULT CreateRaster(IRaster** out) override { return CreateFullRaster(out); }
   HRESULT CreateFullRaster(IRaster** out) override;
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
   HRESULT get_BlockWidth(std::int32_t* out) override {
-    return AskWithReadLock([&] { return Answer(m_about.blockWidth, out); });
+    return WithReadLock([&] { return SetOut(m_about.blockWidth, out); });
   }
   HRESULT get_BlockHeight(std::int32_t* out) override {
-    return AskWithReadLock([&] { return Answer(m_about.blockHeight, out); });
+    return WithReadLock([&] { return SetOut(m_about.blockHeight, out); });
   }
   HRESULT get_MaximumPyramidLevel(std::int32_t* out) override;
-  HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return Answer(1, out); }
+  HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return SetOut(1, out); }
   HRESULT get_LODInfos(IRasterLODInfos** out) override;
-  HRESULT get_ReservedFlag(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT get_ReservedFlag(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) override;
   HRESULT ReservedOperation() override { return E_NOTIMPL; }
   HRESULT RefreshFromFunction() override { return S_OK; }
@@ -322,34 +322,34 @@ class BasicRasterDataset
   HRESULT WriteBlock(std::int32_t, std::int32_t, std::int32_t, IPixelBlock*) override { return E_NOTIMPL; }
   HRESULT Flush() override { return S_OK; }  // there is no write buffer
   HRESULT get_Name(BSTR* out) override {
-    return AskWithReadLock([&] { return HandOut(FileOf(m_about.path), out); });
+    return WithReadLock([&] { return CopyToOut(FileOf(m_about.path), out); });
   }
   HRESULT get_FullName(IName** out) override;  // E_FAIL for pixels in memory, which have no path
   HRESULT get_BrowseName(BSTR* out) override;
-  HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviRasterDataset, out); }
-  HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Dataset", out); }
-  HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
+  HRESULT put_BrowseName(const char16_t* text) override { return SetMember(m_browseName, View(text)); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviRasterDataset, out); }
+  HRESULT get_Category(BSTR* out) override { return CopyToOut(u"Raster Dataset", out); }
+  HRESULT get_Subsets(IEnumDataset** out) override { return SetOut(nullptr, out); }
   HRESULT get_Workspace(IWorkspace** out) override;
-  HRESULT get_PropertySet(IPropertySet** out) override { return Answer(nullptr, out); }
+  HRESULT get_PropertySet(IPropertySet** out) override { return SetOut(nullptr, out); }
   HRESULT CanCopy(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
   HRESULT CanDelete(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
   HRESULT Delete() override;
-  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
   HRESULT get_SpatialReference(ISpatialReference** out) override;
   HRESULT get_Extent(IEnvelope** out) override;
   HRESULT get_GeodataXform(IGeodataXform** out) override {
-    return AskWithReadLock([&] { return HandOut(m_about.transform, out); });
+    return WithReadLock([&] { return CopyToOut(m_about.transform, out); });
   }
   HRESULT get_NativeSpatialReference(ISpatialReference** out) override {
-    return AskWithReadLock([&] { return HandOut(m_about.native.reference, out); });
+    return WithReadLock([&] { return CopyToOut(m_about.native.reference, out); });
   }
   HRESULT get_NativeExtent(IEnvelope** out) override;
   HRESULT Add(IRasterBand*, std::int32_t) override { return E_NOTIMPL; }
   HRESULT get_Count(std::int32_t* out) override {
-    return AskWithReadLock([&] { return Answer(m_about.bandCount, out); });
+    return WithReadLock([&] { return SetOut(m_about.bandCount, out); });
   }
   HRESULT Clear() override { return E_NOTIMPL; }
   HRESULT Remove(std::int32_t) override { return E_NOTIMPL; }
@@ -366,7 +366,7 @@ class BasicRasterDataset
   HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override;
   HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) override;
   HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override {
-    return AskWithReadLock([&] { return Answer(ToVariantBool(m_about.slices != nullptr), out); });
+    return WithReadLock([&] { return SetOut(ToVariantBool(m_about.slices != nullptr), out); });
   }
   HRESULT CreateRasters(IArray** out) override;
   HRESULT get_RadarProperties(IRadarAdapter** out) override;
@@ -376,7 +376,7 @@ class BasicRasterDataset
   HRESULT SetBandProperty(const char16_t*, std::int32_t, const VARIANT&) override { return E_NOTIMPL; }
   HRESULT RemoveBandProperty(const char16_t*, std::int32_t) override { return S_FALSE; }
   HRESULT GetAllBandProperties(std::int32_t, IStringArray** names, IVariantArray** values) override {
-    return HandOut(NamedValues(), names, values);
+    return CopyToOut(NamedValues(), names, values);
   }
 
  protected:

@@ -12,15 +12,15 @@ class Element : public Object<IRasterElement, IElementGeography, Own...> {
   Element(const BasicRasterDataset& dataset, TextView name, TextView catalogPath)
       : m_about(dataset.About()), m_name(name), m_catalogPath(catalogPath) {}
 
-  HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT get_CatalogPath(BSTR* out) override { return HandOut(m_catalogPath, out); }
-  HRESULT get_Children(IArray** out) override { return HandOut(m_children, out); }
-  HRESULT get_HasAllChildren(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
-  HRESULT get_HasAllValues(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(m_name, out); }
+  HRESULT get_CatalogPath(BSTR* out) override { return CopyToOut(m_catalogPath, out); }
+  HRESULT get_Children(IArray** out) override { return CopyToOut(m_children, out); }
+  HRESULT get_HasAllChildren(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
+  HRESULT get_HasAllValues(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT get_Extent(IEnvelope** out) override {
-    return Guard([&] { return HandOut(MakeEnvelope(m_about.extent, m_about.reference), out); });
+    return Guard([&] { return CopyToOut(MakeEnvelope(m_about.extent, m_about.reference), out); });
   }
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_about.reference, out); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(m_about.reference, out); }
 
  protected:
   const BasicRasterDataset::Description m_about;
@@ -36,9 +36,9 @@ class BandElement final : public Element<IBandElement> {
       : Element(dataset, dataset.BandName(index), String(datasetPath) + u"\\" + dataset.BandName(index)),
         m_noData(NoDataOfHosts(m_about.noData, index)) {}
 
-  HRESULT get_Width(std::int32_t* out) override { return Answer(m_about.native.columns, out); }
-  HRESULT get_Height(std::int32_t* out) override { return Answer(m_about.native.rows, out); }
-  HRESULT get_PixelType(rstPixelType* out) override { return Answer(m_about.pixelType, out); }
+  HRESULT get_Width(std::int32_t* out) override { return SetOut(m_about.native.columns, out); }
+  HRESULT get_Height(std::int32_t* out) override { return SetOut(m_about.native.rows, out); }
+  HRESULT get_PixelType(rstPixelType* out) override { return SetOut(m_about.pixelType, out); }
   HRESULT get_NoDataValue(VARIANT* out) override { return out ? VariantCopy(out, m_noData) : E_POINTER; }
 
  private:
@@ -53,8 +53,8 @@ class RasterElement final : public Element<IElementRaster, IElementResult> {
       m_children->Add(Make<BandElement>(dataset, band, catalogPath)->Identity());
   }
 
-  HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }
-  HRESULT get_BandCount(std::int32_t* out) override { return Answer(m_about.bandCount, out); }
+  HRESULT get_Format(BSTR* out) override { return CopyToOut(m_about.format, out); }
+  HRESULT get_BandCount(std::int32_t* out) override { return SetOut(m_about.bandCount, out); }
 };
 
 }  // namespace

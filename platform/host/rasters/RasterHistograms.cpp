@@ -16,7 +16,7 @@ class RasterHistograms final : public Persisted<IRasterHistograms, IArray> {
   HRESULT get_Element(std::int32_t band, IRasterHistogram** out) override {
     ComPtr<IUnknown> element;
     RETURN_IF_FAILED(m_list->get_Element(band, &element));
-    return HandOut(element.Query<IRasterHistogram>(), out);
+    return CopyToOut(element.Query<IRasterHistogram>(), out);
   }
   HRESULT Add(IRasterHistogram* histogram) override { return m_list->Add(Query<IUnknown>(histogram)); }
 

@@ -8,7 +8,7 @@ void RemoveColormapStatsHistograms(IRasterInfo3* info) {
 }
 
 void RemoveTranspose(IRasterInfo3* info) {
-  const ComPtr<IUnknown> slices = Ask(info, &IRasterInfo3::get_MdInfo);
+  const ComPtr<IUnknown> slices = CallGetter(info, &IRasterInfo3::get_MdInfo);
   if (const auto layout = slices.Query<IMultidimensionalInfo3>()) layout->put_Layout(LayoutSlices);
 }
 

@@ -11,7 +11,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
   explicit RasterLODInfos(std::vector<PointPair> cellSizes = {})
       : Persisted(about), m_cellSizes(std::move(cellSizes)) {}
 
-  HRESULT get_BaseLevel(std::int32_t* out) override { return Answer(0, out); }
+  HRESULT get_BaseLevel(std::int32_t* out) override { return SetOut(0, out); }
   HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, 0, out); }
   HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
     if (!x || !y) return E_POINTER;
@@ -33,7 +33,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
       found = static_cast<std::int32_t>(level);
       widest = size.x;
     }
-    return Answer(found, out);
+    return SetOut(found, out);
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     const WKSEnvelope here = CoordsOf(extent);

@@ -13,15 +13,15 @@ class SliceRasters final : public Object<IRasterEnumeration> {
   }
 
   HRESULT Next(IRaster** out) override {
-    return GuardOut(out, [&] { return m_next == m_slices.size() ? S_FALSE : HandOut(At(m_next++), out); });
+    return GuardOut(out, [&] { return m_next == m_slices.size() ? S_FALSE : CopyToOut(At(m_next++), out); });
   }
-  HRESULT Reset() override { return Keep(m_next, 0); }
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_slices.size()), out); }
+  HRESULT Reset() override { return SetMember(m_next, 0); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_slices.size()), out); }
   HRESULT GetAll(IArray** out) override {
     return Guard([&] {
       const ComPtr<IArray> rasters = MakeObjectArray();
       for (std::size_t i = 0; i < m_slices.size(); ++i) rasters->Add(At(i)->Identity());
-      return HandOut(rasters, out);
+      return CopyToOut(rasters, out);
     });
   }
 
@@ -71,7 +71,8 @@ void* Raster::Find(const GUID& wanted) noexcept {
 }
 
 HRESULT Raster::get_Definition(IMultidimensionalDefinition** out) {
-  return GuardOut(out, [&] { return view.slices.entries.empty() ? S_OK : HandOut(MakeDefinition(view.slices), out); });
+  return GuardOut(out,
+                  [&] { return view.slices.entries.empty() ? S_OK : CopyToOut(MakeDefinition(view.slices), out); });
 }
 HRESULT Raster::put_Definition(IMultidimensionalDefinition* definition) {
   if (view.slicesAreFixed) return S_FALSE;
@@ -80,40 +81,40 @@ HRESULT Raster::put_Definition(IMultidimensionalDefinition* definition) {
 HRESULT Raster::get_MultidimensionalInfo(IMultidimensionalInfo** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<MultidimensionalInfo> info = Slices();
-    return info ? HandOut(info, out) : S_FALSE;
+    return info ? CopyToOut(info, out) : S_FALSE;
   });
 }
 HRESULT Raster::get_SliceCount(std::int32_t* out) {
   return Guard([&] {
     const ComPtr<MultidimensionalInfo> info = Slices();
-    return Answer(info ? static_cast<std::int32_t>(info->cube.SliceCount()) : 0, out);
+    return SetOut(info ? static_cast<std::int32_t>(info->cube.SliceCount()) : 0, out);
   });
 }
 HRESULT Raster::get_RasterCount(std::int32_t* out) {
   return Guard([&] {
     const ComPtr<MultidimensionalInfo> info = Slices();
     const std::int64_t count = info ? MatchSlices(info->cube, {}).RasterCount() : 1;
-    return Answer(static_cast<std::int32_t>(std::max<std::int64_t>(count, 1)), out);
+    return SetOut(static_cast<std::int32_t>(std::max<std::int64_t>(count, 1)), out);
   });
 }
 HRESULT Raster::get_VariableNames(IStringArray** out) {
   return Guard([&] {
     const ComPtr<MultidimensionalInfo> info = Slices();
     const auto names = info ? ListOf(info->cube.variables, &CubeVariable::name) : std::vector<String>();
-    return HandOut(MakeStringArray(names), out);
+    return CopyToOut(MakeStringArray(names), out);
   });
 }
 HRESULT Raster::GetSliceEnumeration(IRasterEnumeration** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<MultidimensionalInfo> info = Slices();
     if (!info) return S_FALSE;
-    return HandOut(Make<SliceRasters>(*this, info->cube, MatchSlices(info->cube, {})), out);
+    return CopyToOut(Make<SliceRasters>(*this, info->cube, MatchSlices(info->cube, {})), out);
   });
 }
 HRESULT Raster::GetSliceRasters(IArray** out) {
   ComPtr<IRasterEnumeration> all;
   RETURN_IF_FAILED(GetSliceEnumeration(&all));
-  return all ? all->GetAll(out) : HandOut(MakeObjectArray(), out);
+  return all ? all->GetAll(out) : CopyToOut(MakeObjectArray(), out);
 }
 
 }  // namespace tovi

@@ -262,8 +262,8 @@ ComPtr<IElevationSettings> ElevationSettingsOf(IGeodataXform* transform) {
 
 ComPtr<IRaster> ElevationRasterOf(IGeodataXform* transform) {
   const ComPtr<IElevationSettings> settings = ElevationSettingsOf(transform);
-  const bool isUsed = Ask(settings, &IElevationSettings::get_UseElevationRaster) != VARIANT_FALSE;
-  return isUsed ? Ask(settings, &IElevationSettings::get_ElevationRaster) : nullptr;
+  const bool isUsed = CallGetter(settings, &IElevationSettings::get_UseElevationRaster) != VARIANT_FALSE;
+  return isUsed ? CallGetter(settings, &IElevationSettings::get_ElevationRaster) : nullptr;
 }
 
 }  // namespace tovi

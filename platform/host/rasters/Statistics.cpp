@@ -89,8 +89,8 @@ class RasterHistogram final : public PersistedSummary<IRasterHistogram> {
  public:
   RasterHistogram() : PersistedSummary(aboutHistogram) {}
 
-  HRESULT get_Values(BandHistogram* out) override { return Answer(m_values, out); }
-  HRESULT put_Values(const BandHistogram& values) override { return Keep(m_values, values); }
+  HRESULT get_Values(BandHistogram* out) override { return SetOut(m_values, out); }
+  HRESULT put_Values(const BandHistogram& values) override { return SetMember(m_values, values); }
 
   void Persist(Archive& archive) override {
     archive(u"Min", m_values.low);

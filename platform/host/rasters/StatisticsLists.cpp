@@ -14,8 +14,8 @@ class BandStatisticsHolder final : public Persisted<IBandStatisticsResult> {
   explicit BandStatisticsHolder(IRasterStatistics* statistics = nullptr, IRasterHistogram* histogram = nullptr)
       : Persisted(aboutHolder), m_statistics(statistics), m_histogram(histogram) {}
 
-  HRESULT get_Statistics(IRasterStatistics** out) override { return HandOut(m_statistics, out); }
-  HRESULT get_Histogram(IRasterHistogram** out) override { return HandOut(m_histogram, out); }
+  HRESULT get_Statistics(IRasterStatistics** out) override { return CopyToOut(m_statistics, out); }
+  HRESULT get_Histogram(IRasterHistogram** out) override { return CopyToOut(m_histogram, out); }
 
   void Persist(Archive& archive) override {
     archive(u"Statistics", m_statistics, u"RasterStatistics");

@@ -33,15 +33,15 @@ class FolderWorkspace final
     Folders().Remove(this);
   }
 
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFolderWorkspace, out); }
-  HRESULT get_PathName(BSTR* out) override { return HandOut(m_folder, out); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviFolderWorkspace, out); }
+  HRESULT get_PathName(BSTR* out) override { return CopyToOut(m_folder, out); }
 
   HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       const String path = IsFullPath(View(name)) ? name : JoinPath(m_folder, View(name));
       ComPtr<BasicRasterDataset> dataset = FileExists(path) ? nullptr : m_open.Find(path);
       if (!dataset) RETURN_IF_FAILED(tovi::OpenRasterDataset(path, dataset));
-      return HandOut(dataset, out);
+      return CopyToOut(dataset, out);
     });
   }
   HRESULT Register(const char16_t* path, BasicRasterDataset* dataset) override {
@@ -55,21 +55,21 @@ class FolderWorkspace final
   }
 
   // As a dataset, a folder has a name, but cannot be copied, deleted or renamed.
-  HRESULT get_Name(BSTR* out) override { return HandOut(FileOf(m_folder), out); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(FileOf(m_folder), out); }
   HRESULT get_FullName(IName** out) override {
-    return Guard([&] { return HandOut(MakeWorkspaceName(m_folder).Query<IName>(), out); });
+    return Guard([&] { return CopyToOut(MakeWorkspaceName(m_folder).Query<IName>(), out); });
   }
   HRESULT get_BrowseName(BSTR* out) override { return get_Name(out); }
   HRESULT put_BrowseName(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT get_Category(BSTR* out) override { return HandOut(u"Folder", out); }
+  HRESULT get_Category(BSTR* out) override { return CopyToOut(u"Folder", out); }
   HRESULT get_Subsets(IEnumDataset**) override { return E_NOTIMPL; }
-  HRESULT get_Workspace(IWorkspace** out) override { return HandOut<IWorkspace>(this, out); }
-  HRESULT get_PropertySet(IPropertySet** out) override { return Answer(nullptr, out); }
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_Workspace(IWorkspace** out) override { return CopyToOut<IWorkspace>(this, out); }
+  HRESULT get_PropertySet(IPropertySet** out) override { return SetOut(nullptr, out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Copy(const char16_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
-  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Delete() override { return E_NOTIMPL; }
-  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
 
  private:

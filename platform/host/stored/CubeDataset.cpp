@@ -187,7 +187,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
       options.variables = {String(View(name))};
       std::shared_ptr<const CubeFile> file;
       RETURN_IF_FAILED(CubeFile::Open(m_file->Path(), options, file));
-      return HandOut(Make<CubeDataset>(file, options)->FullRaster(), out);
+      return CopyToOut(Make<CubeDataset>(file, options)->FullRaster(), out);
     });
   }
 
@@ -202,7 +202,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
       NamedValues all;
       for (const auto& [name, value] : ValuesOf(m_file->Info().properties.Set()))
         all.Put(name, FromAttribute(name, value));
-      return HandOut(all, names, values);
+      return CopyToOut(all, names, values);
     });
   }
   String BandName(std::int32_t index) const override {

@@ -39,7 +39,7 @@ class SourceOpener final : public Object<IMultidimensionalSourceOpener, IMultidi
     return GuardOut(out, [&]() -> HRESULT {
       std::shared_ptr<const CubeFile> file;
       RETURN_IF_FAILED(CubeFile::Open(String(View(path)), CubeOptions::GetCurrent(), file));
-      return HandOut(Make<MultidimensionalInfo>(file->Info()), out);
+      return CopyToOut(Make<MultidimensionalInfo>(file->Info()), out);
     });
   }
 
@@ -66,7 +66,7 @@ class SourceOpener final : public Object<IMultidimensionalSourceOpener, IMultidi
       description->SetProperty(u"Group",
                                Variant(end == String::npos || end == 0 ? String(u"/") : array.substr(0, end)));
       description->SetProperty(u"Dimensions", Variant(dimensions));
-      return HandOut(description, out);
+      return CopyToOut(description, out);
     });
   }
 
@@ -97,7 +97,7 @@ class SourceOpener final : public Object<IMultidimensionalSourceOpener, IMultidi
     return GuardOut(out, [&]() -> HRESULT {
       std::shared_ptr<const CubeFile> file;
       RETURN_IF_FAILED(CubeFile::Open(String(View(path)), {}, file));
-      return HandOut(Make<VariableNames>(file->Info()), out);
+      return CopyToOut(Make<VariableNames>(file->Info()), out);
     });
   }
 };
@@ -121,19 +121,19 @@ class KeyEnumeration final : public Object<IVariableKeyEnumeration> {
 class VariableKeyEnumerator final : public Object<IVariableKeys, IVariableKeyNames, IVariableKeyPath> {
  public:
   HRESULT get_Variables(IStringArray** out) override {
-    return Guard([&] { return HandOut(MakeStringArray(m_variables), out); });
+    return Guard([&] { return CopyToOut(MakeStringArray(m_variables), out); });
   }
   HRESULT put_Variables(IStringArray* names) override {
     return Guard([&] { m_variables = ElementsOf(names); });
   }
-  HRESULT put_Path(const char16_t* path) override { return Keep(m_path, View(path)); }
+  HRESULT put_Path(const char16_t* path) override { return SetMember(m_path, View(path)); }
   HRESULT GetKeys(std::int32_t, IVariableKeyEnumeration** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       CubeOptions options = CubeOptions::GetCurrent();
       options.variables = m_variables;
       std::shared_ptr<const CubeFile> file;
       RETURN_IF_FAILED(CubeFile::Open(m_path, options, file));
-      return HandOut(Make<KeyEnumeration>(*file), out);
+      return CopyToOut(Make<KeyEnumeration>(*file), out);
     });
   }
 

@@ -39,12 +39,12 @@ class Attachment final : public Object<IAttachment> {
  public:
   explicit Attachment(AttachmentValue value) : m_value(std::move(value)) {}
 
-  HRESULT get_Identifier(std::int64_t* out) override { return Answer(m_value.identifier, out); }
-  HRESULT get_Name(BSTR* out) override { return HandOut(m_value.name, out); }
-  HRESULT get_ContentType(BSTR* out) override { return HandOut(m_value.contentType, out); }
-  HRESULT get_RowIdentifier(std::int64_t* out) override { return Answer(m_value.row, out); }
+  HRESULT get_Identifier(std::int64_t* out) override { return SetOut(m_value.identifier, out); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(m_value.name, out); }
+  HRESULT get_ContentType(BSTR* out) override { return CopyToOut(m_value.contentType, out); }
+  HRESULT get_RowIdentifier(std::int64_t* out) override { return SetOut(m_value.row, out); }
   HRESULT get_Path(BSTR* out) override {
-    return m_value.bytes ? HandOut(m_value.bytes->Path(), out) : Answer(nullptr, out, S_FALSE);
+    return m_value.bytes ? CopyToOut(m_value.bytes->Path(), out) : SetOut(nullptr, out, S_FALSE);
   }
 
  private:
@@ -57,10 +57,10 @@ class EnumAttachment final : public Object<IEnumAttachment> {
 
   HRESULT Next(IAttachment** out) override {
     if (!out) return E_POINTER;
-    if (m_next == m_values.size()) return Answer(nullptr, out, S_FALSE);
-    return Guard([&] { return HandOut(Make<Attachment>(m_values[m_next++]), out); });
+    if (m_next == m_values.size()) return SetOut(nullptr, out, S_FALSE);
+    return Guard([&] { return CopyToOut(Make<Attachment>(m_values[m_next++]), out); });
   }
-  HRESULT Reset() override { return Keep(m_next, 0); }
+  HRESULT Reset() override { return SetMember(m_next, 0); }
 
  private:
   std::vector<AttachmentValue> m_values;
@@ -79,7 +79,7 @@ class AttachmentManager final : public Object<IAttachmentManager> {
           found.push_back(value);
           if (informationOnly) found.back().bytes = nullptr;
         }
-      return HandOut(Make<EnumAttachment>(std::move(found)), out);
+      return CopyToOut(Make<EnumAttachment>(std::move(found)), out);
     });
   }
 

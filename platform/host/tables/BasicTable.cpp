@@ -9,7 +9,7 @@ namespace {
 // Calls an operation of the table's interface, and returns the result as an interface for features.
 template <class Plain, class Feature, class Call>
 HRESULT AsFeature(Feature** out, Call&& call) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<Plain> plain;
   const HRESULT result = call(&plain);
   if (result != S_OK) return result;
@@ -21,7 +21,7 @@ HRESULT AsFeature(Feature** out, Call&& call) {
 
 class NoRelationships final : public Object<IEnumRelationshipClass> {
  public:
-  HRESULT Next(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT Next(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }
   HRESULT Reset() override { return S_OK; }
 };
 
@@ -30,9 +30,9 @@ class SelectedRows final : public Object<ISelectedRows> {
   SelectedRows(ITable* table, ComPtr<IdentifierSet> identifiers)
       : m_table(table), m_identifiers(std::move(identifiers)) {}
 
-  HRESULT get_Table(ITable** out) override { return HandOut(m_table, out); }
+  HRESULT get_Table(ITable** out) override { return CopyToOut(m_table, out); }
   HRESULT get_Count(std::int64_t* out) override {
-    return Answer(static_cast<std::int64_t>(m_identifiers->values.size()), out);
+    return SetOut(static_cast<std::int64_t>(m_identifiers->values.size()), out);
   }
   HRESULT get_Identifiers(IIdentifierSet** out) override { return CloneAs(m_identifiers.Get(), out); }
 
@@ -51,7 +51,7 @@ HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out) {
       std::int64_t identifier = 0;
       if (row.get_OID(&identifier) == S_OK) identifiers->values.insert(identifier);
     }));
-    return HandOut(Make<SelectedRows>(table, std::move(identifiers)), out);
+    return CopyToOut(Make<SelectedRows>(table, std::move(identifiers)), out);
   });
 }
 
@@ -59,7 +59,7 @@ HRESULT MakeSelection(ITable* table, IIdentifierSet* identifiers, ISelectedRows*
   *out = nullptr;
   ComPtr<IdentifierSet> copy;
   RETURN_IF_FAILED(CloneAs(identifiers, &copy));
-  return copy ? Guard([&] { return HandOut(Make<SelectedRows>(table, copy), out); }) : E_INVALIDARG;
+  return copy ? Guard([&] { return CopyToOut(Make<SelectedRows>(table, copy), out); }) : E_INVALIDARG;
 }
 
 // ---- tables
@@ -73,23 +73,23 @@ void* BasicTable::Find(const GUID& wanted) noexcept {
 HRESULT BasicTable::FindExtent(IQueryFilter* filter, WKSEnvelope& out) {
   out = {};
   return ForEachRow(*this, filter, [&](IRow& row) {
-    const ComPtr<IGeometry> shape = Ask(Query<Row>(&row), &IFeatureRow::get_Shape);
-    out = Union(out, CoordsOf(Ask(shape, &IGeometry::get_Envelope)));
+    const ComPtr<IGeometry> shape = CallGetter(Query<Row>(&row), &IFeatureRow::get_Shape);
+    out = Union(out, CoordsOf(CallGetter(shape, &IGeometry::get_Envelope)));
   });
 }
 
 HRESULT BasicTable::get_FullName(IName** out) {
-  if (m_path.empty()) return Answer(nullptr, out, E_FAIL);
-  return Guard([&] { return HandOut(MakeFeatureClassName(m_path), out); });
+  if (m_path.empty()) return SetOut(nullptr, out, E_FAIL);
+  return Guard([&] { return CopyToOut(MakeFeatureClassName(m_path), out); });
 }
 
 HRESULT BasicTable::get_HasOID(VARIANT_BOOL* out) {
-  return Answer(ToVariantBool(m_fields->IndexOf(toviFieldOID) >= 0), out);
+  return SetOut(ToVariantBool(m_fields->IndexOf(toviFieldOID) >= 0), out);
 }
 HRESULT BasicTable::get_OIDFieldName(BSTR* out) {
   const std::int32_t field = m_fields->IndexOf(toviFieldOID);
-  if (field < 0) return Answer(nullptr, out, S_FALSE);
-  return HandOut((*m_fields)[field].name, out);
+  if (field < 0) return SetOut(nullptr, out, S_FALSE);
+  return CopyToOut((*m_fields)[field].name, out);
 }
 
 HRESULT BasicTable::GetRow(std::int64_t identifier, IRow** out) {
@@ -117,7 +117,7 @@ HRESULT BasicTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
 }
 
 HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWorkspace*, ISelectedRows** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(Search(filter, VARIANT_TRUE, &cursor));
   return MakeSelection(this, cursor, out);
@@ -138,7 +138,7 @@ HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset**
     RETURN_IF_FAILED(CloneAs(m_fields.Get(), &fields));
     const ComPtr<BasicTable> copy = MakeMemoryTable(fields, View(name), {}, std::move(save));
     RETURN_IF_FAILED(CopyRows(this, nullptr, 0, copy));
-    return HandOut(copy, out);
+    return CopyToOut(copy, out);
   });
 }
 
@@ -146,7 +146,7 @@ HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset**
 
 HRESULT BasicTable::get_RelationshipClasses(std::int32_t, IEnumRelationshipClass** out) {
   return Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(HandOut(Make<NoRelationships>(), out));
+    RETURN_IF_FAILED(CopyToOut(Make<NoRelationships>(), out));
     return S_FALSE;
   });
 }
@@ -154,17 +154,17 @@ HRESULT BasicTable::get_RelationshipClasses(std::int32_t, IEnumRelationshipClass
 HRESULT BasicTable::get_ShapeType(toviGeometryType* out) {
   const std::int32_t field = m_fields->IndexOf(toviFieldGeometry);
   const toviGeometryType type = field < 0 ? toviGeometryNull : (*m_fields)[field].geometryType;
-  return Answer(type, out, type == toviGeometryNull ? E_FAIL : S_OK);
+  return SetOut(type, out, type == toviGeometryNull ? E_FAIL : S_OK);
 }
 HRESULT BasicTable::get_FeatureType(std::int32_t* out) {
   const std::int32_t path = m_fields->IndexOf(u"ImagePath");
   const bool holdsPaths =
       path >= 0 && (*m_fields)[path].type == toviFieldText && m_fields->IndexOf(toviFieldRaster) < 0;
-  return Answer(holdsPaths ? toviImagePathFeature : toviSimpleFeature, out);
+  return SetOut(holdsPaths ? toviImagePathFeature : toviSimpleFeature, out);
 }
 HRESULT BasicTable::get_ShapeFieldName(BSTR* out) {
   const std::int32_t field = m_fields->IndexOf(toviFieldGeometry);
-  return field < 0 ? Answer(nullptr, out, E_FAIL) : HandOut((*m_fields)[field].name, out);
+  return field < 0 ? SetOut(nullptr, out, E_FAIL) : CopyToOut((*m_fields)[field].name, out);
 }
 
 HRESULT BasicTable::CreateFeature(IFeatureRow** out) {
@@ -193,7 +193,7 @@ HRESULT BasicCursor::Next(IRow** out) {
     if (!m_row || !m_recycles) m_row = Make<Row>(m_fields, m_table);
     m_row->outputReference = m_outputReference;
     const HRESULT result = FindNext(*m_row);
-    return result == S_OK ? HandOut(m_row, out) : result;
+    return result == S_OK ? CopyToOut(m_row, out) : result;
   });
 }
 HRESULT BasicCursor::Next(IFeatureRow** out) {

@@ -38,70 +38,70 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   HRESULT FindField(const char16_t* name, std::int32_t* out) override {
     return out ? m_fields->FindField(name, out) : E_POINTER;
   }
-  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
-  HRESULT get_Indexes(IUnknown** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT get_Fields(IFields** out) override { return CopyToOut(m_fields, out); }
+  HRESULT get_Indexes(IUnknown** out) override { return SetOut(nullptr, out, E_NOTIMPL); }
   HRESULT AddField(const Field&) override { return E_NOTIMPL; }
   HRESULT DeleteField(const char16_t*) override { return E_NOTIMPL; }
   HRESULT AddIndex(IUnknown*) override { return E_NOTIMPL; }
   HRESULT DeleteIndex(IUnknown*) override { return E_NOTIMPL; }
   HRESULT get_HasOID(VARIANT_BOOL* out) override;
   HRESULT get_OIDFieldName(BSTR* out) override;
-  HRESULT get_CLSID(GUID* out) override { return Answer(GUID(), out); }
-  HRESULT get_EXTCLSID(GUID* out) override { return Answer(GUID(), out); }
-  HRESULT get_Extension(IUnknown** out) override { return Answer(nullptr, out); }
-  HRESULT get_ExtensionProperties(IPropertySet** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT get_CLSID(GUID* out) override { return SetOut(GUID(), out); }
+  HRESULT get_EXTCLSID(GUID* out) override { return SetOut(GUID(), out); }
+  HRESULT get_Extension(IUnknown** out) override { return SetOut(nullptr, out); }
+  HRESULT get_ExtensionProperties(IPropertySet** out) override { return SetOut(nullptr, out, E_NOTIMPL); }
 
-  HRESULT CreateRow(IRow** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT CreateRow(IRow** out) override { return SetOut(nullptr, out, E_NOTIMPL); }
   HRESULT GetRow(std::int64_t identifier, IRow** out) override;  // S_FALSE when missing
   HRESULT GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) override;
-  HRESULT CreateRowBuffer(IRowValues** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT CreateRowBuffer(IRowValues** out) override { return SetOut(nullptr, out, E_NOTIMPL); }
   HRESULT UpdateSearchedRows(IQueryFilter*, IRowValues*) override { return E_NOTIMPL; }
   HRESULT DeleteSearchedRows(IQueryFilter*) override { return E_NOTIMPL; }
   HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override;
-  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor** out) override { return Answer(nullptr, out, E_NOTIMPL); }
-  HRESULT Insert(VARIANT_BOOL, ICursor** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor** out) override { return SetOut(nullptr, out, E_NOTIMPL); }
+  HRESULT Insert(VARIANT_BOOL, ICursor** out) override { return SetOut(nullptr, out, E_NOTIMPL); }
   HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
                  ISelectedRows** out) override;
   using ITable::Search;
 
-  HRESULT get_ObjectClassID(std::int32_t* out) override { return Answer(-1, out); }
+  HRESULT get_ObjectClassID(std::int32_t* out) override { return SetOut(-1, out); }
   HRESULT get_RelationshipClasses(std::int32_t role, IEnumRelationshipClass** out) override;
-  HRESULT get_AliasName(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_AliasName(BSTR* out) override { return CopyToOut(m_name, out); }
   HRESULT get_ShapeType(toviGeometryType* out) override;
   HRESULT get_FeatureType(std::int32_t* out) override;
   HRESULT get_ShapeFieldName(BSTR* out) override;
-  HRESULT get_AreaField(IUnknown** out) override { return Answer(nullptr, out); }
-  HRESULT get_LengthField(IUnknown** out) override { return Answer(nullptr, out); }
-  HRESULT get_FeatureDataset(IDataset** out) override { return Answer(nullptr, out); }
+  HRESULT get_AreaField(IUnknown** out) override { return SetOut(nullptr, out); }
+  HRESULT get_LengthField(IUnknown** out) override { return SetOut(nullptr, out); }
+  HRESULT get_FeatureDataset(IDataset** out) override { return SetOut(nullptr, out); }
   HRESULT CreateFeature(IFeatureRow** out) override;
   HRESULT GetFeature(std::int64_t identifier, IFeatureRow** out) override;
   HRESULT GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycling, IFeatureCursor** out) override;
-  HRESULT get_FeatureClassID(std::int32_t* out) override { return Answer(-1, out); }
+  HRESULT get_FeatureClassID(std::int32_t* out) override { return SetOut(-1, out); }
   HRESULT CreateFeatureBuffer(IRowValues** out) override { return CreateRowBuffer(out); }
   HRESULT FeatureCount(IQueryFilter* filter, std::int64_t* out) override { return RowCount(filter, out); }
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) override;
   HRESULT UpdateFeatures(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) override;
   HRESULT InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) override;
 
-  HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(m_name, out); }
   HRESULT get_FullName(IName** out) override;  // E_FAIL for a table in memory, which has no path
-  HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
-  HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
-  HRESULT get_Type(std::int32_t* out) override { return Answer(HasShapes() ? toviFeatureClass : toviTable, out); }
-  HRESULT get_Category(BSTR* out) override { return HandOut(HasShapes() ? u"Feature Class" : u"Table", out); }
-  HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
-  HRESULT get_Workspace(IWorkspace** out) override { return Answer(nullptr, out); }
-  HRESULT get_PropertySet(IPropertySet** out) override { return Answer(nullptr, out); }
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT get_BrowseName(BSTR* out) override { return CopyToOut(m_browseName, out); }
+  HRESULT put_BrowseName(const char16_t* text) override { return SetMember(m_browseName, View(text)); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(HasShapes() ? toviFeatureClass : toviTable, out); }
+  HRESULT get_Category(BSTR* out) override { return CopyToOut(HasShapes() ? u"Feature Class" : u"Table", out); }
+  HRESULT get_Subsets(IEnumDataset** out) override { return SetOut(nullptr, out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return SetOut(nullptr, out); }
+  HRESULT get_PropertySet(IPropertySet** out) override { return SetOut(nullptr, out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   // Copies all rows to a new table: to its own database file in a folder or, without a workspace, to memory.
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
-  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Delete() override { return E_NOTIMPL; }
-  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT get_RasterFieldIndex(std::int32_t* out) override { return Answer(m_fields->IndexOf(toviFieldRaster), out); }
+  HRESULT get_RasterFieldIndex(std::int32_t* out) override { return SetOut(m_fields->IndexOf(toviFieldRaster), out); }
   HRESULT get_RasterFieldName(BSTR* out) override {
-    return HandOut((*m_fields)[m_fields->IndexOf(toviFieldRaster)].name, out);
+    return CopyToOut((*m_fields)[m_fields->IndexOf(toviFieldRaster)].name, out);
   }
 
  protected:
@@ -123,7 +123,7 @@ class BasicCursor : public Object<ICursor, IFeatureCursor> {
   HRESULT FindField(const char16_t* name, std::int32_t* out) override {
     return out ? m_fields->FindField(name, out) : E_POINTER;
   }
-  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
+  HRESULT get_Fields(IFields** out) override { return CopyToOut(m_fields, out); }
   HRESULT Next(IRow** out) override;
   HRESULT Next(IFeatureRow** out) override;
   HRESULT UpdateRow(IRow*) override { return E_READONLY_CURSOR; }

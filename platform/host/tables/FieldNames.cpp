@@ -7,7 +7,7 @@
 namespace tovi {
 
 String NoSuchField(IClass& table, TextView name, TextView problem) {
-  const auto fields = Ask(&table, &IClass::get_Fields).Query<Fields>();
+  const auto fields = CallGetter(&table, &IClass::get_Fields).Query<Fields>();
   if (name.empty() || !fields) return {};
   std::vector<String> names;
   for (const Field& field : fields->List())

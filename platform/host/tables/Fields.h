@@ -60,12 +60,12 @@ class Fields final : public Object<IFields, IPersistStream, IClone> {
   // Defines the first field for shapes, and adds one if there is none.
   void DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference, bool hasZ = false);
 
-  HRESULT get_Count(std::int32_t* out) override { return Answer(Count(), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(Count(), out); }
   HRESULT get_Field(std::int32_t index, Field* out) override;
-  HRESULT FindField(const char16_t* name, std::int32_t* out) override { return Answer(IndexOf(View(name)), out); }
+  HRESULT FindField(const char16_t* name, std::int32_t* out) override { return SetOut(IndexOf(View(name)), out); }
   HRESULT AddField(const Field& field) override;
 
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out); }

@@ -98,7 +98,7 @@ class LayerWalk : NotCopied {
 };
 
 HRESULT LayerRows::Count(std::int64_t& out) {
-  return LayerWalk(*this).Ask([&](OGRLayer& layer) { return Answer(std::int64_t{layer.GetFeatureCount(TRUE)}, &out); });
+  return LayerWalk(*this).Ask([&](OGRLayer& layer) { return SetOut(std::int64_t{layer.GetFeatureCount(TRUE)}, &out); });
 }
 HRESULT LayerRows::FindExtent(WKSEnvelope& out) {
   return LayerWalk(*this).Ask([&](OGRLayer& layer) { return tovi::FindExtent(layer, out); });

@@ -17,7 +17,7 @@ WKSEnvelope EnvelopeOf(const Variant& shape) {
     point->get_Y(&place.y);
     return {place.x, place.y, place.x, place.y};
   }
-  return CoordsOf(Ask(geometry, &IGeometry::get_Envelope));
+  return CoordsOf(CallGetter(geometry, &IGeometry::get_Envelope));
 }
 
 // Finds rows by their extent. The tree is only built if a search can exclude some rows.
@@ -87,10 +87,10 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
   HRESULT Walk(const RowFilter& test, RowSource::Walk& out) const;
 
   HRESULT CreateRow(IRow** out) override {
-    return Guard([&] { return HandOut(Make<Row>(m_fields, this), out); });
+    return Guard([&] { return CopyToOut(Make<Row>(m_fields, this), out); });
   }
   HRESULT CreateRowBuffer(IRowValues** out) override {
-    return Guard([&] { return HandOut(Make<Row>(m_fields), out); });
+    return Guard([&] { return CopyToOut(Make<Row>(m_fields), out); });
   }
   HRESULT GetRow(std::int64_t identifier, IRow** out) override {
     const HRESULT result = BasicTable::GetRow(identifier, out);
@@ -98,7 +98,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
   }
   HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override {
     if (filter || !out) return BasicTable::RowCount(filter, out);
-    return m_isLoaded ? Answer(std::ssize(*Rows()), out) : m_source->Count(*out);
+    return m_isLoaded ? SetOut(std::ssize(*Rows()), out) : m_source->Count(*out);
   }
   HRESULT QueryExtent(WKSEnvelope& out) override {
     return m_isLoaded ? BasicTable::QueryExtent(out) : m_source->FindExtent(out);
@@ -115,9 +115,9 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
     ComPtr<IEnumAttachment> all;
     ComPtr<IAttachment> first;
     RETURN_IF_FAILED(m_attachments->GetAttachments(nullptr, VARIANT_TRUE, &all));
-    return Answer(ToVariantBool(all->Next(&first) == S_OK), out);
+    return SetOut(ToVariantBool(all->Next(&first) == S_OK), out);
   }
-  HRESULT get_AttachmentManager(IAttachmentManager** out) override { return HandOut(m_attachments, out); }
+  HRESULT get_AttachmentManager(IAttachmentManager** out) override { return CopyToOut(m_attachments, out); }
 
  private:
   HRESULT Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out);
@@ -277,17 +277,17 @@ HRESULT MemoryTable::Walk(const RowFilter& test, RowSource::Walk& out) const {
 
 HRESULT MemoryTable::Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out) {
   constexpr int mostSearchesOfSource = 8;
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   if (!m_isLoaded && (edits || ++m_searches > mostSearchesOfSource)) RETURN_IF_FAILED(Load());
   return Guard([&]() -> HRESULT {
     const auto cursor = Make<SearchCursor>(this, filter, recycling != VARIANT_FALSE, edits);
     RETURN_IF_FAILED(cursor->Prepare(filter));
-    return HandOut(cursor, out);
+    return CopyToOut(cursor, out);
   });
 }
 
 HRESULT MemoryTable::Insert(VARIANT_BOOL, ICursor** out) {
-  return Guard([&] { return HandOut(Make<InsertCursor>(this), out); });
+  return Guard([&] { return CopyToOut(Make<InsertCursor>(this), out); });
 }
 
 }  // namespace

@@ -17,11 +17,11 @@ class MemoryWorkspace final : public Object<IWorkspace, ITableRegistry> {
   explicit MemoryWorkspace(TextView name) : m_name(name) { Workspaces().Add(m_name, this); }
   ~MemoryWorkspace() override { Workspaces().Remove(this); }
 
-  HRESULT get_Type(std::int32_t* out) override { return Answer(toviDatabaseWorkspace, out); }
-  HRESULT get_PathName(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_Type(std::int32_t* out) override { return SetOut(toviDatabaseWorkspace, out); }
+  HRESULT get_PathName(BSTR* out) override { return CopyToOut(m_name, out); }
 
   HRESULT FindTable(const char16_t* name, ITable** out) override {
-    RETURN_IF_FAILED(HandOut(m_tables.Find(View(name)), out));
+    RETURN_IF_FAILED(CopyToOut(m_tables.Find(View(name)), out));
     return *out ? S_OK : S_FALSE;
   }
   HRESULT RegisterTable(const char16_t* name, ITable* table) override {

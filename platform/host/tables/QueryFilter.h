@@ -26,7 +26,7 @@ class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
 
   HRESULT Add(std::int64_t identifier) override;
   HRESULT Next(std::int64_t* out) override;
-  HRESULT Reset() override { return Keep(m_next, INT64_MIN); }
+  HRESULT Reset() override { return SetMember(m_next, INT64_MIN); }
 
   void Persist(Archive& archive) override;
   HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out); }
@@ -98,22 +98,24 @@ class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifie
   explicit QueryFilter(bool isSpatial);
 
   HRESULT AddField(const char16_t* name) override;
-  HRESULT get_SubFields(BSTR* out) override { return HandOut(terms.subFields, out); }
-  HRESULT put_SubFields(const char16_t* names) override { return Keep(terms.subFields, View(names)); }
-  HRESULT get_WhereClause(BSTR* out) override { return HandOut(terms.whereClause, out); }
-  HRESULT put_WhereClause(const char16_t* clause) override { return Keep(terms.whereClause, View(clause)); }
-  HRESULT get_OutputReference(ISpatialReference** out) override { return HandOut(terms.outputReference, out); }
+  HRESULT get_SubFields(BSTR* out) override { return CopyToOut(terms.subFields, out); }
+  HRESULT put_SubFields(const char16_t* names) override { return SetMember(terms.subFields, View(names)); }
+  HRESULT get_WhereClause(BSTR* out) override { return CopyToOut(terms.whereClause, out); }
+  HRESULT put_WhereClause(const char16_t* clause) override { return SetMember(terms.whereClause, View(clause)); }
+  HRESULT get_OutputReference(ISpatialReference** out) override { return CopyToOut(terms.outputReference, out); }
   HRESULT putref_OutputReference(ISpatialReference* reference) override {
-    return Keep(terms.outputReference, reference);
+    return SetMember(terms.outputReference, reference);
   }
-  HRESULT get_SpatialRelation(toviSpatialRelation* out) override { return Answer(terms.relation, out); }
-  HRESULT put_SpatialRelation(toviSpatialRelation relation) override { return Keep(terms.relation, relation); }
-  HRESULT get_Geometry(IGeometry** out) override { return HandOut(terms.geometry, out); }
-  HRESULT putref_Geometry(IGeometry* geometry) override { return Keep(terms.geometry, geometry); }
-  HRESULT get_IdentifierSet(IIdentifierSet** out) override { return HandOut(terms.identifiers, out); }
-  HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override { return Keep(terms.identifiers, identifiers); }
-  HRESULT get_Options(IPropertySet** out) override { return HandOut(terms.options, out); }
-  HRESULT putref_Options(IPropertySet* options) override { return Keep(terms.options, options); }
+  HRESULT get_SpatialRelation(toviSpatialRelation* out) override { return SetOut(terms.relation, out); }
+  HRESULT put_SpatialRelation(toviSpatialRelation relation) override { return SetMember(terms.relation, relation); }
+  HRESULT get_Geometry(IGeometry** out) override { return CopyToOut(terms.geometry, out); }
+  HRESULT putref_Geometry(IGeometry* geometry) override { return SetMember(terms.geometry, geometry); }
+  HRESULT get_IdentifierSet(IIdentifierSet** out) override { return CopyToOut(terms.identifiers, out); }
+  HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override {
+    return SetMember(terms.identifiers, identifiers);
+  }
+  HRESULT get_Options(IPropertySet** out) override { return CopyToOut(terms.options, out); }
+  HRESULT putref_Options(IPropertySet* options) override { return SetMember(terms.options, options); }
 
   void Persist(Archive& archive) override;
   HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out, m_isSpatial); }

@@ -44,7 +44,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
   HRESULT get_Table(ITable** out) override {
     *out = nullptr;
     RETURN_IF_FAILED(Load());
-    return HandOut(m_table, out);
+    return CopyToOut(m_table, out);
   }
   HRESULT get_Fields(IFields** out) override { return m_table->get_Fields(out); }
   HRESULT get_Cursor(VARIANT_BOOL recycling, ICursor** out) override {
@@ -64,7 +64,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
       return S_OK;
     });
   }
-  HRESULT put_RowLimit(std::int64_t count) override { return Keep(m_limit, count); }
+  HRESULT put_RowLimit(std::int64_t count) override { return SetMember(m_limit, count); }
   HRESULT Init(ITable* source, IQueryFilter* filter) override {
     if (!source) return E_INVALIDARG;
     ComPtr<IFields> fields;

@@ -158,7 +158,7 @@ HRESULT ReadTable(IJSONObject* json, ComPtr<BasicTable>& out) {
 HRESULT WriteTable(ITable* table, IJSONObject* json) {
   if (!table || !json) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    const auto fields = Ask(table, &IClass::get_Fields).Query<Fields>();
+    const auto fields = CallGetter(table, &IClass::get_Fields).Query<Fields>();
     if (!fields) return E_FAIL;
     const auto list = MakeJSONArray(), features = MakeJSONArray();
     for (const Field& field : fields->List()) {

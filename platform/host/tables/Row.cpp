@@ -87,7 +87,8 @@ HRESULT Row::Store() { return m_table ? m_table->StoreRow(*this) : E_FAIL; }
 HRESULT Row::get_Shape(IGeometry** out) {
   *out = nullptr;
   if (outputReference) return get_ShapeCopy(out);
-  return m_shapeField < 0 ? S_OK : HandOut(ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]), out);
+  return m_shapeField < 0 ? S_OK
+                          : CopyToOut(ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]), out);
 }
 
 HRESULT Row::get_ShapeCopy(IGeometry** out) {
@@ -99,7 +100,7 @@ HRESULT Row::get_ShapeCopy(IGeometry** out) {
     RETURN_IF_FAILED(ProjectShape(own, outputReference, copy));
   else RETURN_IF_FAILED(CloneAs(own.Get(), &copy));
   if (copy && outputReference) RETURN_IF_FAILED(copy->Project(outputReference));
-  return HandOut(copy, out);
+  return CopyToOut(copy, out);
 }
 
 HRESULT Row::putref_Shape(IGeometry* shape) {
@@ -113,11 +114,11 @@ ComPtr<IRasterFieldValue> Row::RasterValue() const {
 }
 HRESULT Row::get_RasterDataset(IRasterDataset** out) {
   const ComPtr<IRasterFieldValue> raster = RasterValue();
-  return raster ? raster->get_RasterDataset(out) : Answer(nullptr, out, E_FAIL);
+  return raster ? raster->get_RasterDataset(out) : SetOut(nullptr, out, E_FAIL);
 }
 HRESULT Row::get_DatasetName(IName** out) {
   const ComPtr<IRasterFieldValue> raster = RasterValue();
-  return raster ? raster->get_RasterDatasetName(out) : Answer(nullptr, out, S_FALSE);
+  return raster ? raster->get_RasterDatasetName(out) : SetOut(nullptr, out, S_FALSE);
 }
 
 void* Row::Find(const GUID& wanted) noexcept {

@@ -58,7 +58,7 @@ class Row final : public Object<IFeatureRow, ICatalogItem, ICatalogRowName> {
 
   HRESULT get_Value(std::int32_t field, VARIANT* out) override;
   HRESULT put_Value(std::int32_t field, const VARIANT& value) override;
-  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
+  HRESULT get_Fields(IFields** out) override { return CopyToOut(m_fields, out); }
   HRESULT Store() override;
   HRESULT get_OID(std::int64_t* out) override {
     *out = identifier;

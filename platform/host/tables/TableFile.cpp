@@ -145,7 +145,7 @@ HRESULT NoteReference(const Fields& fields, const fs::path& text) {
 }
 
 HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, TextView shownPath) {
-  const auto fields = Ask(&rows, &ICursor::get_Fields).Query<Fields>();
+  const auto fields = CallGetter(&rows, &ICursor::get_Fields).Query<Fields>();
   if (!fields) return E_FAIL;
   const bool isChecked = driver.GetMetadataItem(GDAL_DCAP_VIRTUALIO) && !EQUAL(driver.GetDescription(), "netCDF");
   ForgetGdalError();

@@ -106,7 +106,7 @@ HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSor
     Sort(rows, spare, areReversed);
     RETURN_IF_FAILED(failure);
     if (isReversed) std::ranges::reverse(rows);
-    return HandOut(Make<SortedCursor>(table, filter, std::move(rows)), out);
+    return CopyToOut(Make<SortedCursor>(table, filter, std::move(rows)), out);
   });
 }
 

@@ -244,7 +244,8 @@ void TextTable::FindShapes(const std::string& path) {
   RowOfCells cells;
   for (std::size_t row = m_firstRow; row < m_cells.Count(); ++row)
     if (const auto shape = ObjectOf<IGeometry>(Read(row, cells)->back()))
-      return m_fields->DefineShape(Ask(shape, &IGeometry::get_GeometryType), m_reference, OgrGeometry(shape)->Is3D());
+      return m_fields->DefineShape(CallGetter(shape, &IGeometry::get_GeometryType), m_reference,
+                                   OgrGeometry(shape)->Is3D());
 }
 
 std::shared_ptr<const RowValues> TextTable::Read(std::size_t row, RowOfCells& cells) const {
@@ -266,7 +267,7 @@ HRESULT TextTable::FindExtent(WKSEnvelope& out) {
   out = {};
   RowOfCells cells;
   for (std::size_t row = m_firstRow; row < m_cells.Count(); ++row)
-    out = Union(out, CoordsOf(Ask(ObjectOf<IGeometry>(Read(row, cells)->back()), &IGeometry::get_Envelope)));
+    out = Union(out, CoordsOf(CallGetter(ObjectOf<IGeometry>(Read(row, cells)->back()), &IGeometry::get_Envelope)));
   return S_OK;
 }
 

@@ -198,7 +198,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
 
   const std::vector<bool> isConstant = ListOf(values, [](const Variant& value) { return IsConstant(value); });
   RETURN_IF_FAILED(binding.ShareGrid(m_operands));
-  binding.KeepCells(m_operands);
+  binding.KeepIntegerCells(m_operands);
   rstPixelType kept = rstUnknown;
   std::vector<Input*> counted;  // the rasters, except for one that leads
   for (std::size_t i = 0; i < m_operands.size(); ++i) {
@@ -234,15 +234,15 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
   // The result values are constants that the user has typed.
   const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
-  const ResultValues numbers = keepsKind ? ResultValues::SomeFromInput
-                               : isGiven ? ResultValues::FromUser
-                                         : ResultValues::FromFormula;
-  RETURN_IF_FAILED(binding.Describe(like, {.numbers = numbers,
+  const ResultValues values = keepsKind ? ResultValues::SomeFromInput
+                              : isGiven ? ResultValues::FromUser
+                                        : ResultValues::FromFormula;
+  RETURN_IF_FAILED(binding.Describe(like, {.values = values,
                                            .pixelType = result,
                                            .bands = bands,
                                            .pixelDecision = m_operation->FindPixelDecision(),
                                            .picksBands = true}));
-  if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
+  if (m_operation->Is(Rounds | Chooses)) KeepCommonUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
   // Only stored values can be compared for equality: between the classes 1 and 3, interpolation would create a 2.

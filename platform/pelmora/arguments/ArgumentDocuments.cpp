@@ -208,7 +208,7 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
   return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IUnknown> json;
     RETURN_IF_FAILED(ObjectToJSON(Identity(), json));
-    return HandOut(json.Query<IJSONObject>(), out);
+    return CopyToOut(json.Query<IJSONObject>(), out);
   });
 }
 

@@ -477,8 +477,8 @@ HRESULT ReadFilter(const VARIANT& written, Variant& out) {
 
 // Uses the spatial reference of the extent if there is no other, because users write it only once.
 void PutReferenceOfExtent(IRasterInfo& info) {
-  const ComPtr<ISpatialReference> own = Ask(&info, &IRasterInfo::get_SpatialReference);
-  const ComPtr<IEnvelope> extent = Ask(&info, &IRasterInfo::get_Extent);
+  const ComPtr<ISpatialReference> own = CallGetter(&info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_Extent);
   if (!IsValidSpatialReference(own)) info.put_NativeSpatialReference(ReferenceOf(extent));
 }
 

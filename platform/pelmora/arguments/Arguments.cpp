@@ -25,7 +25,7 @@ Variant Dereference(const VARIANT& value) {
   for (int depth = 0; depth < 64; ++depth) {  // limits cycles of variables
     Variant next;
     if (const auto holder = ObjectOf<IObjectHolder>(current)) {
-      next = Ask(holder, &IObjectHolder::get_Object);
+      next = CallGetter(holder, &IObjectHolder::get_Object);
     } else if (const auto scalar = ObjectOf<IScalar>(current)) {
       scalar->get_Value(&next);
     } else if (const auto variable = ObjectOf<IRasterFunctionVariable>(current);
@@ -108,7 +108,7 @@ HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
   const std::optional<Variant> stored = Stored(name);
   *out = nullptr;
   if (!stored || stored->vt != VT_UNKNOWN) return S_FALSE;
-  return HandOut(stored->punkVal, out);
+  return CopyToOut(stored->punkVal, out);
 }
 
 // Returns false if the value is neither a list of numbers nor a number. The list may be empty.
@@ -221,14 +221,14 @@ HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) 
 }
 
 HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {
-  return Guard([&] { return HandOut(MakeStringArray(ListOf(m_values.Now(), &NamedValues::Entry::name)), out); });
+  return Guard([&] { return CopyToOut(MakeStringArray(ListOf(m_values.Now(), &NamedValues::Entry::name)), out); });
 }
 
 HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
   return Guard([&] {
     const ComPtr<IVariantArray> values = MakeVariantArray();
     for (const auto& [name, value] : m_values.Now()) values->Add(value);
-    return HandOut(values, out);
+    return CopyToOut(values, out);
   });
 }
 

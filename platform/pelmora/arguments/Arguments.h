@@ -234,7 +234,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   }
   HRESULT get_Names(IStringArray** out) override;
   HRESULT get_Values(IVariantArray** out) override;
-  HRESULT get_FileList(IStringArray** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT get_FileList(IStringArray** out) override { return SetOut(nullptr, out, S_FALSE); }
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
 
@@ -242,18 +242,18 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
   // The arguments as a property set.
-  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
+  HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_values.Count()), out); }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
   HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
-  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().HandOut(names, values); }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().CopyToOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override { return PutValue(name, value); }
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return Remove(name); }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_values.Now().IsEqual(other)), out);
+    return SetOut(ToVariantBool(m_values.Now().IsEqual(other)), out);
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
+    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
   }
 
   // All values are saved, including those that are not in the table.

@@ -26,7 +26,7 @@ Objects MembersOf(IUnknown* object) {
   if (FunctionParts parts; !raster && GetFunctionParts(object, parts))
     return {ComPtr<IUnknown>(parts.function), parts.arguments};
   if (const auto variable = Query<IRasterFunctionVariable>(object)) {
-    return {ObjectOf<IUnknown>(Ask(variable, &IRasterFunctionVariable::get_Value))};
+    return {ObjectOf<IUnknown>(CallGetter(variable, &IRasterFunctionVariable::get_Value))};
   }
   if (const auto collection = Query<IRasterFunctionCollection>(object)) {
     Objects functions;
@@ -35,10 +35,10 @@ Objects MembersOf(IUnknown* object) {
     return functions;
   }
   if (const auto band = Query<IRasterBand>(object)) {
-    return {ComPtr<IUnknown>(Ask(band, &IRasterBand::get_RasterDataset))};
+    return {ComPtr<IUnknown>(CallGetter(band, &IRasterBand::get_RasterDataset))};
   }
   if (const auto bandName = Query<IRasterBandName>(object)) {
-    return {ComPtr<IUnknown>(Ask(bandName, &IRasterBandName::get_DatasetName))};
+    return {ComPtr<IUnknown>(CallGetter(bandName, &IRasterBandName::get_DatasetName))};
   }
   if (raster) {
     Objects datasets;
@@ -84,10 +84,10 @@ HRESULT Collect(IUnknown* root, IArray* found, const Test& isWanted) {
 
 template <class Test>
 HRESULT CollectNew(IUnknown* root, IArray** out, const Test& isWanted) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   const ComPtr<IArray> found = MakeObjectArray();
   RETURN_IF_FAILED(Collect(root, found, isWanted));
-  return HandOut(found, out);
+  return CopyToOut(found, out);
 }
 
 template <class I>
@@ -117,7 +117,8 @@ Objects GetObjects(IUnknown* holder) {
     if (auto object = ObjectOf<IUnknown>(value)) objects.push_back(std::move(object));
   };
   if (const auto arguments = Query<IRasterFunctionArguments>(holder)) {
-    for (const Variant& value : ElementsOf(Ask(arguments, &IRasterFunctionArguments::get_Values))) addObject(value);
+    for (const Variant& value : ElementsOf(CallGetter(arguments, &IRasterFunctionArguments::get_Values)))
+      addObject(value);
   } else if (const auto list = Query<IArray>(holder)) {
     return ElementsOf(list);
   } else if (const auto values = Query<IVariantArray>(holder)) {
@@ -134,7 +135,7 @@ HRESULT QueryVariables(IUnknown* object, IArray* variables) {
   if (!variables) return E_INVALIDARG;
   return Collect(object, variables, [](IUnknown* candidate) {
     const ComPtr<IRasterFunction> function =
-        Ask(Query<IRasterFunctionTemplate>(candidate), &IRasterFunctionTemplate::get_Function);
+        CallGetter(Query<IRasterFunctionTemplate>(candidate), &IRasterFunctionTemplate::get_Function);
     return !function && Query<IRasterFunctionVariable>(candidate);
   });
 }

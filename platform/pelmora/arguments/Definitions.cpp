@@ -15,7 +15,7 @@ HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out) {
     String text;
     RETURN_IF_FAILED(ReadFile(View(path), text));
     const ComPtr<IJSONObject> json = ParseJSONObject(text);
-    return json ? HandOut(json, out) : E_FAIL;
+    return json ? CopyToOut(json, out) : E_FAIL;
   });
 }
 
@@ -28,15 +28,15 @@ HRESULT GetCachedDefinitionFile(IRasterFunctionArguments* arguments, IJSONObject
     const Variant value = Dereference(stored);
     if (value.vt != VT_BSTR) return S_FALSE;
     const ComPtr<IJSONObject> json = ParseJSONObject(View(value.bstrVal));
-    return json ? HandOut(json, out) : E_FAIL;
+    return json ? CopyToOut(json, out) : E_FAIL;
   });
 }
 
 HRESULT GetDefinition(const VARIANT& value, IJSONObject** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    if (const auto json = ObjectOf<IJSONObject>(value)) return HandOut(json, out);
+    if (const auto json = ObjectOf<IJSONObject>(value)) return CopyToOut(json, out);
     if (value.vt != VT_BSTR || View(value.bstrVal).empty()) return S_FALSE;
-    if (const ComPtr<IJSONObject> json = ParseJSONObject(View(value.bstrVal))) return HandOut(json, out);
+    if (const ComPtr<IJSONObject> json = ParseJSONObject(View(value.bstrVal))) return CopyToOut(json, out);
     return CreateSerializerObject(value.bstrVal, out);
   });
 }

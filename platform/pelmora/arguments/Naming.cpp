@@ -203,7 +203,7 @@ ComPtr<IArray> MakeListLike(IArray* list) {
 
 ComPtr<IUnknown> ObjectInHolder(IUnknown* object) {
   const auto holder = Query<IObjectHolder>(object);
-  return holder ? Ask(holder, &IObjectHolder::get_Object) : ComPtr<IUnknown>(object);
+  return holder ? CallGetter(holder, &IObjectHolder::get_Object) : ComPtr<IUnknown>(object);
 }
 
 }  // namespace tovi

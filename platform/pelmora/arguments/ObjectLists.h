@@ -33,24 +33,24 @@ std::optional<std::vector<ComPtr<Element>>> ListedObjects(const VARIANT& value) 
 // For typed getters that return an array of objects. Null and S_FALSE if there is no value, or if it lists something
 // else.
 template <class List>
-HRESULT HandOutAsArray(const VARIANT& value, IArray** out) {
+HRESULT CopyToOutAsArray(const VARIANT& value, IArray** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const auto listed = ListedObjects<List>(value);
     if (IsEmpty(value) || !listed) return S_FALSE;
     const ComPtr<IArray> array = MakeObjectArray();
     for (const auto& element : *listed) RETURN_IF_FAILED(array->Add(element.template Query<IUnknown>()));
-    return HandOut(array, out);
+    return CopyToOut(array, out);
   });
 }
 
 // For typed getters that return the list in its own class. Null and `whenAbsent` if there is no value.
 template <class List>
-HRESULT HandOutAsList(const VARIANT& value, List** out, HRESULT whenAbsent) {
+HRESULT CopyToOutAsList(const VARIANT& value, List** out, HRESULT whenAbsent) {
   return GuardOut(out, [&]() -> HRESULT {
     if (IsEmpty(value) || (value.vt == VT_BSTR && View(value.bstrVal).empty())) return whenAbsent;
-    if (const auto list = ObjectOf<List>(value)) return HandOut(list, out);
+    if (const auto list = ObjectOf<List>(value)) return CopyToOut(list, out);
     const auto listed = ListedObjects<List>(value);
-    return listed ? HandOut(ComPtr<List>(Make<TypedList<List>>(*listed)), out) : E_NOINTERFACE;
+    return listed ? CopyToOut(ComPtr<List>(Make<TypedList<List>>(*listed)), out) : E_NOINTERFACE;
   });
 }
 

@@ -55,7 +55,7 @@ std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
     values.emplace_back(object);
     if (!IsSameObject(object, chain) && isMember(Query<IUnknown>(object))) return S_FALSE;
     if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
-      const ComPtr<IVariantArray> held = Ask(arguments, &IRasterFunctionArguments::get_Values);
+      const ComPtr<IVariantArray> held = CallGetter(arguments, &IRasterFunctionArguments::get_Values);
       for (const Variant& value : ElementsOf(held)) values.push_back(value);
     } else if (const auto variable = Query<IRasterFunctionVariable>(object);
                variable && !variable.Query<IRasterFunctionTemplate>()) {
@@ -95,8 +95,8 @@ class ChainRecord {
     const auto function = parts.function.Query<ILibraryFunction>();
     const auto arguments = parts.arguments.Query<IRasterFunctionArguments>();
     if (!arguments || !function || !function->WriteIdentity(m_stream)) return false;
-    const ComPtr<IStringArray> names = Ask(arguments, &IRasterFunctionArguments::get_Names);
-    const ComPtr<IVariantArray> values = Ask(arguments, &IRasterFunctionArguments::get_Values);
+    const ComPtr<IStringArray> names = CallGetter(arguments, &IRasterFunctionArguments::get_Names);
+    const ComPtr<IVariantArray> values = CallGetter(arguments, &IRasterFunctionArguments::get_Values);
     return AddValues(ValuesOf(names, values)) && AddValues(ValuesOf(parts.properties));
   }
   bool AddValues(const NamedValues& values) {

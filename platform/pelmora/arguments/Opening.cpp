@@ -120,7 +120,7 @@ bool ShapeOf(const VARIANT& value, RasterShape& out) {
   }
   const auto info = ObjectOf<IRasterInfo3>(value);
   if (!info || Failed(info->get_Width(&out.grid.columns)) || Failed(info->get_Height(&out.grid.rows))) return false;
-  ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
+  ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
   info->get_SpatialReference(&out.grid.reference);
   info->get_BandCount(&out.bands);
   out.grid.extent = CoordsOf(extent);

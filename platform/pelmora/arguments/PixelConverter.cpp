@@ -13,7 +13,7 @@ class PixelConverter final : public Object<IPixelConverter> {
     if (from->Bands() != to->Bands()) return S_FALSE;  // only the caller knows which bands are needed
     return Guard([&] { return tovi::Convert(*from, *to); });
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PixelConverter, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PixelConverter, out); }
 };
 
 const ClassRegistration PixelConverterClass{CLSID_PixelConverter, u"PixelConverter", CreateObject<PixelConverter>};

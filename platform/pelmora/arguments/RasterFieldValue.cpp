@@ -14,19 +14,19 @@ class RasterFieldValue final : public Persisted<IRasterFieldValue> {
 
   HRESULT get_RasterDatasetName(IName** out) override {
     const ComPtr<IUnknown> source = Source();
-    if (const auto name = source.Query<IName>()) return HandOut(name, out);
+    if (const auto name = source.Query<IName>()) return CopyToOut(name, out);
     const ComPtr<BasicRasterDataset> dataset = DatasetOf(source);
-    return dataset ? dataset->get_FullName(out) : Answer(nullptr, out, S_FALSE);
+    return dataset ? dataset->get_FullName(out) : SetOut(nullptr, out, S_FALSE);
   }
   HRESULT get_RasterDataset(IRasterDataset** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<IUnknown> source = Source();
       if (!source) return E_FAIL;
-      if (const ComPtr<BasicRasterDataset> dataset = DatasetOf(source)) return HandOut(dataset, out);
+      if (const ComPtr<BasicRasterDataset> dataset = DatasetOf(source)) return CopyToOut(dataset, out);
       ComPtr<Raster> raster;
       RETURN_IF_FAILED(OpenRaster(Variant(source), raster));
       const ComPtr<BasicRasterDataset> dataset = raster->view.Dataset();
-      return dataset ? HandOut(dataset, out) : E_FAIL;
+      return dataset ? CopyToOut(dataset, out) : E_FAIL;
     });
   }
   HRESULT putref_RasterDatasetName(IName* name) override { return Put(name); }
@@ -41,7 +41,7 @@ class RasterFieldValue final : public Persisted<IRasterFieldValue> {
     const auto raster = source.Query<Raster>();
     return raster ? ComPtr<BasicRasterDataset>(raster->view.Dataset()) : source.Query<BasicRasterDataset>();
   }
-  HRESULT Put(IUnknown* source) { return Keep(m_source, source ? Variant(source) : Variant()); }
+  HRESULT Put(IUnknown* source) { return SetMember(m_source, source ? Variant(source) : Variant()); }
 
   Variant m_source;  // a name, a dataset or a raster
 };

@@ -71,8 +71,8 @@ struct ValueSource {
 
   // Returns the value to which a variable's names or its text refer; empty if there is none.
   Variant ReferredBy(IRasterFunctionVariable& variable) const {
-    const BString name = Ask(&variable, &IRasterFunctionVariable::get_Name);
-    const ComPtr<IStringArray> aliases = Ask(&variable, &IRasterFunctionVariable::get_Aliases);
+    const BString name = CallGetter(&variable, &IRasterFunctionVariable::get_Name);
+    const ComPtr<IStringArray> aliases = CallGetter(&variable, &IRasterFunctionVariable::get_Aliases);
     std::vector<String> names = ElementsOf(aliases);
     names.emplace(names.begin(), name.Text());
     for (const String& known : names) {

@@ -9,7 +9,7 @@ HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const Argument
   return GuardOut(out, [&]() -> HRESULT {
     ComPtr<ITable> table;
     const Variant value = row.name ? arguments.ValueOf(row) : Variant();
-    if (!IsEmpty(value) && OpenTable(value, table) == S_OK) return HandOut(table, out);
+    if (!IsEmpty(value) && OpenTable(value, table) == S_OK) return CopyToOut(table, out);
     return arguments.GetObject(row.name, out);
   });
 }

@@ -103,16 +103,16 @@ HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out) {
     if (row.putsShort && values.Get(row.name, out) == S_OK) return S_OK;
     bool flag = false;
     const bool isGiven = values.Get(row.name, &flag) == S_OK;
-    return Answer(ToVariantBool(flag), out, isGiven ? S_OK : row.whenAbsent);
+    return SetOut(ToVariantBool(flag), out, isGiven ? S_OK : row.whenAbsent);
   });
 }
 
 HRESULT GetText(IUnknown* self, const ArgumentRow& row, BSTR* out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   return CallOnValues(self, row, [&](const BasicFunctionArguments& values) -> HRESULT {
     String text;
     const bool isGiven = values.Get(row.name, &text) == S_OK;
-    if (!text.empty()) RETURN_IF_FAILED(HandOut(text, out));
+    if (!text.empty()) RETURN_IF_FAILED(CopyToOut(text, out));
     return isGiven ? S_OK : row.whenAbsent;
   });
 }
@@ -127,11 +127,11 @@ HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out) {
 }
 
 HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     if (!row.getsValueOfVariable) return values.GetObject(row.name, out) == S_OK ? S_OK : row.whenAbsent;
     const Variant value = values.ValueOf(row);
-    return value.vt == VT_UNKNOWN ? HandOut(value.punkVal, out) : row.whenAbsent;
+    return value.vt == VT_UNKNOWN ? CopyToOut(value.punkVal, out) : row.whenAbsent;
   });
 }
 
@@ -152,7 +152,7 @@ HRESULT GetFilter(IUnknown* self, const ArgumentRow& row, IQueryFilter** out) {
     const Variant value = values.ValueOf(row);
     if (IsEmpty(value)) return row.whenAbsent;
     const ComPtr<IQueryFilter> filter = FilterOf(value);
-    return filter ? HandOut(filter, out) : E_NOINTERFACE;
+    return filter ? CopyToOut(filter, out) : E_NOINTERFACE;
   });
 }
 

@@ -293,7 +293,9 @@ class FunctionArguments : public Extended<BasicFunctionArguments, Interfaces...>
       : Extended<BasicFunctionArguments, Interfaces...>(described) {}
 
   static constexpr GUID mainInterface = std::array{Interfaces::iid...}[0];
-  static constexpr bool Answers(const GUID& interface) { return (detail::Answers<Interfaces>(interface) || ...); }
+  static constexpr bool HasInterface(const GUID& interface) {
+    return (detail::HasInterface<Interfaces>(interface) || ...);
+  }
   static std::vector<ArgumentRow> AllRows() {
     std::vector<ArgumentRow> all;
     (decltype(Interfaces::DeclaredRows(detail::TopRank()))::AppendTo(all), ...);

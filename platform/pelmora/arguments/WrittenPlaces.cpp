@@ -43,7 +43,7 @@ void RestrictOutputPaths(BasicFunctionArguments& arguments) {
     arguments.GetValue(row.name, &stored);
     const Variant value = Dereference(stored);
     const auto workspace = ObjectOf<IWorkspaceName>(value);
-    const BString name = Ask(workspace, &IWorkspaceName::get_PathName);
+    const BString name = CallGetter(workspace, &IWorkspaceName::get_PathName);
     const String path = value.vt == VT_BSTR ? String(View(value.bstrVal)) : String(name.Text());
     if (path.empty()) continue;
     const String allowed = AllowedPath(folder, path);

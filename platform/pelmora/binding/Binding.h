@@ -3,7 +3,7 @@
 //   RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
 //   if (m_input.BandCount() != 3) return binding.Refuse(m_input.argument, E_BAND_COUNT);
 //   binding.NameBands({u"Grey"});
-//   return binding.Describe(m_input, {.numbers = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1});
+//   return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1});
 #pragma once
 
 #include "platform/pelmora/binding/DescribedOutput.h"

@@ -30,7 +30,7 @@ std::optional<bool> BoundArguments::RequestedResampling() const {
 HRESULT BoundArguments::Refuse(const char16_t* name, HRESULT code, TextView message) const {
   ComPtr<IUnknown> stored;
   if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);
-  const BString variable = Ask(stored.Query<IRasterFunctionVariable>(), &IRasterFunctionVariable::get_Name);
+  const BString variable = CallGetter(stored.Query<IRasterFunctionVariable>(), &IRasterFunctionVariable::get_Name);
   String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
   if (reason.empty()) reason = WhyRefused(arguments, About().rows, name, code);
   const String file = name ? FileNamedBy(arguments, name) : String();

@@ -15,11 +15,11 @@ namespace tovi {
 
 HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
   out.raster = raster.Copy();
-  if (m_handsOnType && !options.isMask && DependsOnPixelType(raster))
+  if (m_passesOnType && !options.isMask && DependsOnPixelType(raster))
     RETURN_IF_FAILED(Check(name, RequestPixelType(*out.raster, RequestedType())));
   for (const ArgumentRow& row : About().rows.empty() ? arguments.About().rows : About().rows)
     if (row.widest != rstUnknown && View(row.name) == View(name))
-      RETURN_IF_FAILED(TakeWholeNumbers(name, *out.raster, row.widest));
+      RETURN_IF_FAILED(ConvertToIntegers(name, *out.raster, row.widest));
   if ((m_readsMeasured || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
     RETURN_IF_FAILED(Check(name, ShowUnpacked(*out.raster)));
   out.argument = name;
@@ -39,7 +39,7 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
   return S_OK;
 }
 
-HRESULT BoundInputs::TakeWholeNumbers(const char16_t* name, Raster& raster, rstPixelType widest) const {
+HRESULT BoundInputs::ConvertToIntegers(const char16_t* name, Raster& raster, rstPixelType widest) const {
   const NarrowType narrow = raster.view.Narrow();
   if (raster.view.pixelType <= widest || narrow.type == rstUnknown || narrow.type > widest) return S_OK;
   if (narrow.lacks == TypeLimitation::Fractions)
@@ -119,7 +119,7 @@ MergeRules BoundInputs::RulesOfSlices() const {
           .unionDimension = SliceRules::UnionDimension(arguments)};
 }
 
-void BoundInputs::KeepCells(const InputList<Input>& inputs) const {
+void BoundInputs::KeepIntegerCells(const InputList<Input>& inputs) const {
   const auto isNumber = [&](const Input* input) { return m_numbers.contains(input->raster->view.Dataset()); };
   if (std::ssize(inputs) - std::ranges::count_if(inputs, isNumber) < 2) return;
   for (const Input* input : inputs)  // an expression may have asked for a wider type already
@@ -132,7 +132,8 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   std::vector<String> files;      // of the cubes; empty for computed ones
   const Raster* first = nullptr;  // the first raster with slices
   for (const Input* input : inputs) {
-    if (first && input->raster) RETURN_IF_FAILED(Check(input->argument, TakeLevelUnitsOf(*first, *input->raster)));
+    if (first && input->raster)
+      RETURN_IF_FAILED(Check(input->argument, ConvertLevelsToUnitsOf(*first, *input->raster)));
     described.push_back(input->raster ? input->raster->Slices() : nullptr);
     if (!described.back()) continue;
     cubes.push_back(&described.back()->cube);
@@ -210,7 +211,7 @@ void BoundInputs::Replace(Input& input, ComPtr<Raster> bound) const {
   if (!input.m_settings) input.m_settings = m_readSettings;
 }
 
-Variant BoundInputs::InAskedType(const Variant& raster) const {
+Variant BoundInputs::InRequestedType(const Variant& raster) const {
   const Variant target = Dereference(raster);
   const String path = target.vt == VT_BSTR ? String(View(target.bstrVal)) : PathOfName(target);
   const bool isStored = !path.empty() && !IsFunctionDatasetFile(path);

@@ -60,7 +60,7 @@ class BoundInputs : public BoundArguments {
   // resampled.
   HRESULT ShareGrid(const InputList<Input>& inputs, const GridRules& rules = {});
   // For formulas, after ShareGrid: if there are several rasters, whole numbers are not interpolated on smaller cells.
-  void KeepCells(const InputList<Input>& inputs) const;
+  void KeepIntegerCells(const InputList<Input>& inputs) const;
   // Warns if the first input determines the cell size, and others have much smaller cells. The advice is a sentence.
   void WarnOfCoarseCells(const InputList<const Input>& inputs, TextView advice) const;
   // Gives the output the slices that the inputs share, by the arguments "MatchVariable" and "UnionDimension". A raster
@@ -72,10 +72,10 @@ class BoundInputs : public BoundArguments {
   void RequireUnpacked() const { m_needsMeasured = true; }
   // For a function that needs integers, of the type `widest` at most. If an earlier function has taken a wider type for
   // its results, this undoes it. Arguments that declare `.widest` are converted automatically.
-  HRESULT TakeWholeNumbers(const char16_t* name, Raster& raster, rstPixelType widest) const;
+  HRESULT ConvertToIntegers(const char16_t* name, Raster& raster, rstPixelType widest) const;
   // Returns the raster with the pixel type that the host requested. For rasters that the function does not open as
   // inputs.
-  Variant InAskedType(const Variant& raster) const;
+  Variant InRequestedType(const Variant& raster) const;
 
  protected:
   using BoundArguments::BoundArguments;
@@ -83,7 +83,7 @@ class BoundInputs : public BoundArguments {
   // Replaces the input's raster by `bound`, which shows the same pixels.
   void Replace(Input& input, ComPtr<Raster> bound) const;
 
-  bool m_handsOnType = false;    // the inputs get the pixel type that the host requested
+  bool m_passesOnType = false;   // the inputs get the pixel type that the host requested
   bool m_readsMeasured = false;  // inputs with a scale and an offset are unpacked
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
   mutable std::vector<ComPtr<Raster>> m_opened;           // all rasters that were opened, also after Describe

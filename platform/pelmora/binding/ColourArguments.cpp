@@ -19,7 +19,7 @@ HRESULT GetColorRamp(const BasicFunctionArguments& arguments, IColorRamp** out) 
     ComPtr<IColorRamp> ramp;
     HRESULT result = ToColorRamp(IColorRampSupportImpl::ColorRamp.Value(arguments), ramp);
     if (result == S_FALSE) result = ToColorRamp(arguments.Value(u"ColorRampName"), ramp);
-    HandOut(ramp, out);
+    CopyToOut(ramp, out);
     return result;
   });
 }

@@ -108,7 +108,7 @@ ComPtr<Raster> FindCommonPacking(std::span<const ComPtr<Raster>> rasters) {
 static ComPtr<Raster> SourceOf(const Raster& raster) {
   BasicRasterDataset* const dataset = raster.view.Dataset();
   const ComPtr<BasicFunction> function = dataset ? FunctionOfDataset(*dataset) : nullptr;
-  if (!function || !AreOfInput(function->GetOutputDescription().numbers)) return raster.Copy();
+  if (!function || !AreOfInput(function->GetOutputDescription().values)) return raster.Copy();
   const auto inputs = function->Inputs();
   const auto areSame = [](const auto& a, const auto& b) { return a->view.Dataset() == b->view.Dataset(); };
   const bool isOne = !inputs.empty() && std::ranges::adjacent_find(inputs, std::not_fn(areSame)) == inputs.end();

@@ -45,19 +45,19 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   helper->get_RasterInfo(&info);
 
   // The helper may have removed the raster's own transform, and may have changed the options because of classes.
-  const ComPtr<IRaster> bound = Ask(helper, &IRasterFunctionHelper::get_Raster);
-  PutReadSettings(output, Ask(helper, &IRasterFunctionHelper::get_PropertyMask));
+  const ComPtr<IRaster> bound = CallGetter(helper, &IRasterFunctionHelper::get_Raster);
+  PutReadSettings(output, CallGetter(helper, &IRasterFunctionHelper::get_PropertyMask));
   Replace(input, bound.Query<Raster>());
   m_keyProperties.described = input.raster;
   m_isLikeInput = true;
-  if (!m_slices && !output.slices && !output.choosesSlices) RETURN_IF_FAILED(TakeSlicesOfOthers(input));
-  if (m_slices && !output.slices) TakeAttributesOf(input, m_slices->cube.variables);
+  if (!m_slices && !output.slices && !output.choosesSlices) RETURN_IF_FAILED(UseSlicesOfOtherInputs(input));
+  if (m_slices && !output.slices) CopyAttributesOf(input, m_slices->cube.variables);
   return DescribeDifferences(output);
 }
 
 // If the described input has no slices, but another input has, the output gets these. If several inputs have slices,
 // the output has those that all of them share.
-HRESULT DescribedOutput::TakeSlicesOfOthers(const Input& described) {
+HRESULT DescribedOutput::UseSlicesOfOtherInputs(const Input& described) {
   const ComPtr<MultidimensionalInfo> own = described.raster->Slices();
   std::vector<Input> series;
   bool areOwn = own != nullptr;
@@ -77,10 +77,10 @@ HRESULT DescribedOutput::Describe(const Output& output) {
 HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output) {
   constexpr double cellsOfLongerSide = 250;
   if (like) RETURN_IF_FAILED(CloneAs<IRasterInfo3>(like, &info));
-  const ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
-  ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
-  const ComPtr<IPnt> cellSize = Ask(info, &IRasterInfo::get_CellSize);
-  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
+  const ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
+  ComPtr<ISpatialReference> reference = CallGetter(info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<IPnt> cellSize = CallGetter(info, &IRasterInfo::get_CellSize);
+  const std::int32_t bands = CallGetter(info, &IRasterInfo::get_BandCount);
 
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(bounds);
@@ -121,7 +121,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
 }
 
 void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options) {
-  const InputMeans means = output.numbers == ResultValues::FromUser ? InputMeans::OfMeasurements : InputMeans::AsReader;
+  const InputMeans means = output.values == ResultValues::FromUser ? InputMeans::OfMeasurements : InputMeans::AsReader;
   *m_readSettings = {options, output.picksBands, output.choosesSlices, means};
 }
 
@@ -145,14 +145,14 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
   // With its own grid, the output may have pixels outside the input's footprint.
-  m_keyProperties.keepsPlace = output.numbers == ResultValues::AllFromInput && !output.grid;
-  if (output.numbers != ResultValues::AllFromInput) info->RemoveStatisticsAndHistograms();
-  if (AreOther(output.numbers)) {
+  m_keyProperties.keepsPlace = output.values == ResultValues::AllFromInput && !output.grid;
+  if (output.values != ResultValues::AllFromInput) info->RemoveStatisticsAndHistograms();
+  if (AreNewValues(output.values)) {
     info->put_NoData(Variant());
     DropValueFacts();
     ForgetClasses();
   } else if (const ComPtr<Raster>& input = m_keyProperties.described;
-             output.numbers == ResultValues::SameQuantity && input) {
+             output.values == ResultValues::SameQuantity && input) {
     if (!input->view.HasMeans()) ForgetClasses();
     WarnOfMeans(*input);
   }
@@ -163,7 +163,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
     RETURN_IF_FAILED(info->put_PixelType(isChosen ? type : m_pixelType));
   }
-  m_fractions = FollowFractions();
+  m_fractions = ResolveFractions();
   return S_OK;
 }
 
@@ -183,12 +183,12 @@ static rstPixelType TypeOfFractions(std::span<const ComPtr<Raster>> inputs) {
 
 // Finds out what happens to the fractions of results if the pixel type is an integer. If they would be lost, requests a
 // floating-point type or warns. In an expression, the next step can still request them.
-Fractions DescribedOutput::FollowFractions() const {
+Fractions DescribedOutput::ResolveFractions() const {
   const auto have = [&](Fractions kind) {
     return AnyBand(m_opened, [&](const BandOf& band) { return band.dataset->About().fractions == kind; });
   };
   const bool areHidden = have(Fractions::OnRequest), areLost = have(Fractions::Lost);
-  const bool readsFractions = AreOfInput(m_output.numbers) || m_output.takesFractions;
+  const bool readsFractions = AreOfInput(m_output.values) || m_output.takesFractions;
   const bool hasFractions = m_output.givesFractions || (readsFractions && areHidden);
   const bool isWhole = IsInteger(PixelType()), isStep = Part() != ExpressionPart::None;
   const bool isRequested = IsInteger(RequestedType());  // a host that requests integers expects to lose fractions
@@ -198,16 +198,16 @@ Fractions DescribedOutput::FollowFractions() const {
   const auto arePacked = [&] {
     const BandOf band = m_keyProperties.SourceBand(0);
     const auto packing = band.dataset ? PackingToUndo(*band.dataset->FullRaster(), band.index) : std::nullopt;
-    return packing && std::fabs(packing->scale) < 1 && !AreOther(m_output.numbers) && !m_output.givesFractions;
+    return packing && std::fabs(packing->scale) < 1 && !AreNewValues(m_output.values) && !m_output.givesFractions;
   };
   const auto isBlurredImage = [&] {
     const ComPtr<Raster>& source = m_keyProperties.Source();
-    return m_output.numbers == ResultValues::SameQuantity && source && IsImage(*source);
+    return m_output.values == ResultValues::SameQuantity && source && IsImage(*source);
   };
   const bool areUseful = (doNotFit || losesFractions) && !arePacked() && !isBlurredImage();
   const TypeLimitation lacks =
-      m_output.numbers == ResultValues::SameQuantity ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
-  if (areUseful && doNotFit && RequestWiderType(TypeOfFractions(m_opened), lacks)) return FollowFractions();
+      m_output.values == ResultValues::SameQuantity ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
+  if (areUseful && doNotFit && RequestWiderType(TypeOfFractions(m_opened), lacks)) return ResolveFractions();
   if (areUseful && losesFractions && !isStep && !m_output.roundsSilently) WarnOfLostFractions(*this);
   if (isStep && (losesFractions || areLost)) return Fractions::Lost;
   return hasFractions && isWhole && isStep ? Fractions::OnRequest : Fractions::None;

@@ -47,7 +47,7 @@ static HRESULT Convert(const Binding& binding, const char16_t* argument, double 
   return S_OK;
 }
 
-HRESULT TakeUnitOfMap(const Binding& binding, Input& heights) {
+HRESULT ConvertToMapUnit(const Binding& binding, Input& heights) {
   double metresPerUnit = 1;
   ISpatialReference* const reference = heights.raster->view.grid.reference;
   if (!reference || (!IsGeographic(reference) && reference->get_MetersPerUnit(&metresPerUnit) != S_OK)) return S_OK;
@@ -59,7 +59,7 @@ HRESULT TakeUnitOfMap(const Binding& binding, Input& heights) {
                       {.resampling = method});
 }
 
-HRESULT TakeMetres(const Binding& binding, const char16_t* argument, ComPtr<Raster>& heights) {
+HRESULT ConvertToMetres(const Binding& binding, const char16_t* argument, ComPtr<Raster>& heights) {
   if (!heights) return S_OK;
   ComPtr<Raster> converted;
   RETURN_IF_FAILED(binding.Check(argument, OpenValues(heights)));

@@ -8,9 +8,9 @@ namespace tovi {
 // Converts heights that state a unit to that of the map, or to metres if the map is in degrees. An argument ZFactor
 // other than 1 replaces the conversion. Warns if it does not fit the units, and if heights without a unit count in
 // feet.
-HRESULT TakeUnitOfMap(const Binding& binding, Input& heights);
+HRESULT ConvertToMapUnit(const Binding& binding, Input& heights);
 
 // Same, but converts to metres, which sensor models expect. The raster may be null.
-HRESULT TakeMetres(const Binding& binding, const char16_t* argument, ComPtr<Raster>& heights);
+HRESULT ConvertToMetres(const Binding& binding, const char16_t* argument, ComPtr<Raster>& heights);
 
 }  // namespace tovi

@@ -77,7 +77,7 @@ void JoinedRasters::Add(const Raster& raster) {
 }
 
 JoinedFacts JoinedRasters::Facts() const {
-  JoinedFacts facts{.haveOneSun = m_haveOneSun, .seeOneLight = m_haveOneSpectrum};
+  JoinedFacts facts{.haveSameSunElevation = m_haveOneSun, .haveSameSpectrum = m_haveOneSpectrum};
   for (std::size_t band = 0; band < m_first.size(); ++band) {
     BandFacts common = m_common[band];
     if (!m_haveOneSpectrum) common.ForgetSpectrum();

@@ -22,7 +22,7 @@ struct Difference {
 // Facts that hold for all joined rasters, as differences from those of the first one.
 struct JoinedFacts {
   std::vector<NamedValues> steps = {};  // for each band, the facts that change; see BandFacts::ChangesTo
-  bool haveOneSun = true, seeOneLight = true;
+  bool haveSameSunElevation = true, haveSameSpectrum = true;
 
   bool ShareUnits() const;
 };

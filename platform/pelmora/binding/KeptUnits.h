@@ -12,7 +12,7 @@ enum class UnitOf {
 };
 // Call this after Describe, which drops the unit of computed values: gives the output the unit that all of these inputs
 // declare. Numbers that the user typed are not among the inputs; they count in the same unit. Warns if units differ.
-void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
+void KeepCommonUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
 
 // Returns a warning if two bands with the same number have different units; otherwise empty.
 String DifferingUnits(const Raster& first, const Raster& other);

@@ -108,11 +108,11 @@ HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, 
   return source.dataset ? source.dataset->GetBandProperty(name, source.index, out) : S_FALSE;
 }
 HRESULT BasicFunction::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
-  const BandOf source = AskWithReadLock([&] { return m_bindResult.keyProperties.SourceBand(band); });
+  const BandOf source = WithReadLock([&] { return m_bindResult.keyProperties.SourceBand(band); });
   return source.dataset ? source.dataset->SetBandProperty(name, source.index, value) : E_FAIL;
 }
 HRESULT BasicFunction::RemoveBandProperty(const char16_t* name, std::int32_t band) {
-  const BandOf source = AskWithReadLock([&] { return m_bindResult.keyProperties.SourceBand(band); });
+  const BandOf source = WithReadLock([&] { return m_bindResult.keyProperties.SourceBand(band); });
   return source.dataset ? source.dataset->RemoveBandProperty(name, source.index) : E_FAIL;
 }
 
@@ -140,7 +140,7 @@ HRESULT BasicFunction::GetAllBandProperties(std::int32_t band, IStringArray** na
       for (const auto& [name, value] : own->second)
         if (isOfBand || !IsEmpty(value)) all.Put(name, value);
     if (isOfBand && !all.Find(c_name_BandName)) all.Put(c_name_BandName, {});
-    return HandOut(all, names, values);
+    return CopyToOut(all, names, values);
   });
 }
 

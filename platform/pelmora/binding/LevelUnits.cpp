@@ -76,7 +76,7 @@ class LevelUnitsFunction final : public RasterFunction {
           Convert(dimension->values, converted.size, converted.shown);
           dimension->properties.Put(c_name_MdInfo_Dimension_Unit, Variant(converted.unit));
         }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true}));
     return binding.info->put_MdInfo(shown->Identity());
   }
 
@@ -107,7 +107,7 @@ const ClassRegistration entry(about.clsid, about.name, FunctionRow<about>.create
 
 }  // namespace
 
-HRESULT TakeLevelUnitsOf(const Raster& first, Raster& other) {
+HRESULT ConvertLevelsToUnitsOf(const Raster& first, Raster& other) {
   const ComPtr<MultidimensionalInfo> like = first.Slices(), own = other.Slices();
   if (!like || !own || FindOtherUnits(like->cube, own->cube).empty()) return S_FALSE;
   ComPtr<Raster> shown;

@@ -7,6 +7,6 @@ namespace tovi {
 
 // Makes `other` show its levels in the unit of `first` if both state one, like hPa and Pa. S_FALSE if that is not
 // needed.
-HRESULT TakeLevelUnitsOf(const Raster& first, Raster& other);
+HRESULT ConvertLevelsToUnitsOf(const Raster& first, Raster& other);
 
 }  // namespace tovi

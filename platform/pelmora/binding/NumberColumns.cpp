@@ -68,7 +68,7 @@ void WarnOfMissingPoints(const BoundArguments& binding, ITable& points) {
   if (Failed(points.Search(nullptr, VARIANT_TRUE, &rows))) return;
   bool hasRows = false;
   for (ComPtr<IRow> row; rows->Next(&row) == S_OK; hasRows = true)
-    if (Ask(row.Query<IFeatureRow>(), &IFeatureRow::get_Shape)) return;
+    if (CallGetter(row.Query<IFeatureRow>(), &IFeatureRow::get_Shape)) return;
   if (hasRows) binding.Warn(u"No row of the table has a shape, or coordinates.");
 }
 

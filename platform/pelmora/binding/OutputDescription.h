@@ -16,11 +16,11 @@ enum class ResultValues {
   FromUser,       // from the user's table or condition, so their kind is unknown
   FromFormula,    // from the user's formula: codes if its inputs are codes
 };
-constexpr bool AreOfInput(ResultValues numbers) {
-  return numbers == ResultValues::AllFromInput || numbers == ResultValues::SomeFromInput;
+constexpr bool AreOfInput(ResultValues values) {
+  return values == ResultValues::AllFromInput || values == ResultValues::SomeFromInput;
 }
 // Returns whether the input's unit, scale, colours and classes are not valid for the output.
-constexpr bool AreOther(ResultValues numbers) { return numbers != ResultValues::SameQuantity && !AreOfInput(numbers); }
+constexpr bool AreNewValues(ResultValues values) { return values != ResultValues::SameQuantity && !AreOfInput(values); }
 
 // The size of the blocks in which a bound function must be read, or in which its input is computed; 0 if any will do.
 struct FunctionTiles {
@@ -30,7 +30,7 @@ struct FunctionTiles {
 };
 
 struct OutputDescription : PixelProperties {
-  ResultValues numbers = ResultValues::SameQuantity;
+  ResultValues values = ResultValues::SameQuantity;
   // The type in which pixels are always computed, so that all readers get the same values. If it is rstUnknown, they
   // are computed in the type of each reader.
   rstPixelType pixelType = rstUnknown;

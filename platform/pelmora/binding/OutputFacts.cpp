@@ -38,7 +38,7 @@ OutputFacts::OutputFacts(KeyProperties ofClass)
 
 // Slices that several inputs share have the first input's attributes. This replaces them by those of the input whose
 // values the output has.
-void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> variables) {
+void OutputFacts::CopyAttributesOf(const Input& input, std::span<CubeVariable> variables) {
   const ComPtr<MultidimensionalInfo> own = input.raster->Slices();
   for (CubeVariable& variable : variables)
     if (const CubeVariable* const source = SourceVariableOf(input, own.Get(), variable.name))
@@ -63,17 +63,17 @@ std::vector<ComPtr<Raster>> OutputFacts::Shown() const {
   return all;
 }
 
-std::int32_t OutputFacts::BandCount() const { return Ask(info, &IRasterInfo::get_BandCount); }
+std::int32_t OutputFacts::BandCount() const { return CallGetter(info, &IRasterInfo::get_BandCount); }
 
 std::span<CubeVariable> OutputFacts::Variables() const {
-  const ComPtr<MultidimensionalInfo> own = InformationOf(Ask(info, &IRasterInfo3::get_MdInfo));
+  const ComPtr<MultidimensionalInfo> own = InformationOf(CallGetter(info, &IRasterInfo3::get_MdInfo));
   return own ? std::span(own->cube.variables) : std::span<CubeVariable>();
 }
 
 void OutputFacts::CopyVariableAttributes(const Input& made) {
   const std::span<CubeVariable> variables = Variables();
   const BasicRasterDataset* const dataset = made.raster->view.Dataset();
-  TakeAttributesOf(made, variables);
+  CopyAttributesOf(made, variables);
   if (made.raster->Slices() || !dataset || dataset->About().untrueOfVariable.empty()) return;
   ForgetInVariables(dataset->About().untrueOfVariable);
 }
@@ -183,20 +183,20 @@ bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
         areAlike &= KeepCommon(variable, *source);
   }
   const JoinedFacts facts = joined.Facts();
-  TakeFactsOf(facts);
-  if (!m_shown.empty() && !m_hasOtherNumbers) TakeClasses(classes);
+  SetJoinedFacts(facts);
+  if (!m_shown.empty() && !m_hasOtherNumbers) SetClasses(classes);
   const auto isNone = [](const NamedValues& steps) { return steps.Count() == 0; };
-  return areAlike && facts.haveOneSun && facts.seeOneLight && std::ranges::all_of(facts.steps, isNone);
+  return areAlike && facts.haveSameSunElevation && facts.haveSameSpectrum && std::ranges::all_of(facts.steps, isNone);
 }
 
-void OutputFacts::TakeClasses(const SharedClasses& classes) {
+void OutputFacts::SetClasses(const SharedClasses& classes) {
   classes.PutInto(*info);
   m_lostClasses = classes.DescribeLostClasses();
 }
 
-void OutputFacts::TakeFactsOf(const JoinedFacts& joined) {
-  if (!joined.haveOneSun) ForgetKeyProperty(c_name_SunElevation);
-  if (!joined.seeOneLight) ForgetSpectrum();
+void OutputFacts::SetJoinedFacts(const JoinedFacts& joined) {
+  if (!joined.haveSameSunElevation) ForgetKeyProperty(c_name_SunElevation);
+  if (!joined.haveSameSpectrum) ForgetSpectrum();
   const bool keepsMeaning = !m_keyProperties.dropsValueFacts;
   std::int32_t band = 0;
   for (const NamedValues& steps : joined.steps) {

@@ -55,8 +55,8 @@ class OutputFacts {
   // in common, and has codes if one of them does. Returns false if the inputs differ.
   bool KeepCommonFacts(const InputList<const Input>& inputs);
   // Same for facts about bands, and for names and colours of classes, of rasters that are no inputs.
-  void TakeFactsOf(const JoinedFacts& joined);
-  void TakeClasses(const SharedClasses& classes);
+  void SetJoinedFacts(const JoinedFacts& joined);
+  void SetClasses(const SharedClasses& classes);
   // Passes on the properties of this input instead of the described one. If it has no raster, none are passed on.
   void PassKeyProperties(const Input& input) { m_keyProperties.source = input.raster; }
   // Gives the output's next bands the properties of these bands of the input (-1: none), or of all its bands. A
@@ -66,7 +66,7 @@ class OutputFacts {
  protected:
   explicit OutputFacts(KeyProperties ofClass);
 
-  void TakeAttributesOf(const Input& input, std::span<CubeVariable> variables);
+  void CopyAttributesOf(const Input& input, std::span<CubeVariable> variables);
   void ForgetInVariables(std::span<const AttributeGroup> attributes);
   void ForgetSpectrum();  // the bands no longer show the input's part of the spectrum
   // Returns the rasters whose pixels the output shows or is computed from: the described one, and others beside it.

@@ -8,7 +8,7 @@ namespace tovi {
 // Gives every band statistics that contain only the range of possible results. Hosts can display it; functions that
 // adapt to their input compute statistics from its pixels.
 inline void PutMinimumMaximum(IRasterInfo3* info, double minimum, double maximum) {
-  const std::int32_t bands = Ask(info, &IRasterInfo::get_BandCount);
+  const std::int32_t bands = CallGetter(info, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band)
     info->put_Statistics(
         band,

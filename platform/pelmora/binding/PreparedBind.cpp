@@ -100,7 +100,7 @@ bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
     each.function->m_bindResult = std::move(each.copy->m_bindResult);
     each.function->m_arguments = each.copy->m_arguments;
     each.function->m_pixelType = each.copy->m_pixelType;
-    each.function->TakeMemory(each.copy->Memory(false));
+    each.function->SetMemory(each.copy->Memory(false));
     ++each.function->m_changes;
   }
   return true;

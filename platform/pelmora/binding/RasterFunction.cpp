@@ -52,7 +52,7 @@ static std::int16_t NewestVersion(const FunctionClass& about) {
 
 // Warns if north is rotated, because all inputs are resampled to the map of the output.
 static void WarnOfRotatedNorth(const Binding& binding, IRasterInfo3& output, std::span<const ComPtr<Raster>> inputs) {
-  const ComPtr<ISpatialReference> map = Ask(&output, &IRasterInfo::get_SpatialReference);
+  const ComPtr<ISpatialReference> map = CallGetter(&output, &IRasterInfo::get_SpatialReference);
   double most = 0;
   for (const ComPtr<Raster>& input : inputs) most = std::max(most, NorthRotationOn(map, *input));
   binding.WarnOfRotatedNorth(most);
@@ -140,7 +140,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
     std::unique_ptr<RasterFunction> bound;
     const auto bind = [&](bool passesOnType, bool readsMeasured) -> HRESULT {
       made.reset(new Binding(*values, *this, ClassKeyProperties()));
-      made->m_handsOnType = passesOnType;
+      made->m_passesOnType = passesOnType;
       made->m_readsMeasured = readsMeasured;
       made->m_isPrepared = isPrepared || PreparedBind::IsCopy(*this);
       made->m_memory = &out.memory;
@@ -193,7 +193,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       Unbind();
       result = BindAnew(arguments, false, m_bindResult);
     }
-    TakeMemory(std::move(m_bindResult.memory));
+    SetMemory(std::move(m_bindResult.memory));
     ++m_changes;
     RETURN_IF_FAILED(result);
     m_arguments = arguments;
@@ -223,7 +223,7 @@ HRESULT BasicFunction::get_RasterInfo(IRasterInfo3** out) {
   if (!out) return E_POINTER;
   const ReadLock hold;
   const ComPtr<IRasterInfo3> info = m_bindResult.info ? m_bindResult.info : Create<IRasterInfo3>(CLSID_RasterInfo);
-  return info ? HandOut(info, out) : REGDB_E_CLASSNOTREG;
+  return info ? CopyToOut(info, out) : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) {
@@ -255,20 +255,21 @@ HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeo
 OutputDescription DescribeOutputOf(IRasterFunction* function) {
   if (const auto own = Query<BasicFunction>(function)) return own->GetOutputDescription();
   OutputDescription description;
-  description.numbers = ResultValues::FromUser;
-  const ComPtr<IPnt> blockSize = Ask(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
+  description.values = ResultValues::FromUser;
+  const ComPtr<IPnt> blockSize =
+      CallGetter(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
   if (const PointPair size = CoordsOf(blockSize); size.x >= 1 && size.y >= 1) description.tiles = {size, true};
   return description;
 }
 
 HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {
-  return Guard([&] { return HandOut(Make<Pnt>(m_about.workingBlockSize.x, m_about.workingBlockSize.y), out); });
+  return Guard([&] { return CopyToOut(Make<Pnt>(m_about.workingBlockSize.x, m_about.workingBlockSize.y), out); });
 }
 
 // ---- statistics of the inputs
 
 HRESULT BasicFunction::QueryDatasetsForPrecomputingStats(IArray** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   const auto bound = BoundFunction();
   if (!bound) return S_OK;
   return Guard([&] {
@@ -279,7 +280,7 @@ HRESULT BasicFunction::QueryDatasetsForPrecomputingStats(IArray** out) {
       if (!datasets) datasets = MakeObjectArray();
       datasets->Add(dataset->Identity());
     }
-    return HandOut(datasets, out);
+    return CopyToOut(datasets, out);
   });
 }
 
@@ -326,10 +327,10 @@ HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
   return result == S_OK ? Update() : result;
 }
 HRESULT BasicFunction::GetFiles(IGeometry*, IStringArray** out) {
-  RETURN_IF_FAILED(Answer(nullptr, out));
+  RETURN_IF_FAILED(SetOut(nullptr, out));
   const auto cache = Cache();
   if (!cache) return S_FALSE;
-  return Guard([&] { return HandOut(MakeStringArray(cache->CacheFiles()), out); });
+  return Guard([&] { return CopyToOut(MakeStringArray(cache->CacheFiles()), out); });
 }
 HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL* out) {
   if (!out) return E_INVALIDARG;

@@ -49,7 +49,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   ~BasicFunction() override;
   const FunctionClass& About() const { return m_about; }
   ComPtr<IUnknown> Arguments() const override {
-    return AskWithReadLock([&] { return m_arguments; });
+    return WithReadLock([&] { return m_arguments; });
   }
 
   // Reserves the function for one reader, as long as that one exists, because the function computes only what it was
@@ -58,7 +58,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   virtual HRESULT Copy(ComPtr<BasicFunction>& out);
 
   HRESULT get_Name(BSTR* out) override {
-    return AskWithReadLock([&] { return HandOut(m_name, out); });
+    return WithReadLock([&] { return CopyToOut(m_name, out); });
   }
   HRESULT put_Name(const char16_t* text) override {
     const EditScope edit(m_isInUse);
@@ -66,7 +66,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return S_OK;
   }
   HRESULT get_Description(BSTR* out) override {
-    return AskWithReadLock([&] { return HandOut(m_description, out); });
+    return WithReadLock([&] { return CopyToOut(m_description, out); });
   }
   HRESULT put_Description(const char16_t* text) override {
     const EditScope edit(m_isInUse);
@@ -74,7 +74,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return S_OK;
   }
   HRESULT get_PixelType(rstPixelType* out) override {
-    return AskWithReadLock([&] { return Answer(m_pixelType, out); });
+    return WithReadLock([&] { return SetOut(m_pixelType, out); });
   }
   HRESULT put_PixelType(rstPixelType type) override;
   bool IsInUse() const { return m_isInUse; }
@@ -84,7 +84,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   }  // of the last Bind
   // Sets the function's place in an expression; call this before Bind. The next step reads the fractions of a step,
   // even if the pixel type of its result is an integer.
-  virtual void TakePart(ExpressionPart part) { m_part = part; }
+  virtual void SetExpressionPart(ExpressionPart part) { m_part = part; }
   void MarkAsInnerFunction() override { m_isInnerFunction = true; }
   bool KeepsVariable(const String& variable) const {
     const auto bound = BoundFunction();
@@ -101,7 +101,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // Discards the type that a Bind chose, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_requestedType; }
   HRESULT Bind(IUnknown* arguments) override;
-  HRESULT get_Valid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(BoundFunction() != nullptr), out); }
+  HRESULT get_Valid(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(BoundFunction() != nullptr), out); }
   HRESULT Update() override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override;
@@ -112,18 +112,18 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT RefreshCache() override;
   HRESULT ClearCache(IUnknown* arguments) override;
   HRESULT GetFiles(IGeometry* area, IStringArray** out) override;
-  HRESULT get_ProcessingCost(double* out) override { return Answer(m_about.processingCost, out); }
+  HRESULT get_ProcessingCost(double* out) override { return SetOut(m_about.processingCost, out); }
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
   HRESULT get_IsActive(VARIANT_BOOL* out) override {
     const auto bound = BoundFunction();
-    return out ? Answer(ToVariantBool(!bound || bound->IsActive()), out) : E_INVALIDARG;
+    return out ? SetOut(ToVariantBool(!bound || bound->IsActive()), out) : E_INVALIDARG;
   }
-  HRESULT get_InvalidDatasetProperties(std::int32_t* out) override { return Answer(m_invalidProperties.load(), out); }
-  HRESULT put_InvalidDatasetProperties(std::int32_t flags) override { return Keep(m_invalidProperties, flags); }
+  HRESULT get_InvalidDatasetProperties(std::int32_t* out) override { return SetOut(m_invalidProperties.load(), out); }
+  HRESULT put_InvalidDatasetProperties(std::int32_t flags) override { return SetMember(m_invalidProperties, flags); }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
 
-  HRESULT get_Resampling(std::int16_t* out) override { return Answer(m_resampling.load(), out); }
-  HRESULT put_Resampling(std::int16_t value) override { return Keep(m_resampling, value); }
+  HRESULT get_Resampling(std::int16_t* out) override { return SetOut(m_resampling.load(), out); }
+  HRESULT put_Resampling(std::int16_t value) override { return SetMember(m_resampling, value); }
   HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) override;
   HRESULT get_WorkingBlockSize(IPnt** out) override;
   HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override;
@@ -143,14 +143,14 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Serialize(IXMLSerializeData* data) override {
-    return AskWithReadLock([&] { return WriteFields(data, TypeName()); });
+    return WithReadLock([&] { return WriteFields(data, TypeName()); });
   }
   HRESULT Deserialize(IXMLSerializeData* data) override {
     const EditScope edit(m_isInUse);
     return ReadFields(data);
   }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return AskWithReadLock([&] { return WriteFields(options, json); });
+    return WithReadLock([&] { return WriteFields(options, json); });
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     const EditScope edit(m_isInUse);
@@ -160,10 +160,10 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
-  // For a RememberingObject. Memory returns its memory, or an empty one if `isNew`. TakeMemory replaces it after a
+  // For a RememberingObject. Memory returns its memory, or an empty one if `isNew`. SetMemory replaces it after a
   // Bind.
   virtual std::any Memory(bool /*isNew*/) const { return {}; }
-  virtual void TakeMemory(std::any&&) {}
+  virtual void SetMemory(std::any&&) {}
 
   // Fields of a derived class. A stream holds them after the class's version, XML and JSON after the common fields;
   // `archive.version` is that of the class.
@@ -223,7 +223,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
 //    public:
 //     using FunctionObject::FunctionObject;
 //     HRESULT get_Threshold(double* out) override {
-//       return WhenBound([&](const ThresholdFunction& bound) { return Answer(bound.Threshold(), out); });
+//       return WhenBound([&](const ThresholdFunction& bound) { return SetOut(bound.Threshold(), out); });
 //     }
 //   };
 //   const FunctionEntry<about, Args, ThresholdObject> entry;

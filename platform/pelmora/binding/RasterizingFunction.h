@@ -19,7 +19,7 @@ class RasterizingObject : public FunctionObject<Function, IRasterizingRasterFunc
   using FunctionObject<Function, IRasterizingRasterFunction, Interfaces...>::FunctionObject;
 
   HRESULT get_SourceTable(ITable** out) override {
-    return this->WhenBound([&](const Function& bound) { return HandOut(bound.SourceTable(), out); });
+    return this->WhenBound([&](const Function& bound) { return CopyToOut(bound.SourceTable(), out); });
   }
 };
 

@@ -20,7 +20,7 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
 
   Kept memory;
 
-  HRESULT Forget() override { return Keep(memory, {}); }
+  HRESULT Forget() override { return SetMember(memory, {}); }
   HRESULT Update() override {
     std::optional<PreparedBind> prepared;
     if (!IsReadingOrEditing()) prepared.emplace(this, this->Arguments().Get(), PreparedBind::Before::Forgets);
@@ -42,7 +42,7 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
   }
 
  protected:
-  void TakeMemory(std::any&& left) override {
+  void SetMemory(std::any&& left) override {
     if (left.has_value()) memory = std::any_cast<Kept&&>(std::move(left));
   }
   std::any Memory(bool isNew) const override { return isNew ? Kept() : memory; }

@@ -26,7 +26,7 @@ class SteppedSeriesFunction final : public RasterFunction {
     m_slices = m_input.raster->Slices();
     if (!m_slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
     m_steps = Args::Steps(binding);
-    return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

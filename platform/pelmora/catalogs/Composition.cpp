@@ -239,7 +239,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
     return S_OK;
   }
   HRESULT put_Type(std::int32_t) override { return S_OK; }  // the area has already been changed accordingly
-  HRESULT put_Outline(IEnvelope* outline) override { return Keep(m_outline, CoordsOf(outline)); }
+  HRESULT put_Outline(IEnvelope* outline) override { return SetMember(m_outline, CoordsOf(outline)); }
   HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) override {
     return Guard([&]() -> HRESULT {
       m_weights.clear();

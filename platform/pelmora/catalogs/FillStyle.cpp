@@ -10,9 +10,9 @@ constexpr PersistedClass about{CLSID_FillStyle, u"FillStyle", versions};
 class FillStyle final : public Persisted<IFillStyle> {
  public:
   FillStyle() : Persisted(about) {}
-  HRESULT get_Color(std::uint32_t* out) override { return Answer(static_cast<std::uint32_t>(m_colour), out); }
+  HRESULT get_Color(std::uint32_t* out) override { return SetOut(static_cast<std::uint32_t>(m_colour), out); }
   HRESULT put_Color(std::uint32_t colour) override {
-    return Keep(m_colour, static_cast<std::int32_t>(colour & 0xFFFFFF));
+    return SetMember(m_colour, static_cast<std::int32_t>(colour & 0xFFFFFF));
   }
   void Persist(Archive& archive) override { archive(u"Color", m_colour); }
 

@@ -96,7 +96,7 @@ HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out) {
       identifiers.push_back(identifier);
       return S_OK;
     }));
-    return HandOut(MakeLongArray(identifiers), out);
+    return CopyToOut(MakeLongArray(identifiers), out);
   });
 }
 
@@ -120,7 +120,7 @@ HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, 
         RETURN_IF_FAILED(finish(To<String>(variable), item));
       return values->Add(item);
     }));
-    return HandOut(values, out);
+    return CopyToOut(values, out);
   });
 }
 
@@ -135,7 +135,7 @@ HRESULT GetItemProperties(BasicTable& items, std::int32_t identifier, IPropertyS
       if (fields[i].type != toviFieldBlob && row->get_Value(i, &value) == S_OK)
         properties->SetProperty(fields[i].name.c_str(), value);
     }
-    return HandOut(properties, out);
+    return CopyToOut(properties, out);
   });
 }
 

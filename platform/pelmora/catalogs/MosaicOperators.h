@@ -24,15 +24,15 @@ inline rstMosaicOperatorType OperatorOf(const BasicFunctionArguments& arguments,
 }
 
 // Returns how the values of a mosaic relate to those of its rasters.
-constexpr ResultValues NumbersOf(rstMosaicOperatorType type) {
+constexpr ResultValues ResultValuesOf(rstMosaicOperatorType type) {
   return type == rstMosaicSum                              ? ResultValues::NewQuantity
          : type == rstMosaicMean || type == rstMosaicBlend ? ResultValues::SameQuantity
                                                            : ResultValues::SomeFromInput;
 }
 // The same for bands of these kinds, because codes are not blended.
-inline ResultValues NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKind>& kinds) {
+inline ResultValues ResultValuesOf(rstMosaicOperatorType type, const std::vector<NumberKind>& kinds) {
   const bool keepsCodes = type == rstMosaicBlend && std::ranges::find(kinds, NumberKind::Codes) != kinds.end();
-  return keepsCodes ? ResultValues::SomeFromInput : NumbersOf(type);
+  return keepsCodes ? ResultValues::SomeFromInput : ResultValuesOf(type);
 }
 
 // Rasters with common cells are combined on these, regardless of the reader's cells, unless they are clipped to

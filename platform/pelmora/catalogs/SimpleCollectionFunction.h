@@ -25,14 +25,14 @@ class CatalogFunctionObject : public FunctionObject<Function, ISimpleCollectionF
     const auto bound = this->Bound();
     BasicRasterDataset* const dataset = bound ? bound->InputDataset() : nullptr;
     const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
-    return catalog ? HandOut(catalog, out) : S_FALSE;
+    return catalog ? CopyToOut(catalog, out) : S_FALSE;
   }
-  HRESULT get_QueryFilter(IQueryFilter** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT get_QueryFilter(IQueryFilter** out) override { return SetOut(nullptr, out, S_FALSE); }
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
     const auto bound = this->Bound();
     BasicRasterDataset* const dataset = bound ? bound->InputDataset() : nullptr;
     const auto variables = dataset ? Query<IVariableRasters>(dataset->Identity()) : nullptr;
-    return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+    return variables ? variables->OpenVariable(name, out) : SetOut(nullptr, out, S_FALSE);
   }
 };
 

@@ -76,10 +76,10 @@ class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangul
   explicit TriangulatedSurface(std::shared_ptr<const Surface> surface) { SetSurface(std::move(surface)); }
 
   HRESULT GetNaturalValue(double x, double y, double* out) override {
-    return Guard([&] { return Answer(Value(&Triangulation::NaturalNeighbor, x, y), out); });
+    return Guard([&] { return SetOut(Value(&Triangulation::NaturalNeighbor, x, y), out); });
   }
   HRESULT GetLinearValue(double x, double y, double* out) override {
-    return Guard([&] { return Answer(Value(&Triangulation::Linear, x, y), out); });
+    return Guard([&] { return SetOut(Value(&Triangulation::Linear, x, y), out); });
   }
   HRESULT Save(const char16_t* folder, const VARIANT& replaces) override {
     bool flag = false;
@@ -87,7 +87,7 @@ class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangul
     return Guard([&] { return SaveSurface(*m_surface, View(folder), flag); });
   }
   HRESULT get_NodeCount(std::int32_t* out) override {
-    return Answer(static_cast<std::int32_t>(m_surface->triangles.Nodes().size()), out);
+    return SetOut(static_cast<std::int32_t>(m_surface->triangles.Nodes().size()), out);
   }
   HRESULT Load(const char16_t* folder) override {
     return Guard([&]() -> HRESULT {
@@ -97,7 +97,7 @@ class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangul
       return S_OK;
     });
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(clsid, out); }
 
  private:
   void SetSurface(std::shared_ptr<const Surface> surface) {

@@ -51,7 +51,7 @@ class MemberTraversal {
   static std::vector<String> PathsHeldBy(IUnknown* object) {
     std::vector<Variant> values;
     if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
-      values = ElementsOf(Ask(arguments, &IRasterFunctionArguments::get_Values));
+      values = ElementsOf(CallGetter(arguments, &IRasterFunctionArguments::get_Values));
     } else if (const auto variable = Query<IRasterFunctionVariable>(object)) {
       variable->get_Value(&values.emplace_back());
     } else if (const auto list = Query<IVariantArray>(object)) {

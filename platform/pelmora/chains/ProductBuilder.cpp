@@ -11,11 +11,11 @@ namespace {
 
 class ProductArguments final : public Object<IProductArguments> {
  public:
-  HRESULT put_Source(const char16_t* path) override { return Keep(m_source, View(path)); }
-  HRESULT get_Source(BSTR* out) override { return HandOut(m_source, out); }
-  HRESULT put_Item(const char16_t* name) override { return Keep(m_item, View(name)); }
-  HRESULT get_Item(BSTR* out) override { return HandOut(m_item, out); }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_ProductArguments, out); }
+  HRESULT put_Source(const char16_t* path) override { return SetMember(m_source, View(path)); }
+  HRESULT get_Source(BSTR* out) override { return CopyToOut(m_source, out); }
+  HRESULT put_Item(const char16_t* name) override { return SetMember(m_item, View(name)); }
+  HRESULT get_Item(BSTR* out) override { return CopyToOut(m_item, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_ProductArguments, out); }
 
  private:
   String m_source, m_item;
@@ -44,7 +44,7 @@ HRESULT ApplyTemplate(const String& name, const String& source, IFunctionRasterD
   if (const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper))
     mapper->CreateFunctionTemplate(name.c_str(), &chain);
   if (!chain) return ChainError(E_INVALIDARG, source, name, u"The product has no such raster or template.");
-  ComPtr<IPropertySet> properties = Ask(chain, &IRasterFunctionTemplate::get_Properties);
+  ComPtr<IPropertySet> properties = CallGetter(chain, &IRasterFunctionTemplate::get_Properties);
   if (!properties) properties = MakePropertySet();
   properties->SetProperty(c_name_ParentTemplate, Variant(name));
   RETURN_IF_FAILED(dataset.putref_Properties(properties));
@@ -69,7 +69,7 @@ class ProductBuilder final : public Object<IProductBuilder, IProductStore> {
       const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
       if (!dataset) return REGDB_E_CLASSNOTREG;
       RETURN_IF_FAILED(BuildItem(WithoutStacMark(source), String(item.Text()), *dataset));
-      return HandOut(dataset, out);
+      return CopyToOut(dataset, out);
     });
   }
 
@@ -78,7 +78,7 @@ class ProductBuilder final : public Object<IProductBuilder, IProductStore> {
     return Guard([&]() -> HRESULT {
       ComPtr<IUnknown> product;
       RETURN_IF_FAILED(LoadObject(product, stream));
-      return HandOut(product, out);
+      return CopyToOut(product, out);
     });
   }
   HRESULT WriteProduct(IUnknown* product, IStream** out) override {
@@ -86,11 +86,11 @@ class ProductBuilder final : public Object<IProductBuilder, IProductStore> {
       const ComPtr<IStream> stream = CreateMemoryStream();
       RETURN_IF_FAILED(SaveObject(product, stream));
       RETURN_IF_FAILED(Rewind(stream));
-      return HandOut(stream, out);
+      return CopyToOut(stream, out);
     });
   }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_ProductBuilder, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_ProductBuilder, out); }
 };
 
 }  // namespace

@@ -143,12 +143,12 @@ class StoredTileCache final : public TileCache {
 
   // ---- for hosts
 
-  HRESULT put_ReadsThrough(VARIANT_BOOL value) override { return Keep(m_readsThrough, value != VARIANT_FALSE); }
+  HRESULT put_ReadsThrough(VARIANT_BOOL value) override { return SetMember(m_readsThrough, value != VARIANT_FALSE); }
   HRESULT GetLevel(double cellSize, std::int32_t* out) override {
-    return Answer(cellSize > 0 ? LevelOf(cellSize) : -1, out);
+    return SetOut(cellSize > 0 ? LevelOf(cellSize) : -1, out);
   }
   HRESULT GetCellSize(std::int32_t level, double* out) override {
-    return level >= 0 && level < levels ? Answer(CellSize(level), out) : E_INVALIDARG;
+    return level >= 0 && level < levels ? SetOut(CellSize(level), out) : E_INVALIDARG;
   }
   HRESULT get_Origin(IMapPoint** out) override {
     return Guard([&] { return MakeEnvelope(m_about.extent, m_about.reference)->get_UpperLeft(out); });
@@ -186,7 +186,7 @@ class StoredTileCache final : public TileCache {
       about->SetProperty(u"TileWidth", Variant(tileSide));
       about->SetProperty(u"TileHeight", Variant(tileSide));
       about->SetProperty(u"PacketSize", Variant(packetTiles));
-      return HandOut(about, out);
+      return CopyToOut(about, out);
     });
   }
 
@@ -359,12 +359,12 @@ class TileCacheFactory final : public Object<ITileCacheFactory> {
                        IRasterDataset3** out) override {
     const auto raster = Query<Raster>(source);
     if (!raster) return E_INVALIDARG;
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     ComPtr<TileCache> cache;
     RETURN_IF_FAILED(OpenTileCache(View(folder), View(name), *raster, cache));
-    return HandOut(cache, out);
+    return CopyToOut(cache, out);
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_TileCacheFactory, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_TileCacheFactory, out); }
 };
 
 const ClassRegistration factory(CLSID_TileCacheFactory, u"TileCacheFactory", CreateObject<TileCacheFactory>);

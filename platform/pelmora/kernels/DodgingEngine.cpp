@@ -61,9 +61,9 @@ class DodgingEngine final : public Object<IDodgingEngine> {
       return S_OK;
     });
   }
-  HRESULT put_SigmoidLevel(std::int32_t level) override { return Keep(m_sigmoidLevel, level); }
+  HRESULT put_SigmoidLevel(std::int32_t level) override { return SetMember(m_sigmoidLevel, level); }
   HRESULT put_Option(VARIANT_BOOL measuresItems) override {
-    return Keep(m_measuresItems, measuresItems != VARIANT_FALSE);
+    return SetMember(m_measuresItems, measuresItems != VARIANT_FALSE);
   }
 
   HRESULT PrepareItem(IUnknown*, IRaster* raster, std::int32_t item) override {
@@ -99,7 +99,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     });
   }
 
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DodgingEngine, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_DodgingEngine, out); }
 
  private:
   struct Item {

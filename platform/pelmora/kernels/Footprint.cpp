@@ -27,8 +27,8 @@ static HRESULT ComputeOutline(const WKSEnvelope& box, IGeodataXform* transform, 
           transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(ring.size()), ring.data()));
     const WKSPoint middle = ring.back();
     ring.pop_back();
-    if (center) RETURN_IF_FAILED(HandOut(MakePoint(middle.x, middle.y, reference), center));
-    return outline ? HandOut(MakePolygon(ring, reference), outline) : S_OK;
+    if (center) RETURN_IF_FAILED(CopyToOut(MakePoint(middle.x, middle.y, reference), center));
+    return outline ? CopyToOut(MakePolygon(ring, reference), outline) : S_OK;
   });
 }
 

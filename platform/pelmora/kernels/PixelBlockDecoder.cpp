@@ -13,7 +13,7 @@ class PixelBlockDecoder final : public Object<IPixelBlockDecoder> {
     if (!pixels || bytes->kind != VT_UI1 || bytes->bounds.size() != 1) return E_INVALIDARG;
     return DecodePixelBlock({static_cast<const std::uint8_t*>(bytes->data), bytes->Count()}, *pixels);
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PixelBlockDecoder, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PixelBlockDecoder, out); }
 };
 
 const ClassRegistration PixelBlockDecoderClass{CLSID_PixelBlockDecoder, u"PixelBlockDecoder",

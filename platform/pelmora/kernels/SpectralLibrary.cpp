@@ -15,9 +15,9 @@ struct Spectrum {
 class LibrarySpectrum final : public Object<ILibrarySpectrum> {
  public:
   explicit LibrarySpectrum(Spectrum spectrum) : m_spectrum(std::move(spectrum)) {}
-  HRESULT get_Name(BSTR* out) override { return HandOut(m_spectrum.name, out); }
-  HRESULT get_ScaleFactor(double* out) override { return Answer(m_spectrum.scale, out); }
-  HRESULT get_Values(IDoubleArray** out) override { return HandOut(MakeDoubleArray(m_spectrum.values), out); }
+  HRESULT get_Name(BSTR* out) override { return CopyToOut(m_spectrum.name, out); }
+  HRESULT get_ScaleFactor(double* out) override { return SetOut(m_spectrum.scale, out); }
+  HRESULT get_Values(IDoubleArray** out) override { return CopyToOut(MakeDoubleArray(m_spectrum.values), out); }
 
  private:
   const Spectrum m_spectrum;
@@ -42,8 +42,8 @@ class SpectralLibrary final : public Object<ISpectralLibrary, IJSONRasterSeriali
   HRESULT get_Spectra(IArray** out) override;
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
-  HRESULT get_TypeName(BSTR* out) override { return HandOut(String(u"SpectralLibrary"), out); }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_SpectralLibrary, out); }
+  HRESULT get_TypeName(BSTR* out) override { return CopyToOut(String(u"SpectralLibrary"), out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_SpectralLibrary, out); }
 
  private:
   std::vector<Spectrum> m_spectra;
@@ -151,7 +151,7 @@ HRESULT SpectralLibrary::get_Spectra(IArray** out) {
     const auto list = Create<IArray>(CLSID_Array);
     if (!list) return REGDB_E_CLASSNOTREG;
     for (const Spectrum& spectrum : m_spectra) RETURN_IF_FAILED(list->Add(Make<LibrarySpectrum>(spectrum)->Identity()));
-    return HandOut(list, out);
+    return CopyToOut(list, out);
   });
 }
 

@@ -18,14 +18,14 @@ class RasterWavelengths final : public Object<IRasterWavelengths> {
     return Guard([&]() -> HRESULT {
       BandWavelengths found;
       RETURN_IF_FAILED(tovi::QueryWavelengths(*input, found));
-      if (!found.minimums.empty()) HandOut(MakeDoubleArray(found.minimums), minimums);
-      if (!found.maximums.empty()) HandOut(MakeDoubleArray(found.maximums), maximums);
-      if (!found.centres.empty()) HandOut(MakeDoubleArray(found.centres), centres);
+      if (!found.minimums.empty()) CopyToOut(MakeDoubleArray(found.minimums), minimums);
+      if (!found.maximums.empty()) CopyToOut(MakeDoubleArray(found.maximums), maximums);
+      if (!found.centres.empty()) CopyToOut(MakeDoubleArray(found.centres), centres);
       *unit = nanometres;
-      return HandOut(To<String>(input->Property(c_name_SensorName)), sensor);
+      return CopyToOut(To<String>(input->Property(c_name_SensorName)), sensor);
     });
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterWavelengths, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RasterWavelengths, out); }
 };
 
 const ClassRegistration RasterWavelengthsClass{CLSID_RasterWavelengths, u"RasterWavelengths",

@@ -35,7 +35,7 @@ void RefusePlaceholders(BasicRasterDataset& output) {
     const auto placeholder = function.Query<IPlaceholderFunction>();
     BString missing;
     if (placeholder && Succeeded(placeholder->get_Missing(&missing)) && !missing.IsEmpty())
-      Complain(ToUtf8(missing.Text()));
+      ThrowError(ToUtf8(missing.Text()));
   }
 }
 

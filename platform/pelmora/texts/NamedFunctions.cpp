@@ -26,7 +26,7 @@ std::vector<String> NamesOf(const ArgumentRow& row) {
 std::string NamedFunction::Help() const {
   const auto basic = function.Query<BasicFunction>();
   if (basic && basic->About().help) return ToUtf8(basic->About().help);
-  return ToUtf8(Ask(function, &IRasterFunction::get_Description));
+  return ToUtf8(CallGetter(function, &IRasterFunction::get_Description));
 }
 
 std::span<const ArgumentRow> NamedFunction::OwnRows() const {
@@ -49,7 +49,8 @@ void NamedFunction::AddParameters() {
   std::vector<ArgumentRow> declared;
   const HRESULT result = arguments->AddDeclaredRows(declared);
   if (result == E_ACCESSDENIED)
-    Complain(LibraryError() + " To allow modules of a folder, use --trust FOLDER, or TrustPythonFolder in a program.");
+    ThrowError(LibraryError() +
+               " To allow modules of a folder, use --trust FOLDER, or TrustPythonFolder in a program.");
   Require(result);
   const std::span<const ArgumentRow> own = OwnRows();
   std::vector<ArgumentRow> rows(own.begin(), own.end());
@@ -120,11 +121,11 @@ constexpr struct {
 
 NamedFunction RequireFunction(const std::string& name) {
   if (const std::optional<NamedFunction> found = FindFunction(name)) return *found;
-  if (name.find_first_of("./") != std::string::npos) Complain(name + ": There is no such file.");
+  if (name.find_first_of("./") != std::string::npos) ThrowError(name + ": There is no such file.");
   const String wanted = FromUtf8(name);
   for (const auto& task : tasksOfOtherTools)
     if (FindNoCase(wanted, task.name) >= 0)
-      Complain("There is no function " + name + ", but " + task.tool + " does it: docs/jobs.md has the command.");
+      ThrowError("There is no function " + name + ", but " + task.tool + " does it: docs/jobs.md has the command.");
   constexpr std::size_t shortestWithEnding = 6;  // "Reclassify" stands for "Reclassifies", too
   const String stem = wanted.substr(0, std::max(wanted.size() - 1, std::min(wanted.size(), shortestWithEnding)));
   std::vector<String> names;
@@ -142,8 +143,8 @@ NamedFunction RequireFunction(const std::string& name) {
       !similar.empty() && (meant.empty() || EqualNoCase(similar.substr(0, 1), wanted.substr(0, 1))))
     meant = {ToUtf8(similar)};
   if (choices.size() == 1) meant = choices;
-  Complain("There is no function " + name + ". " +
-           (meant.empty() ? "render --list names them all." : "Did you mean " + Listed(meant) + "?"));
+  ThrowError("There is no function " + name + ". " +
+             (meant.empty() ? "render --list names them all." : "Did you mean " + Listed(meant) + "?"));
 }
 
 // Not all functions are registered in the category of functions, so this tries the classes themselves.

@@ -32,11 +32,11 @@ static DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& 
     const std::size_t middle = chosen.text.find('/');  // "1991/2020"
     const std::string range = "'[{\"dimension\": \"" + chosen.name + "\", \"values\": [[\"" +
                               chosen.text.substr(0, middle) + "\", \"" + chosen.text.substr(middle + 1) + "\"]]}]'";
-    Complain(chosen.name + ": " + chosen.text + " is no " + kind + ". " +
-             (middle != std::string::npos && dimension.IsTime()
-                  ? "For a range of times, use: render MultidimensionalFilter Raster=" + QuoteForShell(file) +
-                        " Filter=" + range + " -o chosen.nc"
-                  : "There are " + ValuesOf(dimension) + "."));
+    ThrowError(chosen.name + ": " + chosen.text + " is no " + kind + ". " +
+               (middle != std::string::npos && dimension.IsTime()
+                    ? "For a range of times, use: render MultidimensionalFilter Raster=" + QuoteForShell(file) +
+                          " Filter=" + range + " -o chosen.nc"
+                    : "There are " + ValuesOf(dimension) + "."));
   }
   return dimension.Within(value);
 }
@@ -56,7 +56,7 @@ static std::vector<const CubeVariable*> FindVariables(const std::vector<Assignme
       return cube.Find(name) ? variable.name == name : EqualNoCase(variable.name, name);
     });
     if (found == cube.variables.end())
-      Complain(choice.name + ": There is no " + choice.text + ", but " + Listed(VariablesOf(cube)) + ".");
+      ThrowError(choice.name + ": There is no " + choice.text + ", but " + Listed(VariablesOf(cube)) + ".");
     chosen.push_back(&*found);
   }
   if (chosen.empty())
@@ -93,7 +93,8 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
   if (choices.empty()) return;
   const ComPtr<MultidimensionalInfo> info = raster.Slices();
   if (!info && SawOnlyChosenVariables(choices, openedFiles)) return;
-  if (!info) Complain("The output has no slices to select. To select slices of the input, use MultidimensionalFilter.");
+  if (!info)
+    ThrowError("The output has no slices to select. To select slices of the input, use MultidimensionalFilter.");
   const std::vector<const CubeVariable*> variables = FindVariables(choices, info->cube);
   SliceDefinition definition;
   for (const CubeVariable* variable : variables) definition.entries.push_back({.variable = variable->name});
@@ -120,13 +121,13 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
       else definition.entries.push_back({variable->name, dimension->name, {value}});
     }
     if (!known)
-      Complain("There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) +
-               ", as in --slice " + example + ".");
+      ThrowError("There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) +
+                 ", as in --slice " + example + ".");
     // Variables without the dimension have no slice there.
     std::erase_if(definition.entries, [&](const auto& entry) { return !info->cube.Find(entry.variable)->Find(name); });
     const CubeInfo left = Subset(info->cube, definition, Matching::Strict);
     if (definition.entries.empty() || left.variables.empty())
-      Complain(choice.name + ": No slice is at " + choice.text + ". There are " + ValuesOf(*known) + ".");
+      ThrowError(choice.name + ": No slice is at " + choice.text + ". There are " + ValuesOf(*known) + ".");
     std::erase_if(definition.entries, [&](const auto& entry) { return !left.Find(entry.variable); });
   }
   raster.view.slices = Resolve(info->cube, definition);

@@ -45,8 +45,8 @@ std::vector<ArgumentValue> ArgumentValuesIn(IUnknown* chain) {
 // ---- variables
 
 std::vector<String> NamesOfVariable(IRasterFunctionVariable& variable) {
-  const BString name = Ask(&variable, &IRasterFunctionVariable::get_Name);
-  const ComPtr<IStringArray> aliases = Ask(&variable, &IRasterFunctionVariable::get_Aliases);
+  const BString name = CallGetter(&variable, &IRasterFunctionVariable::get_Name);
+  const ComPtr<IStringArray> aliases = CallGetter(&variable, &IRasterFunctionVariable::get_Aliases);
   std::vector<String> names = ElementsOf(aliases);
   names.emplace_back(name.Text());
   return names;
@@ -60,8 +60,8 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
     const Variant other = ValueFor(*row, assignment.name, assignment.text);
     if (!IsNumeric(other)) continue;
     if (IsNumeric(value) && To<double>(value) != To<double>(other))
-      Complain(assignment.name + ": " + assignment.text + " is another number for " + ToUtf8(rows.front()->name) +
-               " than for " + ToUtf8(row->name) + ". Write the number, or use two variables.");
+      ThrowError(assignment.name + ": " + assignment.text + " is another number for " + ToUtf8(rows.front()->name) +
+                 " than for " + ToUtf8(row->name) + ". Write the number, or use two variables.");
     value = other;
   }
   return value;
@@ -146,13 +146,13 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
   const bool isFile = FileExists(file);
   if (const HRESULT result = LoadRasterFunction(file, chain); Failed(result)) {
     if (ErrorText().empty())
-      Complain((textOrPath.empty() ? "An empty text" : textOrPath) + " is no template, and no file that holds one.");
+      ThrowError((textOrPath.empty() ? "An empty text" : textOrPath) + " is no template, and no file that holds one.");
     const std::string error = LibraryError(result);
-    if (!isFile) Complain(error);
+    if (!isFile) ThrowError(error);
     ComPtr<BasicRasterDataset> raster;
-    if (Failed(OpenRasterDataset(file, raster))) Complain(error);
-    Complain(textOrPath + " is a raster. Write the function first, as in render Slope DEM=" +
-             QuoteForShell(textOrPath) + " -o OUT.");
+    if (Failed(OpenRasterDataset(file, raster))) ThrowError(error);
+    ThrowError(textOrPath + " is a raster. Write the function first, as in render Slope DEM=" +
+               QuoteForShell(textOrPath) + " -o OUT.");
   }
   String text = file;
   std::optional<DocumentFolder> folder;  // where modules are looked for
@@ -166,7 +166,7 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
 
 VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
   VariableRows rows;
-  for (const auto& element : ElementsOf(Ask(&chain, &IRasterFunctionTemplate::get_Variables)))
+  for (const auto& element : ElementsOf(CallGetter(&chain, &IRasterFunctionTemplate::get_Variables)))
     for (const String& name : NamesOfVariable(*element.Query<IRasterFunctionVariable>())) rows.try_emplace(name);
   for (const ArgumentValue& place : ArgumentValuesIn(&chain))
     if (const auto variable = place.Variable())
@@ -212,9 +212,9 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
     const auto found = variables.find(name);
     if (found == variables.end()) {
       const auto known = ListOf(variables, [](const auto& variable) { return ToUtf8(variable.first); });
-      Complain("The template has no variable " + assignment.name + ". It has " + Listed(known) + ".");
+      ThrowError("The template has no variable " + assignment.name + ". It has " + Listed(known) + ".");
     }
-    if (!given.insert(found->first).second) Complain(assignment.name + " is given twice.");
+    if (!given.insert(found->first).second) ThrowError(assignment.name + " is given twice.");
     values->PutValue(name.c_str(), ValueOfVariable(assignment, found->second));
     WarnOfMembersIn(assignment.text);
   }
@@ -235,8 +235,8 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
                                             rstPixelType type) {
   const std::vector<std::string> names = ListOf(values, &Assignment::name);
   if (!names.empty())
-    Complain(path + " keeps the values that it was saved with, and has no arguments: " + Listed(names) +
-             ". Render the function or the template again to change them.");
+    ThrowError(path + " keeps the values that it was saved with, and has no arguments: " + Listed(names) +
+               ". Render the function or the template again to change them.");
   const ClassesInMosaics classes;
   ComPtr<BasicRasterDataset> dataset;
   Require(OpenRasterDataset(FromFileName(path), dataset));
@@ -244,7 +244,7 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
   dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
   if (type != rstUnknown && function &&
       (Failed(function->put_PixelType(type)) || Failed(dataset.Query<IRasterDatasetPrivate>()->Init())))
-    Complain(LibraryError());
+    ThrowError(LibraryError());
   return dataset;
 }
 

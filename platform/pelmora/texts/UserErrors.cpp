@@ -81,7 +81,7 @@ void Warn(const std::string& message) {
   if (innermost && innermost->m_received.insert(message).second) innermost->m_receive(message);
 }
 
-void Complain(const std::string& message) { throw std::runtime_error(message); }
+void ThrowError(const std::string& message) { throw std::runtime_error(message); }
 
 std::string LibraryError(HRESULT result) {
   if (const std::vector<ErrorStep> steps = ErrorSteps(); !steps.empty())
@@ -91,7 +91,7 @@ std::string LibraryError(HRESULT result) {
 }
 
 void Require(HRESULT result) {
-  if (Failed(result)) Complain(LibraryError(result));
+  if (Failed(result)) ThrowError(LibraryError(result));
 }
 
 std::string Listed(const std::vector<std::string>& items) {

@@ -27,7 +27,7 @@ class WarningListener : NotCopied {
 void Warn(const std::string& message);
 
 // Throws an exception with the message, because a user's text is wrong.
-[[noreturn]] void Complain(const std::string& message);
+[[noreturn]] void ThrowError(const std::string& message);
 // Returns the error chain of the library's last failure or, if there is none, the meaning of the result.
 std::string LibraryError(HRESULT result = E_FAIL);
 // Throws the library's error if the result is a failure.

@@ -15,15 +15,15 @@ Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::st
   const auto templates = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
   Variant value;
   const HRESULT result = ReadArgument(row, written, templates, value);
-  if (result == S_FALSE) Complain(label + ": " + ToUtf8(Refusal(row, written)));
-  if (Failed(result)) Complain(label + ": " + LibraryError(result));
+  if (result == S_FALSE) ThrowError(label + ": " + ToUtf8(Refusal(row, written)));
+  if (Failed(result)) ThrowError(label + ": " + LibraryError(result));
   return value;
 }
 
 Variant ColormapOfFile(const std::string& label, const String& path) {
   ComPtr<IRasterColormap> colormap;
   ClearErrors();
-  if (Failed(LoadColormap(path, colormap))) Complain(label + ": " + LibraryError());
+  if (Failed(LoadColormap(path, colormap))) ThrowError(label + ": " + LibraryError());
   return colormap;
 }
 

@@ -280,11 +280,11 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT GetParameterInfo(IArray** out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     return WithObject([&]() -> HRESULT {
       const ComPtr<IArray> records = MakeObjectArray();
       for (const py::handle record : Parameters()) records->Add(SetFromPython(record));
-      return HandOut(records, out);
+      return CopyToOut(records, out);
     });
   }
 
@@ -388,14 +388,14 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT Vectorize(IStringArray* names, IArray* blocks, IPropertySet* configuration, BSTR* out) override {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     return WithObject([&]() -> HRESULT {
       const py::object method = Method("vectorize");
       if (!method) return S_OK;
       const py::object features = Guidance("features_of")(
           method,
           method(InputsToPython(names, blocks, nullptr), Named("entry of the configuration", ToPython(configuration))));
-      return features.is_none() ? S_OK : HandOut(FromUtf8(features.cast<std::string>()), out);
+      return features.is_none() ? S_OK : CopyToOut(FromUtf8(features.cast<std::string>()), out);
     });
   }
 
@@ -416,10 +416,10 @@ class PyModule final : public Object<IPyModule> {
   // Returns the result of a method as a property set. Null if the class lacks the method.
   template <class Call>
   HRESULT CallForSet(IPropertySet** out, const char* name, Call&& call) const {
-    RETURN_IF_FAILED(Answer(nullptr, out));
+    RETURN_IF_FAILED(SetOut(nullptr, out));
     return WithObject([&]() -> HRESULT {
       const py::object method = Method(name);
-      return method ? HandOut(ForMethod(method, [&] { return call(method); }), out) : S_OK;
+      return method ? CopyToOut(ForMethod(method, [&] { return call(method); }), out) : S_OK;
     });
   }
   // If the library cannot convert the result of a method, the error refers to that method.

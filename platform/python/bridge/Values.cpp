@@ -32,7 +32,7 @@ py::object ObjectToPython(const VARIANT& value) {
     return dataset ? py::object(ToPython(dataset->About().path)) : py::none();
   }
   if (const auto set = ObjectOf<IPropertySet>(value)) return ToPython(set.Get());
-  if (const auto scalar = ObjectOf<IScalar>(value)) return ToPython(Ask(scalar, &IScalar::get_Value));
+  if (const auto scalar = ObjectOf<IScalar>(value)) return ToPython(CallGetter(scalar, &IScalar::get_Value));
   return py::none();
 }
 
@@ -232,7 +232,7 @@ void PutChanges(const py::dict& changes, IRasterInfo3* info) {
     const std::vector<double> each = NumbersOf(value);
     info->put_NoData(value.vt == VT_UNKNOWN ? MakeArray(each) : value);
   }
-  ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
+  ComPtr<ISpatialReference> reference = CallGetter(info, &IRasterInfo::get_SpatialReference);
   if (const py::object definition = changed("spatial_reference")) {
     reference = definition.is_none() ? nullptr : MakeSpatialReference(definition.cast<std::string>());
     if (!reference && !definition.is_none()) Require(E_INVALIDARG, "spatial_reference");
@@ -247,8 +247,8 @@ void PutChanges(const py::dict& changes, IRasterInfo3* info) {
     info->put_NativeExtent(extent);
     info->put_Origin(nullptr);
   }
-  const ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
-  const ComPtr<IPnt> cellSize = Ask(info, &IRasterInfo::get_CellSize);
+  const ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
+  const ComPtr<IPnt> cellSize = CallGetter(info, &IRasterInfo::get_CellSize);
   PointPair cell = CoordsOf(cellSize);
   if (const py::object size = changed("cell_size")) std::tie(cell.x, cell.y) = size.cast<std::tuple<double, double>>();
   // A new width or height changes the cell size, because the extent stays the same.

@@ -129,13 +129,13 @@ class LimitedCatalog final : public BasicTable {
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
     return m_rows->Search(filter, recycling, out);
   }
-  HRESULT get_Workspace(IWorkspace** out) override { return HandOut(Make<Database>(), out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return CopyToOut(Make<Database>(), out); }
 
  private:
   struct Database final : Object<IWorkspace, IDatabaseKind> {
-    HRESULT get_Type(std::int32_t* out) override { return Answer(toviDatabaseWorkspace, out); }
-    HRESULT get_PathName(BSTR* out) override { return HandOut(u"", out); }
-    HRESULT get_Kind(std::int32_t* out) override { return Answer(toviDatabaseWithShortLists, out); }
+    HRESULT get_Type(std::int32_t* out) override { return SetOut(toviDatabaseWorkspace, out); }
+    HRESULT get_PathName(BSTR* out) override { return CopyToOut(u"", out); }
+    HRESULT get_Kind(std::int32_t* out) override { return SetOut(toviDatabaseWithShortLists, out); }
   };
   ComPtr<BasicTable> m_rows;
 };
