@@ -15,9 +15,9 @@ constexpr std::size_t maximumClasses = 65536;
 static HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
   constexpr TileSize tile{1024, 1024};
   return ReadTiles(raster, {}, raster.view.pixelType, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
-    double values[runLength];
-    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-      const std::int64_t count = std::min(runLength, block.Count() - first);
+    double values[pixelsPerRun];
+    for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
+      const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
       LoadPixelsOrNaN(block, 0, first, count, values);
       for (std::int64_t i = 0; i < count; ++i)
         if (!std::isnan(values[i])) ++counts[values[i]];

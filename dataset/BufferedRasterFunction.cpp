@@ -19,7 +19,7 @@ class BufferedRasterFunction final : public RasterFunction {
     m_keepsBlocks = Args::KeepsBlocks(binding);
     // Uses the pixel type that the reader requests, as if there were no cache: a function below may compute fractions
     // for readers that accept them.
-    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
@@ -51,10 +51,10 @@ constexpr FunctionClass about{
     .name = u"BufferedRasterFunction",
     .description = u"Buffers last accessed pixel block(s).",
     .help = u"Caches the blocks that were read last in memory.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .documentVersion = 7,
     .streamVersions = {{6, 1}},
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, BufferedRasterObject> entry({.clsid = CLSID_BufferedRasterFunctionArguments});

@@ -9,8 +9,8 @@ struct IBufferedRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A57DA0E2-F113-4EFB-A925-E3A78B31C3BD"_guid;
   ARGUMENT(IUnknown*, Raster)
   // If a chain is read as a whole, an input that occurs several times is computed once per block anyway.
-  ARGUMENT_ROW(bool, KeepsBlocks, .fallback = true, .resolvesReferences = false,
-               .help = u"Whether blocks stay in memory for later reads, and not only during a read.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, KeepsBlocks, .fallback = true, .replacesFieldReferences = false,
+                             .help = u"Whether blocks stay in memory for later reads, and not only during a read.")
 };
 inline constexpr GUID CLSID_BufferedRasterFunction = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid;
 inline constexpr GUID CLSID_BufferedRasterFunctionArguments = "2DD7D878-9502-4689-AE13-74D68B75CAB5"_guid;

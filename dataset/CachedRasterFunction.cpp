@@ -123,7 +123,7 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   if (m_folder.empty() && Failed(OpenTable(Args::CacheLocation.Value(binding), table)))
     return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
   m_area = Args::ClippingGeometry(binding);
-  CacheRecord& record = binding.Owner<CacheRecord>();
+  CacheRecord& record = binding.FunctionAs<CacheRecord>();
   RETURN_IF_FAILED(NameCache(binding, record));
 
   if (table) m_table.emplace(table, m_name);
@@ -134,12 +134,12 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.name = m_name;
   record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
-  if (!m_isCached) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+  if (!m_isCached) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // the only metadata of a row
   const std::vector<NumberKind> kinds = note.empty() ? m_input.raster->view.Kinds() : KindsFromText(note);
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   for (const char16_t* const name : notes) binding.ForgetKeyProperty(name);
-  return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .kinds = kinds, .picksBands = true});
+  return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .kinds = kinds, .onlyRequestedBands = true});
 }
 
 // Other chains or processes may delete the cache. If it is gone, reads the source from then on.

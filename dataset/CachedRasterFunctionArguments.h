@@ -24,8 +24,8 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3CCF7E76-79C5-4F18-B2E3-4B5E25D89912"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The raster that is cached in a file.")
   ARGUMENT_PUT_FIRST(toviCacheCompression, CompressionType, .fallback = toviCacheLossless, .choices = cacheCompressions,
-                     .whenAbsent = S_OK, .help = u"The compression of the file. JPEG changes pixels slightly.")
-  ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .settersAcceptAny = true,
+                     .codeIfAbsent = S_OK, .help = u"The compression of the file. JPEG changes pixels slightly.")
+  ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .rangeIsForUsers = true,
                      .onlyWith = {u"CompressionType", {toviCacheJPEG}},
                      .help = u"The quality of JPEG compression, from 0 to 100.")
   ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000,
@@ -38,16 +38,16 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
       double, RequestSize, .fallback = 1,
       .help = u"The cell size of the file, in the unit of RequestSizeType. Negative numbers use that of the raster.")
   ARGUMENT(toviCacheRequestSize, RequestSizeType, .fallback = toviRequestTimesCellSize, .choices = cacheRequestSizes,
-           .whenAbsent = S_OK,
+           .codeIfAbsent = S_OK,
            .help = u"Whether RequestSize is a multiple of the raster's cell size, or a length in map units.")
-  ARGUMENT_ROW(String, Format, .texts = cacheFormats, .resolvesReferences = false,
-               .help = u"The format of the file. Default: TIFF.")
+  ARGUMENT_WITHOUT_ACCESSORS(String, Format, .texts = cacheFormats, .replacesFieldReferences = false,
+                             .help = u"The format of the file. Default: TIFF.")
 };
 
 struct IRasterCacheArguments : ArgumentsInterface {
   static constexpr GUID iid = "454319D6-468A-4143-9BBC-571F0E51E656"_guid;
-  ARGUMENT_ROW(IName*, CacheLocation, .whenAbsent = E_FAIL,
-               .help = u"The folder of the file, or a table of rasters. Default: a new temporary folder.")
+  ARGUMENT_WITHOUT_ACCESSORS(IName*, CacheLocation, .codeIfAbsent = E_FAIL,
+                             .help = u"The folder of the file, or a table of rasters. Default: a new temporary folder.")
   ARGUMENT_GET(IName*, get_CacheLocation, CacheLocation)
   ARGUMENT_PUT(IUnknown*, put_CacheLocation, CacheLocation)
 };

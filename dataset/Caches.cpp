@@ -6,7 +6,7 @@ namespace tovi {
 
 // Opens members that are stored as a name or a template, so that `use` can be called for them. Their cache is a file,
 // which the next Bind of this dataset reads.
-HRESULT FunctionRasterDataset::ForEachCachingFunction(
+HRESULT FunctionRasterDataset::ForEachFunctionDataset(
     const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use) {
   const auto visit = [&](BasicRasterDataset& member) {
     const auto dataset = Query<FunctionRasterDataset>(member.Identity());
@@ -17,14 +17,14 @@ HRESULT FunctionRasterDataset::ForEachCachingFunction(
 }
 
 HRESULT FunctionRasterDataset::RefreshCache() {
-  return ForEachCachingFunction([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
+  return ForEachFunctionDataset([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
     if (function) RETURN_IF_FAILED(function->RefreshCache());
     return dataset.Rebind();
   });
 }
 
 HRESULT FunctionRasterDataset::ClearCache() {
-  return ForEachCachingFunction([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
+  return ForEachFunctionDataset([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
     if (function) RETURN_IF_FAILED(function->ClearCache(nullptr));
     return dataset.Rebind();
   });
@@ -33,7 +33,7 @@ HRESULT FunctionRasterDataset::ClearCache() {
 HRESULT FunctionRasterDataset::get_IsCacheStale(VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
   *out = VARIANT_FALSE;
-  return ForEachCachingFunction([&](FunctionRasterDataset&, IRasterFunction2* function) {
+  return ForEachFunctionDataset([&](FunctionRasterDataset&, IRasterFunction2* function) {
     return function && !*out ? function->get_IsCacheStale(out) : S_OK;
   });
 }

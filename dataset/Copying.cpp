@@ -84,7 +84,7 @@ DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
 // is none.
 String DatasetTools::CopyCatalog(Relocation& relocation) const {
   const ProductItem& product = m_dataset.Product().Item();
-  const String path = To<String>(PropertyOf(m_dataset.Chain().properties, catalogProperty));
+  const String path = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
   const String catalog = !product.path.empty() ? product.path : FileExists(path) ? path : String(FolderOf(path));
   if (!FileExists(catalog)) return {};
   const String item = !product.path.empty() ? product.item : catalog == path ? String() : String(FileOf(path));
@@ -99,7 +99,7 @@ HRESULT DatasetTools::CopyWithData(Relocation& relocation, ComPtr<FunctionRaster
                           [&](const String& folder, const String& name) { return relocation.CopyCache(folder, name); }};
   RETURN_IF_FAILED(OpenCopy(m_dataset, newPaths, out));
   const String catalog = CopyCatalog(relocation);
-  return catalog.empty() ? S_OK : out->SetProperty(catalogProperty, Variant(catalog));
+  return catalog.empty() ? S_OK : out->SetProperty(itemPathProperty, Variant(catalog));
 }
 
 HRESULT DatasetTools::CopyToFolder(const char16_t* folder, VARIANT_BOOL, IDataset** out) {
@@ -173,7 +173,7 @@ HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const 
     ComPtr<IDataset> copy;
     RETURN_IF_FAILED(CopyToFolder(folder.c_str(), VARIANT_TRUE, &copy));
     const auto dataset = copy.Query<FunctionRasterDataset>();
-    if (const auto properties = dataset->Chain().properties) properties->RemoveProperty(catalogProperty);
+    if (const auto properties = dataset->Chain().properties) properties->RemoveProperty(itemPathProperty);
     RETURN_IF_FAILED(dataset->File().MakePermanentAs(name, workspace, format, out));
     CopyMetadataFile(m_dataset.About().path, path);
     return S_OK;

@@ -26,9 +26,9 @@ DatasetCatalog::DatasetCatalog(FunctionRasterDataset& dataset)
 void* DatasetCatalog::Find(const GUID& wanted) noexcept {
   void* const found = Part::Find(wanted);
   if (!found) return nullptr;
-  const bool isOffered =
+  const bool isListedForUsers =
       wanted == IMosaicDataset::iid ? m_dataset.Chain().function.Query<IMosaicFunction>() != nullptr : HasItems();
-  return isOffered ? found : nullptr;
+  return isListedForUsers ? found : nullptr;
 }
 
 void DatasetCatalog::UpdateFromFunction() {

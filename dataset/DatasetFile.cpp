@@ -51,7 +51,7 @@ HRESULT OpenSaved(const String& path, IDataset** out) {
 // product, which was beside the sidecar file. So data that are missing at their old paths may be at the same relative
 // paths from the sidecar file.
 void FindMovedData(const StoredChain& chain, TextView sideFile) {
-  String catalog = To<String>(PropertyOf(chain.properties, catalogProperty));
+  String catalog = To<String>(PropertyOf(chain.properties, itemPathProperty));
   if (catalog.empty()) return;
   if (EqualNoCase(To<String>(PropertyOf(chain.properties, c_name_ParentTemplate)), FileOf(catalog)))
     catalog = String(FolderOf(catalog));

@@ -79,7 +79,7 @@ String ProductItem::ShownName() const {
 }
 
 String ProductItem::SideFile() const {
-  const String extension = hasNamesake ? u"." + String(ExtensionOf(path)) : String();
+  const String extension = keepsExtension ? u"." + String(ExtensionOf(path)) : String();
   return JoinPath(FolderOf(path), ShownName() + extension + u".zfrx");
 }
 
@@ -106,7 +106,7 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
     product.item = To<String>(name);
   m_item = product;
   m_dataset.put_BrowseName(product.ShownName().c_str());
-  RETURN_IF_FAILED(m_dataset.SetProperty(catalogProperty, Variant(ItemPath(product.path, product.item))));
+  RETURN_IF_FAILED(m_dataset.SetProperty(itemPathProperty, Variant(ItemPath(product.path, product.item))));
   m_dataset.Place().UpdateNameObject();
   return S_OK;
 }
@@ -116,14 +116,14 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
 bool DatasetProduct::OpenSideFile(ProductItem& product) {
   if (IsStacItem(product.path)) return false;
   ProductItem second = product;
-  second.hasNamesake = true;
-  product.hasNamesake = FileExists(second.SideFile());
+  second.keepsExtension = true;
+  product.keepsExtension = FileExists(second.SideFile());
   if (!FileExists(product.SideFile())) return false;
   const HRESULT opened = m_dataset.File().Open(product.SideFile());
-  const String about = To<String>(PropertyOf(m_dataset.Chain().properties, catalogProperty));
+  const String about = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
   if (Succeeded(opened) && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item))))
     return true;
-  product.hasNamesake = true;  // so that the existing file is never replaced, not even if it does not open now
+  product.keepsExtension = true;  // so that the existing file is never replaced, not even if it does not open now
   return false;
 }
 

@@ -16,7 +16,8 @@ struct ProductItem {
   String path, item;
   bool isWhole = false;
   bool isHypercube = false;  // its rasters are the variables of a multidimensional source
-  bool hasNamesake = false;  // another product, like "scene.hdf" beside "scene.nc", has the sidecar file "scene.zfrx"
+  bool keepsExtension =
+      false;  // another product, like "scene.hdf" beside "scene.nc", has the sidecar file "scene.zfrx"
 
   String Path() const;
   String ShownName() const;

@@ -125,7 +125,7 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(std::int32_t band, IStringAr
   return Guard([&] {
     NamedValues all = ValuesOf(OwnPropertySet(band));
     if (const auto chain = m_function.Query<IRasterKeyProperties>())
-      all.Merge(Listed([&](auto n, auto v) {
+      all.Merge(CollectNamedValues([&](auto n, auto v) {
         return band == wholeRaster ? chain->GetAllProperties(n, v) : chain->GetAllBandProperties(band, n, v);
       }));
     if (band == wholeRaster && m_about.slices && !all.Find(c_name_AllVariables))

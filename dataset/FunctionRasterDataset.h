@@ -189,7 +189,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   // For functions that compute only the series of all slices: picks those that the raster shows.
   HRESULT ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
-  HRESULT TellCancelled() const;
+  HRESULT SetCancelledError() const;
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   // Changes a view to a grid that it shares with other windows, and returns the position of its first cell there.
   CellOffset ShareCells(RasterView& view) const;
@@ -214,7 +214,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ShowAllItems(bool all);
   void NameBands();
   // Calls `use` for the function datasets of the chain, the innermost first and this one last.
-  HRESULT ForEachCachingFunction(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
+  HRESULT ForEachFunctionDataset(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
   ComPtr<IMultiresolutionRasterDataset> FirstMultiresolutionInput();
   HRESULT CommitProperties() { return m_product ? m_product.SaveSideFile() : m_file.Commit(); }
 
@@ -240,11 +240,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   rstPixelType m_computedType = rstUnknown;   // of the function's pixels; unknown if it uses the reader's type
   bool m_passesOnFractions = false;           // computed from integer inputs, for readers that accept them
   bool m_masksNoData = false;                 // the function does not mask pixels equal to NoData
-  bool m_picksBands = false;                  // the function computes only the requested bands
+  bool m_onlyRequestedBands = false;          // the function computes only the requested bands
   bool m_worksByBlock = false;                // the function computes whole tiles, which are cached
   bool m_readersShare = false;                // cached blocks are right for every reader
   ComputedTiles m_tiles, m_series;
-  bool m_isMoved = false;                    // has another georeferencing than the function
+  bool m_hasStatedPlace = false;             // has another georeferencing than the function
   ComPtr<ISpatialReference> m_ownReference;  // that of the function if it was moved
   ComPtr<IPixelConverter> m_converter;
 

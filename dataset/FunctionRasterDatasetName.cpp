@@ -136,7 +136,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   // A copy through a stream lacks what the function stores in the properties.
   if (const auto keeper = function.Query<IPersistProperties>(); keeper && properties)
     keeper->LoadProperties(properties);
-  RegisterConnections(To<String>(PropertyOf(properties, catalogProperty)));
+  RegisterConnections(To<String>(PropertyOf(properties, itemPathProperty)));
   const auto dataset = Make<FunctionRasterDataset>();
   // The dataset gets a new name object, because it writes its own function into it.
   const auto place = Make<FunctionRasterDatasetName>();
@@ -151,7 +151,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
 // For a product that was opened as a whole: returns the file that lists its items.
 String FunctionRasterDatasetName::FileOfItems() const {
   if (m_category == u"Raster Dataset") return {};
-  const String product = To<String>(PropertyOf(Chain().properties, catalogProperty));
+  const String product = To<String>(PropertyOf(Chain().properties, itemPathProperty));
   return IsFolder(product) ? FindProductFile(product) : product;
 }
 

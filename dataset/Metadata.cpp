@@ -93,7 +93,7 @@ HRESULT FunctionRasterDataset::Describe(IMetadataDocument& document) {
   document.Delete(functionsPath);
   document.Delete(propertiesPath);
   // SetValue fails for objects, which have no text. These are left out.
-  for (const auto& [name, value] : Listed([&](auto n, auto v) { return GetAllProperties(n, v); }))
+  for (const auto& [name, value] : CollectNamedValues([&](auto n, auto v) { return GetAllProperties(n, v); }))
     document.SetValue(FormatString(u"%s/%s", propertiesPath, XmlName(name)).c_str(), value);
   return ForeachDatasetName(Identity(), {.beforeOperate = [&](IUnknown* object) -> HRESULT {
                               FunctionParts parts;  // a raster is skipped: its dataset comes next

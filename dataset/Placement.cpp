@@ -22,15 +22,15 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
 void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
   const ComPtr<IGeodataXform> transform = CallGetter(&stored, &IRasterInfo::get_GeodataXform);
   const ComPtr<ISpatialReference> reference = CallGetter(transform, &IGeodataXform::get_SpatialReference);
-  m_isMoved = transform && (IsRealTransform(transform) || IsValidSpatialReference(reference));
-  if (!m_isMoved) return;
+  m_hasStatedPlace = transform && (MovesPixels(transform) || IsValidSpatialReference(reference));
+  if (!m_hasStatedPlace) return;
   m_info->get_SpatialReference(&m_ownReference);
   if (const std::optional<Grid> cells = NativeCellsOf(*m_info)) {  // its own transform no longer applies
     m_info->put_Extent(MakeEnvelope(cells->extent, cells->reference));
     m_info->put_CellSize(Make<Pnt>(cells->CellWidth(), cells->CellHeight()));
   }
   m_info->put_GeodataXform(WithDatasets(transform, *m_info, this));
-  if (!IsRealTransform(transform))
+  if (!MovesPixels(transform))
     m_info->put_Extent(MakeEnvelope(CoordsOf(CallGetter(m_info, &IRasterInfo::get_Extent)), reference));
 }
 
@@ -46,7 +46,7 @@ HRESULT FunctionRasterDataset::AlterGeodataXform(IGeodataXform* transform) {
 HRESULT FunctionRasterDataset::AlterSpatialReference(ISpatialReference* reference) {
   if (!m_info) return E_FAIL;
   return Guard([&]() -> HRESULT {
-    if (!IsRealTransform(m_about.transform)) return AlterGeodataXform(MakeIdentityTransform(reference));
+    if (!MovesPixels(m_about.transform)) return AlterGeodataXform(MakeIdentityTransform(reference));
     ComPtr<IGeodataXform> transform;
     RETURN_IF_FAILED(CopyTransform(m_about.transform, transform));
     RETURN_IF_FAILED(transform->put_SpatialReference(reference));
@@ -60,7 +60,7 @@ HRESULT FunctionRasterDataset::ComputeFootprintAndCenter(std::int32_t pointsOfSi
 }
 
 bool FunctionRasterDataset::IsOnMap() const {
-  return IsValidSpatialReference(m_about.reference) || IsRealTransform(m_about.transform);
+  return IsValidSpatialReference(m_about.reference) || MovesPixels(m_about.transform);
 }
 
 }  // namespace tovi

@@ -11,11 +11,11 @@ namespace tovi {
 
 std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, bool& inOrder) const {
   std::vector<std::int32_t> map;
-  inOrder = m_picksBands || raster.BandCount() == m_about.bandCount;
+  inOrder = m_onlyRequestedBands || raster.BandCount() == m_about.bandCount;
   for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
     const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
     const bool own = band.dataset.Get() == this;
-    map.push_back(m_picksBands ? i : own ? band.index : -1);
+    map.push_back(m_onlyRequestedBands ? i : own ? band.index : -1);
     inOrder = inOrder && map.back() == i;
   }
   return map;
@@ -33,7 +33,7 @@ CellOffset FunctionRasterDataset::ShareCells(RasterView& view) const {
 static bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> rasters,
                         std::set<const BasicRasterDataset*>& known) {
   return !rasters.empty() && std::ranges::all_of(rasters, [&](const ComPtr<Raster>& raster) {
-    return !IsRealTransform(raster->view.transform) && std::ranges::all_of(raster->view.bands, [&](const BandOf& band) {
+    return !MovesPixels(raster->view.transform) && std::ranges::all_of(raster->view.bands, [&](const BandOf& band) {
       BasicRasterDataset& dataset = *band.dataset;
       if (!HaveCommonCells(dataset.About().native, cells)) return false;
       if (!known.insert(&dataset).second || !dataset.About().isComputed) return true;
@@ -102,11 +102,11 @@ HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock
                                           rstPixelType requestedType) const {
   if (!IsInteger(requestedType) || !IsReal(computed.Type()) || Holds(requestedType, computed.Type())) return S_OK;
   const PixelRange range = QueryMinMax(requestedType);
-  double codes[runLength];
+  double codes[pixelsPerRun];
   for (std::int32_t band = 0; band < std::min(computed.Bands(), reader.BandCount()); ++band)
-    for (std::int64_t first = 0; first < computed.Count(); first += runLength) {
+    for (std::int64_t first = 0; first < computed.Count(); first += pixelsPerRun) {
       if (reader.view.KindOf(reader.view.bands[static_cast<std::size_t>(band)]) != NumberKind::Codes) break;
-      const std::int64_t count = std::min(runLength, computed.Count() - first);
+      const std::int64_t count = std::min(pixelsPerRun, computed.Count() - first);
       LoadPixelsOrNaN(computed, band, first, count, codes);
       for (std::int64_t i = 0; i < count; ++i)
         if (const double code = std::round(codes[i]); code < range.low || code > range.high)
@@ -150,7 +150,7 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
     const rstPixelType type = converts ? m_about.pixelType : block.Type();
     return PixelBlock::ForReading(block.Width(), block.Height(), bands, type, block.SeriesLength());
   };
-  if (!m_picksBands) reader.view.bands = FullRaster()->view.bands;
+  if (!m_onlyRequestedBands) reader.view.bands = FullRaster()->view.bands;
   if (converts) reader.view.pixelType = m_about.pixelType;
   if (m_converter.Query<INearestReadsConverter>()) reader.view.resampling = rstNearest;
   const ComPtr<PixelBlock> all = makeBlock(reader.BandCount());
@@ -214,7 +214,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
 }
 
 // Sets the error that hosts show.
-HRESULT FunctionRasterDataset::TellCancelled() const {
+HRESULT FunctionRasterDataset::SetCancelledError() const {
   ComPtr<ICreateErrorInfo> error;
   if (Failed(CreateErrorInfo(&error))) return E_CANCELLED;
   error->SetGUID("7ACA3D01-0629-11D2-8D24-0000F8780535"_guid);
@@ -228,7 +228,7 @@ HRESULT FunctionRasterDataset::TellCancelled() const {
 
 HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster,
                                             PixelBlock& block) {
-  if (IsCancelled()) return TellCancelled();
+  if (IsCancelled()) return SetCancelledError();
   const auto isLost = [&](const BandOf& band) { return band.dataset.Get() == this && band.index >= m_about.bandCount; };
   if (std::ranges::any_of(raster.view.bands, isLost))
     return ChainError(E_BAND_MISSING, m_about.path, {}, u"The dataset has fewer bands than when the raster was made.");
@@ -239,8 +239,8 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   const bool isDirect = inOrder && !m_converter;  // the function writes straight into the reader's block
 
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
-  if (!isDirect || m_isMoved) reader = raster.Copy();
-  if (m_isMoved) reader->view.grid.reference = m_ownReference;
+  if (!isDirect || m_hasStatedPlace) reader = raster.Copy();
+  if (m_hasStatedPlace) reader->view.grid.reference = m_ownReference;
   if (m_showsAllItems && !reader->view.showsAllItems) {
     reader = reader->Copy();
     reader->view.showsAllItems = true;
@@ -263,13 +263,13 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
 
 bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType type) const {
   const auto function = m_function.Query<ISeriesFunction>();
-  const bool isPlain = !m_converter && !m_isMoved && !m_masksNoData && !m_worksByBlock;
+  const bool isPlain = !m_converter && !m_hasStatedPlace && !m_masksNoData && !m_worksByBlock;
   return function && isPlain && IsFloating(type) && function->ReadsSeries(view);
 }
 
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
   const ReadLock hold;
-  if (m_converter || m_isMoved) return SetOut(nullptr, out, S_FALSE);
+  if (m_converter || m_hasStatedPlace) return SetOut(nullptr, out, S_FALSE);
   const auto variables = m_function.Query<IVariableRasters>();
   if (!variables) return GuardOut(out, [&] { return ApplyToVariable(String(View(name)), out); });
   RETURN_IF_FAILED(variables->OpenVariable(name, out));

@@ -43,21 +43,21 @@ static std::vector<String> FilesToCopy(const String& path, const String& oldFold
 // file there would change the dataset.
 static bool CopyBeside(const String& path, const String& folder, const String& root) {
   const String target = JoinPath(folder, FileOf(path));
-  if (FileExists(target)) return HaveSameBytes(path, target);
+  if (FileExists(target)) return AreSameDatasets(path, target);
   const String oldFolder = NormalizePath(FullPath(FolderOf(path)));
   std::vector<std::pair<String, String>> copies;
   for (const String& file : FilesToCopy(path, oldFolder)) {
     const String place = NormalizePath(JoinPath(folder, RelativePath(NormalizePath(FullPath(file)), oldFolder)));
     if (RelativePath(place, root).starts_with(u"../")) return false;
     if (!FileExists(place)) copies.emplace_back(file, place);
-    else if (!IsSameContent(file, place)) return false;
+    else if (!AreSameFiles(file, place)) return false;
   }
   std::ranges::reverse(copies);  // the main file is last, because it refers to the others
   for (const auto& [file, place] : copies) {
     Require(MakeFolder(FolderOf(place)));
     Require(CopyFile(file, place, true));
   }
-  return HaveSameBytes(path, target);
+  return AreSameDatasets(path, target);
 }
 
 Relocation::Relocation(TextView folder) : m_folder(NormalizePath(FullPath(folder))) {

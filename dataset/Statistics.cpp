@@ -91,7 +91,7 @@ void FunctionRasterDataset::ApplyStoredProperties(std::int32_t invalid) {
     m_chain.properties = MakePropertySet();
     if (stored) m_chain.properties->SetProperty(infoProperty, Variant(stored));
   }
-  m_isMoved = false;
+  m_hasStatedPlace = false;
   if (const ComPtr<IRasterInfo3> stated = StatedInfo()) CopySummaries(*stated, invalid, *m_info);
   if (!stored) return;
   ComPtr<IUnknown> colormap, table;

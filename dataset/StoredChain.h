@@ -7,7 +7,7 @@
 namespace tovi {
 
 // The property with the path of the file and the item that a dataset stands for.
-inline constexpr const char16_t* catalogProperty = u"CatalogPath";
+inline constexpr const char16_t* itemPathProperty = u"CatalogPath";
 
 // The property with a raster info, which has what was computed or stated about the pixels.
 inline constexpr const char16_t* infoProperty = u"RasterInfo";

@@ -136,8 +136,8 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return SetMember(m_computesOnAnyGrid, value); }
   HRESULT get_PropertyMask(std::int32_t* out) override { return SetOut(m_options, out); }
   HRESULT put_PropertyMask(std::int32_t options) override { return SetMember(m_options, options); }
-  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_picksBands, out); }
-  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_picksBands, value); }
+  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_onlyRequestedBands, out); }
+  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_onlyRequestedBands, value); }
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
     const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
@@ -159,7 +159,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   HRESULT Reset() override {
     m_raster = nullptr;
     m_info = nullptr;
-    m_computesOnAnyGrid = m_picksBands = VARIANT_FALSE;
+    m_computesOnAnyGrid = m_onlyRequestedBands = VARIANT_FALSE;
     m_options = allOptions;
     return S_OK;
   }
@@ -174,7 +174,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
 
   ComPtr<IRasterInfo3> m_info;
   ComPtr<Raster> m_raster;
-  VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_picksBands = VARIANT_FALSE;
+  VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_onlyRequestedBands = VARIANT_FALSE;
   std::int32_t m_options = allOptions;
 };
 
@@ -183,7 +183,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
 // with a sensor model.
 bool IsReadOnMap(const RasterView& view) {
   const BasicRasterDataset::Description& about = view.bands.front().dataset->About();
-  if (!IsRealTransform(view.transform) || view.transform != about.transform || ElevationSettingsOf(view.transform))
+  if (!MovesPixels(view.transform) || view.transform != about.transform || ElevationSettingsOf(view.transform))
     return false;
   const Grid shown = AxisAlignedGrid(about);
   if (!view.grid.HasCellsOf(shown)) return true;
@@ -203,7 +203,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   BasicRasterDataset& first = *view.bands.front().dataset;
   const Grid placed = view.grid;
   const ComPtr<IGeodataXform> transform = view.transform;
-  const bool moves = IsRealTransform(transform);
+  const bool moves = MovesPixels(transform);
   // If an input computes on its reader's grid, so do the functions above it. Images with a sensor model keep their
   // native pixels.
   if (first.About().cells == Cells::OfReaderOnAnyMap && !ElevationSettingsOf(transform))
@@ -222,7 +222,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   info->put_GeodataXform(isOnMap ? MakeIdentityTransform(placed.reference) : transform);
   info->put_Format(first.About().format.c_str());
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
-  info->put_PicksBands(m_picksBands);
+  info->put_PicksBands(m_onlyRequestedBands);
   const double cellWidth = view.grid.CellWidth(), cellHeight = view.grid.CellHeight();
   // Extent and cell size are in the info's reference, that of the map, even if the function works in native space.
   info->put_Extent(MakeEnvelope(placed.extent, placed.reference));

@@ -60,7 +60,7 @@ HRESULT RasterInfo::get_SpatialReference(ISpatialReference** out) {
   const bool native = IsValidSpatialReference(m_nativeReference);
   if (!m_transform) return CopyToOut(native ? m_nativeReference : ComPtr<ISpatialReference>(), out);
   ComPtr<ISpatialReference> reference = CallGetter(m_transform, &IGeodataXform::get_SpatialReference);
-  if (!IsValidSpatialReference(reference) && native && !IsRealTransform(m_transform)) reference = m_nativeReference;
+  if (!IsValidSpatialReference(reference) && native && !MovesPixels(m_transform)) reference = m_nativeReference;
   return CopyToOut(reference, out);
 }
 
@@ -72,7 +72,7 @@ HRESULT RasterInfo::get_NativeExtent(IEnvelope** out) {
 HRESULT RasterInfo::get_CellSize(IPnt** out) { return CopyToOut(Make<Pnt>(m_cellSize.x, m_cellSize.y), out); }
 HRESULT RasterInfo::put_CellSize(IPnt* size) {
   m_cellSize = CoordsOf(size);
-  if (!IsRealTransform(m_transform)) m_nativeCellSize = m_cellSize;  // does not change if a transform is set later
+  if (!MovesPixels(m_transform)) m_nativeCellSize = m_cellSize;  // does not change if a transform is set later
   return S_OK;
 }
 
@@ -222,7 +222,7 @@ HRESULT RasterInfo::get_MdInfo(IUnknown** out) {
 
 HRESULT RasterInfo::GetNativeCellSize(double* x, double* y) {
   if (!x || !y) return E_POINTER;
-  const PointPair size = IsRealTransform(m_transform) ? m_nativeCellSize : m_cellSize;
+  const PointPair size = MovesPixels(m_transform) ? m_nativeCellSize : m_cellSize;
   *x = size.x;
   *y = size.y;
   return S_OK;
@@ -269,7 +269,7 @@ HRESULT RasterInfo::Assign(IClone* source) {
     other->get_CellSize(&cellSize);
     put_CellSize(cellSize);
     other->get_ComputesOnAnyGrid(&m_computesOnAnyGrid);
-    other->get_PicksBands(&m_picksBands);
+    other->get_PicksBands(&m_onlyRequestedBands);
     other->get_Format(&format);
     put_Format(format.Get());  // for cache formats, this sets the compression too
     other->get_LODInfos(&m_lodInfos);

@@ -56,7 +56,7 @@ consteval FunctionClass Complete() {
   if (!about.make) throw "nothing computes the function: name it in its FunctionEntry";
   if (about.clsid == GUID()) about.clsid = GuidOfName(about.name);
   if constexpr (std::is_base_of_v<BasicFunctionArguments, Args>) {
-    if (about.arguments == GUID() && !about.takesAnyArguments) about.arguments = Args::mainInterface;
+    if (about.arguments == GUID() && !about.acceptsBareRaster) about.arguments = Args::mainInterface;
   } else {
     if (about.arguments != GUID()) throw "a struct of arguments answers no interface: leave out .arguments";
     about.rows = rowsOf<Args>;
@@ -68,8 +68,8 @@ consteval FunctionClass Complete() {
 //
 //   const FunctionEntry<about, Args, SlopeFunction> entry;
 //
-// Args is a struct of ARGUMENT_ROW lines, or a class of arguments, whose own description can be passed in parentheses.
-// For a function with further interfaces or its own fields, name its FunctionObject.
+// Args is a struct of ARGUMENT_WITHOUT_ACCESSORS lines, or a class of arguments, whose own description can be passed in
+// parentheses. For a function with further interfaces or its own fields, name its FunctionObject.
 template <const FunctionClass& about, class Args, class T = BasicFunction>
 class FunctionEntry {
   using Object = std::conditional_t<std::is_base_of_v<RasterFunction, T>, BasicFunction, T>;
@@ -78,7 +78,7 @@ class FunctionEntry {
  public:
   FunctionEntry() : FunctionEntry(ArgumentsClass()) {}
   explicit FunctionEntry(const ArgumentsClass& own, std::initializer_list<const char16_t*> without = {})
-      : m_function(FunctionRow<completed, Object>, about.isOffered ? CATID_RasterFunction : GUID()) {
+      : m_function(FunctionRow<completed, Object>, about.isListedForUsers ? CATID_RasterFunction : GUID()) {
     if constexpr (std::is_base_of_v<BasicFunctionArguments, Args>) {
       static_assert(about.arguments == GUID() || Args::HasInterface(about.arguments), "Args do not answer .arguments");
       m_arguments.emplace(ArgumentsOf<completed, Args>(own, without));

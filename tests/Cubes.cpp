@@ -8,7 +8,7 @@ class CubeInMemory final : public BasicRasterDataset {
   CubeInMemory(std::vector<ComPtr<Raster>> slices, CubeInfo cube) : m_slices(std::move(slices)) {
     m_about = m_slices.front()->view.Dataset()->About();
     m_about.isComputed = true;
-    if (!IsRealTransform(m_about.transform)) m_about.cells = Cells::OfReaderOnAnyMap;
+    if (!MovesPixels(m_about.transform)) m_about.cells = Cells::OfReaderOnAnyMap;
     m_about.slices = Make<MultidimensionalInfo>(std::move(cube));
   }
 

@@ -62,7 +62,7 @@ static void PrintArgument(const ArgumentRow& row, const std::string& name, const
       PrintWrapped(indentOfHelp, indentOfContinuation, LabelOf(choice) + ": " + ToUtf8(choice.help));
     else unexplained.push_back(LabelOf(choice));
   }
-  if (!unexplained.empty()) PrintWrapped(indentOfHelp, indentOfContinuation, Listed(unexplained));
+  if (!unexplained.empty()) PrintWrapped(indentOfHelp, indentOfContinuation, JoinNames(unexplained));
 }
 
 // Returns an example of the argument's value for a command.
@@ -97,7 +97,7 @@ void ListArguments(const std::string& function) {
   if (std::filesystem::is_regular_file(function)) return ListVariables(*LoadTemplate(function));
   const NamedFunction found = RequireFunction(function);
   std::vector<const ArgumentRow*> rows = found.Rows();
-  std::erase_if(rows, [](const ArgumentRow* row) { return row->isIdle; });
+  std::erase_if(rows, [](const ArgumentRow* row) { return row->hasNoEffect; });
   std::string example = "render " + found.name;
   for (const ArgumentRow* row : rows)
     if (IsNeeded(*row)) example += " " + ToUtf8(row->name) + "=" + SampleOf(*row);

@@ -62,8 +62,8 @@ rstPixelType OutputTypeNamed(const std::string& name) {
   }
   const String similar = MostSimilar(requestedName, names);
   ThrowError("--type: There is no pixel type " + name + ". " +
-             (similar.empty() ? "" : "Did you mean " + ToUtf8(similar) + "? ") + "There are " + Listed(descriptions) +
-             ".");
+             (similar.empty() ? "" : "Did you mean " + ToUtf8(similar) + "? ") + "There are " +
+             JoinNames(descriptions) + ".");
 }
 
 void KeepFractions(Raster& raster, bool hasChosenType) {

@@ -360,7 +360,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, ArgStatisticsObject> entry({.clsid = "E0D53473-7242-489B-96BB-785E50486A87"_guid,
-                                                             .namesErrorSource = false});
+                                                             .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

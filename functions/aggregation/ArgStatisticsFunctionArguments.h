@@ -17,45 +17,46 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "01319911-4C27-4043-B374-47402BAFE762"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster",
            .help = u"The rasters whose bands are compared, or a multidimensional raster whose slices are compared.")
-  ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .settersAcceptAny = true,
-           .acceptsNames = true, .whenAbsent = S_OK,
+  ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .rangeIsForUsers = true,
+           .acceptsNames = true, .codeIfAbsent = S_OK,
            .help =
                u"What the output contains. Positions count from 0, in the order of the rasters or slices. If a series "
                u"has no dates or depths, the output has positions instead. If several positions tie, they get "
                u"UndefinedClass; AllowTies=false selects the first.")
-  ARGUMENT(std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
+  ARGUMENT(std::int32_t, UndefinedClass, .fallback = 100, .codeIfAbsent = S_OK,
            .help =
                u"The value of pixels where several positions tie, or where all values are NoData. A negative number "
                u"makes them NoData.")
-  ARGUMENT(double, MinValue, .fallback = noNumber, .whenAbsent = S_OK,
+  ARGUMENT(double, MinValue, .fallback = noNumber, .codeIfAbsent = S_OK,
            .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
            .help = u"The lowest value of the range. Default: no limit.")
-  ARGUMENT(double, MaxValue, .fallback = noNumber, .whenAbsent = S_OK,
+  ARGUMENT(double, MaxValue, .fallback = noNumber, .codeIfAbsent = S_OK,
            .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
            .help = u"The highest value of the range. Default: no limit.")
-  ARGUMENT_ROW(bool, IgnoreNoData,
-               .help = u"Whether NoData values are ignored. Otherwise, one NoData value makes the pixel NoData.")
-  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, IgnoreNoData,
+      .help = u"Whether NoData values are ignored. Otherwise, one NoData value makes the pixel NoData.")
+  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .codeIfAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
-           .whenAbsent = S_OK)
-  ARGUMENT_ROW(double, WantedValue, .name = u"Value", .fallback = noNumber, .whenAbsent = S_OK,
-               .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
-               .help = u"The value that Occurrence searches for, see ComparisonType.")
+           .codeIfAbsent = S_OK)
+  ARGUMENT_WITHOUT_ACCESSORS(double, WantedValue, .name = u"Value", .fallback = noNumber, .codeIfAbsent = S_OK,
+                             .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
+                             .help = u"The value that Occurrence searches for, see ComparisonType.")
   ARGUMENT_GET(double, get_Value, WantedValue)
   ARGUMENT_PUT(double, put_Value, WantedValue)
   ARGUMENT(bool, UseLastOccurrence, .onlyWith = {u"AllowTies", {false}},
            .help = u"Whether the last of several equal values counts, instead of the first.")
-  ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .settersAcceptAny = true,
-           .whenAbsent = S_OK, .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
+  ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .rangeIsForUsers = true,
+           .codeIfAbsent = S_OK, .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
            .help = u"How Occurrence compares pixels with Value.")
-  ARGUMENT_ROW(
-      bool, AllowTies, .fallback = true, .resolvesReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, AllowTies, .fallback = true, .replacesFieldReferences = false,
       .help = u"Whether ties get UndefinedClass. Otherwise, one of the equal values counts, see UseLastOccurrence.")
-  ARGUMENT_ROW(
-      String, Dimension, .resolvesReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(
+      String, Dimension, .replacesFieldReferences = false,
       .help = u"The dimension along which slices are compared, such as StdTime. Default: all slices are compared.")
-  ARGUMENT_ROW(
-      bool, KeepSlices, .resolvesReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, KeepSlices, .replacesFieldReferences = false,
       .help =
           u"Whether rasters are compared slice by slice. Otherwise, all slices of all rasters are compared together.")
 };

@@ -258,13 +258,13 @@ HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& stat
   constexpr std::int64_t fewestPixels = 4096;  // fewer are not worth another thread
   const Store rule = RuleOf(statistic);
   return VisitStatistic<T>(statistic, [&](const auto& prototype) {
-    return ParallelParts(out.Count(), runLength, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+    return ParallelParts(out.Count(), pixelsPerRun, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
       auto statisticOfThread = prototype;
       BitMask mask = out.Mask(0);
-      double results[runLength] = {};
-      for (; first < end; first += runLength) {
+      double results[pixelsPerRun] = {};
+      for (; first < end; first += pixelsPerRun) {
         if (IsCancelled()) return E_CANCELLED;
-        const std::int64_t count = std::min(runLength, end - first);
+        const std::int64_t count = std::min(pixelsPerRun, end - first);
         for (std::int64_t i = 0; i < count; ++i) {
           if (!mask.IsValid(first + i)) continue;
           statisticOfThread.Start();

@@ -13,7 +13,7 @@ namespace {
 struct IBandArithmeticFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9F61EE8E-8B7F-43ED-B59A-3D866BDF3F10"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"An image with the bands of the index.")
-  ARGUMENT(std::int32_t, Method, .fallback = indices::ndvi, .choices = indices::choices, .whenAbsent = S_OK,
+  ARGUMENT(std::int32_t, Method, .fallback = indices::ndvi, .choices = indices::choices, .codeIfAbsent = S_OK,
            .help =
                u"The index to compute. Beside each stands what BandIndexes must list; NIR is near infrared, SWIR "
                u"short-wave infrared. Indices with constants, like EVI, need reflectances from 0 to 1.")
@@ -192,9 +192,9 @@ constexpr FunctionClass about{
     .name = u"BandArithmeticFunction",
     .description = u"Calculates indexes using the inbuilt formulae or user-defined expression.",
     .help = u"Vegetation and other indices: NDVI, EVI, NDWI, or your own formula.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .documentVersion = 5,
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
     .pixelType = rstF32,
 };
 

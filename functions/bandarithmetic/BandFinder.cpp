@@ -12,7 +12,8 @@ std::int32_t BandFinder::FindByName(TextView word) const {
 
 String BandFinder::MissingBandMessage(TextView word) const {
   const TextView number = NumberOfBand(word);
-  return FormatString(u"There is no band %s, only %s", number.empty() ? word : number, Listed(LabelsOfBands(m_raster)));
+  return FormatString(u"There is no band %s, only %s", number.empty() ? word : number,
+                      JoinNames(LabelsOfBands(m_raster)));
 }
 
 const std::vector<BandFinder::Band>& BandFinder::Bands() {

@@ -48,7 +48,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
 
     const auto bands = static_cast<std::size_t>(out.Bands());
     auto remover = bands == m_wavelengths.size() ? ContinuumRemover(m_wavelengths) : ContinuumRemover(bands);
-    RETURN_IF_FAILED(MapSpectra(WithGaps(*spectra), request, out, Store::RoundClamp,
+    RETURN_IF_FAILED(MapSpectra(InvalidAsNaN(*spectra), request, out, Store::RoundClamp,
                                 [remover](std::span<const double> values, std::span<double> results) mutable {
                                   remover.Remove(values, results);
                                   return true;
@@ -68,7 +68,7 @@ constexpr FunctionClass about{
     .name = u"ContinuumRemovalFunction",
     .description = u"Continuum Removal Function",
     .help = u"Removes the continuum of each spectrum, to compare its absorption.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .streamVersions = {{21, 1}},
 };
 

@@ -21,9 +21,9 @@ struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
            .help = u"The red band: a band like B4, which is the fourth one, or an expression like \"B4 / B3\".")
   ARGUMENT(String, BandIndexesG, .need = Need::Always, .help = u"The green band, or an expression.")
   ARGUMENT(String, BandIndexesB, .need = Need::Always, .help = u"The blue band, or an expression.")
-  ARGUMENT_ROW(toviColorCompositeMethod, Method, .fallback = toviCompositeByID, .choices = colorCompositeMethods,
-               .resolvesReferences = false,
-               .help = u"Whether B1, B2 and so on are names of bands, or numbers of bands.")
+  ARGUMENT_WITHOUT_ACCESSORS(toviColorCompositeMethod, Method, .fallback = toviCompositeByID,
+                             .choices = colorCompositeMethods, .replacesFieldReferences = false,
+                             .help = u"Whether B1, B2 and so on are names of bands, or numbers of bands.")
 };
 
 using Args = FunctionArguments<ICreateColorCompositeFunctionArguments>;
@@ -83,9 +83,9 @@ class CreateColorCompositeFunction final : public RasterFunction {
     }
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));
-    RETURN_IF_FAILED(
-        binding.Describe(m_composite, {.values = ResultValues::AllFromInput, .pixelType = rstF32, .picksBands = true}));
-    binding.MakeColours();
+    RETURN_IF_FAILED(binding.Describe(
+        m_composite, {.values = ResultValues::AllFromInput, .pixelType = rstF32, .onlyRequestedBands = true}));
+    binding.DeclareRedGreenBlue();
     if (!areSingleBands) binding.ForgetKeyProperty(c_name_Unit);  // because there is only one unit for all bands
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)
       RadarUtil::SetRadarNoDataValue(binding.info);
@@ -98,15 +98,15 @@ class CreateColorCompositeFunction final : public RasterFunction {
   Input m_composite;
 };
 
-constexpr const char16_t* withheld[] = {u"BAND_COUNT"};
+constexpr const char16_t* droppedProperties[] = {u"BAND_COUNT"};
 
 constexpr FunctionClass about{
     .clsid = "F293615F-594E-422F-90AE-9DFD1941CA5B"_guid,
     .name = u"CreateColorCompositeFunction",
     .description = u"Calculates indexes for red, green and blue bands using the user-defined expressions.",
     .help = u"Colour composite: shows three bands, or formulas of bands, as RGB.",
-    .takesAnyArguments = true,
-    .withheld = withheld,
+    .acceptsBareRaster = true,
+    .droppedProperties = droppedProperties,
     .pixelType = rstF32,
 };
 

@@ -12,7 +12,8 @@ struct IDodgingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(std::int32_t, RasterOID, .help = u"The number of this raster in the table.")
   // For hosts that set no engine: the table for an engine of the function's own, as in IDodgingEngine::Initialize.
-  ARGUMENT_ROW(ITable*, Table, .columns = columnsOfTones, .need = Need::Always, .help = helpOfTones)
+  ARGUMENT_WITHOUT_ACCESSORS(ITable*, Table, .columns = columnsOfBandStatistics, .need = Need::Always,
+                             .help = helpOfBandStatistics)
 };
 
 using Args = FunctionArguments<IDodgingFunctionArguments>;
@@ -64,7 +65,7 @@ class DodgingObject final : public FunctionObject<DodgingFunction, IDodgingFunct
 };
 
 HRESULT DodgingFunction::Bind(Binding& binding) {
-  binding.Owner<DodgingObject>().get_DodgingEngine(&m_engine);
+  binding.FunctionAs<DodgingObject>().get_DodgingEngine(&m_engine);
   if (!m_engine && !Args::Table.IsGiven(binding))
     return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
@@ -81,7 +82,7 @@ constexpr FunctionClass about{
     .description = u"Performs color balancing using Dodging technique.",
     .help = u"Balances the colours of the images in a mosaic, by their statistics.",
     .dataType = c_value_Processed,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, DodgingObject> entry({.clsid = "B4C026C5-A517-460F-88FD-96AFC79BDD4F"_guid});

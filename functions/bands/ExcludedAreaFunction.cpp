@@ -52,7 +52,7 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, HighHistogramThreshold, .fallback = -1, .defaultMeansAbsent = true,
            .onlyWith = {u"LowHistogramThreshold"},
            .help = u"The percentile of each band above which values become NoData, such as 98.")
-  ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .settersAcceptAny = true,
+  ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .rangeIsForUsers = true,
            .help = u"The number of bits that the pixels use. The colour limits are scaled accordingly.")
 };
 
@@ -134,7 +134,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     if (!byHistogram) m_colours = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
     return binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                       .pixelDecision = PixelDecision::Validity,
-                                      .picksBands = byHistogram});  // colour limits need all three bands
+                                      .onlyRequestedBands = byHistogram});  // colour limits need all three bands
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
@@ -208,15 +208,15 @@ class ExcludedAreaFunction final : public RasterFunction {
   LazyBySlice<std::vector<PixelRange>> m_validRanges;
 };
 
-constexpr const char16_t* withheld[] = {c_name_CloudCover};
+constexpr const char16_t* droppedProperties[] = {c_name_CloudCover};
 
 constexpr FunctionClass about{
     .clsid = "FC9A46CE-E198-48DB-AEC2-08486D19E605"_guid,
     .name = u"ExcludedAreaFunction",
     .description = u"Generates excluded area (for color correction) using color thresholds.",
     .help = u"Sets pixels to NoData that are too bright, too dark or too colourful.",
-    .withheld = withheld,
-    .isOffered = false,
+    .droppedProperties = droppedProperties,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, ExcludedAreaFunction> entry({.clsid = "32248838-455A-42CA-98CD-F938E502F495"_guid});

@@ -51,7 +51,7 @@ class ExtractBandFunction final : public RasterFunction {
     RETURN_IF_FAILED(ChooseBands(binding, selected));
     RETURN_IF_FAILED(ReorderRasterBands(binding, selected));
 
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
     binding.ForgetKeyProperty(c_name_BandProperties);  // it is a list in the order of the input's bands
     binding.DefineKeyProperty(u"BAND_COUNT", m_input.BandCount());
     Log("band count = " + std::to_string(m_input.BandCount()));

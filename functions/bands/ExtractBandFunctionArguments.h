@@ -36,7 +36,7 @@ struct IExtractBandFunctionArguments : ArgumentsInterface {
 
 struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments> {
   static constexpr GUID iid = "EE22AFBB-419C-474B-BF29-457A4B9899D8"_guid;
-  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
+  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .codeIfAbsent = S_OK,
            .help = u"What happens if a band does not exist: the function selects the nearest band, or fails.")
   ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
            .help = u"The largest allowed difference from a band's wavelength, in nanometres.")
@@ -45,9 +45,9 @@ struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments>
            .help = u"The wavelengths of the bands in the output, in nanometres, or in micrometres if below 100.")
   ARGUMENT(IStringArray*, BandNames, .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByName}},
            .help = u"The names of the bands in the output.")
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(
       toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods,
-      .resolvesReferences = false,
+      .replacesFieldReferences = false,
       .help =
           u"Which of the three lists counts. AsGiven selects the first one that is given: names, BandIDs, wavelengths.")
 };

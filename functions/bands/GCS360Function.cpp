@@ -10,7 +10,7 @@ struct IGCS360FunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "794FCA51-4EF8-4955-9F6C-2AE6FF618155"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(
-      bool, WGS84, .resolvesReferences = false,
+      bool, WGS84, .replacesFieldReferences = false,
       .help = u"Whether the output is in degrees of WGS 84. Otherwise, it keeps the spatial reference of the raster.")
 };
 
@@ -74,7 +74,7 @@ class GCS360Function final : public RasterFunction {
     grid.extent.xmin -= margin;
     grid.extent.xmax += margin;
     grid.columns += 2 * halfTurn;
-    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .grid = grid, .picksBands = true});
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .grid = grid, .onlyRequestedBands = true});
   }
 
   // The columns to the west of the original extent, inside it, and to its east are read separately.
@@ -128,7 +128,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, GCS360Function> entry({.clsid = "3BF55773-21CF-42B5-9496-ADC2756D0E38"_guid,
-                                                        .namesErrorSource = false});
+                                                        .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -83,7 +83,7 @@ class GSDFunction final : public RasterFunction {
       RETURN_IF_FAILED(PlaceOnTerrain(binding, native, view));
     m_transform = view.transform;
     m_reference = MapReferenceOf(m_transform);
-    m_isSmooth = !IsRealTransform(m_transform);
+    m_isSmooth = !MovesPixels(m_transform);
     m_grid = view.grid;
     m_geodesic.emplace(m_reference);
     m_isGeodetic = Args::Geodetic(binding);
@@ -246,12 +246,12 @@ constexpr FunctionClass about{
     .name = u"GSDFunction",
     .description = u"Compute GSD.",
     .help = u"Ground sample distance (GSD): width and height of a pixel in metres.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .documentVersion = 11,
 };
 
 const FunctionEntry<about, Args, GSDObject> entry({.clsid = "4B18DBA6-7C5A-46D8-8118-F99AEBB9A6E4"_guid,
-                                                   .namesErrorSource = false});
+                                                   .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -72,8 +72,8 @@ class GrayscaleFunction final : public RasterFunction {
     if (out.Type() == rstS8 || !IsReal(out.Type())) return E_FAIL;
     if (m_input.PixelType() == rstS8)
       return ChainError(E_NOTIMPL, {}, m_input.argument, RasterErrorMessage(E_PIXEL_TYPE));
-    return MapRunsAcross(m_input, request, out, 1, Store::RoundClamp,
-                         [this](const Run<double>& run) { WeightedSum(run, 0, m_weights, run.Out()); });
+    return MapRunsAcrossBands(m_input, request, out, 1, Store::RoundClamp,
+                              [this](const Run<double>& run) { WeightedSum(run, 0, m_weights, run.Out()); });
   }
 
  private:
@@ -86,7 +86,7 @@ constexpr FunctionClass about{
     .name = u"GrayscaleFunction",
     .description = u"Converts a multiband raster into a grayscale raster.",
     .help = u"Converts the bands of an image to one grey band.",
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, GrayscaleFunction> entry({.clsid = "CD0E53BF-6D15-48B6-A7C4-3971365813AA"_guid});

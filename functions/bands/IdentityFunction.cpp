@@ -7,9 +7,10 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster)
-  ARGUMENT_ROW(IEnvelope*, Extent, .help = u"The extent of an image without georeferencing. Its cells become squares.")
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster)
+  ARGUMENT_WITHOUT_ACCESSORS(IEnvelope*, Extent,
+                             .help = u"The extent of an image without georeferencing. Its cells become squares.")
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
 };
 
 // Returns an extent of the largest square cells for which the image fits into the box. The upper left corner is kept. A
@@ -31,7 +32,7 @@ class IdentityFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, IsEmpty(item) ? Args::Raster(binding) : item, m_input));
     const ComPtr<IEnvelope> extent = Args::Extent(binding);
     RasterView& view = m_input.raster->view;
-    if (extent && !IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform)) {
+    if (extent && !IsValidSpatialReference(view.grid.reference) && !MovesPixels(view.transform)) {
       const ComPtr<ISpatialReference> reference = ReferenceOf(extent);
       const WKSEnvelope mapExtent =
           FitCells(CoordsOf(extent), view.grid.columns, view.grid.rows, IsGeographic(reference));
@@ -40,7 +41,7 @@ class IdentityFunction final : public RasterFunction {
     } else {
       binding.WarnIfGiven(Args::Extent, u"the image has its own georeferencing.");
     }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
     auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding));
     if (ComPtr<MultidimensionalInfo> ofItems; !dimensions && !m_input.raster->Slices()) {
       RETURN_IF_FAILED(binding.Check(Args::Raster, DescribeItems(m_input.raster, ofItems)));
@@ -61,7 +62,7 @@ constexpr FunctionClass about{
     .name = u"IdentityFunction",
     .description = u"Make a Raster or Raster Dataset into a Function Raster Dataset.",
     .help = u"Copies a raster: converts formats, selects a window or slices.",
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, CatalogFunctionObject<IdentityFunction>> entry;

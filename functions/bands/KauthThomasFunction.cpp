@@ -10,10 +10,11 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU16,
-               .help =
-                   u"An image of Landsat, IKONOS, QuickBird, WorldView-2 or RapidEye. It must state its sensor, in the "
-                   u"product's metadata file or the key property SensorName.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      IUnknown*, Raster, .widest = rstU16,
+      .help =
+          u"An image of Landsat, IKONOS, QuickBird, WorldView-2 or RapidEye. It must state its sensor, in the "
+          u"product's metadata file or the key property SensorName.")
 };
 
 // The coefficients for one sensor.
@@ -132,7 +133,7 @@ constexpr std::int32_t fewestBands = 4, mostBands = 8;
 
 // The first four products are summed separately from the others, because rounding depends on the order.
 void Transform(const TasseledCap& cap, const Run<double>& run) {
-  double furtherSums[runLength];
+  double furtherSums[pixelsPerRun];
   std::int32_t output = 0;
   for (const auto& [allWeights, constant] : cap.components) {
     const std::span<const double> weights(allWeights, static_cast<std::size_t>(cap.bands));
@@ -176,8 +177,8 @@ class KauthThomasFunction final : public RasterFunction {
     }
     if (out.Type() < rstU8) return E_NOTIMPL;
     const Store rule = out.Type() == rstS8 ? Store::RoundClamp.Within({-127, 127}) : Store::RoundClamp;
-    RETURN_IF_FAILED(MapRunsAcross(m_input, request, out, Components(), rule,
-                                   [this](const Run<double>& run) { Transform(*m_cap, run); }));
+    RETURN_IF_FAILED(MapRunsAcrossBands(m_input, request, out, Components(), rule,
+                                        [this](const Run<double>& run) { Transform(*m_cap, run); }));
     FillInvalid(out, 0);
     return S_OK;
   }

@@ -15,9 +15,9 @@ constexpr Choice labelBadBandsMethods[] = {{u"BandIDs", toviLabelByID}, {u"BandW
 struct ILabelBadBandsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9AC2CFD8-FC1B-4967-8F71-18623EF5757D"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviLabelBadBandsMethod, Method, .choices = labelBadBandsMethods, .whenAbsent = S_OK,
+  ARGUMENT(toviLabelBadBandsMethod, Method, .choices = labelBadBandsMethods, .codeIfAbsent = S_OK,
            .help = u"Whether Bands contains band numbers or wavelengths.")
-  ARGUMENT(String, Bands, .whenAbsent = S_OK, .need = Need::Always,
+  ARGUMENT(String, Bands, .codeIfAbsent = S_OK, .need = Need::Always,
            .help =
                u"The bad bands: numbers and ranges like \"0; 5-7\", counted from 0, or wavelengths in the unit that "
                u"the image states.")
@@ -81,7 +81,7 @@ class LabelBadBandsFunction final : public RasterFunction {
     }
     if (bad.empty()) return binding.Refuse(Args::Bands, E_NO_BANDS_SELECTED);
     for (const std::int32_t band : bad) binding.State(band, &BandFacts::isBad, true);
-    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
@@ -114,7 +114,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, LabelBadBandsObject> entry({.clsid = "F8BEA22F-FD63-4D1F-B79F-E8496114443D"_guid,
-                                                             .namesErrorSource = false});
+                                                             .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -20,8 +20,8 @@ class Args final : public FunctionArguments<ILinearPixelTransformFunctionArgumen
 constexpr float noData = -9999;  // of the output; also treated as NoData in the input
 
 // Values are rounded to single precision. NoData gives a term of 0, and does not increase the pixel's count of values.
-FOR_WIDE_VECTORS void MakeTerms(const double* __restrict values, double offset, double* __restrict terms,
-                                double* __restrict valueCounts, std::int64_t count) {
+ALSO_FOR_AVX2 void MakeTerms(const double* __restrict values, double offset, double* __restrict terms,
+                             double* __restrict valueCounts, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) {
     const double value = static_cast<float>(values[i]);
     const bool isValue = (value != noData) & (std::fabs(value) <= std::numeric_limits<float>::max());
@@ -58,15 +58,15 @@ class LinearPixelTransformFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (out.Bands() != std::ssize(m_outputOffsets)) return E_INVALIDARG;
     if (m_input.PixelType() < rstU8 || out.Type() < rstU8) return E_NOTIMPL;
-    RETURN_IF_FAILED(MapRunsAcross(WithGaps(m_input), request, out, out.Bands(), Store::RoundClamp,
-                                   [this](const Run<double>& run) { Transform(run); }));
+    RETURN_IF_FAILED(MapRunsAcrossBands(InvalidAsNaN(m_input), request, out, out.Bands(), Store::RoundClamp,
+                                        [this](const Run<double>& run) { Transform(run); }));
     FillInvalid(out, noData);
     return S_OK;
   }
 
  private:
   void Transform(const Run<double>& run) const {
-    double terms[runLength], valueCounts[runLength];
+    double terms[pixelsPerRun], valueCounts[pixelsPerRun];
     std::fill_n(valueCounts, run.count, 0.0);
     for (std::int32_t output = 0; output < run.outputs; ++output)
       std::fill_n(run.Out(output), run.count, m_outputOffsets[static_cast<std::size_t>(output)]);
@@ -92,8 +92,8 @@ constexpr FunctionClass about{
     .description = u"Linear Pixel Transform Function",
     .help = u"Multiplies the bands of each pixel by a matrix, and adds offsets.",
     .documentVersion = 11,
-    .withheld = bandDescriptions,
-    .isOffered = false,
+    .droppedProperties = bandDescriptions,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, LinearPixelTransformFunction> entry(

@@ -32,8 +32,8 @@ struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
   static constexpr GUID iid = "D726FD4B-BF1E-4447-AB48-4E357EF6F134"_guid;
   ARGUMENT(toviNoDataInterpretation, NoDataInterpretation, .choices = noDataInterpretations,
            .help = u"Whether a pixel becomes NoData if any band has such a value, or only if all bands do.")
-  ARGUMENT_ROW(bool, Invert, .resolvesReferences = false,
-               .help = u"Whether the selection is inverted: the other pixels become NoData.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Invert, .replacesFieldReferences = false,
+                             .help = u"Whether the selection is inverted: the other pixels become NoData.")
 };
 
 using Args = FunctionArguments<IMaskFunctionArguments2>;
@@ -134,7 +134,7 @@ class MaskFunction final : public RasterFunction {
     return binding.Describe(m_input,
                             {.values = m_tests.empty() ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
                              .pixelDecision = m_tests.empty() ? PixelDecision::Nothing : PixelDecision::Validity,
-                             .picksBands = m_tests.empty()});
+                             .onlyRequestedBands = m_tests.empty()});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -19,7 +19,7 @@ constexpr Choice mosaicCriteria[] = {
 struct IMosaicByBandIndicesFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C1DE39CD-4152-40C8-86A7-00C52E463163"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
-  ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = mosaicCriteria, .acceptsNames = true, .whenAbsent = S_OK,
+  ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = mosaicCriteria, .acceptsNames = true, .codeIfAbsent = S_OK,
            .help = u"Which raster is visible at a pixel.")
   ARGUMENT(String, BandIndices, .need = Need::Always,
            .help = u"The index that is compared, like \"(B4 - B3) / (B4 + B3)\". B1 is the first band.")
@@ -117,7 +117,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                                         {u"Operation", std::int32_t{toviLocalPick}},
                                         {u"ExtentType", std::int32_t{toviExtentUnion}}}},
                                       m_mosaic));
-  return binding.Describe(m_mosaic, {.values = ResultValues::AllFromInput, .picksBands = true});
+  return binding.Describe(m_mosaic, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
 }
 
 // Each raster needs a block of the same size, so large blocks are read in parts.

@@ -142,8 +142,8 @@ constexpr FunctionClass about{
         u"Calculates the Normalized Vegetation Differential Index (NDVI) values using a two-band raster consisting of "
         u"the Red and near infrared bands.",
     .help = u"Vegetation index NDVI, on a scale from 0 to 200 or from -1 to 1.",
-    .takesAnyArguments = true,
-    .withheld = bandDescriptions,
+    .acceptsBareRaster = true,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, NDVIFunction> entry({.clsid = "F7871DDD-26CD-40D1-B86E-F5308E3828E2"_guid});

@@ -38,7 +38,7 @@ class PanSharpenGramSchmidtFunction final : public RasterFunction {
   Pansharpener m_sharpener;
 };
 
-constexpr const char16_t* withheld[] = {c_name_DataType};
+constexpr const char16_t* droppedProperties[] = {c_name_DataType};
 
 constexpr FunctionClass about{
     .clsid = "47775611-00DD-44DD-B771-A50932EBCD40"_guid,
@@ -50,12 +50,12 @@ constexpr FunctionClass about{
     .help = u"Pansharpening by the Gram-Schmidt method.",
     .documentVersion = 5,
     .streamVersions = {{4, 1}},
-    .withheld = withheld,
-    .isOffered = false,
+    .droppedProperties = droppedProperties,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, PanSharpenGramSchmidtFunction> entry(
-    {.clsid = "767381FF-3ECC-4685-8997-4F2E0F523CEC"_guid, .namesErrorSource = false});
+    {.clsid = "767381FF-3ECC-4685-8997-4F2E0F523CEC"_guid, .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

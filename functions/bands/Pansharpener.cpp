@@ -212,16 +212,16 @@ HRESULT Pansharpener::Read(const Request& hostRequest, PixelBlock& out) const {
   const ComPtr<Raster> reader = request.output->Copy();
   if (rstResamplingTypes& method = reader->view.resampling; method == rstNearest || TakesAllCells(method))
     method = rstBilinear;
-  return MapRunsAcross(m_operands, {request.column, request.row, reader, request.grid}, out,
-                       m_inputs.colour.BandCount(), Store::RoundClamp.Within(m_range),
-                       [&](const Run<double>& run) { Sharpen(run, *model); });
+  return MapRunsAcrossBands(m_operands, {request.column, request.row, reader, request.grid}, out,
+                            m_inputs.colour.BandCount(), Store::RoundClamp.Within(m_range),
+                            [&](const Run<double>& run) { Sharpen(run, *model); });
 }
 
-FOR_WIDE_VECTORS void Pansharpener::Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const {
+ALSO_FOR_AVX2 void Pansharpener::Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const {
   const std::int64_t count = run.count;
   const bool takesRatio = m_type == toviPansharpeningRatio || m_type == toviPansharpeningWeightedRatio;
   const double dark = m_darkness;
-  double simulated[runLength], detail[runLength];
+  double simulated[pixelsPerRun], detail[pixelsPerRun];
   model.ForwardTransform(run.In(0), run.stride, count, simulated);
   model.AdjustPanGainBias(run.In(run.inputs - 1), count, detail);
   if (takesRatio) {

@@ -21,8 +21,9 @@ class PansharpeningFunction final : public RasterFunction {
 };
 
 // These no longer apply, because the values are not those that the sensor measured.
-constexpr const char16_t* withheld[] = {c_name_DataType,        c_name_RadianceGain,    c_name_RadianceBias,
-                                        c_name_SolarIrradiance, c_name_ReflectanceGain, c_name_ReflectanceBias};
+constexpr const char16_t* droppedProperties[] = {c_name_DataType,        c_name_RadianceGain,
+                                                 c_name_RadianceBias,    c_name_SolarIrradiance,
+                                                 c_name_ReflectanceGain, c_name_ReflectanceBias};
 
 constexpr FunctionClass about{
     .clsid = "B54E8861-FCF0-4642-908A-360E1BF5EA79"_guid,
@@ -31,12 +32,12 @@ constexpr FunctionClass about{
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
     .help = u"Pansharpening: sharpens a colour image by a panchromatic one.",
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
     .processingCost = 2,
 };
 
 const FunctionEntry<about, Args, PansharpeningFunction> entry({.clsid = "09BF8DB7-1A82-4AD2-A366-AEE762487F75"_guid,
-                                                               .namesErrorSource = false});
+                                                               .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

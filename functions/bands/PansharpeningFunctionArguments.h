@@ -30,23 +30,23 @@ struct IPansharpeningFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, InfraredImage, .need = Need::Never, .onlyWith = {u"UseFourthBandOfMSAsIR", {false}},
            .help = u"A near infrared image that is used if MSImage has three bands.")
   ARGUMENT(toviPansharpeningType, PansharpeningType, .fallback = toviPansharpeningWeightedAdditive,
-           .choices = pansharpeningTypes, .whenAbsent = S_OK, .help = u"The pansharpening method.")
+           .choices = pansharpeningTypes, .codeIfAbsent = S_OK, .help = u"The pansharpening method.")
   ARGUMENT(IDoubleArray*, Weights,
            .help =
                u"The weights of red, green, blue and near infrared in the panchromatic band, which must have the unit "
                u"of MSImage. Default: the weights are estimated.")
-  ARGUMENT(bool, KeepStatsHistogram, .fallback = true, .isIdle = true)
+  ARGUMENT(bool, KeepStatsHistogram, .fallback = true, .hasNoEffect = true)
 };
 
 struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArguments> {
   static constexpr GUID iid = "CF0A1F4E-5A42-4DFB-A80F-92B6C3369E37"_guid;
   ARGUMENT(
-      double, MaximumPansharpeningCellsize, .low = 0, .settersAcceptAny = true, .resolvesReferences = false,
+      double, MaximumPansharpeningCellsize, .low = 0, .rangeIsForUsers = true, .replacesFieldReferences = false,
       .defaultMeansAbsent = true,
       .help = u"The largest cells that are sharpened, in map units. Default: the cell size of MSImage. 0 is no limit.")
-  ARGUMENT_ROW(bool, UseFourthBandOfMSAsIR, .resolvesReferences = false,
-               .help = u"Whether the fourth band of MSImage replaces InfraredImage.")
-  ARGUMENT_ROW(String, Sensor, .isIdle = true)
+  ARGUMENT_WITHOUT_ACCESSORS(bool, UseFourthBandOfMSAsIR, .replacesFieldReferences = false,
+                             .help = u"Whether the fourth band of MSImage replaces InfraredImage.")
+  ARGUMENT_WITHOUT_ACCESSORS(String, Sensor, .hasNoEffect = true)
 };
 
 class PansharpeningFunctionArguments final : public PansharpeningArguments<IPansharpeningFunctionArguments2> {

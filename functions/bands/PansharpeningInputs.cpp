@@ -26,11 +26,11 @@ static bool HaveSameFootprint(const Raster& pan, const Raster& colour) {
   if (std::abs(fine->native.rows / across - coarse->native.rows) > 1) return false;
 
   const auto isUnplaced = [](const BasicRasterDataset::Description& image) {
-    return !IsRealTransform(image.transform) && !IsValidSpatialReference(image.reference) &&
+    return !MovesPixels(image.transform) && !IsValidSpatialReference(image.reference) &&
            image.native.CellWidth() == 1 && image.native.CellHeight() == 1;
   };
   if (isUnplaced(*fine) && isUnplaced(*coarse)) return true;
-  if (!IsRealTransform(pan.view.transform) || !IsRealTransform(colour.view.transform)) return false;
+  if (!MovesPixels(pan.view.transform) || !MovesPixels(colour.view.transform)) return false;
 
   // The corners of both images must match, with a tolerance of half a coarse cell.
   const auto cornersOf = [](const WKSEnvelope& box) {

@@ -9,12 +9,13 @@ namespace tovi {
 
 // Settings without typed accessors, which both classes of arguments have.
 struct PansharpeningSwitches : ArgumentsInterface {
-  ARGUMENT_ROW(bool, Resampling, .resolvesReferences = false,
-               .help = u"Whether images with sensor models are aligned by their map coordinates.")
-  ARGUMENT_ROW(bool, AllowQuickOpen, .resolvesReferences = false,
-               .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
-  ARGUMENT_ROW(bool, EnforceGlobal, .resolvesReferences = false,
-               .help = u"Whether all pixels are compared to align the images, instead of a sample.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Resampling, .replacesFieldReferences = false,
+                             .help = u"Whether images with sensor models are aligned by their map coordinates.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, AllowQuickOpen, .replacesFieldReferences = false,
+      .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, EnforceGlobal, .replacesFieldReferences = false,
+                             .help = u"Whether all pixels are compared to align the images, instead of a sample.")
 };
 
 // Common to the two classes of arguments: these settings, and weights that cannot be set to null.

@@ -18,13 +18,13 @@ constexpr Choice subsetBandsMethods[] = {
 struct ISubsetBandsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6A5891BA-988D-4441-9FAE-282110CE42C7"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"An image with several bands.")
-  ARGUMENT(toviSubsetBandsMethod, Method, .choices = subsetBandsMethods, .whenAbsent = S_OK,
+  ARGUMENT(toviSubsetBandsMethod, Method, .choices = subsetBandsMethods, .codeIfAbsent = S_OK,
            .help = u"Whether Bands contains band numbers, wavelengths or names.")
-  ARGUMENT(String, Bands, .whenAbsent = S_OK, .need = Need::Depends,
+  ARGUMENT(String, Bands, .codeIfAbsent = S_OK, .need = Need::Depends,
            .help =
                u"The bands of the output: numbers and ranges like \"0; 5-7\", counted from 0, wavelengths in the unit "
                u"that the image states, or names.")
-  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
+  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .codeIfAbsent = S_OK,
            .help =
                u"What happens if a band does not exist: it is left out, the band with the nearest wavelength replaces "
                u"it, or the function fails.")
@@ -32,7 +32,7 @@ struct ISubsetBandsFunctionArguments : ArgumentsInterface {
 
 struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments> {
   static constexpr GUID iid = "3869231F-6DE0-4FED-9BDD-19B6D57EF2B6"_guid;
-  ARGUMENT(bool, ExcludeBadBands, .whenAbsent = S_OK, .putsShort = true,
+  ARGUMENT(bool, ExcludeBadBands, .codeIfAbsent = S_OK, .putsShort = true,
            .help = u"Whether bands that are marked as bad are left out. Bands is then optional.")
 };
 
@@ -228,7 +228,7 @@ class SubsetBandsFunction final : public RasterFunction {
     RETURN_IF_FAILED(SelectBands(binding, *all.raster, bands));
     const FunctionCall extract{u"ExtractBandFunction", {{u"Raster", all}, {u"BandIDs", MakeLongArray(bands)}}};
     RETURN_IF_FAILED(binding.OpenResult(Args::Raster, extract, m_subset));
-    return binding.Describe(m_subset, {.values = ResultValues::AllFromInput, .picksBands = true});
+    return binding.Describe(m_subset, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_subset.Read(request, out); }
@@ -246,7 +246,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, SubsetBandsFunction> entry({.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid,
-                                                             .namesErrorSource = false,
+                                                             .supportsErrorInfo = false,
                                                              .documentVersion = 320});
 
 }  // namespace

@@ -14,10 +14,10 @@ void KeepFlagged(std::span<const std::uint8_t> flags, std::int64_t first, BitMas
 // Clears the bits of the mask for which keeps(value) is false. The band must not be complex.
 template <class Keeps>
 void KeepWhere(const BandOfBlock& source, BitMask mask, const Keeps keeps) {
-  double values[runLength];
-  std::uint8_t flags[runLength] = {};
-  for (std::int64_t first = 0; first < source.block.Count(); first += runLength) {
-    const std::int64_t count = std::min(runLength, source.block.Count() - first);
+  double values[pixelsPerRun];
+  std::uint8_t flags[pixelsPerRun] = {};
+  for (std::int64_t first = 0; first < source.block.Count(); first += pixelsPerRun) {
+    const std::int64_t count = std::min(pixelsPerRun, source.block.Count() - first);
     LoadPixels(source.block, source.band, first, count, values);
     for (std::int64_t i = 0; i < count; ++i) flags[i] = keeps(values[i]);
     KeepFlagged({flags, MaskBytes(count) * 8}, first, mask);

@@ -2,8 +2,8 @@
 
 namespace tovi {
 
-FOR_WIDE_VECTORS void AddProducts(const double* __restrict values, double weight, double* __restrict sums,
-                                  std::int64_t count) {
+ALSO_FOR_AVX2 void AddProducts(const double* __restrict values, double weight, double* __restrict sums,
+                               std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) sums[i] += values[i] * weight;
 }
 

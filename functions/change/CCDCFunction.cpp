@@ -109,11 +109,11 @@ constexpr FunctionClass about{
         u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
     .help = u"Finds the dates of land changes in a time series of images (CCDC).",
     .documentVersion = 11,
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, CCDCFunction> entry({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid,
-                                                      .namesErrorSource = false});
+                                                      .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

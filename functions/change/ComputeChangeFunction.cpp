@@ -22,7 +22,7 @@ using Method = ComputeChangeMethod;
 // ---- Formulas across bands. The first half of a run's inputs are the bands of the earlier raster. Bands are summed in
 // their order. The result is NaN if any band is NaN.
 
-FOR_WIDE_VECTORS void MeasureDistances(const Run<double>& run) {
+ALSO_FOR_AVX2 void MeasureDistances(const Run<double>& run) {
   double* const sums = run.Out();
   std::fill_n(sums, run.count, 0.0);
   for (std::int32_t band = 0; band < run.inputs / 2; ++band) {
@@ -35,9 +35,9 @@ FOR_WIDE_VECTORS void MeasureDistances(const Run<double>& run) {
   for (std::int64_t i = 0; i < run.count; ++i) sums[i] = std::sqrt(sums[i]);
 }
 
-FOR_WIDE_VECTORS void MeasureAngles(const Run<double>& run) {
+ALSO_FOR_AVX2 void MeasureAngles(const Run<double>& run) {
   double* const products = run.Out();
-  double squaresBefore[runLength], squaresAfter[runLength];
+  double squaresBefore[pixelsPerRun], squaresAfter[pixelsPerRun];
   for (double* sums : {products, squaresBefore, squaresAfter}) std::fill_n(sums, run.count, 0.0);
   for (std::int32_t band = 0; band < run.inputs / 2; ++band) {
     const double *const before = run.In(band), *const after = run.In(run.inputs / 2 + band);
@@ -56,9 +56,9 @@ FOR_WIDE_VECTORS void MeasureAngles(const Run<double>& run) {
 }
 
 // `numbers` are the band numbers of the compared bands in the earlier raster.
-FOR_WIDE_VECTORS void FindLargestChanges(const Run<double>& run, const std::int32_t* numbers) {
+ALSO_FOR_AVX2 void FindLargestChanges(const Run<double>& run, const std::int32_t* numbers) {
   double* const found = run.Out();
-  double largest[runLength];
+  double largest[pixelsPerRun];
   std::fill_n(found, run.count, 0.0);
   std::fill_n(largest, run.count, 0.0);
   for (std::int32_t band = 0; band < run.inputs / 2; ++band) {
@@ -238,8 +238,9 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
 
   const Operand operands[] = {*before, *after};
   const auto across = [&](const auto& formula) {
-    return MapRunsAcross(std::span<const Operand>(operands), request, out, 1,
-                         Store::TruncateWrap.With(Store::NaN::Invalid), [&](const Run<double>& run) { formula(run); });
+    return MapRunsAcrossBands(std::span<const Operand>(operands), request, out, 1,
+                              Store::TruncateWrap.With(Store::NaN::Invalid),
+                              [&](const Run<double>& run) { formula(run); });
   };
   switch (m_method) {
     case Method::Difference:
@@ -260,7 +261,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
   return E_INVALIDARG;
 }
 
-constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
+constexpr auto droppedProperties = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "4B104136-E91D-4E34-9207-21518C165C54"_guid,
@@ -269,7 +270,7 @@ constexpr FunctionClass about{
     .help = u"Change between two rasters: differences, or transitions of classes.",
     .documentVersion = 11,
     .streamVersions = {{6, 1}},
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
 };
 
 const FunctionEntry<about, Args, ComputeChangeFunction> entry({.clsid = "5DDB6167-B06E-44CF-80ED-B02564088A55"_guid});

@@ -47,9 +47,9 @@ struct IComputeChangeFunctionArguments : ArgumentsInterface {
            .help = u"Which transitions get an output class of their own. All others share one class.")
   ARGUMENT(TransitionColour, UseColorMethod, .choices = transitionColours, .onlyWith = ofTransitions,
            .help = u"The colour of a transition: that of the earlier class, that of the later class, or their average.")
-  ARGUMENT(toviExtentType, ExtentType, .fallback = toviExtentIntersection, .choices = extentTypes, .whenAbsent = S_OK)
+  ARGUMENT(toviExtentType, ExtentType, .fallback = toviExtentIntersection, .choices = extentTypes, .codeIfAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeLargest, .choices = cellsizeTypes,
-           .whenAbsent = S_OK)
+           .codeIfAbsent = S_OK)
 };
 struct IComputeChangeFunctionArguments2 : Interface<IComputeChangeFunctionArguments> {
   static constexpr GUID iid = "FFEB7F86-181E-4029-B36B-C5DC5F3D1DAF"_guid;

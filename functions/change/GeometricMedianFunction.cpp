@@ -26,12 +26,12 @@ struct IGeometricMedianFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B4803290-E619-4775-9212-8A601EA39F56"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster")
   ARGUMENT(
-      toviExtentType, ExtentType, .fallback = -1, .choices = extentTypes, .settersAcceptAny = true, .whenAbsent = S_OK,
+      toviExtentType, ExtentType, .fallback = -1, .choices = extentTypes, .rangeIsForUsers = true, .codeIfAbsent = S_OK,
       .defaultMeansAbsent = true,
       .help =
           u"The extent of the output if the extents of the rasters differ. Default: the extent of the first raster.")
-  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = -1, .choices = cellsizeTypes, .settersAcceptAny = true,
-           .whenAbsent = S_OK, .defaultMeansAbsent = true,
+  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = -1, .choices = cellsizeTypes, .rangeIsForUsers = true,
+           .codeIfAbsent = S_OK, .defaultMeansAbsent = true,
            .help =
                u"The cell size of the output if the cell sizes of the rasters differ. Default: the cells of the first "
                u"raster.")
@@ -292,7 +292,7 @@ TileSize GeometricMedianFunction::PartFor(const std::vector<Input>& inputs, cons
 // value are skipped.
 HRESULT GeometricMedianFunction::Compute(const std::vector<Input>& inputs, const Request& request,
                                          PixelBlock& out) const {
-  const Operands all(ListOf(inputs, [](const Input& input) { return WithGaps(input); }));
+  const Operands all(ListOf(inputs, [](const Input& input) { return InvalidAsNaN(input); }));
   if (all.BandCount() % m_bands != 0) return ChainError(E_FAIL, {}, Args::Rasters, incompleteVectors);
   const auto length = static_cast<std::size_t>(m_bands);
   const auto isKnown = [](double value) { return std::isfinite(value); };
@@ -313,12 +313,12 @@ constexpr FunctionClass about{
     .help = u"Cloud-free composite: the geometric median of many images.",
     .documentVersion = 11,
     .streamVersions = {{12, 1}},
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
     .workingBlockSize = {2048, 512},
 };
 
 const FunctionEntry<about, Args, GeometricMedianFunction> entry({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid,
-                                                                 .namesErrorSource = false,
+                                                                 .supportsErrorInfo = false,
                                                                  .documentVersion = 10});
 
 }  // namespace

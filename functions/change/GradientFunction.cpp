@@ -246,12 +246,12 @@ constexpr FunctionClass about{
     .help = u"Gradient: the change from pixel to pixel, or over time or depth.",
     .documentVersion = 11,
     .streamVersions = {{12, 1}},
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
     .dataType = c_value_Scientific,
 };
 
 const FunctionEntry<about, Args, GradientFunction> entry({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid,
-                                                          .namesErrorSource = false});
+                                                          .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

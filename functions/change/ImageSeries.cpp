@@ -23,7 +23,7 @@ HRESULT ImageSeries::Open(const Binding& binding, const char16_t* argument) {
 
 HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::span<const std::int32_t> bands,
                               std::vector<DimensionValue> times) {
-  const std::vector<String> bandNames = OwnBandNames(*input.raster);
+  const std::vector<String> bandNames = DatasetBandNames(*input.raster);
   std::vector<String> names;
   for (const std::int32_t band : bands)
     for (String& name : ModelBandNames(analysis, bandNames[static_cast<std::size_t>(band)]))
@@ -42,7 +42,7 @@ HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::sp
                                             .pixelType = rstF64,
                                             .bands = static_cast<std::int32_t>(names.size()),
                                             .slices = slices,
-                                            .picksBands = true}));
+                                            .onlyRequestedBands = true}));
   return binding.info->put_NoData(IsEmpty(stated) ? GetNoDataValue(input.PixelType()) : NoDataElement(stated, 0));
 }
 

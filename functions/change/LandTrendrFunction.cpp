@@ -121,11 +121,11 @@ constexpr FunctionClass about{
     .help = u"Finds lasting changes in a yearly time series (LandTrendr).",
     .documentVersion = 11,
     .streamVersions = {{4, 1}},
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, LandTrendrFunction> entry({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid,
-                                                            .namesErrorSource = false});
+                                                            .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

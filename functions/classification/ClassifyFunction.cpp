@@ -181,7 +181,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
+constexpr auto droppedProperties = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "3F09E837-27C5-4470-AA33-9C9642F7D058"_guid,
@@ -190,7 +190,7 @@ constexpr FunctionClass about{
     .help = u"Classifies an image by a trained model, for example its land cover.",
     .arguments = IClassifyFunctionArguments2::iid,
     .documentVersion = 6,
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
     .reads = Reads::StoredValues,
 };
 

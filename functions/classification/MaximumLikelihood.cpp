@@ -33,8 +33,8 @@ class MaximumLikelihood final : public Classifier {
     }
   }
 
-  FOR_WIDE_VECTORS static void Score(const ClassDefinition& definition, const Samples& samples, double* differences,
-                                     double* scores) {
+  ALSO_FOR_AVX2 static void Score(const ClassDefinition& definition, const Samples& samples, double* differences,
+                                  double* scores) {
     const std::int32_t features = samples.features;
     for (std::int32_t feature = 0; feature < features; ++feature) {
       const double mean = definition.means[static_cast<std::size_t>(feature)];

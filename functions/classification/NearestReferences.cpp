@@ -109,8 +109,8 @@ void NearestReferences::AddBoxes() {
   m_levels.push_back(std::move(level));
 }
 
-FOR_WIDE_VECTORS void NearestReferences::Find(const double* values, std::int64_t stride, std::int64_t count,
-                                              std::int64_t neighbours, Neighbour* out) const {
+ALSO_FOR_AVX2 void NearestReferences::Find(const double* values, std::int64_t stride, std::int64_t count,
+                                           std::int64_t neighbours, Neighbour* out) const {
   std::fill_n(out, count * neighbours, Neighbour());
   if (m_levels.empty()) return;
   const double* sample = values;

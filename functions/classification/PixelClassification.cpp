@@ -20,11 +20,11 @@ class PixelClassification final : public Classification {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     RETURN_IF_FAILED(m_classifier->Prepare());
     std::atomic<bool> allHaveClasses = true;
-    RETURN_IF_FAILED(MapRunsAcross(m_inputs, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
-                                   [&](const Run<double>& run) {
-                                     if (m_needsFiniteValues) MaskInfiniteValues(run);
-                                     if (!ClassifyValid(run)) allHaveClasses = false;
-                                   }));
+    RETURN_IF_FAILED(MapRunsAcrossBands(m_inputs, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
+                                        [&](const Run<double>& run) {
+                                          if (m_needsFiniteValues) MaskInfiniteValues(run);
+                                          if (!ClassifyValid(run)) allHaveClasses = false;
+                                        }));
     if (allHaveClasses) return S_OK;
     return ChainError(E_FAIL, {}, m_source, u"The classifier returns a class that is not in its list.");
   }
@@ -32,7 +32,7 @@ class PixelClassification final : public Classification {
  private:
   // Makes pixels with NaN or infinity NoData. Spectral classifiers have their own rules for such numbers.
   static void MaskInfiniteValues(const Run<double>& run) {
-    double isNumber[runLength];  // x - x is NaN if x is NaN or infinite
+    double isNumber[pixelsPerRun];  // x - x is NaN if x is NaN or infinite
     std::fill_n(isNumber, run.count, 0.0);
     for (std::int32_t band = 0; band < run.inputs; ++band) {
       const double* const values = run.In(band);

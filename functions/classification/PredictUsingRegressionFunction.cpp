@@ -12,10 +12,10 @@ namespace {
 
 struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0FF19632-8A94-4315-89F9-E1CB463FE9F1"_guid;
-  ARGUMENT(IUnknown*, Raster, .need = Need::Never, .isIdle = true)
+  ARGUMENT(IUnknown*, Raster, .need = Need::Never, .hasNoEffect = true)
   ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File, .need = Need::Depends,
            .help = u"The JSON file of the trained regression model. RegressionDefinition can replace it.")
-  ARGUMENT(IJSONObject*, RegressionDefinition, .resolvesReferences = false, .need = Need::Depends,
+  ARGUMENT(IJSONObject*, RegressionDefinition, .replacesFieldReferences = false, .need = Need::Depends,
            .form = uR"({"FileVersion": 3, "Definitions": [{"NumberBands": 4, "Classifier": "RandomTrees"}]})",
            .help = u"The trained regression model in JSON, instead of a file.")
 };
@@ -270,7 +270,7 @@ HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock&
   }));
   std::vector<Input> layers;
   if (!m_values.empty()) RETURN_IF_FAILED(ChooseLayers(request, layers));
-  return MapRunsAcross<float>(
+  return MapRunsAcrossBands<float>(
       m_values.empty() ? m_inputs : layers, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
       [&](const Run<float>& run) { (*trees)->Predict(run.In(0), run.stride, run.count, run.Out()); });
 }
@@ -282,7 +282,7 @@ constexpr FunctionClass about{
     .help = u"Predicts a value for each pixel by a trained regression model.",
     .arguments = IPredictUsingRegressionFunctionArguments2::iid,
     .documentVersion = 11,
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
     .reads = Reads::StoredValues,
 };
 

@@ -136,7 +136,7 @@ class SpectralScores final : public Classification {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (!m_references.measure) return RefuseDetectors();
-    return MapRunsAcross(m_inputs, request, out, m_bandCount, Store::TruncateWrap, [&](const Run<double>& run) {
+    return MapRunsAcrossBands(m_inputs, request, out, m_bandCount, Store::TruncateWrap, [&](const Run<double>& run) {
       for (std::int32_t band = 0; band < run.outputs; ++band) std::fill_n(run.Out(band), run.count, 0.0);
       m_references.measure->Measure({run.In(0), run.stride, run.count, run.inputs},
                                     [&](std::size_t reference, std::int64_t first, std::span<const double> values) {

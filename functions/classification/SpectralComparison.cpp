@@ -31,7 +31,7 @@ struct Directions {
   Directions(std::int32_t bands, std::int64_t spectra)
       : values(bands, spectra), squares(static_cast<std::size_t>(spectra)) {}
 
-  FOR_WIDE_VECTORS void Load(const Samples& samples) {
+  ALSO_FOR_AVX2 void Load(const Samples& samples) {
     std::ranges::fill(squares, 0.0);
     for (std::int32_t band = 0; band < samples.features; ++band) {
       const double* const from = samples.Feature(band);
@@ -64,7 +64,7 @@ struct Profiles {
   BandRows parts, logarithms;
 
  private:
-  FOR_WIDE_VECTORS void Stretch(const Samples& samples) {
+  ALSO_FOR_AVX2 void Stretch(const Samples& samples) {
     double *const low = lows.data(), *const range = ranges.data();
     std::ranges::fill(lows, std::numeric_limits<double>::max());
     std::ranges::fill(ranges, 0.0);  // holds the highest values at first
@@ -91,8 +91,8 @@ struct Profiles {
 };
 
 // Computes the cosines of the angles to a reference. NaN if a spectrum is 0 in all bands.
-FOR_WIDE_VECTORS void Cosines(const Directions& spectra, const Directions& reference, std::int32_t bands,
-                              std::int64_t count, double* out) {
+ALSO_FOR_AVX2 void Cosines(const Directions& spectra, const Directions& reference, std::int32_t bands,
+                           std::int64_t count, double* out) {
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double* const values = spectra.values[band];
@@ -107,8 +107,8 @@ FOR_WIDE_VECTORS void Cosines(const Directions& spectra, const Directions& refer
 }
 
 // p ln(p/q) + q ln(q/p) = (p - q)(ln p - ln q). In this form, each logarithm is computed once for all references.
-FOR_WIDE_VECTORS void Divergences(const Profiles& spectra, const Profiles& reference, std::int32_t bands,
-                                  std::int64_t count, double* out) {
+ALSO_FOR_AVX2 void Divergences(const Profiles& spectra, const Profiles& reference, std::int32_t bands,
+                               std::int64_t count, double* out) {
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double *const parts = spectra.parts[band], *const logarithms = spectra.logarithms[band];
@@ -117,8 +117,8 @@ FOR_WIDE_VECTORS void Divergences(const Profiles& spectra, const Profiles& refer
   }
 }
 
-FOR_WIDE_VECTORS void MeanSquaredDifferences(const Directions& spectra, const Directions& reference, std::int32_t bands,
-                                             std::int64_t count, double* out) {
+ALSO_FOR_AVX2 void MeanSquaredDifferences(const Directions& spectra, const Directions& reference, std::int32_t bands,
+                                          std::int64_t count, double* out) {
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double* const values = spectra.values[band];

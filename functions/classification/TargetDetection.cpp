@@ -116,7 +116,7 @@ class TargetDetection final : public SpectralMeasure {
 
  private:
   // NaN and infinity count as 0.
-  FOR_WIDE_VECTORS static void ComputeDifferences(const Samples& samples, const Background& background, double* out) {
+  ALSO_FOR_AVX2 static void ComputeDifferences(const Samples& samples, const Background& background, double* out) {
     for (std::size_t band = 0; band < background.bands.size(); ++band, out += samplesAtOnce) {
       const double *const values = samples.Feature(background.bands[band]), mean = background.mean[band];
       constexpr double largest = std::numeric_limits<double>::max();
@@ -126,7 +126,7 @@ class TargetDetection final : public SpectralMeasure {
   }
 
   // Sums a whole group of samples at once, so that the sums stay in registers.
-  FOR_WIDE_VECTORS static void SumWeighted(std::span<const double> weights, const double* values, double* out) {
+  ALSO_FOR_AVX2 static void SumWeighted(std::span<const double> weights, const double* values, double* out) {
     double sums[samplesAtOnce] = {};
     for (const double weight : weights) {
       for (std::int64_t i = 0; i < samplesAtOnce; ++i) sums[i] += weight * values[i];

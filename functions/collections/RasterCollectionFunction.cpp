@@ -65,7 +65,7 @@ void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<
 // there.
 HRESULT RasterCollectionFunction::ReadTemplates(const Binding& binding) {
   const auto typed = binding.Typed<IRasterCollectionFunctionArguments>();
-  const CollectionTemplates& own = binding.Owner<CollectionMemory>().templates;
+  const CollectionTemplates& own = binding.FunctionAs<CollectionMemory>().templates;
   const auto check = [&](const Argument<Variant>& argument, HRESULT result, const ComPtr<IRasterFunction>& function) {
     if (Succeeded(result) && !function && argument.IsGiven(binding)) result = E_INVALIDARG;
     return Failed(result) ? binding.Refuse(argument, result) : S_OK;
@@ -94,7 +94,7 @@ void RasterCollectionFunction::DescribeByTemplates(Binding& binding) const {
   GetErrorInfo(&reasons);
   rstPixelType type = rstUnknown;
   std::int32_t bands = 0;
-  binding.Owner<BasicFunction>().BasicFunction::get_PixelType(&type);
+  binding.FunctionAs<BasicFunction>().BasicFunction::get_PixelType(&type);
   binding.infoAfterFailure = Create<IRasterInfo3>(CLSID_RasterInfo);
   for (const ComPtr<IRasterFunction>& given :
        {m_plan.templates.aggregation, m_plan.templates.item, m_plan.templates.processing}) {
@@ -163,7 +163,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
 }
 
 HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
-  const CollectionMemory& memory = binding.Owner<CollectionMemory>();
+  const CollectionMemory& memory = binding.FunctionAs<CollectionMemory>();
   m_source.variable = Args::Variable(binding);
   if (Args::Dimensions.IsGiven(binding)) m_source.dimensions = Args::Dimensions(binding);
   RETURN_IF_FAILED(QueryCollection(binding, memory.definition, m_source));
@@ -222,7 +222,7 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   Input input;
   RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), input));
   RETURN_IF_FAILED(binding.Describe(
-      input, {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+      input, {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .onlyRequestedBands = true}));
   const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
   if (slices && m_plan.sources && m_plan.templates.aggregation)
     StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
@@ -377,7 +377,7 @@ HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) 
   Input input;
   RETURN_IF_FAILED(GetChain(slice, input.raster));
   input.argument = Args::RasterCollection;
-  input.UseOwnSettings({.options = usualReadOptions | ReadPixelType, .picksBands = true});
+  input.UseOwnSettings({.options = usualReadOptions | ReadPixelType, .onlyRequestedBands = true});
   constexpr std::int32_t manyRasters = 200;
   return m_rasterCount > manyRasters ? ReadTiles(input, request, out) : input.Read(request, out);
 }

@@ -125,7 +125,7 @@ constexpr FunctionClass about{
     .description = u"Map, Aggregate, Reduce, and Process a raster collection.",
     .help = u"Yearly or monthly means, or other statistics, of a time series.",
     .documentVersion = 10,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, RasterCollectionFunctionArguments, RasterCollectionObject> entry(

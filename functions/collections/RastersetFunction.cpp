@@ -72,7 +72,7 @@ class RastersetFunction final : public RasterFunction {
     RETURN_IF_FAILED(ProcessFirst(binding, *iterator, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
     RETURN_IF_FAILED(binding.Describe(m_first, {.values = ResultValues::AllFromInput}));
-    auto& memory = binding.Owner<RastersetMemory>();
+    auto& memory = binding.FunctionAs<RastersetMemory>();
     memory.iterator = std::move(iterator);
     memory.vectorFields = nullptr;
     return S_OK;
@@ -275,7 +275,7 @@ constexpr FunctionClass about{
     .help = u"A set of rasters that a program reads one by one.",
     .documentVersion = 11,
     .streamVersions = {{10, 1}},
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RastersetObject> entry({.clsid = "3F0B7C52-7C6E-4E0C-8A5B-64D0B1F5A9E2"_guid,

@@ -12,21 +12,21 @@ struct IRastersetFunctionArguments : ArgumentsInterface {
            .help =
                u"A mosaic, a table, a list of paths or a single raster. Programs read these rasters one by one; the "
                u"output shows the first one. To combine rasters, use MergeRasters or Mosaic.")
-  ARGUMENT_ROW(IRasterFunction*, ProcessingFunction, .resolvesReferences = false,
-               .help = u"A function template that is applied to each raster of the set.")
+  ARGUMENT_WITHOUT_ACCESSORS(IRasterFunction*, ProcessingFunction, .replacesFieldReferences = false,
+                             .help = u"A function template that is applied to each raster of the set.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
-  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolvesReferences = false,
-               .help = u"A condition that selects rows of the catalog. Default: all rows.")
+  ARGUMENT_WITHOUT_ACCESSORS(IQueryFilter*, QueryFilter, .replacesFieldReferences = false,
+                             .help = u"A condition that selects rows of the catalog. Default: all rows.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
-  ARGUMENT(std::int16_t, ImageSpace, .resolvesReferences = false, .whenAbsent = S_OK,
+  ARGUMENT(std::int16_t, ImageSpace, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
            .help = u"0 places the rasters on the map. Any other number uses pixel coordinates.")
-  ARGUMENT(String, AttributeName, .resolvesReferences = false,
+  ARGUMENT(String, AttributeName, .replacesFieldReferences = false,
            .help = u"The field of the catalog whose value accompanies each raster.")
-  ARGUMENT(String, ImageURI, .resolvesReferences = false,
+  ARGUMENT(String, ImageURI, .replacesFieldReferences = false,
            .help = u"The URL of the catalog, from which the URLs of its rasters are derived.")
-  ARGUMENT(String, SceneLayerURI, .resolvesReferences = false, .isIdle = true)
+  ARGUMENT(String, SceneLayerURI, .replacesFieldReferences = false, .hasNoEffect = true)
 };
 
 // The function may also be given as JSON. Any other value is E_NOINTERFACE.

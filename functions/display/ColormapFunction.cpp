@@ -75,13 +75,13 @@ constexpr FunctionClass about{
         u"Transforms the pixel values to display the raster data as either a grayscale or a red, green, blue (RGB) "
         u"image, based on a color map or a color ramp.",
     .help = u"Colours a raster by a colormap or a colour ramp: elevation, classes.",
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
     .dataType = c_value_Thematic,
     .reads = Reads::UnpackedValues,
 };
 
 const FunctionEntry<about, Args, ColormapFunction> entry({.clsid = "CAAF0682-8040-43D1-AE21-89F9684DF9B4"_guid,
-                                                          .namesErrorSource = false});
+                                                          .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -28,7 +28,7 @@ class ColormapToRGBFunction final : public RasterFunction {
     m_table = ColoursOf(m_input);
     // Codes are whole numbers, even if the pixel type is floating-point.
     if (m_table && IsFloating(m_input.PixelType())) m_input.raster->view.pixelType = rstS32;
-    binding.MakeColours();
+    binding.DeclareRedGreenBlue();
     return binding.Describe(
         m_input,
         {.values = ResultValues::NewQuantity, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU8, .bands = 3});
@@ -70,8 +70,8 @@ class ColormapToRGBFunction final : public RasterFunction {
   bool m_repeats = false;
 };
 
-constexpr const char16_t* withheld[] = {c_name_BandProperties, c_name_WavelengthMin, c_name_WavelengthMax,
-                                        c_name_DatasetTag};
+constexpr const char16_t* droppedProperties[] = {c_name_BandProperties, c_name_WavelengthMin, c_name_WavelengthMax,
+                                                 c_name_DatasetTag};
 // Hosts expect exactly these names, although the first band is red.
 constexpr ConstantKeyProperty bandColours[] = {
     {u"Band_1", c_band_Blue}, {u"Band_2", c_band_Green}, {u"Band_3", c_band_Red}};
@@ -81,14 +81,14 @@ constexpr FunctionClass about{
     .name = u"ColormapToRGBFunction",
     .description = u"Converts a single-band raster with a color map, to a three-band (red, green, and blue) raster.",
     .help = u"Converts a raster with a colour table to red, green and blue bands.",
-    .takesAnyArguments = true,
-    .withheld = withheld,
+    .acceptsBareRaster = true,
+    .droppedProperties = droppedProperties,
     .dataType = c_value_Processed,
     .keyProperties = bandColours,
 };
 
 const FunctionEntry<about, Args, ColormapToRGBFunction> entry({.clsid = "853D2265-99B5-4C61-8D13-C7FF1CC2B09F"_guid,
-                                                               .namesErrorSource = false,
+                                                               .supportsErrorInfo = false,
                                                                .documentVersion = 10});
 
 }  // namespace

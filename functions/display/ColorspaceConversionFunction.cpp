@@ -19,7 +19,7 @@ struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
                u"An image with three bands: red, green and blue, or hue, saturation and value. Hue ranges from 0 to "
                u"240, saturation and value to 255. RGB values that are not bytes are assumed to have 12 bits, from 0 "
                u"to 4095; Stretch converts them to bytes.")
-  ARGUMENT(toviConversionType, ConversionType, .choices = conversionTypes, .whenAbsent = S_OK,
+  ARGUMENT(toviConversionType, ConversionType, .choices = conversionTypes, .codeIfAbsent = S_OK,
            .help = u"The direction of the conversion.")
 };
 
@@ -93,10 +93,10 @@ class ColorspaceConversionFunction final : public RasterFunction {
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);
     // If a host sets "Resampling", an image with a geodata transform is resampled before the conversion.
     const bool isResampledFirst =
-        binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);
+        binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && MovesPixels(m_input.raster->view.transform);
     // Hues are circular: the mean of the reds 1 and 239 would be cyan. Red, green and blue can be averaged.
     const bool makesRGB = m_conversion == toviHSVToRGB;
-    if (makesRGB) binding.MakeColours();
+    if (makesRGB) binding.DeclareRedGreenBlue();
     return binding.Describe(m_input, {.values = makesRGB ? ResultValues::NewQuantity : ResultValues::Codes,
                                       .cells = isResampledFirst ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                       .pixelType = rstU8});
@@ -139,7 +139,7 @@ constexpr FunctionClass about{
     .title = u"Color Model Conversion Function",
     .description = u"Converts between color models, for example RGB to HSV.",
     .help = u"Converts colours from RGB to HSV (hue, saturation, value), or back.",
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, ColorspaceConversionFunction> entry(

@@ -100,7 +100,7 @@ class ComplexFunction final : public RasterFunction {
     const bool isAngle = m_valueType == ValueType::Phase;  // the mean of -3.1 and 3.1 is not 0
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = isAngle ? ResultValues::Codes : ResultValues::NewQuantity,
                                                 .pixelType = type,
-                                                .picksBands = true,
+                                                .onlyRequestedBands = true,
                                                 .readOptions = ReadGrid}));
     if (BasicRasterDataset* dataset = m_input.raster->view.Dataset();
         dataset && RadarUtil::HasRadarProperties(*dataset))
@@ -167,7 +167,7 @@ constexpr FunctionClass about{
     .name = u"ComplexFunction",
     .description = u"Computes magnitude of complex values.",
     .help = u"Amplitude, intensity or phase of complex rasters, like radar images.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .takesRaster = true,
 };
 

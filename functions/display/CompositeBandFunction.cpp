@@ -11,7 +11,7 @@ struct ICompositeBandFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster[]",
            .help = u"The rasters whose bands are stacked, in this order.")
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
-           .whenAbsent = S_OK)
+           .codeIfAbsent = S_OK)
 };
 
 using Args = FunctionArguments<ICompositeBandFunctionArguments>;
@@ -97,7 +97,8 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
   Input stacked = ViewOfAllBands();
   RETURN_IF_FAILED(binding.Describe(
-      stacked, {.values = haveOneGrid ? ResultValues::AllFromInput : ResultValues::SomeFromInput, .picksBands = true}));
+      stacked,
+      {.values = haveOneGrid ? ResultValues::AllFromInput : ResultValues::SomeFromInput, .onlyRequestedBands = true}));
   StateUnits(binding);
   return S_OK;
 }
@@ -161,16 +162,16 @@ HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) con
   return S_OK;
 }
 
-constexpr const char16_t* withheld[] = {u"BAND_COUNT"};
+constexpr const char16_t* droppedProperties[] = {u"BAND_COUNT"};
 
 constexpr FunctionClass about{
     .clsid = "B314F443-3D35-4E34-A389-C0822A187395"_guid,
     .name = u"CompositeBandFunction",
     .description = u"Combines rasters to form a multiband raster.",
     .help = u"Stacks the bands of several rasters into one raster.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .takesRaster = true,
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
 };
 
 const FunctionEntry<about, Args, CompositeBandFunction> entry({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid,

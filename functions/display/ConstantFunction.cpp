@@ -66,7 +66,7 @@ HRESULT CompleteGeoreferencing(IRasterInfo3& info) {
   ComPtr<ISpatialReference> reference = CallGetter(&info, &IRasterInfo::get_SpatialReference);
   if (CoordsOf(extent).IsEmpty() || !(CoordsOf(cellSize).x > 0 && CoordsOf(cellSize).y > 0)) return E_INVALIDARG;
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
-  if (!IsRealTransform(given)) {
+  if (!MovesPixels(given)) {
     RETURN_IF_FAILED(info.put_GeodataXform(MakeIdentityTransform(reference)));
     return info.put_NativeExtent(extent);
   }
@@ -82,7 +82,7 @@ ComPtr<IEnvelope> ComputedExtent(IRasterInfo3& info) {
   ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_NativeExtent);
   if (CoordsOf(extent).IsEmpty()) info.get_Extent(&extent);
   const ComPtr<IGeodataXform> transform = CallGetter(&info, &IRasterInfo::get_GeodataXform);
-  if (!IsRealTransform(transform)) info.get_SpatialReference(&reference);
+  if (!MovesPixels(transform)) info.get_SpatialReference(&reference);
   return MakeEnvelope(CoordsOf(extent), reference);
 }
 
@@ -223,7 +223,7 @@ constexpr FunctionClass about{
     .name = u"ConstantFunction",
     .description = u"Creates a virtual raster with one fixed value for all its pixels.",
     .help = u"Creates a raster with the same value everywhere.",
-    .withheld = imageDescriptions,
+    .droppedProperties = imageDescriptions,
 };
 
 const FunctionEntry<about, Args, ConstantObject> entry({.clsid = "4036254E-3CC0-460E-98BE-8E9FB309F0A3"_guid});

@@ -11,8 +11,8 @@ inline constexpr Choice constantMethods[] = {{u"Fill", toviConstantFill}, {u"Che
 
 struct IConstantFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB"_guid;
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .need = Need::Always,
-               .help = u"The extent, cell size and bands of the output, or a raster that has them.")
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .need = Need::Always,
+                             .help = u"The extent, cell size and bands of the output, or a raster that has them.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
   ARGUMENT(Variant, Constant, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
@@ -24,14 +24,14 @@ struct IConstantFunctionArguments : ArgumentsInterface {
 
 struct IConstantFunctionArguments2 : Interface<IConstantFunctionArguments> {
   static constexpr GUID iid = "4738FA2C-1E23-4920-9859-6A86808350DB"_guid;
-  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .resolvesReferences = false,
+  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .replacesFieldReferences = false,
            .onlyWith = {u"Method", {toviConstantCheckerboard}},
            .help = u"The value of one half of the checkerboard squares, or a value per band.")
-  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .resolvesReferences = false,
+  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .replacesFieldReferences = false,
            .onlyWith = {u"Method", {toviConstantCheckerboard}},
            .help = u"The value of the other half of the checkerboard squares, or a value per band.")
-  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .resolvesReferences = false, .whenAbsent = S_OK,
-           .help = u"Whether all pixels have the same value, or form a checkerboard.")
+  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .replacesFieldReferences = false,
+           .codeIfAbsent = S_OK, .help = u"Whether all pixels have the same value, or form a checkerboard.")
 };
 
 class ConstantFunctionArguments final : public FunctionArguments<IConstantFunctionArguments2> {

@@ -8,7 +8,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(
       IUnknown*, Raster, .widest = rstU8,
       .help = u"An image with one band, or with 8-bit bands for red, green and blue. A fourth band is ignored.")
 };
@@ -62,7 +62,7 @@ constexpr FunctionClass about{
     .help = u"Packs the bands of an RGB image into one band of 32 bits.",
     .make = MakeFunction<RGB32Function>,
     .reads = Reads::StoredValues,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 // Packed colours have a fixed pixel type, so it cannot be set, and streams only contain the version of the class.

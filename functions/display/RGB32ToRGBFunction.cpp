@@ -24,7 +24,7 @@ class RGB32ToRGBFunction final : public RasterFunction {
     if (m_input.PixelType() != rstU32) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     m_bands = Args::UseAlpha(binding) ? 4 : 3;
     for (std::int32_t band = 0; band < m_bands; ++band) binding.DefineBandProperty(band, c_name_DatasetTag, u"MS");
-    binding.MakeColours();
+    binding.DeclareRedGreenBlue();
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstU8, .bands = m_bands});
   }
 
@@ -42,7 +42,7 @@ class RGB32ToRGBFunction final : public RasterFunction {
   std::int32_t m_bands = 3;
 };
 
-constexpr const char16_t* withheld[] = {c_name_WavelengthMax, c_name_WavelengthMin};
+constexpr const char16_t* droppedProperties[] = {c_name_WavelengthMax, c_name_WavelengthMin};
 
 constexpr FunctionClass about{
     .clsid = "EE26ADD9-F748-45CD-B0AE-795979090A79"_guid,
@@ -50,10 +50,10 @@ constexpr FunctionClass about{
     .title = u"RGB32-To-RGB Conversion Function",
     .description = u"Performs Packed RGB32 to 3-band RGB conversion.",
     .help = u"Unpacks 32-bit colours into red, green and blue bands.",
-    .takesAnyArguments = true,
-    .withheld = withheld,
+    .acceptsBareRaster = true,
+    .droppedProperties = droppedProperties,
     .reads = Reads::StoredValues,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RGB32ToRGBFunction> entry({.clsid = "66DEF254-5A61-4A03-BEC0-9587A2183D89"_guid,

@@ -10,7 +10,8 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU8, .help = u"An image with three 8-bit bands: red, green and blue.")
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster, .widest = rstU8,
+                             .help = u"An image with three 8-bit bands: red, green and blue.")
 };
 
 constexpr std::uint8_t noDataIndex = 255;  // the values below it have colours
@@ -61,10 +62,10 @@ constexpr FunctionClass about{
     .description = u"Converts a three-band (red, green and blue) raster, to a single-band raster with a color map.",
     .help = u"Converts an RGB image to one band with a colour table.",
     .documentVersion = 5,
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
     .dataType = c_value_Thematic,
     .reads = Reads::StoredValues,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RGBToColormapFunction> entry;

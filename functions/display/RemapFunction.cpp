@@ -68,7 +68,7 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   m_precision = PixelPrecision(*m_input.raster);
   const bool allowsUnmatched = Args::AllowUnmatched(binding);
   if (!allowsUnmatched) {
-    m_unmatched = toNoData;
+    m_unmatched = outputForNoData;
   } else if (const Variant value = Args::ReplacementValue(binding);
              IsNumeric(value) && !std::isnan(To<double>(value))) {
     m_unmatched = To<double>(value);
@@ -90,7 +90,7 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   }
 
   // Shapes are in map coordinates, so an image with a geodata transform is remapped after it was transformed.
-  const bool needsMap = (hasFeatures || m_hasGeometries) && IsRealTransform(m_input.raster->view.transform);
+  const bool needsMap = (hasFeatures || m_hasGeometries) && MovesPixels(m_input.raster->view.transform);
   std::erase_if(outputs, [](double output) { return std::isnan(output); });
   const bool makesNoData = (m_unmatched && std::isnan(*m_unmatched)) || !Args::NoDataRanges(binding).empty();
   const bool onlyMakesNoData = outputs.empty() && !m_table && !m_unmatched && !m_hasGeometries;
@@ -109,7 +109,7 @@ HRESULT RemapFunction::Bind(Binding& binding) {
                                  .pixelType = type,
                                  .kinds = kinds,
                                  .pixelDecision = makesNoData ? PixelDecision::Validity : PixelDecision::Results,
-                                 .picksBands = true}));
+                                 .onlyRequestedBands = true}));
   if (Corrects(outputs)) KeepCommonUnit(binding, UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
@@ -141,7 +141,8 @@ HRESULT RemapFunction::ReadRanges(const Binding& binding, std::span<const double
   if (bounds.size() != 2 * outputs.size())
     return binding.Refuse(Args::OutputValues, E_INVALIDARG, u"There must be one value for each pair of InputRanges.");
   for (std::size_t i = 0; i < outputs.size(); ++i) m_ranges.push_back({bounds[2 * i], bounds[2 * i + 1], outputs[i]});
-  for (std::size_t i = 0; i + 1 < noData.size(); i += 2) m_ranges.push_back({noData[i], noData[i + 1], toNoData});
+  for (std::size_t i = 0; i + 1 < noData.size(); i += 2)
+    m_ranges.push_back({noData[i], noData[i + 1], outputForNoData});
   return S_OK;
 }
 
@@ -229,14 +230,14 @@ HRESULT RemapFunction::RemapInFeatures(const Request& request, PixelBlock& out) 
   return MapValues(*pixels, request, out, RuleFor(out), [](double value) { return value; });
 }
 
-constexpr auto withheld = BandDescriptionsAnd(c_name_DataType, c_name_ParentRasterType);
+constexpr auto droppedProperties = BandDescriptionsAnd(c_name_DataType, c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "19156A32-B9A0-4DDF-B79F-61D74F367F93"_guid,
     .name = u"RemapFunction",
     .description = u"Remaps pixel values using user-defined pixel ranges or an external table.",
     .help = u"Reclassifies: replaces values, or ranges of values, by new ones.",
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
 };
 
 const FunctionEntry<about, Args, RemapFunction> entry({.clsid = "86ACB7D5-A0E7-4345-9FBF-8BF59D5C87B2"_guid});

@@ -86,7 +86,7 @@ HRESULT RemapTable::ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(con
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
     const double lower = NumberAt(*row, m_lowerField).value_or(std::numeric_limits<double>::quiet_NaN());
     const double upper = NumberAt(*row, m_upperField).value_or(lower);
-    RETURN_IF_FAILED(use({lower, upper, NumberAt(*row, m_outputField).value_or(toNoData)}, row));
+    RETURN_IF_FAILED(use({lower, upper, NumberAt(*row, m_outputField).value_or(outputForNoData)}, row));
   }
   return Failed(result) ? ChainError(result, {}, Args::Table.name) : S_OK;
 }
@@ -106,7 +106,7 @@ HRESULT RemapTable::ForEachFeature(const Grid& grid, const WKSEnvelope& part,
                                    FunctionRef<void(const RemapRow&, IGeometry*)> use) const {
   const QueryFilter::Terms terms{.geometry = SearchArea(part, grid.reference, m_shapeReference),
                                  .relation = toviEnvelopesIntersect};
-  ShapePlacer placer(grid.extent, grid.reference);
+  ShapeProjector placer(grid.extent, grid.reference);
   return ForEachRow(terms, [&](const RemapRow& row, IRow* values) -> HRESULT {
     ComPtr<IGeometry> own, shape;
     if (const auto feature = Query<IFeatureRow>(values)) RETURN_IF_FAILED(feature->get_Shape(&own));

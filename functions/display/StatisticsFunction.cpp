@@ -31,7 +31,7 @@ class StatisticsFunction final : public RasterFunction {
                                    .cells = Cells::OfDistantReader,
                                    .givesFractions = (isMean || isDeviation || isMeanOfTwo) && !m_filter.fillsOnly,
                                    .roundsSilently = isMeanOfTwo,
-                                   .picksBands = true}));
+                                   .onlyRequestedBands = true}));
     if (isDeviation) KeepCommonUnit(binding, UnitOf::Sums, {&m_input});
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_extentFilter.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);

@@ -140,9 +140,10 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   const ResultValues values = ChangesPixels() ? ResultValues::NewQuantity : ResultValues::AllFromInput;
   constexpr double shades = 100;  // an output with fewer values, like 0 to 1, is not a picture
   const bool isPicture = m_output.high - m_output.low >= shades;
-  RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.values = values, .givesFractions = ChangesPixels() && !isPicture, .roundsSilently = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = values,
+                                              .givesFractions = ChangesPixels() && !isPicture,
+                                              .roundsSilently = true,
+                                              .onlyRequestedBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
   if (!ChangesPixels()) {
     binding.Warn(u"The pixels do not change. Set StretchType=PercentClip or another one.");

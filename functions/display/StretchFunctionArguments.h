@@ -45,7 +45,7 @@ struct IStretchFunctionArguments : ArgumentsInterface {
                u"The statistics of each band, instead of those of the raster. If a file has none, they are estimated "
                u"from about a million pixels, which may miss the extremes.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-           .resolvesReferences = false, .onlyWith = ofAnyStretch,
+           .replacesFieldReferences = false, .onlyWith = ofAnyStretch,
            .help = u"The histogram of each band, instead of those of the raster.")
   ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
                      .alias = u"NumberOfStandardDeviations",
@@ -72,8 +72,8 @@ struct IStretchFunctionArguments2 : Interface<IStretchFunctionArguments> {
                u"Statistics.")
   ARGUMENT(bool, ComputeGamma, .onlyWith = {u"UseGamma", {true}},
            .help = u"Whether Gamma is computed from the statistics of each band.")
-  ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel, .onlyWith = {u"StretchType", {toviStretchSigmoid}},
-               .help = u"The strength of the sigmoid curve.")
+  ARGUMENT_WITHOUT_ACCESSORS(std::int32_t, SigmoidStrengthLevel, .onlyWith = {u"StretchType", {toviStretchSigmoid}},
+                             .help = u"The strength of the sigmoid curve.")
 };
 
 class StretchFunctionArguments final : public FunctionArguments<IStretchFunctionArguments2> {

@@ -97,7 +97,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::Codes,
                                               .pixelType = rstU8,
                                               .pixelDecision = PixelDecision::Results,
-                                              .picksBands = true}));
+                                              .onlyRequestedBands = true}));
   PutMinimumMaximum(binding.info, 0, 1);
   binding.DefineShades({0, 1});
   m_type = Args::ThresholdType(binding);

@@ -14,14 +14,14 @@ struct IThresholdFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3F809515-E6C8-4BA4-9DAD-0DF349B3F704"_guid;
   ARGUMENT_PUT_FIRST(IUnknown*, Raster)
   ARGUMENT(toviThresholdType, ThresholdType, .fallback = toviThresholdOtsu, .choices = thresholdTypes,
-           .whenAbsent = S_OK, .onlyWithout = u"Thresholds",
+           .codeIfAbsent = S_OK, .onlyWithout = u"Thresholds",
            .help = u"Whether the thresholds are given, or computed from the histogram of each band by Otsu's method.")
   ARGUMENT(IDoubleArray*, Thresholds, .need = Need::Depends,
            .help =
                u"The lowest value of each band that becomes 1; lower values become 0. The last threshold applies to "
                u"all further bands. Thresholds replace ThresholdType.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-           .resolvesReferences = false, .onlyWithout = u"Thresholds",
+           .replacesFieldReferences = false, .onlyWithout = u"Thresholds",
            .help = u"The histogram of each band, instead of those of the raster.")
 };
 

@@ -71,7 +71,7 @@ void ValueMapping::Apply(const Run<double>& run) const {
 void ValueMapping::MaskNoData(const Run<double>& run) const {
   const double *const values = run.In(0), *const results = run.Out();
   const bool keepsNaN = m_outcomes.front().keepsValue;  // no row contains it
-  double isValid[runLength];
+  double isValid[pixelsPerRun];
   for (std::int64_t i = 0; i < run.count; ++i)
     isValid[i] = results[i] == results[i] || (keepsNaN && values[i] != values[i]) ? 1 : 0;
   detail::MaskZeros(isValid, run.first, run.count, run.mask);

@@ -8,7 +8,8 @@
 
 namespace tovi {
 
-inline constexpr double toNoData = std::numeric_limits<double>::quiet_NaN();  // as an output, this makes a pixel NoData
+inline constexpr double outputForNoData =
+    std::numeric_limits<double>::quiet_NaN();  // as an output, this makes a pixel NoData
 
 // Contains `lower`, and the values above it that are below `upper`.
 struct RemapRow {

@@ -69,7 +69,7 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   m_samplingFactor = m_configuration.Get(u"SamplingFactor", 1.0);
   if (!(m_samplingFactor > 0)) m_samplingFactor = 1;
   m_updatesPixels = !m_configuration.Get(u"_noUpdatePixels", false);
-  m_picksBands = m_configuration.Get(u"SupportsBandSelection", false);
+  m_onlyRequestedBands = m_configuration.Get(u"SupportsBandSelection", false);
 
   // A class that opens its data itself may describe its output even if an input cannot be opened here.
   const HRESULT opened = m_inputs.Open(binding, records, m_configuration);
@@ -86,7 +86,7 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   }
 
   String text;
-  auto& owner = binding.Owner<PythonAdapterObject>();
+  auto& owner = binding.FunctionAs<PythonAdapterObject>();
   if (Succeeded(GetPropertyText(about, u"Name", text)) && !text.empty()) owner.put_Name(text.c_str());
   if (Succeeded(GetPropertyText(about, u"Description", text)) && !text.empty()) owner.put_Description(text.c_str());
   return S_OK;
@@ -116,7 +116,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   // Pixels computed by Python are new values, unless the class declares which properties become invalid.
   const bool declaresInvalidProperties = m_configuration.Has(c_name_PAF_InvalidateProperties);
   if (declaresInvalidProperties)
-    binding.Owner<PythonAdapterObject>().put_InvalidDatasetProperties(
+    binding.FunctionAs<PythonAdapterObject>().put_InvalidDatasetProperties(
         m_configuration.Get(c_name_PAF_InvalidateProperties, std::int32_t{0}));
   const bool takesAnyMap = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace);
   Output output{.values = !m_updatesPixels || declaresInvalidProperties    ? ResultValues::SomeFromInput
@@ -125,9 +125,9 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                 .pixelType = Only(rstUnknown),  // the pixel type that the class sets
                 .pixelDecision = m_updatesPixels ? PixelDecision::Results : PixelDecision::Nothing,
-                .picksBands = m_picksBands};
+                .onlyRequestedBands = m_onlyRequestedBands};
   if (m_configuration.Has(c_name_PAF_Resampling) && !takesAnyMap)
-    binding.Owner<PythonAdapterObject>().put_Resampling(VARIANT_FALSE);
+    binding.FunctionAs<PythonAdapterObject>().put_Resampling(VARIANT_FALSE);
   // Inputs keep their own pixel types and NoData values, as in numpy, unless the class requests those of the output.
   if (m_configuration.Has(c_name_PAF_InheritProperties))
     output.readOptions = m_configuration.Get(c_name_PAF_InheritProperties, std::int32_t{-1});
@@ -180,7 +180,7 @@ static void DefineKnownProperties(Binding& binding) {
 
 // Shows a checkerboard instead of a function that was bound before it was saved.
 HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {
-  IRasterInfo3* const stored = binding.Owner<PythonAdapterObject>().StoredInfo();
+  IRasterInfo3* const stored = binding.FunctionAs<PythonAdapterObject>().StoredInfo();
   if (!stored) return ChainError({.code = E_PYTHON_MODULE, .context = m_name, .file = path});
   m_missing = ErrorText();
   rstPixelType type = binding.PixelType();
@@ -195,7 +195,8 @@ HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& p
                                                   {u"Method", checkerboard}}},
                                       m_placeholder));
   RETURN_IF_FAILED(binding.Describe(
-      m_placeholder, {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+      m_placeholder,
+      {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .onlyRequestedBands = true}));
   DefineKnownProperties(binding);
   constexpr std::int32_t logCode = 80020;
   ChainError(E_MISSING_RASTER, m_name, {}, FormatString(u"Missing raster: [%s]", path));
@@ -223,7 +224,7 @@ HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out
 HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request& request, std::int32_t width,
                                               std::int32_t height, ComPtr<PixelBlock>& out) const {
   constexpr double tolerance = std::numeric_limits<float>::epsilon();
-  const std::int32_t bands = m_picksBands && request.output ? request.output->BandCount() : input.BandCount();
+  const std::int32_t bands = m_onlyRequestedBands && request.output ? request.output->BandCount() : input.BandCount();
   const auto create = [&] {
     out = PixelBlock::Create(width + 2 * m_padding, height + 2 * m_padding, bands, input.PixelType());
   };

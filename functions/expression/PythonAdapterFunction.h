@@ -57,7 +57,7 @@ class PythonAdapterFunction final : public RasterFunction {
   std::optional<GeometryClipFilter> m_extentFilter;  // for an output whose extent is not that of an input
   std::int32_t m_padding = 0;                        // pixels on each side of an input's block
   double m_samplingFactor = 1;                       // cells of the inputs per cell of the output
-  bool m_byReference = false, m_updatesPixels = true, m_picksBands = false;
+  bool m_byReference = false, m_updatesPixels = true, m_onlyRequestedBands = false;
   bool m_isInImageSpace = false, m_processesFullImage = false;
 };
 

@@ -10,22 +10,23 @@ namespace tovi {
 
 struct IPythonAdapterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C9F2F0EB-F6FE-4816-BA9D-92C10F659D87"_guid;
-  ARGUMENT(String, PythonModule, .whenAbsent = S_OK, .need = Need::Always,
+  ARGUMENT(String, PythonModule, .codeIfAbsent = S_OK, .need = Need::Always,
            .help = u"The path of the Python file with the class.")
-  ARGUMENT(String, ClassName, .whenAbsent = S_OK, .need = Need::Depends,
+  ARGUMENT(String, ClassName, .codeIfAbsent = S_OK, .need = Need::Depends,
            .help = u"The class that computes the pixels. Default: the class with the name of the file.")
   // The parameters that the class declares: an array with one property set for each. Documents contain it, so that a
   // stored function can be opened without Python.
   virtual HRESULT get_ParameterInfo(IArray** out) = 0;
   virtual HRESULT get_FunctionInfo(IPropertySet** out) = 0;
 
-  ARGUMENT_ROW(toviExtentType, ExtentType, .choices = extentTypes)
-  ARGUMENT_ROW(toviCellsizeType, CellsizeType, .choices = cellsizeTypes)
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(toviExtentType, ExtentType, .choices = extentTypes)
+  ARGUMENT_WITHOUT_ACCESSORS(toviCellsizeType, CellsizeType, .choices = cellsizeTypes)
+  ARGUMENT_WITHOUT_ACCESSORS(
       bool, ImageSpace,
       .help = u"Whether the features that the class returns are in pixel coordinates, instead of map coordinates.")
-  ARGUMENT_ROW(bool, ProcessFullImage,
-               .help = u"Whether the class gets all requested pixels at once, instead of tiles of its preferred size.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, ProcessFullImage,
+      .help = u"Whether the class gets all requested pixels at once, instead of tiles of its preferred size.")
 };
 
 inline constexpr GUID CLSID_PythonAdapterFunctionArguments = "146185AA-EF5D-4C84-87FC-C38021245ED0"_guid;

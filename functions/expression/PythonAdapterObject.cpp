@@ -31,12 +31,13 @@ void PythonAdapterObject::KeepKeyProperties(IUnknown* arguments) {
     return set;
   };
   const ComPtr<IPropertySet> properties =
-      collect(Listed([&](auto n, auto v) { return BasicFunction::GetAllProperties(n, v); }));
+      collect(CollectNamedValues([&](auto n, auto v) { return BasicFunction::GetAllProperties(n, v); }));
   const auto ofBands = Create<IArray>(CLSID_ArgumentArray);
   std::int32_t count = 0;
   m_storedInfo->get_BandCount(&count);
   for (std::int32_t band = 0; band < count && ofBands; ++band)
-    ofBands->Add(collect(Listed([&](auto n, auto v) { return BasicFunction::GetAllBandProperties(band, n, v); })));
+    ofBands->Add(
+        collect(CollectNamedValues([&](auto n, auto v) { return BasicFunction::GetAllBandProperties(band, n, v); })));
   properties->SetProperty(c_name_BandProperties, Variant(ofBands));
   if (const auto own = Query<IRasterFunctionArguments>(arguments)) own->PutValue(cachedProperties, Variant(properties));
 }

@@ -87,7 +87,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   const ComPtr<IGeodataXform> transform = CallGetter(info, &IRasterInfo::get_GeodataXform);
   const ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
   const std::int32_t bands = CallGetter(info, &IRasterInfo::get_BandCount);
-  if (!IsRealTransform(transform)) info->put_NativeExtent(extent);
+  if (!MovesPixels(transform)) info->put_NativeExtent(extent);
   info->put_BandCount(std::max(bands, 1));
   info->put_FirstPyramidLevel(1);
   info->put_MaximumPyramidLevel(0);
@@ -189,7 +189,7 @@ constexpr FunctionClass about{
     .help = u"Creates a raster of random values.",
     .documentVersion = 10,
     .streamVersions = {{10, 2}},
-    .withheld = imageDescriptions,
+    .droppedProperties = imageDescriptions,
 };
 
 const FunctionEntry<about, Args, RandomObject> entry({.clsid = "B1B794C5-696B-405F-A7AA-5AC2DC651D3E"_guid});

@@ -20,17 +20,17 @@ inline constexpr Choice randomDistributions[] = {{u"Uniform01", toviRandomUnifor
 
 struct IRandomFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6C9161FF-98EF-44FC-8614-94D2DDC1BD5D"_guid;
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .need = Need::Always,
-               .help = u"The extent, cell size and bands of the output, or a raster that has them.")
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .need = Need::Always,
+                             .help = u"The extent, cell size and bands of the output, or a raster that has them.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
-  ARGUMENT(std::int32_t, Seed, .whenAbsent = S_OK, .help = u"The same seed returns the same pixels again.")
-  ARGUMENT(std::int32_t, GeneratorType, .fallback = 1, .whenAbsent = S_OK,
+  ARGUMENT(std::int32_t, Seed, .codeIfAbsent = S_OK, .help = u"The same seed returns the same pixels again.")
+  ARGUMENT(std::int32_t, GeneratorType, .fallback = 1, .codeIfAbsent = S_OK,
            .help = u"Another number returns other pixels for the same seed.")
   ARGUMENT(toviRandomDistribution, Distribution, .fallback = toviRandomUniform, .choices = randomDistributions,
-           .settersAcceptAny = true, .whenAbsent = S_OK, .help = u"The distribution of the values.")
+           .rangeIsForUsers = true, .codeIfAbsent = S_OK, .help = u"The distribution of the values.")
   // The parameters of the distribution, in its order. They take precedence over the named ones.
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(
       IDoubleArray*, DistributionArgs,
       .help =
           u"The parameters of the distribution in their order, instead of the named ones, such as \"0 5\" for Uniform.")
@@ -39,32 +39,37 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // uses the raster's cells and bands
   virtual HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) = 0;
 
-  ARGUMENT_ROW(double, MinimumUniform, .resolvesReferences = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
-               .help = u"The lowest value.")
-  ARGUMENT_ROW(double, MaximumUniform, .resolvesReferences = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
-               .help = u"The highest value.")
-  ARGUMENT_ROW(double, MinimumInteger, .resolvesReferences = false,
-               .onlyWith = {u"Distribution", {toviRandomUniformInteger}}, .help = u"The lowest value.")
-  ARGUMENT_ROW(double, MaximumInteger, .resolvesReferences = false,
-               .onlyWith = {u"Distribution", {toviRandomUniformInteger}}, .help = u"The highest value.")
-  ARGUMENT_ROW(double, NormalMean, .resolvesReferences = false, .onlyWith = {u"Distribution", {toviRandomNormal}},
-               .help = u"The mean.")
-  ARGUMENT_ROW(double, StandardDeviation, .resolvesReferences = false,
-               .onlyWith = {u"Distribution", {toviRandomNormal}}, .help = u"The standard deviation.")
-  ARGUMENT_ROW(double, ExponentialMean, .resolvesReferences = false,
-               .onlyWith = {u"Distribution", {toviRandomExponential, toviRandomPoisson}}, .help = u"The mean.")
-  ARGUMENT_ROW(double, Alpha, .resolvesReferences = false, .defaultMeansAbsent = true, .need = Need::Depends,
-               .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The shape, above 0.")
-  ARGUMENT_ROW(double, Beta, .resolvesReferences = false, .defaultMeansAbsent = true, .need = Need::Depends,
-               .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The scale, above 0.")
-  ARGUMENT_ROW(double, N, .resolvesReferences = false, .onlyWith = {u"Distribution", {toviRandomBinomial}},
-               .help = u"The number of trials.")
-  ARGUMENT_ROW(double, r, .resolvesReferences = false, .defaultMeansAbsent = true, .need = Need::Depends,
-               .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
-               .help = u"The number of successes that ends a series of trials, above 0.")
-  ARGUMENT_ROW(double, Probability, .resolvesReferences = false, .defaultMeansAbsent = true, .need = Need::Depends,
-               .onlyWith = {u"Distribution", {toviRandomBinomial, toviRandomGeometric, toviRandomNegativeBinomial}},
-               .help = u"The probability of success in each trial, from 0 to 1.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, MinimumUniform, .replacesFieldReferences = false,
+                             .onlyWith = {u"Distribution", {toviRandomUniform}}, .help = u"The lowest value.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, MaximumUniform, .replacesFieldReferences = false,
+                             .onlyWith = {u"Distribution", {toviRandomUniform}}, .help = u"The highest value.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, MinimumInteger, .replacesFieldReferences = false,
+                             .onlyWith = {u"Distribution", {toviRandomUniformInteger}}, .help = u"The lowest value.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, MaximumInteger, .replacesFieldReferences = false,
+                             .onlyWith = {u"Distribution", {toviRandomUniformInteger}}, .help = u"The highest value.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, NormalMean, .replacesFieldReferences = false,
+                             .onlyWith = {u"Distribution", {toviRandomNormal}}, .help = u"The mean.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, StandardDeviation, .replacesFieldReferences = false,
+                             .onlyWith = {u"Distribution", {toviRandomNormal}}, .help = u"The standard deviation.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, ExponentialMean, .replacesFieldReferences = false,
+                             .onlyWith = {u"Distribution", {toviRandomExponential, toviRandomPoisson}},
+                             .help = u"The mean.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, Alpha, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+                             .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomGamma}},
+                             .help = u"The shape, above 0.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, Beta, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+                             .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomGamma}},
+                             .help = u"The scale, above 0.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, N, .replacesFieldReferences = false,
+                             .onlyWith = {u"Distribution", {toviRandomBinomial}}, .help = u"The number of trials.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, r, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+                             .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
+                             .help = u"The number of successes that ends a series of trials, above 0.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, Probability, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+                             .need = Need::Depends,
+                             .onlyWith = {u"Distribution",
+                                          {toviRandomBinomial, toviRandomGeometric, toviRandomNegativeBinomial}},
+                             .help = u"The probability of success in each trial, from 0 to 1.")
 };
 
 struct IRandomFunctionArguments2 : Interface<IRandomFunctionArguments> {

@@ -174,7 +174,7 @@ constexpr FunctionClass about{
     .help = u"Caches the tiles that were read in a folder, for later reads.",
     .documentVersion = 11,
     .streamVersions = {{5, 1}},
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RasterCacheObject> entry({.clsid = "B383F07B-21E1-4DD7-A670-61A4DAC3DA88"_guid});

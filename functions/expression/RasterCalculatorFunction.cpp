@@ -26,9 +26,9 @@ struct IRasterCalculatorFunctionArguments : ArgumentsInterface {
   // CalculatorOperators.cpp has the operators and functions.
   ARGUMENT(String, Expression, .need = Need::Always,
            .help = u"The formula for each pixel, like \"(A - B) / 2\" or \"con(A > 0, A, 0)\".")
-  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
+  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .codeIfAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
-           .whenAbsent = S_OK)
+           .codeIfAbsent = S_OK)
 };
 
 using namespace RasterCalculator;
@@ -329,7 +329,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(binding.ShareSlices(withResult));
     m_result = withResult.back();
   }
-  return binding.Describe(m_result, {.values = ResultValues::AllFromInput, .picksBands = true});
+  return binding.Describe(m_result, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
 }
 
 class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunction> {
@@ -359,7 +359,7 @@ constexpr FunctionClass about{
     .documentVersion = 7,
     .streamVersions = {{6, 1}},
     .reads = Reads::UnpackedValues,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RasterCalculatorObject> entry({.clsid = "B4C4D214-7B0A-4BDC-891D-6CA2E68BD9EC"_guid});

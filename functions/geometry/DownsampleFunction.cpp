@@ -243,7 +243,7 @@ class DownsampleFunction final : public RasterFunction {
   double m_startFactor = 0, m_stopFactor = 0;
 };
 
-constexpr const char16_t* withheld[] = {c_name_DataType};
+constexpr const char16_t* droppedProperties[] = {c_name_DataType};
 
 constexpr FunctionClass about{
     .clsid = "8790A923-ED71-45C4-94A7-BAC1134304C2"_guid,
@@ -251,12 +251,12 @@ constexpr FunctionClass about{
     .description = u"Downsample Function",
     .help = u"Smooths a raster before it is resampled to larger cells (antialiasing).",
     .documentVersion = 6,
-    .withheld = withheld,
-    .isOffered = false,
+    .droppedProperties = droppedProperties,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, DownsampleFunction> entry({.clsid = "1CF1F1E0-C1E0-4F7B-ACA7-4F53522310FA"_guid,
-                                                            .namesErrorSource = false});
+                                                            .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -44,7 +44,7 @@ class FootprintFunction final : public RasterFunction {
       return S_OK;
     }
     const auto mark = [this](const Run<double>& run) { MarkIncluded(run); };
-    RETURN_IF_FAILED(MapRunsAcross(WithGaps(m_input), request, out, 1, Store::TruncateClamp, mark));
+    RETURN_IF_FAILED(MapRunsAcrossBands(InvalidAsNaN(m_input), request, out, 1, Store::TruncateClamp, mark));
     MaskValue(out, 0, 0, true, false);
     return S_OK;
   }
@@ -77,7 +77,7 @@ constexpr FunctionClass about{
     .name = u"FootprintFunction",
     .description = u"Generates a raster footprint.",
     .help = u"Footprint of a raster: 1 if values lie in a range, otherwise NoData.",
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, FootprintFunction> entry({.clsid = "80FF48A6-E886-4F70-8022-ABF1B9275D31"_guid});

@@ -124,7 +124,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
     if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), own)) {
       if (HasHeights(binding)) m_transform = exact;
       else CheckHeights(binding);
-    } else if (!IsRealTransform(own) && HasHeights(binding) && Dataset()) {
+    } else if (!MovesPixels(own) && HasHeights(binding) && Dataset()) {
       if (const ComPtr<IGeodataXform> camera = CameraOfMappedFile(Dataset()->About().path)) {
         m_transform = camera;
         return camera->put_SpatialReference(NativeGrid().reference);
@@ -135,11 +135,11 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
 
   if (ElevationSettingsOf(given)) RETURN_IF_FAILED(RefuseImageOnMap(binding, m_input));
   if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
-  const bool appends = Args::AppendGeodataXform(binding) && IsRealTransform(own);
+  const bool appends = Args::AppendGeodataXform(binding) && MovesPixels(own);
   // A transform without a spatial reference has the same one before and after.
   if (!IsValidSpatialReference(MapReferenceOf(given)))
     given->put_SpatialReference(appends ? MapReferenceOf(own) : NativeGrid().reference);
-  if (appends && !IsRealTransform(given)) return m_transform->put_SpatialReference(MapReferenceOf(given));
+  if (appends && !MovesPixels(given)) return m_transform->put_SpatialReference(MapReferenceOf(given));
   m_transform = appends ? ChainTransforms(own, given) : given;
   return S_OK;
 }
@@ -212,7 +212,7 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
 }
 
 void GeometricFunction::AllowTolerance(double tolerance) {
-  if (!(tolerance > 0) || !IsRealTransform(m_transform)) return;
+  if (!(tolerance > 0) || !MovesPixels(m_transform)) return;
   if (const auto precision = Unwrapped(m_transform).Query<ITransformPrecision>())
     precision->put_CellSize(0);  // exact, so that errors stay below the tolerance
   m_transform = MakeToleranceTransform(m_transform, tolerance);
@@ -241,11 +241,11 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
   const bool rectifies =
       binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;
-  m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
+  m_keepsPixels = MovesPixels(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
   return binding.Describe(m_input, {.values = m_keepsPixels ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
                                     .cells = rectifies ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                     .grid = m_keepsPixels ? std::nullopt : std::optional(grid),
-                                    .picksBands = true});
+                                    .onlyRequestedBands = true});
 }
 
 HRESULT GeometricFunction::ReadCoordinates(const Request& request, PixelBlock& out) const {
@@ -315,8 +315,8 @@ class GeometricObject final : public FunctionObject<GeometricFunction, IGeometri
   }
 };
 
-constexpr const char16_t* withheld[] = {c_name_LowCellSize, c_name_HighCellSize, c_name_MaxCellSize,
-                                        c_name_MinCellSize};
+constexpr const char16_t* droppedProperties[] = {c_name_LowCellSize, c_name_HighCellSize, c_name_MaxCellSize,
+                                                 c_name_MinCellSize};
 
 constexpr FunctionClass about{
     .clsid = "1013A267-0E0E-428F-8816-5551F450D711"_guid,
@@ -325,13 +325,13 @@ constexpr FunctionClass about{
         u"Rectifies an image based on the geodata transform that is supplied with the raster. This can be used to "
         u"orthorectify rasters based on a sensor definition and a terrain model. ",
     .help = u"Orthorectifies an image by its sensor model, or by control points.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .streamVersions = {{4, 2}},
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
 };
 
 const FunctionEntry<about, Args, GeometricObject> entry({.clsid = "562F6FF5-2351-42D1-B464-BA03DE92E7EF"_guid,
-                                                         .namesErrorSource = false});
+                                                         .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

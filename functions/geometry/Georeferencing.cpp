@@ -8,9 +8,9 @@ void PutTransform(RasterView& view, IGeodataXform* transform) {
   const Grid& native = NativeGridOf(view);
   const ComPtr<ISpatialReference> reference = MapReferenceOf(transform);
   view.transform = transform;
-  view.grid.reference = IsRealTransform(transform) || IsValidSpatialReference(reference) ? reference : native.reference;
+  view.grid.reference = MovesPixels(transform) || IsValidSpatialReference(reference) ? reference : native.reference;
   // Views ignore identities, and would reproject the native coordinates instead of assigning the new reference.
-  if (!IsRealTransform(transform) && !IsSameSpatialReference(view.grid.reference, native.reference))
+  if (!MovesPixels(transform) && !IsSameSpatialReference(view.grid.reference, native.reference))
     view.transform = MakeRectangleTransform(native.extent, native.extent, reference);
 }
 

@@ -72,7 +72,7 @@ bool HasDefaultCells(const RasterView& view) {
   BasicRasterDataset::Description about = view.bands.front().dataset->About();
   about.transform = view.transform;
   about.extent = about.native.extent;
-  const bool isTransformed = IsRealTransform(view.transform);
+  const bool isTransformed = MovesPixels(view.transform);
   if (isTransformed && Failed(TransformExtent(*view.transform, toviNativeToMap, about.extent))) return false;
   const Grid defaultGrid = AxisAlignedGrid(about), &grid = view.grid;
   const double tolerance = isTransformed ? grid.CellWidth() : 0;
@@ -89,7 +89,7 @@ bool HasDefaultCells(const RasterView& view) {
 // contain the native cells.
 bool DescribesImage(IRasterInfo3* info) {
   const ComPtr<IGeodataXform> transform = CallGetter(info, &IRasterInfo::get_GeodataXform);
-  return IsRealTransform(transform) && !transform.Query<IUprightTransform>();
+  return MovesPixels(transform) && !transform.Query<IUprightTransform>();
 }
 
 void CopyPyramidAndStatistics(IRasterInfo3& from, IRasterInfo3& to) {
@@ -139,11 +139,11 @@ class RasterInfoFunction final : public RasterFunction {
 };
 
 HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& raster) {
-  RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
+  RasterInfoObject& owner = binding.FunctionAs<RasterInfoObject>();
   RETURN_IF_FAILED(binding.Check(Args::Raster, owner.Remember(raster)));
   RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(static_cast<IRaster*>(raster)), m_input));
   if (m_input.BandCount() == 0) return binding.Refuse(Args::Raster, E_FAIL);
-  if (!m_stated) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+  if (!m_stated) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
 
   RasterView& view = m_input.raster->view;
   if (!DescribesInfo(Args::RasterInfo.Value(binding))) {  // a raster states only its cells
@@ -156,15 +156,15 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   // An image keeps its native pixels and passes its transform on. Pixels on the map are necessary if other cells are
   // stated, or if the transform only shifts and scales.
   const bool keepsPixels = HasDefaultCells(view) && !view.transform.Query<IUprightTransform>();
-  if (keepsPixels) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+  if (keepsPixels) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   return binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                     .cells = m_input.ComputesOnAnyGrid() ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                     .grid = view.grid,
-                                    .picksBands = true});
+                                    .onlyRequestedBands = true});
 }
 
 HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* given) {
-  RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
+  RasterInfoObject& owner = binding.FunctionAs<RasterInfoObject>();
   IRasterInfo3* const cached = owner.CachedInfo();
   IRasterInfo3* const model = given ? given : cached ? cached : owner.PreviousInfo();
   if (!model)
@@ -191,7 +191,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                               .cells = onAnyGrid ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                               .grid = m_input.raster->view.grid,
-                                              .picksBands = true}));
+                                              .onlyRequestedBands = true}));
   CopyPyramidAndStatistics(*info, *binding.info);
   if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
   return S_OK;
@@ -211,11 +211,11 @@ void RasterInfoFunction::OverrideDescription(IRasterInfo3& info) const {
   const ComPtr<IGeodataXform> transform = CallGetter(&info, &IRasterInfo::get_GeodataXform);
   const ComPtr<IEnvelope> extent = MakeEnvelope(m_stated->extent, reference);
   info.put_Extent(extent);
-  if (!IsRealTransform(transform)) info.put_NativeExtent(extent);
+  if (!MovesPixels(transform)) info.put_NativeExtent(extent);
 }
 
 HRESULT RasterInfoFunction::Bind(Binding& binding) {
-  RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
+  RasterInfoObject& owner = binding.FunctionAs<RasterInfoObject>();
   m_source = Source(binding);
   owner.PutMissing({});
   m_opensLate = AllowsQuickOpen(binding);
@@ -257,7 +257,7 @@ HRESULT RasterInfoFunction::OpenOnDemand(Input& out) const {
   out.argument = Args::Raster;
   RasterView& view = out.raster->view;
   if (m_stated) RETURN_IF_FAILED(StatedProperties(*m_stated).ApplyTo(view, m_overwrites));
-  out.UseOwnSettings({.picksBands = true});
+  out.UseOwnSettings({.onlyRequestedBands = true});
   return S_OK;
 }
 

@@ -9,16 +9,16 @@ namespace tovi {
 struct IRasterInfoFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "43CD7AD2-77FD-4D83-A95B-4F015FCB9E87"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IRasterInfo*, RasterInfo, .whenAbsent = S_OK,
+  ARGUMENT(IRasterInfo*, RasterInfo, .codeIfAbsent = S_OK,
            .help =
                u"The new properties of the raster, such as pixel type, NoData value, extent and cell size, or another "
                u"raster that has the extent, cell size and spatial reference. All others stay unchanged.")
-  ARGUMENT(bool, Caching, .resolvesReferences = false,
+  ARGUMENT(bool, Caching, .replacesFieldReferences = false,
            .help =
                u"Whether a description of the raster is stored, so that a checkerboard can replace the raster if it is "
                u"missing.")
-  ARGUMENT_ROW(
-      bool, Overwrite, .resolvesReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, Overwrite, .replacesFieldReferences = false,
       .help = u"Whether the raster is moved to the native extent in RasterInfo, regardless of its own georeferencing.")
 };
 

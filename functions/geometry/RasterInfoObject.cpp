@@ -100,7 +100,7 @@ void RasterInfoObject::MakeBandSets() {
 void RasterInfoObject::SnapshotKeyProperties() {
   const auto fill = [&](std::int32_t band, const ComPtr<IPropertySet>& set) {
     for (const auto& [name, value] :
-         Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }))
+         CollectNamedValues([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }))
       set->SetProperty(name.c_str(), value);
   };
   m_properties = MakePropertySet();
@@ -153,7 +153,7 @@ HRESULT RasterInfoObject::GetAllBandProperties(std::int32_t band, IStringArray**
   if (!names || !values) return E_POINTER;
   return Guard([&] {
     NamedValues all = ValuesOf(OwnSet(band));
-    all.Merge(Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }));
+    all.Merge(CollectNamedValues([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }));
     return CopyToOut(all, names, values);
   });
 }

@@ -62,7 +62,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
   HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
-  HRESULT Burn(IFeatureRow& feature, rstPixelType type, ShapePlacer& placer, ShapeBurner& burner) const;
+  HRESULT Burn(IFeatureRow& feature, rstPixelType type, ShapeProjector& placer, ShapeBurner& burner) const;
 
   ComPtr<IFeatureClass> m_features;
   ComPtr<Fields> m_fields;
@@ -168,7 +168,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
       .values = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
   if (m_hasFractions || m_hasLongCodes) output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
   const RasterView& view = pattern.raster->view;
-  if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a rotated image
+  if (MovesPixels(view.transform)) output.grid = view.grid;  // features lie on the map, not on a rotated image
   RETURN_IF_FAILED(binding.Describe(pattern, output));
   binding.PassBandProperties(pattern, noBand);
   DropFinerLevels(*binding.info);
@@ -236,7 +236,7 @@ HRESULT RasterizeFeatureClassFunction::ValueOf(IFeatureRow& feature, rstPixelTyp
   return out < range.low || out > range.high ? refuse(E_VALUE_OUTSIDE_PIXEL_TYPE) : S_OK;
 }
 
-HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType type, ShapePlacer& placer,
+HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType type, ShapeProjector& placer,
                                             ShapeBurner& burner) const {
   const auto skip = [&](const char* reason) {
     RasterLogWrite("Feature " + std::to_string(IdentifierOf(feature)) + " is left out: " + reason,
@@ -264,7 +264,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
     return ChainError(result, {}, Args::FeatureClass);
   if (!cursor) return S_FALSE;
 
-  ShapePlacer placer(request.grid.extent, request.grid.reference);
+  ShapeProjector placer(request.grid.extent, request.grid.reference);
   ShapeBurner burner(request.grid, request.column, request.row, out, m_overlapMethod);
   for (std::int64_t count = 0;; ++count) {
     ComPtr<IFeatureRow> feature;
@@ -276,7 +276,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
   }
 }
 
-constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
+constexpr auto droppedProperties = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "CC5CB612-212C-4DB5-ACDF-D70CC5D2E4EA"_guid,
@@ -285,9 +285,9 @@ constexpr FunctionClass about{
     .description = u"Assigns an index (oid or class id) to all pixels inside each polygon.",
     .help = u"Rasterizes (burns) polygons, lines or points, for zonal statistics.",
     .documentVersion = 6,
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
     .dataType = c_value_Thematic,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RasterizingObject<RasterizeFeatureClassFunction>> entry(

@@ -17,9 +17,9 @@ namespace {
 
 struct IReprojectFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "13B37F70-95D1-4ADD-93B8-D4CA83B0AF66"_guid;
-  ARGUMENT(IUnknown*, Raster, .resolvesReferences = false,
+  ARGUMENT(IUnknown*, Raster, .replacesFieldReferences = false,
            .help = u"The raster to reproject. Classes without colours or names need --resampling Nearest.")
-  ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolvesReferences = false,
+  ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .replacesFieldReferences = false,
            .need = Need::Always,
            .help =
                u"The spatial reference of the output. Counts per cell, like population, are not converted: multiply "
@@ -36,8 +36,9 @@ struct IReprojectFunctionArguments : ArgumentsInterface {
            .help = u"The X coordinate of a cell corner of the output, to align its cells.")
   ARGUMENT(double, YOrigin, .onlyWith = {u"XOrigin"},
            .help = u"The Y coordinate of a cell corner of the output, to align its cells.")
-  ARGUMENT_ROW(bool, VCS, .resolvesReferences = false,
-               .help = u"Whether the values are heights that are converted to the vertical datum of SpatialReference.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, VCS, .replacesFieldReferences = false,
+      .help = u"Whether the values are heights that are converted to the vertical datum of SpatialReference.")
 };
 
 class ReprojectFunctionArguments final : public FunctionArguments<IReprojectFunctionArguments> {
@@ -235,7 +236,7 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
 
   Grid grid;
   RETURN_IF_FAILED(ChooseGrid(binding, grid));
-  const bool isUnplaced = !IsValidSpatialReference(m_source) && !IsRealTransform(view.transform);
+  const bool isUnplaced = !IsValidSpatialReference(m_source) && !MovesPixels(view.transform);
   if (isUnplaced && m_input.BandCount() > 0) {
     RETURN_IF_FAILED(AssumeReferenceOfOutput(binding));
     PutTransform(view, MakeIdentityTransform(m_target));
@@ -248,7 +249,7 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
                                  .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                  .givesFractions = m_convertsHeights,
                                  .grid = grid,
-                                 .picksBands = true}));
+                                 .onlyRequestedBands = true}));
   if (m_convertsHeights) StateUnitOfHeights(binding);
   // Reads doubles, so that heights are truncated to integers only once, at the end.
   if (m_convertsHeights && CanHoldHeights(m_input.PixelType())) m_input.raster->view.pixelType = rstF64;
@@ -303,7 +304,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, ReprojectFunction> entry({.clsid = "453FBF56-CA41-410D-92CF-FB727CFDC1D1"_guid,
-                                                           .namesErrorSource = false});
+                                                           .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

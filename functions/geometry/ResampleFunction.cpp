@@ -79,7 +79,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
                                  .givesFractions = method == rstAverage,
                                  .grid = grid,
                                  .takesFractions = !IsAggregate(m_method),
-                                 .picksBands = m_method != aggregateVectorAverage,
+                                 .onlyRequestedBands = m_method != aggregateVectorAverage,
                                  .readOptions = ReadPixelType | ReadGrid}));
   if (method == rstAverage) binding.WarnOfMeans(*m_input.raster);
   binding.info->put_FirstPyramidLevel(1);
@@ -129,7 +129,7 @@ constexpr FunctionClass about{
     .name = u"ResampleFunction",
     .description = u"Resample from a given cellsize to a given or requested cellsize.",
     .help = u"Resampling to another cell size: nearest, bilinear, mean and others.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .documentVersion = 6,
 };
 

@@ -46,7 +46,7 @@ void StatedProperties::FillGaps(const StatedProperties& known) {
 HRESULT StatedProperties::MapNativeExtent(const RasterView& view) {
   const WKSEnvelope& own = NativeGridOf(view).extent;
   if (nativeExtent.IsEmpty() || AreEqual(nativeExtent, own)) return S_OK;
-  if (IsRealTransform(transform))
+  if (MovesPixels(transform))
     transform = ChainTransforms(MakeRectangleTransform(own, nativeExtent, nullptr), transform);
   else transform = MakeRectangleTransform(own, nativeExtent, reference ? reference : view.grid.reference);
   nativeExtent = extent = own;
@@ -69,10 +69,10 @@ HRESULT StatedProperties::PlaceOnMap(RasterView& view, bool overwrites) const {
     if (reference && !IsValidSpatialReference(MapReferenceOf(own))) own->put_SpatialReference(reference);
     PutTransform(view, own);
     view.grid.extent = NativeGridOf(view).extent;
-    return IsRealTransform(own) ? TransformExtent(*own, toviNativeToMap, view.grid.extent) : S_OK;
+    return MovesPixels(own) ? TransformExtent(*own, toviNativeToMap, view.grid.extent) : S_OK;
   }
   if (!reference || overwrites) return S_OK;
-  if (!IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform))
+  if (!IsValidSpatialReference(view.grid.reference) && !MovesPixels(view.transform))
     PutTransform(view, MakeIdentityTransform(reference));
   RETURN_IF_FAILED(ProjectRaster(view.grid.extent, view.grid.reference, reference));
   view.grid.reference = reference;

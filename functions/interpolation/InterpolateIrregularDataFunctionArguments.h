@@ -19,27 +19,28 @@ inline constexpr Choice interpolationMethods[] = {
 
 struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C9C09B1E-BE49-49D6-AE88-0A2EE969D21E"_guid;
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolvesReferences = false, .need = Need::Always,
-               .help = u"The points with the values: a vector file of points, multipoints or lines, or a geometry.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      ITable*, PointFeatureClass, .alias = u"Table", .replacesFieldReferences = false, .need = Need::Always,
+      .help = u"The points with the values: a vector file of points, multipoints or lines, or a geometry.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(
       toviInterpolationMethod, InterpolationMethod, .fallback = toviInterpolateLinear, .choices = interpolationMethods,
-      .settersAcceptAny = true,
+      .rangeIsForUsers = true,
       .help =
           u"The interpolation method. Outside the convex hull of the points, Linear and NaturalNeighbor give NoData.")
-  ARGUMENT(String, ValueField, .resolvesReferences = false, .need = Need::Depends,
+  ARGUMENT(String, ValueField, .replacesFieldReferences = false, .need = Need::Depends,
            .help = u"The field with the values. Default: the heights (Z) of the points.")
-  ARGUMENT_ROW(
-      Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolvesReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(
+      Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false,
       .help = u"The extent and cell size of the output, or a raster that has them. Default: the extent of the points.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
-  ARGUMENT(double, Radius, .resolvesReferences = false,
+  ARGUMENT(double, Radius, .replacesFieldReferences = false,
            .onlyWith = {u"InterpolationMethod", {toviInterpolateNearest, toviInterpolateInverseDistance}},
            .help = u"The search radius, in map units. 0 follows from the density of the points.")
-  ARGUMENT_ROW(
-      ITable*, MaskFC, .alias = u"Table2", .resolvesReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(
+      ITable*, MaskFC, .alias = u"Table2", .replacesFieldReferences = false,
       .onlyWith = {u"InterpolationMethod", {toviInterpolateLinear, toviInterpolateNaturalNeighbor}},
       .help = u"Areas in the convex hull of the points. The output is NoData outside. Default: the whole hull.")
   ARGUMENT_GET(IUnknown*, get_MaskFC, MaskFC)
@@ -47,18 +48,21 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
 };
 struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrregularDataFunctionArguments> {
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
-  ARGUMENT(IQueryFilter*, SelectionFilter, .resolvesReferences = false)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolvesReferences = false)
-  ARGUMENT_ROW(String, TempPath, .kind = ArgumentKind::Place, .resolvesReferences = false,
-               .help = u"A folder that stores the triangulation for later runs. Only without Radius.")
-  ARGUMENT_ROW(
-      String, Where, .resolvesReferences = false,
+  ARGUMENT(IQueryFilter*, SelectionFilter, .replacesFieldReferences = false)
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
+                             .replacesFieldReferences = false)
+  ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::Place, .replacesFieldReferences = false,
+                             .help = u"A folder that stores the triangulation for later runs. Only without Radius.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      String, Where, .replacesFieldReferences = false,
       .help =
           u"A condition that selects points, like \"DEPTH > 10\". Default: all points. Empty texts are '', not NULL.")
-  ARGUMENT_ROW(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(), .resolvesReferences = false,
-               .help = u"The lowest value that is used. Default: no limit.")
-  ARGUMENT_ROW(double, MaximumZ, .fallback = std::numeric_limits<double>::max(), .resolvesReferences = false,
-               .help = u"The highest value that is used. Default: no limit.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(),
+                             .replacesFieldReferences = false,
+                             .help = u"The lowest value that is used. Default: no limit.")
+  ARGUMENT_WITHOUT_ACCESSORS(double, MaximumZ, .fallback = std::numeric_limits<double>::max(),
+                             .replacesFieldReferences = false,
+                             .help = u"The highest value that is used. Default: no limit.")
 };
 
 class InterpolateIrregularDataFunctionArguments final

@@ -19,18 +19,18 @@ constexpr Choice anomalyMethods[] = {{u"RXD", toviAnomalyRXD}, {u"UTD", toviAnom
 struct IAnomalyDetectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "CB154AE2-E8FD-4E33-86D8-19FF4E21A744"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .resolvesReferences = false,
-           .whenAbsent = S_OK,
+  ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .replacesFieldReferences = false,
+           .codeIfAbsent = S_OK,
            .help =
                u"RXD scores the distance of a pixel from its surroundings; UTD finds targets that are bright in all "
                u"bands. Scores are divided by the number of surrounding pixels minus one. Scores above 1 become 1, or "
                u"NoData if they reach ten times the mean of the first band around the pixel.")
-  ARGUMENT(bool, ComputeGlobalMean, .resolvesReferences = false, .putsShort = true,
+  ARGUMENT(bool, ComputeGlobalMean, .replacesFieldReferences = false, .putsShort = true,
            .help = u"Whether pixels are compared with the means in MeanVec, instead of the mean of their surroundings.")
   ARGUMENT(
-      std::int32_t, KernelSize, .fallback = 1, .low = 1, .settersAcceptAny = true, .resolvesReferences = false,
+      std::int32_t, KernelSize, .fallback = 1, .low = 1, .rangeIsForUsers = true, .replacesFieldReferences = false,
       .help = u"The width and height of the window around a pixel, in pixels, such as 9. With 1, all scores are 0.")
-  ARGUMENT(IDoubleArray*, MeanVec, .resolvesReferences = false, .need = Need::Depends,
+  ARGUMENT(IDoubleArray*, MeanVec, .replacesFieldReferences = false, .need = Need::Depends,
            .help = u"The mean of each band, followed by the lowest valid score.")
 };
 
@@ -113,7 +113,7 @@ class Neighbourhoods {
 
  private:
   // Replaces each set by the union of itself and the following ones, `length` in total, which are `step` apart.
-  FOR_WIDE_VECTORS void JoinAlong(std::int64_t length, std::int64_t step) {
+  ALSO_FOR_AVX2 void JoinAlong(std::int64_t length, std::int64_t step) {
     const std::int64_t count = std::ssize(m_sets);
     m_joined.assign(m_sets.size(), {});
     PairSums *const sets = m_sets.data(), *const joined = m_joined.data();
@@ -275,7 +275,7 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
     }
     return S_OK;
   }));
-  return MapRunsAcross<float>(*in, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
+  return MapRunsAcrossBands<float>(*in, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
     BitMask mask = run.mask;
     for (std::int64_t i = 0; i < run.count; ++i) {
       run.Out()[i] = std::clamp(scores[static_cast<std::size_t>(run.first + i)], 0.0f, 1.0f);
@@ -295,7 +295,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, AnomalyDetectionFunction> entry({.clsid = "87A73D98-E826-4538-8C55-83236C134C7D"_guid,
-                                                                  .namesErrorSource = false});
+                                                                  .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -11,9 +11,9 @@ struct IApplyMaskFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The raster that is masked.")
   ARGUMENT(IUnknown*, MaskRaster, .getsValueOfVariable = true,
            .help = u"The mask: pixels become NoData where it is 0 or NoData.")
-  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
+  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .codeIfAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
-           .whenAbsent = S_OK)
+           .codeIfAbsent = S_OK)
 };
 
 using Args = FunctionArguments<IApplyMaskFunctionArguments>;
@@ -26,9 +26,9 @@ class ApplyMaskFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.ShareGrid({&m_input, &m_mask}));
     for (const Input* input : {&m_input, &m_mask})
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
-    RETURN_IF_FAILED(binding.Describe(
-        m_input,
-        {.values = ResultValues::SomeFromInput, .pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
+                                                .pixelType = Remembered(m_input.PixelType()),
+                                                .onlyRequestedBands = true}));
     m_range = QueryMinMax(binding.PixelType());
     return S_OK;
   }

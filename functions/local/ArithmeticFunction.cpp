@@ -46,27 +46,29 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
       toviRasterArithmeticOperation, Operation, .fallback = toviArithmeticSum, .choices = arithmeticOperations,
       .acceptsNames = true,
       .help = u"The operation. FractionDifference returns the absolute difference, or 0 if it is below ToleranceSize.")
-  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
+  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .codeIfAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
-           .whenAbsent = S_OK)
-  ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1, .defaultMeansAbsent = true,
-               .help = u"1 or 2 if this raster is created from the numbers given for it. Only for rows of a catalog.")
-  ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolvesReferences = false,
-               .help =
-                   u"Whether the output has a pixel type that can store the results. Otherwise, it has the larger "
-                   u"pixel type of the two rasters.")
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolvesReferences = false,
-               .help = u"The extent and cell size of the output, if both inputs are numbers.")
+           .codeIfAbsent = S_OK)
+  ARGUMENT_WITHOUT_ACCESSORS(
+      std::int32_t, RasterToGenerate, .fallback = -1, .defaultMeansAbsent = true,
+      .help = u"1 or 2 if this raster is created from the numbers given for it. Only for rows of a catalog.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, AdjustPixelType, .fallback = true, .replacesFieldReferences = false,
+      .help =
+          u"Whether the output has a pixel type that can store the results. Otherwise, it has the larger "
+          u"pixel type of the two rasters.")
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false,
+                             .help = u"The extent and cell size of the output, if both inputs are numbers.")
 };
 
 struct IFractionDifferenceArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D1A487-52C9-47F9-9F42-DB49CECE3DAD"_guid;
-  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .resolvesReferences = false, .whenAbsent = S_OK,
-           .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
+  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .replacesFieldReferences = false,
+           .codeIfAbsent = S_OK, .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
            .help =
                u"Whether ToleranceSize is a fraction of the second value, or a difference in the unit of the pixels. "
                u"With Relative, the result is 0 if the second value is negative.")
-  ARGUMENT(double, ToleranceSize, .resolvesReferences = false, .whenAbsent = S_OK,
+  ARGUMENT(double, ToleranceSize, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
            .onlyWith = {u"Operation", {toviArithmeticFractionDifference}}, .help = u"Smaller differences become 0.")
 };
 
@@ -196,7 +198,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
                                    .givesFractions = m_operation == toviArithmeticQuotient || raisesToNegative,
                                    .takesFractions = takesFractions,
                                    .pixelDecision = mayFail ? PixelDecision::Results : PixelDecision::Nothing,
-                                   .picksBands = true}));
+                                   .onlyRequestedBands = true}));
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;
   if (isSum) KeepCommonUnit(binding, UnitOf::Sums, rasters);

@@ -24,7 +24,7 @@ struct IClipFunctionArguments : ArgumentsInterface {
                u"The area to clip. Default: Extent. The output keeps the extent of the raster, unless "
                u"ComputeExtent=true shrinks it to the area.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = clippingTypes,
-           .whenAbsent = S_OK, .help = u"Which pixels become NoData: those outside the area, or those inside.")
+           .codeIfAbsent = S_OK, .help = u"Which pixels become NoData: those outside the area, or those inside.")
   ARGUMENT(IEnvelope*, Extent, .need = Need::Depends,
            .help =
                u"The extent of the output, within that of the raster. Default: the extent of the raster. \"X Y X Y\" "
@@ -33,14 +33,16 @@ struct IClipFunctionArguments : ArgumentsInterface {
 };
 struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
   static constexpr GUID iid = "6C38E640-980E-4076-9751-ABDBDB87D4B3"_guid;
-  ARGUMENT(IUnknown*, ClippingRaster, .resolvesReferences = false, .need = Need::Never,
+  ARGUMENT(IUnknown*, ClippingRaster, .replacesFieldReferences = false, .need = Need::Never,
            .help = u"A raster that defines the area by its pixels other than 0, instead of ClippingGeometry.")
-  ARGUMENT_ROW(bool, UseInputFeatureGeometry, .resolvesReferences = false,
-               .help = u"Whether the output shrinks to the extent of ClippingGeometry, like ComputeExtent.")
-  ARGUMENT_ROW(bool, ComputeExtent, .resolvesReferences = false,
-               .help = u"Whether the output shrinks to the extent of ClippingGeometry, if Extent is not given.")
-  ARGUMENT_ROW(bool, KeepStatistics, .resolvesReferences = false,
-               .help = u"Whether the output keeps the statistics of the whole raster.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, UseInputFeatureGeometry, .replacesFieldReferences = false,
+      .help = u"Whether the output shrinks to the extent of ClippingGeometry, like ComputeExtent.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, ComputeExtent, .replacesFieldReferences = false,
+      .help = u"Whether the output shrinks to the extent of ClippingGeometry, if Extent is not given.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, KeepStatistics, .replacesFieldReferences = false,
+                             .help = u"Whether the output keeps the statistics of the whole raster.")
 };
 
 class ClipFunctionArguments final : public FunctionArguments<IClipFunctionArguments2> {
@@ -252,7 +254,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       m_input, {.values = Args::KeepStatistics(binding) ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
                 .cells = Cells::OfReaderOnAnyMap,
                 .pixelDecision = PixelDecision::Results,
-                .picksBands = true}));
+                .onlyRequestedBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> requestedExtent;
   typed->get_Extent(&requestedExtent);
@@ -311,14 +313,14 @@ HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   return S_OK;
 }
 
-constexpr const char16_t* withheld[] = {c_name_CloudCover};  // it applies to the whole image
+constexpr const char16_t* droppedProperties[] = {c_name_CloudCover};  // it applies to the whole image
 
 constexpr FunctionClass about{
     .clsid = "DFF0D3B8-FD42-4250-BE65-842828DC8E99"_guid,
     .name = u"ClipFunction",
     .description = u"Extracts or excludes an area in a raster according to a set of extents.",
     .help = u"Clips (crops) a raster to polygons, an extent or another raster.",
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
 };
 
 const FunctionEntry<about, Args, ClipFunction> entry({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid});

@@ -21,9 +21,9 @@ ComPtr<IPropertySet> SetOf(IJSONObject* json) {
 
 struct IRecastFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8D988129-4711-47BB-AC48-D70EF1F38AD4"_guid;
-  ARGUMENT(IUnknown*, Raster, .resolvesReferences = false,
+  ARGUMENT(IUnknown*, Raster, .replacesFieldReferences = false,
            .help = u"The output of another function or chain, with variables like \"$ZFactor\".")
-  ARGUMENT(IUnknown*, Arguments, .kind = ArgumentKind::Object, .resolvesReferences = false,
+  ARGUMENT(IUnknown*, Arguments, .kind = ArgumentKind::Object, .replacesFieldReferences = false,
            .form = uR"({"ZFactor": 2})",
            .help = u"The new values of the variables, by name. Names without a variable have no effect.")
 };
@@ -190,7 +190,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   }
   for (const String& name : updater.Unused())
     binding.Warn(FormatString(u"%s changes nothing, because the chain has no variable \"$%s\".", name, name));
-  return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+  return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
 }
 
 constexpr FunctionClass about{

@@ -19,14 +19,15 @@ struct ITransposeBitsFunctionArguments : ArgumentsInterface {
            .help = u"The positions of these bits in the output. Default: the lowest positions, in order.")
   ARGUMENT(bool, ConstantFillCheck, .fallback = true,
            .help = u"Whether the other bits of the output come from ConstantFillValue, instead of FillRaster.")
-  ARGUMENT(std::int32_t, ConstantFillValue, .whenAbsent = S_OK,
+  ARGUMENT(std::int32_t, ConstantFillValue, .codeIfAbsent = S_OK,
            .help = u"The number with the other bits of the output.")
   ARGUMENT(IUnknown*, FillRaster, .widest = rstS32, .need = Need::Never, .onlyWith = {u"ConstantFillCheck", {false}},
            .help = u"The raster with the other bits of the output.")
-  ARGUMENT_ROW(String, QualityClass, .resolvesReferences = false,
-               .help = u"A comment about the bits. It does not change pixels.")
-  ARGUMENT_ROW(bool, Invert, .resolvesReferences = false, .onlyWith = {u"ConstantFillCheck", {false}},
-               .help = u"Whether pixels become 1 if no bit is set, and 0 otherwise.")
+  ARGUMENT_WITHOUT_ACCESSORS(String, QualityClass, .replacesFieldReferences = false,
+                             .help = u"A comment about the bits. It does not change pixels.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Invert, .replacesFieldReferences = false,
+                             .onlyWith = {u"ConstantFillCheck", {false}},
+                             .help = u"Whether pixels become 1 if no bit is set, and 0 otherwise.")
 };
 
 using Args = FunctionArguments<ITransposeBitsFunctionArguments>;
@@ -45,7 +46,7 @@ class TransposeBitsFunction final : public RasterFunction {
   HRESULT BindFill(Binding& binding);
   HRESULT BindMoves(const Binding& binding);
   void WarnOfLostBits(const Binding& binding) const;
-  FOR_WIDE_VECTORS void Transpose(const Run<double>& run, std::uint32_t outputBits) const;
+  ALSO_FOR_AVX2 void Transpose(const Run<double>& run, std::uint32_t outputBits) const;
 
   struct Move {
     std::int32_t from, to;
@@ -81,10 +82,12 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   const OutputType type = IsInteger(requested)      ? Forced(requested)
                           : requested == rstUnknown ? Remembered(own)
                                                     : Only(own);
-  m_input.UseOwnSettings({.picksBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
-  RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.values = ResultValues::Codes, .pixelType = type, .pixelDecision = PixelDecision::Results, .picksBands = true}));
+  m_input.UseOwnSettings(
+      {.onlyRequestedBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::Codes,
+                                              .pixelType = type,
+                                              .pixelDecision = PixelDecision::Results,
+                                              .onlyRequestedBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));
@@ -149,8 +152,8 @@ HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) con
 
 // Moves one bit for a whole run of pixels before the next one, because a loop over the moves of each pixel would not be
 // vectorised.
-FOR_WIDE_VECTORS void TransposeBitsFunction::Transpose(const Run<double>& run, std::uint32_t outputBits) const {
-  std::uint32_t bits[runLength], results[runLength];
+ALSO_FOR_AVX2 void TransposeBitsFunction::Transpose(const Run<double>& run, std::uint32_t outputBits) const {
+  std::uint32_t bits[pixelsPerRun], results[pixelsPerRun];
   std::transform(run.In(0), run.In(0) + run.count, bits, BitsOf);
   if (m_fill.raster) std::transform(run.In(1), run.In(1) + run.count, results, BitsOf);
   else std::fill_n(results, run.count, m_constant);
@@ -167,13 +170,13 @@ constexpr FunctionClass about{
     .name = u"TransposeBitsFunction",
     .description = u"Extract values stored in specific bits of a dataset",
     .help = u"Extracts bits from numbers, like the cloud flags of a quality band.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .documentVersion = 6,
     .reads = Reads::StoredValues,
 };
 
 const FunctionEntry<about, Args, TransposeBitsFunction> entry({.clsid = "3B8A338C-FE86-4212-A155-AB25ADCFFFBF"_guid,
-                                                               .namesErrorSource = false});
+                                                               .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -185,7 +185,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
                                  .pixelType = changesValues ? Remembered(own) : Forced(own),
                                  .givesFractions = changesValues,
                                  .pixelDecision = isOfRadar ? PixelDecision::Results : PixelDecision::Nothing,
-                                 .picksBands = true}));
+                                 .onlyRequestedBands = true}));
   if (isOfRadar) RadarUtil::SetRadarNoDataValue(binding.info);
   StateUnits(binding, Args::ReadUnit(Args::ToUnit, binding));
   return S_OK;

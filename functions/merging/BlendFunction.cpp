@@ -177,7 +177,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
                                                                : ofBackground(at);
     return ValidIf(!std::isnan(value), value);
   };
-  return MapWindows(WithGaps(m_foreground), request, out, radius, Store::TruncateClamp, blend);
+  return MapWindows(InvalidAsNaN(m_foreground), request, out, radius, Store::TruncateClamp, blend);
 }
 
 constexpr FunctionClass about{
@@ -187,11 +187,11 @@ constexpr FunctionClass about{
     .help = u"Blends an image into another one with soft edges, or fills NoData.",
     .documentVersion = 8,
     .streamVersions = {{.fromDocument = 4}},
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, BlendFunction> entry({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid,
-                                                       .namesErrorSource = false});
+                                                       .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -124,8 +124,8 @@ HRESULT MergeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(mosaic->get_Catalog(&m_items));
   RETURN_IF_FAILED(ReadFields(binding, *mosaic));
   RETURN_IF_FAILED(binding.Open(Args::Catalog, Variant(static_cast<IRasterDataset*>(dataset)), m_input));
-  return binding.Describe(m_input,
-                          {.values = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true});
+  return binding.Describe(
+      m_input, {.values = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap, .onlyRequestedBands = true});
 }
 
 // ---- the catalog
@@ -328,7 +328,7 @@ constexpr FunctionClass about{
     .description = u"Merge a collection of features sets",
     .help = u"Merges the vector features that functions found in many rasters.",
     .documentVersion = 300,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, MergeObject> entry({.clsid = "AFE8C7F1-0475-4E77-8499-C14C05F9B124"_guid,

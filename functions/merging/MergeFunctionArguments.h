@@ -14,7 +14,7 @@ struct IMergeFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       Variant, Fields, .kind = ArgumentKind::Table,
       .help = u"A table with the fields of the merged features. Default: the fields of the first raster's features.")
-  ARGUMENT(IRasterInfo*, RasterInfo, .isIdle = true)
+  ARGUMENT(IRasterInfo*, RasterInfo, .hasNoEffect = true)
 };
 
 class MergeFunctionArguments final : public FunctionArguments<IMergeFunctionArguments> {

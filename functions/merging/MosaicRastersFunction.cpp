@@ -355,7 +355,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
                                                .cells = Cells::OfReaderOnAnyMap,
                                                .kinds = m_mosaic.raster->view.Kinds(),  // sums of codes are not codes
                                                .pixelDecision = PixelDecisionOf(m_operator, false),
-                                               .picksBands = true}));
+                                               .onlyRequestedBands = true}));
   binding.SetJoinedFacts(catalog.facts);
   // In the mosaic, rasters without opacity are opaque.
   if (const std::int32_t band = FindOpacity(*m_mosaic.raster); band != noBand)
@@ -383,11 +383,11 @@ constexpr FunctionClass about{
     .name = u"MosaicRastersFunction",
     .description = u"Performs on-the-fly mosaic on a collection of rasters.",
     .help = u"Mosaic of files, or the mean, sum or maximum of a series of rasters.",
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, MosaicRastersObject> entry({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid,
-                                                             .namesErrorSource = false});
+                                                             .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

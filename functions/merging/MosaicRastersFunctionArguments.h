@@ -20,21 +20,24 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
       .help = u"The rasters to merge, in this order. A single multidimensional raster is merged over all its slices.")
   ARGUMENT(rstMosaicOperatorType, MosaicType, .fallback = rstMosaicFirst, .choices = mosaicOperators,
            .acceptsNames = true, .help = helpOfMosaicOperators)
-  ARGUMENT_ROW(IRasterInfo*, RasterInfo,
-               .help =
-                   u"The extent and cell size of the mosaic, or a raster that has them. Default: the cell size of the "
-                   u"finest raster.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      IRasterInfo*, RasterInfo,
+      .help =
+          u"The extent and cell size of the mosaic, or a raster that has them. Default: the cell size of the "
+          u"finest raster.")
   // Hosts set these by name.
-  ARGUMENT_ROW(String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::Place,
-               .help = u"A file that caches properties of the rasters, so that later runs need not open all of them.")
-  ARGUMENT_ROW(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount",
-               .help = u"The maximum number of rasters that one read merges. 0 is no limit.")
-  ARGUMENT_ROW(std::int32_t, LockRasterID, .name = u"_LockRasterID",
-               .help =
-                   u"The number of the only raster that is visible, counted from 1 in the order of Rasters. 0 shows "
-                   u"all rasters.")
-  ARGUMENT_ROW(bool, MosaicMethodNone, .name = u"_MosaicMethodNone",
-               .help = u"Whether the rasters are merged unordered, ignoring a locked raster.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::Place,
+      .help = u"A file that caches properties of the rasters, so that later runs need not open all of them.")
+  ARGUMENT_WITHOUT_ACCESSORS(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount",
+                             .help = u"The maximum number of rasters that one read merges. 0 is no limit.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      std::int32_t, LockRasterID, .name = u"_LockRasterID",
+      .help =
+          u"The number of the only raster that is visible, counted from 1 in the order of Rasters. 0 shows "
+          u"all rasters.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, MosaicMethodNone, .name = u"_MosaicMethodNone",
+                             .help = u"Whether the rasters are merged unordered, ignoring a locked raster.")
 };
 
 }  // namespace tovi

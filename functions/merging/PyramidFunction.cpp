@@ -53,9 +53,9 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
   for (std::size_t i = 0; i < sizes.size(); ++i)
     if (sizes[i].x < sizes[m_finest].x) m_finest = i;
   RETURN_IF_FAILED(SharePacking(binding, m_rasters));
-  RETURN_IF_FAILED(
-      binding.Describe(m_rasters[m_finest],
-                       {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_rasters[m_finest],
+      {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .onlyRequestedBands = true}));
   binding.KeepCommonFacts(m_rasters);
   binding.info->put_FirstPyramidLevel(1);
   return binding.info->put_MaximumPyramidLevel(static_cast<std::int32_t>(m_rasters.size()));
@@ -80,7 +80,7 @@ constexpr FunctionClass about{
     .help = u"Uses files with several cell sizes as the overviews of one raster.",
     .arguments = IPyramidFunctionArguments2::iid,
     .documentVersion = 8,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, PyramidFunction> entry({.clsid = "C66F447E-F32F-47D4-A211-53213C7E62A2"_guid});

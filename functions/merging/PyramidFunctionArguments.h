@@ -16,11 +16,11 @@ struct IPyramidFunctionArguments : ArgumentsInterface {
 
 struct IPyramidFunctionArguments2 : ArgumentsInterface {
   static constexpr GUID iid = "1E48A171-158E-46C8-A323-A9496E1B981B"_guid;
-  ARGUMENT(IArray*, Rasters, .kind = ArgumentKind::Rasters, .whenAbsent = S_OK,
+  ARGUMENT(IArray*, Rasters, .kind = ArgumentKind::Rasters, .codeIfAbsent = S_OK,
            .help =
                u"Rasters of the same scene with different cell sizes. Each read uses the raster with the closest cell "
                u"size, like an overview.")
-  ARGUMENT(IRasterLODInfos*, LODInfos, .kind = ArgumentKind::DoubleArray, .whenAbsent = S_OK,
+  ARGUMENT(IRasterLODInfos*, LODInfos, .kind = ArgumentKind::DoubleArray, .codeIfAbsent = S_OK,
            .help =
                u"The cell size of each raster in map units, in the order of Rasters. Default: the cell sizes that the "
                u"rasters state.")

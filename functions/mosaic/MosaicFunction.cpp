@@ -88,7 +88,7 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
 }
 
 HRESULT MosaicFunction::Bind(Binding& binding) {
-  MosaicMemory& memory = binding.Owner<MosaicMemory>();
+  MosaicMemory& memory = binding.FunctionAs<MosaicMemory>();
   m_settings = memory.settings;
   const ComPtr<BasicFunctionArguments> arguments = binding.arguments.Copy();
   m_settings->PutArguments([&](MosaicSettings& own) { CopyArguments(*arguments, own); });
@@ -157,7 +157,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
        .kinds = layout.kinds,
        .pixelDecision = PixelDecisionOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
        // An image without opacity is opaque wherever its other bands have pixels.
-       .picksBands = m_source.items->Opacity().band == noBand}));
+       .onlyRequestedBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && givesMeans) binding.WarnOfMeans(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(ResultValuesOf(settings->Operator()))) binding.SetClasses(layout.classes);
   if (joinsSeveral) binding.SetJoinedFacts(layout.joined.Facts());
@@ -226,10 +226,10 @@ constexpr FunctionClass about{
     .name = u"MosaicFunction",
     .description = u"Performs on-the-fly mosaic on a raster catalog.",
     .help = u"Mosaic of an index of rasters: ordered, blended or cut by seamlines.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     // No document requests the last version, but some streams have it.
     .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, MosaicObject> entry({.clsid = "62C333ED-A776-4A2E-8062-1959C70D2704"_guid});

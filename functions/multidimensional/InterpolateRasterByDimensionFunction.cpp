@@ -16,18 +16,19 @@ struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3618976A-F0B9-4BE5-9DE6-321EAD6055CC"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with times or depths.")
   // A definition, its text or its JSON.
-  ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolvesReferences = false,
-               .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",
-               .help =
-                   u"The slices of the output. Values between the slices of the raster are interpolated; values beyond "
-                   u"them are NoData.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      Variant, DimensionDefinition, .kind = ArgumentKind::Text, .replacesFieldReferences = false,
+      .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",
+      .help =
+          u"The slices of the output. Values between the slices of the raster are interpolated; values beyond "
+          u"them are NoData.")
   virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
   ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
-  ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .settersAcceptAny = true,
-           .resolvesReferences = false, .whenAbsent = S_OK,
+  ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .rangeIsForUsers = true,
+           .replacesFieldReferences = false, .codeIfAbsent = S_OK,
            .help = u"Linear interpolates between the two neighbouring slices, Nearest selects the nearest slice.")
   ARGUMENT(
-      bool, IgnoreNoData, .resolvesReferences = false, .whenAbsent = S_OK,
+      bool, IgnoreNoData, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
       .help =
           u"Whether the valid value is used if one of the two slices is NoData. Otherwise, the pixel becomes NoData.")
 };
@@ -126,7 +127,7 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
       m_input, {.values = method == toviSliceLinear && !m_holdsDirections ? ResultValues::SameQuantity
                                                                           : ResultValues::SomeFromInput,
                 .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
-                .picksBands = true,
+                .onlyRequestedBands = true,
                 .choosesSlices = true}));
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
@@ -227,7 +228,7 @@ HRESULT InterpolateRasterByDimensionFunction::Interpolate(const Selection& selec
     return difference / neighbours.denominator * neighbours.numerator + a;
   };
   if (!m_ignoresNoData) return MapValues({*lower, *upper}, request, out, rule, interpolate);
-  return MapValues({WithGaps(*lower), WithGaps(*upper)}, request, out, rule, [&](double a, double b, At at) {
+  return MapValues({InvalidAsNaN(*lower), InvalidAsNaN(*upper)}, request, out, rule, [&](double a, double b, At at) {
     const bool hasLower = a == a, hasUpper = b == b;
     return ValidIf(hasLower || hasUpper, !hasUpper ? a : !hasLower ? b : interpolate(a, b, at));
   });
@@ -246,7 +247,7 @@ constexpr FunctionClass about{
 using InterpolatingObject = FunctionObject<InterpolateRasterByDimensionFunction, IInterpolatesSlices>;
 
 const FunctionEntry<about, Args, InterpolatingObject> entry({.clsid = "8858BD26-EE1C-4ABD-8742-54618259711F"_guid,
-                                                             .namesErrorSource = false});
+                                                             .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

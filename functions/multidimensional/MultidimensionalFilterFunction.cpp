@@ -14,20 +14,20 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A5D1C1B7-3E0F-4B7E-9A55-6C0D2B8E7F14"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with variables, times or depths.")
   // A definition of slices, or its text.
-  ARGUMENT_ROW(Variant, Filter, .kind = ArgumentKind::Text,
-               .form = uR"([{"dimension": "StdTime", "values": [["2000", "2001"]]}])",
-               .help = u"The selected slices, here those of two years. Default: all slices.")
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, Filter, .kind = ArgumentKind::Text,
+                             .form = uR"([{"dimension": "StdTime", "values": [["2000", "2001"]]}])",
+                             .help = u"The selected slices, here those of two years. Default: all slices.")
   ARGUMENT_GET(IMultidimensionalDefinition*, get_Filter, Filter)
   ARGUMENT_PUT(IUnknown*, put_Filter, Filter)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-               .help = u"The variables and dimensions of a raster that does not state them.")
-  ARGUMENT_ROW(bool, isAggregate, .help = u"Whether the source is told that the slices are aggregated.")
-  ARGUMENT_ROW(bool, Dimensionless,
-               .help = u"Whether the output is an ordinary raster of a single slice, without dimensions.")
-  ARGUMENT_ROW(IPropertySet*, RenameVariableMap, .name = c_name_MdInfo_RenameVariableMap,
-               .form = uR"({"temperature": "sst"})",
-               .help = u"New names of variables: each property is a new name, and its value is the name in the raster.")
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
+                             .help = u"The variables and dimensions of a raster that does not state them.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, isAggregate, .help = u"Whether the source is told that the slices are aggregated.")
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Dimensionless,
+                             .help = u"Whether the output is an ordinary raster of a single slice, without dimensions.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      IPropertySet*, RenameVariableMap, .name = c_name_MdInfo_RenameVariableMap, .form = uR"({"temperature": "sst"})",
+      .help = u"New names of variables: each property is a new name, and its value is the name in the raster.")
+  ARGUMENT_WITHOUT_ACCESSORS(
       IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .form = uR"({"time": "StdTime"})",
       .help = u"New names of dimensions: each property is a new name, and its value is the name in the raster.")
 };
@@ -198,7 +198,7 @@ constexpr FunctionClass about{
     .help = u"Selects years, depths or variables of a series, and renames them.",
     .documentVersion = 8,
     .dataType = c_value_Scientific,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 using MultidimensionalFilterObject =

@@ -27,17 +27,18 @@ struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT(Variant, Raster, .kind = ArgumentKind::Raster,
            .help = u"A file with variables and dimensions, such as netCDF, GRIB, HDF or Zarr.")
   ARGUMENT(IStringArray*, Variables, .help = u"The names of the variables to read. Default: all variables.")
-  ARGUMENT_ROW(bool, UseFirstVariable, .onlyWithout = u"Variables",
-               .help = u"Whether only the first variable in alphabetical order is read.")
-  ARGUMENT_ROW(toviSwathMethod, InterpolationMethod, .choices = swathMethods,
-               .help = u"How variables on irregular grids, like swaths, are resampled to a regular grid.")
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(bool, UseFirstVariable, .onlyWithout = u"Variables",
+                             .help = u"Whether only the first variable in alphabetical order is read.")
+  ARGUMENT_WITHOUT_ACCESSORS(toviSwathMethod, InterpolationMethod, .choices = swathMethods,
+                             .help = u"How variables on irregular grids, like swaths, are resampled to a regular grid.")
+  ARGUMENT_WITHOUT_ACCESSORS(
       double, InterpolationCellsize, .low = 0,
       .help = u"The cell size for variables on irregular grids, in degrees. 0 is about the distance of their cells.")
-  ARGUMENT_ROW(Variant, DisableND, .kind = ArgumentKind::Boolean,
-               .help = u"Whether the file is read through a catalog of all slices.")
-  ARGUMENT_ROW(Variant, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolvesAs = ArgumentKind::Text,
-               .help = u"The spatial reference of the variables, instead of that in the file.")
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, DisableND, .kind = ArgumentKind::Boolean,
+                             .help = u"Whether the file is read through a catalog of all slices.")
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, SpatialReference, .kind = ArgumentKind::SpatialReference,
+                             .resolvesAs = ArgumentKind::Text,
+                             .help = u"The spatial reference of the variables, instead of that in the file.")
 };
 
 using Args = FunctionArguments<IMultidimensionalRasterFunctionArguments>;
@@ -222,7 +223,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                  .spatialReference = m_reference,
                                  .method = Args::InterpolationMethod(binding),
                                  .cellSize = Args::InterpolationCellsize(binding)};
-    CatalogRefresh& refresh = binding.Owner<CatalogRefresh>();
+    CatalogRefresh& refresh = binding.FunctionAs<CatalogRefresh>();
     if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isRequested, m_catalog); Failed(result)) {
       if (ComPtr<BasicRasterDataset> whole;
           result != E_CANCELLED && !variables.empty() && Succeeded(OpenSource({}, whole)))
@@ -323,7 +324,7 @@ constexpr FunctionClass about{
     .help = u"Opens selected variables of a netCDF, GRIB, HDF or Zarr file.",
     .documentVersion = 8,
     .dataType = c_value_Scientific,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, MultidimensionalRasterObject> entry(

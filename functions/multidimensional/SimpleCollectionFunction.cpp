@@ -11,8 +11,9 @@ struct ISimpleCollectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "5929501D-EF75-4999-84AB-0804511A53C3"_guid;
   ARGUMENT(IUnknown*, Raster)
   // An object or its JSON.
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolvesReferences = false,
-               .help = u"The variables and dimensions of the output. Default: those of the collection.")
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
+                             .replacesFieldReferences = false,
+                             .help = u"The variables and dimensions of the output. Default: those of the collection.")
   virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;  // S_FALSE and null when there is none
   ARGUMENT_PUT(Variant, put_MultidimensionalInfo, MultidimensionalInfo)
 };
@@ -49,10 +50,10 @@ class SimpleCollectionFunction final : public RasterFunction {
     ComPtr<MultidimensionalInfo> info = InformationOf(given);
     if (!info) info = m_input.raster->Slices();
     RETURN_IF_FAILED(binding.Check(Args::Raster, info ? S_OK : DescribeItems(m_input.raster, info)));
-    if (!info) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+    if (!info) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
     info = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(RenameDimensions(binding, info));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
     return binding.info->put_MdInfo(info->Identity());
   }
 
@@ -97,7 +98,7 @@ constexpr FunctionClass about{
     .description = u"Converts a raster collection to a multidimensional raster.",
     .help = u"Converts a collection of rasters to a multidimensional raster.",
     .documentVersion = 11,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, CatalogFunctionObject<SimpleCollectionFunction>> entry(

@@ -38,14 +38,14 @@ constexpr FunctionClass about{
     .title = u"Transpose Raster Function",
     .description = u"Transpose a multidimensional raster into a dimension-optimized raster.",
     .help = u"Stores all times of each pixel together, to read time series faster.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .documentVersion = 10,
     .streamVersions = {{11, 1}},
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, TransposeFunction> entry({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid,
-                                                           .namesErrorSource = false});
+                                                           .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

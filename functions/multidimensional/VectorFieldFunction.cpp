@@ -36,8 +36,8 @@ struct IVectorFieldFunctionArguments : ArgumentsInterface {
                u"Whether the output contains U and V, or magnitude and direction. Default: like the input. Directions "
                u"are clockwise from north, from -90 to 270 degrees.")
   ARGUMENT(
-      toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .settersAcceptAny = true,
-      .whenAbsent = S_OK,
+      toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .rangeIsForUsers = true,
+      .codeIfAbsent = S_OK,
       .help =
           u"Whether input directions are clockwise from north (Geographic) or counter-clockwise from east "
           u"(Arithmetic). North is the top of the raster, which on many maps is not exactly the direction to the pole.")

@@ -37,7 +37,7 @@ void Multiply(const T* a, const T* b, std::size_t count, double* out) {
   }
 }
 
-FOR_WIDE_VECTORS void Add(const double* values, std::size_t count, double* sums) {
+ALSO_FOR_AVX2 void Add(const double* values, std::size_t count, double* sums) {
   for (std::size_t i = 0; i < count; ++i) sums[i] += values[i];
 }
 
@@ -77,7 +77,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(DescribeRadar(binding, m_image,
                                  {.values = ResultValues::NewQuantity,
                                   .pixelType = Forced(keepsPhases ? requestedType : rstF32),
-                                  .picksBands = true}));
+                                  .onlyRequestedBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
 
   binding.DefineKeyProperty(c_name_Unit, u"Coherence");

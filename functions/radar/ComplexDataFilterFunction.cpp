@@ -16,7 +16,7 @@ struct IComplexDataFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3952CF61-5D40-4E7F-BE30-28959D9AEB61"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help = u"A complex interferogram. Only its phase is useful: amplitudes become many times as large.")
-  ARGUMENT(std::int32_t, Method, .choices = complexDataFilters, .settersAcceptAny = true,
+  ARGUMENT(std::int32_t, Method, .choices = complexDataFilters, .rangeIsForUsers = true,
            .help = u"The filter of Goldstein and Werner, the only one.")
   ARGUMENT(double, SmoothAlpha, .fallback = 0.5, .low = 0, .high = 1,
            .help = u"The strength of the filter, from 0 for none to 1.")
@@ -105,7 +105,7 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   m_alpha = alpha < 1 ? std::max(alpha, 0.0) : 1;
 
   Variant noDataValue;
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.picksBands = true}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.onlyRequestedBands = true}));
   HRESULT result = RadarUtil::GetVariantForNoDataValue(noData, type, noDataValue);
   if (Succeeded(result)) result = binding.info->put_NoData(noDataValue);
   if (Failed(result)) return binding.Refuse(nullptr, result);

@@ -116,12 +116,12 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   const PointPair cell{own.CellWidth() * (isOnMap ? m_columns : 1), own.CellHeight() * (isOnMap ? m_rows : 1)};
   m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
-  m_image.UseOwnSettings({.options = ReadNothing, .picksBands = true});
+  m_image.UseOwnSettings({.options = ReadNothing, .onlyRequestedBands = true});
   RETURN_IF_FAILED(
       binding.Describe(m_image, {.values = m_hasClasses ? ResultValues::SomeFromInput : ResultValues::SameQuantity,
                                  .cells = Cells::Own,
                                  .grid = m_grid,
-                                 .picksBands = true}));
+                                 .onlyRequestedBands = true}));
   return binding.Check(Args::Raster, transform ? PlaceOnMap(binding, *transform, m_grid) : S_OK);
 }
 
@@ -258,7 +258,7 @@ constexpr FunctionClass about{
     .description = u"Multilooks or downsamples complex valued images.",
     .help = u"Multilooking: averages a complex radar image to larger pixels.",
     .documentVersion = 11,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RadarObject<ComplexMultilookFunction>> entry(

@@ -225,7 +225,7 @@ constexpr FunctionClass about{
     .description = u"Coregister a raster to a reference raster.",
     .help = u"Coregisters a radar image: resamples it to the pixels of another one.",
     .documentVersion = 11,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RadarObject<CoregistrationFunction>> entry(

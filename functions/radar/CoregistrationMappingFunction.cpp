@@ -112,7 +112,7 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
   for (std::size_t i = 0; i < std::size(images); ++i) {
     const Input& image = *images[i];
     BasicRasterDataset* const dataset = image.raster->view.Dataset();
-    if (!dataset || !IsRealTransform(image.raster->view.transform))
+    if (!dataset || !MovesPixels(image.raster->view.transform))
       return binding.Refuse(image.argument, E_INVALIDARG, u"The raster is no radar image as it was taken.");
     if (const HRESULT result = kinds[i].Read(image); Failed(result))
       return binding.Refuse(image.argument, result, u"The raster does not state its type of radar product.");
@@ -338,7 +338,7 @@ constexpr FunctionClass about{
     .description = u"Compute the Mapping to Coregister a raster to a reference raster.",
     .help = u"Position of each pixel of a radar image in a second radar image.",
     .documentVersion = 11,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RadarObject<CoregistrationMappingFunction>> entry(

@@ -20,7 +20,7 @@ Transforms::Transforms(std::size_t length) : m_length(length) {
 }
 
 // Stockham's FFT with radix 4: each pass writes its results in the order in which the next one reads them.
-FOR_WIDE_VECTORS void Transforms::Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end) {
+ALSO_FOR_AVX2 void Transforms::Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end) {
   std::size_t length = m_length, step = 1;
   Lanes* next = m_scratch[0].data();
   Lanes* other = m_scratch[1].data();
@@ -144,7 +144,7 @@ void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t co
 }
 
 // Computes the magnitudes of the spectrum: a row for each horizontal frequency, and rows of zeros before and after.
-FOR_WIDE_VECTORS void SquaresInRow::ComputeMagnitudes() {
+ALSO_FOR_AVX2 void SquaresInRow::ComputeMagnitudes() {
   const std::size_t width = m_groups * lanes;
   for (std::size_t group = 0; group < m_groups; ++group)
     for (std::size_t u = 0; u < m_outer; ++u) {
@@ -157,7 +157,7 @@ FOR_WIDE_VECTORS void SquaresInRow::ComputeMagnitudes() {
 
 // Computes the weighted mean of the magnitudes around each frequency. It uses fewer values at the ends of the spectrum,
 // instead of wrapping around. Returns the highest mean.
-FOR_WIDE_VECTORS double SquaresInRow::Smooth() {
+ALSO_FOR_AVX2 double SquaresInRow::Smooth() {
   constexpr auto w = neighbourWeights;
   const std::size_t width = m_groups * lanes;
   double maximum[lanes] = {};
@@ -179,7 +179,7 @@ FOR_WIDE_VECTORS double SquaresInRow::Smooth() {
   return *std::max_element(maximum, maximum + lanes);
 }
 
-FOR_WIDE_VECTORS void SquaresInRow::ApplyWeights(double maximum) {
+ALSO_FOR_AVX2 void SquaresInRow::ApplyWeights(double maximum) {
   const std::size_t width = m_groups * lanes;
   const double scale = 1 / maximum;
   if (m_alpha == 0.5)

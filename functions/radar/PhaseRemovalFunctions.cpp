@@ -12,7 +12,7 @@ struct IRemoveTopographicPhaseFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"A complex interferogram.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, which has the same pixels.")
   ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
-  ARGUMENT(bool, CorrectGeoid, .resolvesReferences = false, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .replacesFieldReferences = false, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
 };
 
 struct ISubtractFlatEarthPhaseFunctionArguments : ArgumentsInterface {
@@ -118,7 +118,7 @@ constexpr FunctionClass aboutFlatEarth{
     .description = u"Subtract Flat Earth Phase Function.",
     .help = u"Removes the flat-earth phase from a radar interferogram.",
     .documentVersion = 11,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 constexpr FunctionClass aboutTerrain{
     .clsid = "2C040EEA-336B-4B0E-A6F2-8692892E1B83"_guid,

@@ -15,7 +15,7 @@ struct IRadarCalibrationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7C3D23E7-0F17-4EAF-A44B-9E7A97352FBD"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A radar image as its provider delivers it.")
   ARGUMENT_PUT_FIRST(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
-                     .whenAbsent = S_OK, .help = helpOfCalibrationType)
+                     .codeIfAbsent = S_OK, .help = helpOfCalibrationType)
 };
 
 using Args = FunctionArguments<IRadarCalibrationFunctionArguments>;
@@ -264,7 +264,7 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
     double* const power = run.power.data();
     for (std::size_t i = 0; i < count; ++i) power[i] *= m_factor;
     if (m_term != Term::None) {
-      double buffer[runLength];
+      double buffer[pixelsPerRun];
       const double* terms = buffer;
       if (columnTerms.empty()) ComputeTerms(place.column + run.column, place.row + run.row, {buffer, count});
       else terms = &columnTerms[static_cast<std::size_t>(run.column)];

@@ -84,7 +84,7 @@ HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(
 Output PowerOf(const Input& image) {
   return {.values = ResultValues::NewQuantity,
           .pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
-          .picksBands = true};
+          .onlyRequestedBands = true};
 }
 
 void NamePowerUnit(Binding& binding) {

@@ -8,10 +8,10 @@ namespace {
 
 struct IS1RadiometricCalibrationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "617DA161-8002-4F93-B59A-17257C94324C"_guid;
-  ARGUMENT(IUnknown*, Raster, .resolvesReferences = false,
+  ARGUMENT(IUnknown*, Raster, .replacesFieldReferences = false,
            .help = u"A Sentinel-1 image: the folder of its product, or a TIFF file from an earlier step.")
   ARGUMENT(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
-           .whenAbsent = S_OK, .help = helpOfCalibrationType)
+           .codeIfAbsent = S_OK, .help = helpOfCalibrationType)
 };
 
 using Args = FunctionArguments<IS1RadiometricCalibrationFunctionArguments>;
@@ -62,7 +62,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, RadarObject<S1RadiometricCalibrationFunction>> entry(
-    {.clsid = "1605363A-0207-40E7-B7FD-C3F91299C8BD"_guid, .namesErrorSource = false});
+    {.clsid = "1605363A-0207-40E7-B7FD-C3F91299C8BD"_guid, .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -20,7 +20,7 @@ struct ISARIndicesFunctionArguments : ArgumentsInterface {
            .help =
                u"An image with at least two polarisations, like VV and VH, not in decibels. Amplitudes are squared; "
                u"for exact powers, use RadarCalibration first.")
-  ARGUMENT(toviRasterSARIndex, Index, .choices = sarIndices, .whenAbsent = S_OK,
+  ARGUMENT(toviRasterSARIndex, Index, .choices = sarIndices, .codeIfAbsent = S_OK,
            .help = u"The index: vegetation, forest degradation, or the difference of HH and VV.")
 };
 
@@ -30,7 +30,7 @@ using Args = FunctionArguments<ISARIndicesFunctionArguments>;
 // if the raster lacks them.
 std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t index) {
   std::vector<String> names = GetBandNames(raster);
-  if (names.empty()) names = OwnBandNames(raster);
+  if (names.empty()) names = DatasetBandNames(raster);
   constexpr const char16_t* spellings[][4] = {{u"HH", u"HV", u"VV", u"VH"}, {u"HHHH", u"HVHV", u"VVVV", u"VHVH"}};
   std::int32_t bands[4] = {noBand, noBand, noBand, noBand};
   for (const auto& spelling : spellings) {
@@ -126,17 +126,17 @@ class SARIndicesObject final : public FunctionObject<SARIndicesFunction, IRadarR
   }
 };
 
-constexpr auto withheld = BandDescriptionsAnd(c_name_Unit);
+constexpr auto droppedProperties = BandDescriptionsAnd(c_name_Unit);
 
 constexpr FunctionClass about{
     .clsid = "8F0B9452-FCCB-4CF3-8CC2-82A3CA096D8B"_guid,
     .name = u"SARIndicesFunction",
     .description = u"Computes SAR Indices.",
     .help = u"Radar indices of vegetation and of forest degradation.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .documentVersion = 320,
     .streamVersions = {{12, 1}},
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
     .dataType = c_value_Generic,
     .pixelType = rstF32,
 };

@@ -289,7 +289,7 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
   const auto known = fields.Query<Fields>();
   const std::int32_t shapeField = known ? known->IndexOf(toviFieldGeometry) : -1;
   const ComPtr<ISpatialReference> own = shapeField < 0 ? nullptr : (*known)[shapeField].reference;
-  ShapePlacer placer(CoordsOf(place), m_reference);
+  ShapeProjector placer(CoordsOf(place), m_reference);
   QueryFilter::Terms terms{.relation = toviEnvelopesIntersect};
   if (NeedProjecting(m_reference, own)) {
     RETURN_IF_FAILED(place->Project(own));

@@ -19,10 +19,10 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .need = Need::Depends,
            .help = u"A DEM in metres, which separates land from sea, and locates the image.")
   ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
-  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolvesReferences = false,
+  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .replacesFieldReferences = false,
            .help = u"Polygons that define the areas, instead of the land.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides,
-           .settersAcceptAny = true, .whenAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
+           .rangeIsForUsers = true, .codeIfAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
            .help = u"Whether pixels outside or inside the polygons of PolygonFeatureClass become NoData.")
 };
 
@@ -33,7 +33,7 @@ HRESULT PlaceInDegrees(Binding& binding, const Grid& image, ComPtr<ISpatialRefer
   ComPtr<IGeodataXform> given, own;
   binding.info->get_GeodataXform(&given);
   reference = image.reference;
-  if (IsRealTransform(given)) {
+  if (MovesPixels(given)) {
     RETURN_IF_FAILED(CopyTransform(given, own));  // the given one belongs to the input
     reference = MapReferenceOf(own);
   }
@@ -81,7 +81,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   m_sources.correctsGeoid =
       AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
   RETURN_IF_FAILED(OpenFeatures(binding));
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.picksBands = true}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.onlyRequestedBands = true}));
 
   const SARProperties keys(*m_image.raster);
   String type, product;
@@ -118,7 +118,7 @@ constexpr FunctionClass about{
     .description = u"Generate a SAR mask based on a DEM or a polygon feature class.",
     .help = u"Masks the sea in a radar image, or the outside of polygons.",
     .documentVersion = 11,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RadarObject<SARMaskingFunction>> entry(

@@ -12,7 +12,7 @@ struct WeightsInRow {
   double fraction[positionCount], six[6][positionCount], four[4][positionCount];
 };
 
-FOR_WIDE_VECTORS void FindWeights(const double* fractions, WeightsInRow& out) {
+ALSO_FOR_AVX2 void FindWeights(const double* fractions, WeightsInRow& out) {
   for (std::size_t i = 0; i < positionCount; ++i) {
     const CubicWeights weights(fractions[i]);
     out.fraction[i] = fractions[i];
@@ -22,8 +22,8 @@ FOR_WIDE_VECTORS void FindWeights(const double* fractions, WeightsInRow& out) {
 }
 
 // CubicConvolution6 without branches. The six values for a position are `step` apart.
-FOR_WIDE_VECTORS void Convolve(const WeightsInRow& weights, const double* values, std::size_t step,
-                               double* __restrict out) {
+ALSO_FOR_AVX2 void Convolve(const WeightsInRow& weights, const double* values, std::size_t step,
+                            double* __restrict out) {
   const double(&w)[6][positionCount] = weights.six;
   const double(&v)[4][positionCount] = weights.four;
   for (std::size_t i = 0; i < positionCount; ++i) {
@@ -39,8 +39,8 @@ FOR_WIDE_VECTORS void Convolve(const WeightsInRow& weights, const double* values
 
 }  // namespace
 
-FOR_WIDE_VECTORS bool InterpolateSamples(const double* pixel, std::ptrdiff_t stride, const PositionsInRow& positions,
-                                         double* out) {
+ALSO_FOR_AVX2 bool InterpolateSamples(const double* pixel, std::ptrdiff_t stride, const PositionsInRow& positions,
+                                      double* out) {
   WeightsInRow across, down;
   FindWeights(positions.across, across);
   FindWeights(positions.down, down);

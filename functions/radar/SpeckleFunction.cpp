@@ -60,7 +60,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
         FormatString(u"Input raster has already been despeckled using '%s' filter.", To<String>(filter)));
   }
   const rstPixelType output = IsReal(m_image.PixelType()) ? rstF32 : rstComplexF32;
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(output), .picksBands = true}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(output), .onlyRequestedBands = true}));
   binding.DefineProcessingHistory(m_image, u"Speckle",
                                   RadarUtil::GetDespeckleProcessingHistory(
                                       type, kernel, m_filter.looks, m_filter.dampFactor, m_filter.noiseVariance,

@@ -18,7 +18,7 @@ struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
   ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
   ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
-                     .acceptsOtherNumbers = true, .resolvesReferences = false, .whenAbsent = S_OK,
+                     .acceptsOtherNumbers = true, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
                      .help =
                          u"The reference area of the backscatter: on the ground (SigmaNought) or perpendicular to the "
                          u"beam (GammaNought).")
@@ -40,8 +40,9 @@ class TerrainFlattenFunction final : public RadarFunction {
     const bool isAboveSea =
         AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
     RETURN_IF_FAILED(ConvertToMetres(binding, Args::DEM, elevation.raster));
-    RETURN_IF_FAILED(DescribeRadar(
-        binding, m_image, {.values = ResultValues::NewQuantity, .pixelType = Forced(rstF32), .picksBands = true}));
+    RETURN_IF_FAILED(
+        DescribeRadar(binding, m_image,
+                      {.values = ResultValues::NewQuantity, .pixelType = Forced(rstF32), .onlyRequestedBands = true}));
 
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     const bool isGamma = Args::CalibrationType(binding) == flattenToGamma;

@@ -7,7 +7,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .help = u"A radar image as its provider delivers it.")
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster, .help = u"A radar image as its provider delivers it.")
 };
 
 class NoiseRemoval : public RadarFunction {

@@ -12,7 +12,7 @@ struct IRJPEGFunctionArguments : ArgumentsInterface {
                u"The JPEG file of a thermal camera, unchanged. Some cameras need the library of their maker, "
                u"libdirp.so, beside the program.")
   ARGUMENT(TemperatureUnit, OutputUnit, .fallback = toviFahrenheit, .choices = temperatureUnits, .acceptsNames = true,
-           .resolvesReferences = false, .whenAbsent = S_OK, .help = u"The unit of the temperatures.")
+           .replacesFieldReferences = false, .codeIfAbsent = S_OK, .help = u"The unit of the temperatures.")
 };
 
 class RJPEGFunctionArguments final : public FunctionArguments<IRJPEGFunctionArguments> {
@@ -58,7 +58,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, RJPEGFunction> entry({.clsid = "F6A74AE2-A4B3-4644-BA30-C97CE3AD2F45"_guid,
-                                                       .namesErrorSource = false});
+                                                       .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -6,15 +6,15 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .help = u"The image file of a camera, unchanged.")
-  ARGUMENT_ROW(RadiometricQuantity, OutputRadiometricQuantityType, .choices = radiometricQuantities,
-               .help = u"The quantity of the output. Not every camera supports each quantity.")
-  ARGUMENT_ROW(TemperatureUnit, OutputTemperatureUnits, .fallback = toviCelsius, .choices = temperatureUnits,
-               .help = u"The unit of the output, if it has temperatures.")
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster, .help = u"The image file of a camera, unchanged.")
+  ARGUMENT_WITHOUT_ACCESSORS(RadiometricQuantity, OutputRadiometricQuantityType, .choices = radiometricQuantities,
+                             .help = u"The quantity of the output. Not every camera supports each quantity.")
+  ARGUMENT_WITHOUT_ACCESSORS(TemperatureUnit, OutputTemperatureUnits, .fallback = toviCelsius,
+                             .choices = temperatureUnits, .help = u"The unit of the output, if it has temperatures.")
+  ARGUMENT_WITHOUT_ACCESSORS(
       bool, EnableFallback,
       .help = u"Whether an image that cannot be calibrated is returned unchanged. Otherwise, the function fails.")
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(
       IPropertySet*, RadiometricProperties, .form = uR"({"PanelReflectanceFactor": 0.5})",
       .help = u"Calibration properties that are missing or wrong in the image. They replace those of the image.")
 };
@@ -66,7 +66,7 @@ constexpr FunctionClass about{
         u"the radiometric model which is supplied with the raster.",
     .help = u"Radiance, reflectance or temperature from images of drones and cameras.",
     .documentVersion = 10,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RadiometricFunction> entry;

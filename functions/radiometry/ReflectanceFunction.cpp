@@ -31,22 +31,21 @@ struct ReflectancePacking {
   double quantification = 1;
 };
 
-FOR_WIDE_VECTORS void Unpack(const ReflectancePacking& packing, const double* __restrict values,
-                             double* __restrict results, std::int64_t count) {
+ALSO_FOR_AVX2 void Unpack(const ReflectancePacking& packing, const double* __restrict values,
+                          double* __restrict results, std::int64_t count) {
   const double offset = packing.offset, quantification = packing.quantification;
   for (std::int64_t i = 0; i < count; ++i) results[i] = (values[i] + offset) / quantification;
 }
 
-FOR_WIDE_VECTORS void ComputeReflectances(const Calibration& calibration, const double* __restrict values,
-                                          double* __restrict results, std::int64_t count) {
+ALSO_FOR_AVX2 void ComputeReflectances(const Calibration& calibration, const double* __restrict values,
+                                       double* __restrict results, std::int64_t count) {
   const auto [gain, bias, factor] = calibration;
   for (std::int64_t i = 0; i < count; ++i) results[i] = (values[i] * gain + bias) * factor;
 }
 
 // For integer output: reflectances above 1 become 1, and results are clamped to 0 to 65535.
-FOR_WIDE_VECTORS void ScaleReflectances(const Calibration& calibration, double scale, double offset,
-                                        const double* __restrict values, double* __restrict results,
-                                        std::int64_t count) {
+ALSO_FOR_AVX2 void ScaleReflectances(const Calibration& calibration, double scale, double offset,
+                                     const double* __restrict values, double* __restrict results, std::int64_t count) {
   const auto [gain, bias, factor] = calibration;
   for (std::int64_t i = 0; i < count; ++i) {
     const double reflectance = (values[i] * gain + bias) * factor;
@@ -147,7 +146,7 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
                           : isPacked ? OutputType(rstF32)
                                      : Remembered(StoredType(m_input.PixelType()));
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = type, .picksBands = true}));
+      binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = type, .onlyRequestedBands = true}));
   ChooseScale(binding);
   const bool isScaled = m_packings.empty() && !m_isAlbedo;
   if (!isScaled && binding.Typed<IReflectanceFunctionArguments>())
@@ -391,7 +390,7 @@ constexpr FunctionClass about{
     .title = u"Apparent Reflectance Function",
     .description = u"Computes apparent surface reflectance values for spaceborne sensors.",
     .help = u"Reflectance from the digital numbers (DN) of a satellite image.",
-    .takesAnyArguments = true,
+    .acceptsBareRaster = true,
     .documentVersion = 5,
     .reads = Reads::StoredValues,
 };

@@ -29,14 +29,15 @@ struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments>
 };
 struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "7952C695-FC65-407D-A9A4-5799A0EFB785"_guid;
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(
       IDoubleArray*, ReflectanceGainValues, .need = Need::Depends, .forEachBand = 1,
       .help =
           u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the metadata.")
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues, .forEachBand = 1,
-               .help =
-                   u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the "
-                   u"metadata, or 0.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      IDoubleArray*, ReflectanceBiasValues, .forEachBand = 1,
+      .help =
+          u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the "
+          u"metadata, or 0.")
   ARGUMENT_PUT_FIRST(std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
                      .help =
                          u"The factor for reflectances that are stored as whole numbers. Default: 255 for 8-bit "
@@ -45,14 +46,15 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                      .help =
                          u"The offset that is added after ScaleFactor. Default: 0 if ScaleFactor is given or pixels "
                          u"have 8 bits, otherwise 5000.")
-  ARGUMENT_ROW(
-      ILongArray*, BOA_Add_OffsetValues, .resolvesReferences = false, .forEachBand = 1,
+  ARGUMENT_WITHOUT_ACCESSORS(
+      ILongArray*, BOA_Add_OffsetValues, .replacesFieldReferences = false, .forEachBand = 1,
       .help =
           u"For Sentinel-2, a number per band that is added to the values. The metadata of the image have priority.")
-  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolvesReferences = false, .forEachBand = 1,
-               .help =
-                   u"For Sentinel-2, a number per band that divides the values, usually 10000. The metadata of the "
-                   u"image have priority.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      IDoubleArray*, BOA_QuantificationValues, .replacesFieldReferences = false, .forEachBand = 1,
+      .help =
+          u"For Sentinel-2, a number per band that divides the values, usually 10000. The metadata of the "
+          u"image have priority.")
 };
 
 class ReflectanceFunctionArguments final

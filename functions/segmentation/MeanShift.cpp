@@ -116,7 +116,7 @@ Points<bands>::Points(const PixelBlock& image, BitMask mask, const MeanShiftSett
 // One step of mean shift: moves a position to the mean of all points that are less than 1 away, both by column and row
 // and by values. Returns the squared length of this step, in pixels and in units of the values.
 template <int bands>
-[[gnu::flatten]] FOR_WIDE_VECTORS double Shift(const Points<bands>& points, Position<bands>& position) {
+[[gnu::flatten]] ALSO_FOR_AVX2 double Shift(const Points<bands>& points, Position<bands>& position) {
   constexpr double slack = 0.1;  // because columns and rows are rounded
   const double radius = points.spatialRadius, column = position[0] * radius, row = position[1] * radius;
   const double weight = position[2] > lightAbove / points.spectralRadius ? 2 : 1;

@@ -256,7 +256,7 @@ constexpr FunctionClass about{
     .documentVersion = 370,
     .streamVersions = {{6, 1}},
     .reads = Reads::UnpackedValues,  // because the thresholds refer to unpacked values
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, RegionGrowFunction> entry({.clsid = "81A8F65E-D1C3-4A78-A93F-5AB5C5114D8B"_guid});

@@ -9,8 +9,8 @@ namespace tovi {
 struct IRegionGrowFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2FBB96E1-6D67-4ABC-A236-1047B72815DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .resolvesReferences = false, .need = Need::Always,
-               .help = u"The seed points of the regions. Points whose field IsActive is 0 are ignored.")
+  ARGUMENT_WITHOUT_ACCESSORS(ITable*, PointFeatureClass, .replacesFieldReferences = false, .need = Need::Always,
+                             .help = u"The seed points of the regions. Points whose field IsActive is 0 are ignored.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, MaxGrowthRadiusField, .need = Need::Always,
@@ -22,8 +22,9 @@ struct IRegionGrowFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       String, FillValueField,
       .help = u"The field of the points with the value of their region. Default, also for -1: the values at the point.")
-  ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolvesReferences = false,
-               .help = u"The seed points in JSON, if PointFeatureClass cannot be opened.")
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table,
+                             .replacesFieldReferences = false,
+                             .help = u"The seed points in JSON, if PointFeatureClass cannot be opened.")
 };
 struct IBackgroundRegionGrowArguments : ArgumentsInterface {
   static constexpr GUID iid = "132FEF0E-7237-46FF-9333-1B26ADAF3DFA"_guid;

@@ -17,7 +17,7 @@ struct IRegionPixelCountFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, MaxRegionSize, .low = 1, .need = Need::Always,
            .help = u"The largest region that is counted, in pixels. Larger regions get this number plus one.")
   ARGUMENT(toviPixelNeighborhood, PixelNeighborhood, .choices = pixelNeighborhoods, .acceptsOtherNumbers = true,
-           .whenAbsent = S_OK, .help = u"Whether neighbours share a side (Four), or a side or a corner (Eight).")
+           .codeIfAbsent = S_OK, .help = u"Whether neighbours share a side (Four), or a side or a corner (Eight).")
 };
 
 }  // namespace tovi

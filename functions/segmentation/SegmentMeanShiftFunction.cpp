@@ -206,7 +206,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, SegmentMeanShiftFunction> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
-                                                                  .namesErrorSource = false});
+                                                                  .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -81,7 +81,7 @@ HRESULT SegmentToIndexFunction::NumberSegments(const SegmentIndexes& segments, c
   return S_OK;
 }
 
-constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
+constexpr auto droppedProperties = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "82B99C9E-4681-4029-91E6-2B1725D134A0"_guid,
@@ -90,12 +90,12 @@ constexpr FunctionClass about{
     .description = u"Turns RGB or Gray segments into segment indexes.",
     .help = u"Numbers the segments of a segmented image.",
     .documentVersion = 6,
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
     .dataType = c_value_Thematic,
     .workingBlockSize = {1024, 512},
     .worksByBlock = true,
     .reads = Reads::StoredValues,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, SegmentToIndexFunction> entry({.clsid = "01E71193-1DEC-4DBA-91D3-F873D8184BCB"_guid});

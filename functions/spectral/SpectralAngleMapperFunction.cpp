@@ -16,17 +16,18 @@ struct ISpectralAngleMapperFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8F166F2F-F55B-4A87-B1FD-0EA17F25B10D"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A multispectral or hyperspectral image, in the unit of the spectra.")
   // A path, or the definition's JSON itself.
-  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolvesReferences = false, .need = Need::Depends,
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .replacesFieldReferences = false,
+           .need = Need::Depends,
            .help =
                u"A JSON file with the spectra of the classes, in the form of SpectralProfileDefinition, with one value "
                u"per band.")
-  ARGUMENT_ROW(String, SpectralProfileDefinition, .resolvesReferences = false, .need = Need::Depends,
-               .form = formOfSpectra, .help = u"The spectra of the classes in JSON, instead of a file.")
+  ARGUMENT_WITHOUT_ACCESSORS(String, SpectralProfileDefinition, .replacesFieldReferences = false, .need = Need::Depends,
+                             .form = formOfSpectra, .help = u"The spectra of the classes in JSON, instead of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
-  ARGUMENT(double, Threshold, .fallback = 2, .resolvesReferences = false, .isIdle = true)
-  ARGUMENT_ROW(
-      ITable*, TrainingFeature, .alias = u"Table", .resolvesReferences = false, .need = Need::Depends,
+  ARGUMENT(double, Threshold, .fallback = 2, .replacesFieldReferences = false, .hasNoEffect = true)
+  ARGUMENT_WITHOUT_ACCESSORS(
+      ITable*, TrainingFeature, .alias = u"Table", .replacesFieldReferences = false, .need = Need::Depends,
       .help =
           u"Polygons over known examples of each class, whose mean spectra are used instead of a file. The field Value "
           u"has the number of the class, and Classname its name, which becomes the name of its band.")
@@ -78,7 +79,7 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
 // not show.
 void SpectralAngleMapperFunction::MeasureAngles(const ReferenceSpectra& classes, const Run<double>& run) const {
   const bool isSingle = m_input.PixelType() == rstF32;  // squares are rounded to single precision, too
-  double lengths[runLength] = {};
+  double lengths[pixelsPerRun] = {};
   for (std::int32_t band = 0; band < run.inputs; ++band) {
     const double* const values = run.In(band);
     for (std::int64_t i = 0; i < run.count; ++i) {
@@ -112,8 +113,8 @@ HRESULT SpectralAngleMapperFunction::Read(const Request& request, PixelBlock& ou
     computed = m_classes;
     return computed.ComputeFromPolygons(slice);
   }));
-  return MapRunsAcross(m_input, request, out, m_classes.Count(), Store::RoundClamp.With(Store::NaN::Invalid),
-                       [&](const Run<double>& run) { MeasureAngles(*classes, run); });
+  return MapRunsAcrossBands(m_input, request, out, m_classes.Count(), Store::RoundClamp.With(Store::NaN::Invalid),
+                            [&](const Run<double>& run) { MeasureAngles(*classes, run); });
 }
 
 constexpr FunctionClass about{
@@ -124,11 +125,11 @@ constexpr FunctionClass about{
     .arguments = ISpectralAngleMapperFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{4, 1}},
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, SpectralAngleMapperFunction> entry(
-    {.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid, .namesErrorSource = false, .documentVersion = 10});
+    {.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid, .supportsErrorInfo = false, .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

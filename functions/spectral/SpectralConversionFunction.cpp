@@ -16,7 +16,7 @@ struct ISpectralConversionFunctionArguments : ArgumentsInterface {
 };
 struct ISpectralConversionFunctionArguments2 : Interface<ISpectralConversionFunctionArguments> {
   static constexpr GUID iid = "071550CE-88C6-4510-86F2-B074139DECC1"_guid;
-  ARGUMENT(bool, IsPseudoColorOutput, .resolvesReferences = false, .whenAbsent = S_OK,
+  ARGUMENT(bool, IsPseudoColorOutput, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
            .help = u"Whether up to three bands of the output are named pseudo red, green and blue.")
 };
 
@@ -64,7 +64,7 @@ class SpectralConversionFunction final : public RasterFunction {
       out.Clear();
       return S_FALSE;
     }
-    return MapRunsAcross(m_input, request, out, out.Bands(), Store::RoundClamp, [this](const Run<double>& run) {
+    return MapRunsAcrossBands(m_input, request, out, out.Bands(), Store::RoundClamp, [this](const Run<double>& run) {
       const double* weight = m_matrix.data();
       for (std::int32_t k = 0; k < run.outputs; ++k) {
         double* const sums = run.Out(k);
@@ -82,8 +82,9 @@ class SpectralConversionFunction final : public RasterFunction {
   std::vector<double> m_matrix;
 };
 
-constexpr auto withheld = BandDescriptionsAnd(c_name_DataType, c_name_RadianceGain, c_name_RadianceBias,
-                                              c_name_SolarIrradiance, c_name_ReflectanceGain, c_name_ReflectanceBias);
+constexpr auto droppedProperties =
+    BandDescriptionsAnd(c_name_DataType, c_name_RadianceGain, c_name_RadianceBias, c_name_SolarIrradiance,
+                        c_name_ReflectanceGain, c_name_ReflectanceBias);
 
 constexpr FunctionClass about{
     .clsid = "35EEAD6E-D973-41AC-837D-F16F6023E256"_guid,
@@ -93,7 +94,7 @@ constexpr FunctionClass about{
         u"to convert a false color image to a pseudo color image.",
     .help = u"Multiplies bands by a matrix, for example to get natural colours.",
     .arguments = ISpectralConversionFunctionArguments::iid,
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
 };
 
 const FunctionEntry<about, Args, SpectralConversionFunction> entry(

@@ -14,19 +14,21 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "89F3F9B6-2E5F-4D91-9125-EA70A1000887"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A multispectral or hyperspectral image, in the unit of the spectra.")
   // A path, or the definition's JSON itself.
-  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolvesReferences = false, .need = Need::Depends,
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .replacesFieldReferences = false,
+           .need = Need::Depends,
            .help =
                u"A file with the spectra of the pure materials: JSON in the form of SpectralProfileDefinition, with "
                u"one value per band, or a spectral library of reflectances at any wavelengths, like "
                uR"({"FileType": "TOVI Spectral Library", "WavelengthUnit": "nm", "Wavelengths": [400, 700], )"
                uR"("Spectra": [{"Name": "Grass", "Values": [0.04, 0.06]}]}.)")
-  ARGUMENT_ROW(String, SpectralProfileDefinition, .resolvesReferences = false, .need = Need::Depends,
-               .form = formOfSpectra, .help = u"The spectra of the pure materials in JSON, instead of a file.")
+  ARGUMENT_WITHOUT_ACCESSORS(String, SpectralProfileDefinition, .replacesFieldReferences = false, .need = Need::Depends,
+                             .form = formOfSpectra,
+                             .help = u"The spectra of the pure materials in JSON, instead of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
   ARGUMENT(bool, NonNegative, .putsShort = true, .help = u"Whether fractions below 0 are excluded.")
-  ARGUMENT_ROW(
-      ITable*, TrainingFeature, .alias = u"Table", .resolvesReferences = false, .need = Need::Depends,
+  ARGUMENT_WITHOUT_ACCESSORS(
+      ITable*, TrainingFeature, .alias = u"Table", .replacesFieldReferences = false, .need = Need::Depends,
       .help =
           u"Polygons over places with a single material, whose mean spectra are used instead of a file. The field "
           u"Value has the number of the material, and Classname its name, which becomes the name of its band.")
@@ -37,7 +39,7 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
 struct ISpectralUnmixingFunctionArguments2 : Interface<ISpectralUnmixingFunctionArguments> {
   static constexpr GUID iid = "D94BE390-4ACD-40C3-B15F-A8BE4282FA91"_guid;
   ARGUMENT(
-      bool, ContinuumRemoval, .resolvesReferences = false, .putsShort = true,
+      bool, ContinuumRemoval, .replacesFieldReferences = false, .putsShort = true,
       .help = u"Whether only the depth of absorption is compared, not the brightness. It needs a spectral library.")
 };
 
@@ -101,7 +103,7 @@ HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const 
 // The last fraction is 1 minus the stored values of the others. Pixels with infinite fractions become invalid.
 void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run,
                                              PixelRange range) const {
-  double rest[runLength], isFiniteFlags[runLength];
+  double rest[pixelsPerRun], isFiniteFlags[pixelsPerRun];
   std::fill_n(rest, run.count, 1.0);
   std::fill_n(isFiniteFlags, run.count, 1.0);
   for (std::size_t j = 0; j < linear.weights.size(); ++j) {
@@ -144,11 +146,11 @@ HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) 
     return S_OK;
   }
   const PixelRange range = QueryMinMax(out.Type());
-  return MapRunsAcross(m_input, request, out, m_count, Store::RoundSaturate.With(Store::NaN::Invalid),
-                       [&](const Run<double>& run) {
-                         if (model->nonNegative) Unmix(*model->nonNegative, run);
-                         else UnmixLinearly(*model->linear, run, range);
-                       });
+  return MapRunsAcrossBands(m_input, request, out, m_count, Store::RoundSaturate.With(Store::NaN::Invalid),
+                            [&](const Run<double>& run) {
+                              if (model->nonNegative) Unmix(*model->nonNegative, run);
+                              else UnmixLinearly(*model->linear, run, range);
+                            });
 }
 
 constexpr FunctionClass about{
@@ -159,11 +161,11 @@ constexpr FunctionClass about{
     .arguments = ISpectralUnmixingFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, SpectralUnmixingFunction> entry({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid,
-                                                                  .namesErrorSource = false});
+                                                                  .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

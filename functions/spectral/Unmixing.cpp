@@ -98,8 +98,8 @@ void NonNegativeUnmixing::PrepareSolveFull() {
   m_fullOffsets.assign(offsets.data(), offsets.data() + offsets.size());
 }
 
-FOR_WIDE_VECTORS void NonNegativeUnmixing::SolveFull(double* products, std::int64_t stride, std::int64_t count,
-                                                     std::vector<char>& isSolved) const {
+ALSO_FOR_AVX2 void NonNegativeUnmixing::SolveFull(double* products, std::int64_t stride, std::int64_t count,
+                                                  std::vector<char>& isSolved) const {
   isSolved.assign(static_cast<std::size_t>(count), 0);
   if (m_fullWeights.empty()) return;
   std::vector<double> fractions(m_count * isSolved.size()), least(isSolved.size(), 1);
@@ -122,8 +122,8 @@ FOR_WIDE_VECTORS void NonNegativeUnmixing::SolveFull(double* products, std::int6
             fractions[j * isSolved.size() + i];
 }
 
-FOR_WIDE_VECTORS void NonNegativeUnmixing::Project(const double* values, std::int64_t stride, std::int64_t count,
-                                                   double* products) const {
+ALSO_FOR_AVX2 void NonNegativeUnmixing::Project(const double* values, std::int64_t stride, std::int64_t count,
+                                                double* products) const {
   std::vector<double> buffer(static_cast<std::size_t>(count));
   double* __restrict const centred = buffer.data();
   for (std::size_t k = 0; k < m_count; ++k) std::fill_n(products + static_cast<std::int64_t>(k) * stride, count, 0.0);
@@ -209,7 +209,7 @@ void NonNegativeUnmixing::InitialisePassive() {
 }
 
 // Returns the spectrum that would reduce the error most; m_count if none would.
-FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindNextPassive() {
+ALSO_FOR_AVX2 std::size_t NonNegativeUnmixing::FindNextPassive() {
   double* __restrict const gradients = m_gradients.data();
   for (std::size_t j = 0; j < m_count; ++j) gradients[j] = m_targets[j] - m_multiplier;
   const std::size_t size = m_passive.size();

@@ -16,20 +16,23 @@ struct ISelectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
       .help = u"The selected values: their pixels become 1, all others NoData. A whole number like 3 also selects 3.7.")
-  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolvesReferences = false, .need = Need::Depends,
-               .onlyWithout = u"UniqueValues",
-               .help =
-                   u"A condition that selects rows of the raster's attribute table, if UniqueValues is not given. "
-                   u"Selected pixels do not change, all others become NoData.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      IQueryFilter*, QueryFilter, .replacesFieldReferences = false, .need = Need::Depends,
+      .onlyWithout = u"UniqueValues",
+      .help =
+          u"A condition that selects rows of the raster's attribute table, if UniqueValues is not given. "
+          u"Selected pixels do not change, all others become NoData.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
-  ARGUMENT_ROW(Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .resolvesReferences = false,
-               .help =
-                   u"A raster whose cells are selected instead of values. UniqueValues then has cell numbers, counted "
-                   u"row by row from 1.")
-  ARGUMENT_ROW(IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolvesReferences = false,
-               .onlyWith = {u"TableSourceRasterInfo"},
-               .help = u"The numbers of selected cells in TableSourceRasterInfo that become 2, instead of 1.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false,
+      .help =
+          u"A raster whose cells are selected instead of values. UniqueValues then has cell numbers, counted "
+          u"row by row from 1.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .replacesFieldReferences = false,
+      .onlyWith = {u"TableSourceRasterInfo"},
+      .help = u"The numbers of selected cells in TableSourceRasterInfo that become 2, instead of 1.")
 };
 
 class SelectionFunctionArguments final : public FunctionArguments<ISelectionFunctionArguments> {
@@ -211,9 +214,9 @@ HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& o
 }
 
 // These properties of the whole raster may be wrong for the selected pixels.
-constexpr const char16_t* withheld[] = {c_name_DataType,       c_name_ParentRasterType, c_name_BandName,
-                                        c_name_BandProperties, c_name_WavelengthMin,    c_name_WavelengthMax,
-                                        c_name_DatasetTag};
+constexpr const char16_t* droppedProperties[] = {c_name_DataType,       c_name_ParentRasterType, c_name_BandName,
+                                                 c_name_BandProperties, c_name_WavelengthMin,    c_name_WavelengthMax,
+                                                 c_name_DatasetTag};
 
 constexpr FunctionClass about{
     .clsid = "838E348B-33C6-4853-8E51-2E056884B669"_guid,
@@ -223,8 +226,8 @@ constexpr FunctionClass about{
     .help = u"Selects pixels by value, or by a query on the attribute table.",
     .documentVersion = 5,
     .streamVersions = {{4, 1}},
-    .withheld = withheld,
-    .isOffered = false,
+    .droppedProperties = droppedProperties,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, SelectionFunction> entry({.clsid = "A7340AA2-4B37-4C71-9CAC-2C47D8AC1E09"_guid});

@@ -11,14 +11,15 @@ namespace {
 constexpr double degreesPerRadian = 57.29578;
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .alias = u"DEM",
-               .help =
-                   u"A DEM. Only its first band is used. Level ground has the aspect 0, or -1 with --type F32. North "
-                   u"is the top of the raster, which on many maps is not exactly the direction to the pole. If a "
-                   u"neighbour at a corner is NoData, the aspect is up to 10 degrees off.")
-  ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-               .isIdle = true)
-  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .defaultMeansAbsent = true, .isIdle = true)
+  ARGUMENT_WITHOUT_ACCESSORS(
+      IUnknown*, Raster, .alias = u"DEM",
+      .help =
+          u"A DEM. Only its first band is used. Level ground has the aspect 0, or -1 with --type F32. North "
+          u"is the top of the raster, which on many maps is not exactly the direction to the pole. If a "
+          u"neighbour at a corner is NoData, the aspect is up to 10 degrees off.")
+  ARGUMENT_WITHOUT_ACCESSORS(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny,
+                             .choices = targetDevices, .hasNoEffect = true)
+  ARGUMENT_WITHOUT_ACCESSORS(std::int32_t, DeviceId, .fallback = -1, .defaultMeansAbsent = true, .hasNoEffect = true)
 };
 
 class AspectFunction final : public RasterFunction {
@@ -72,7 +73,7 @@ constexpr FunctionClass about{
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
     .help = u"Aspect: the compass direction that slopes face, from a DEM.",
     .takesRaster = true,
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, AspectFunction> entry;

@@ -153,13 +153,13 @@ constexpr FunctionClass about{
     .help = u"Contour lines or elevation zones of a DEM, as pixels.",
     .documentVersion = 9,
     .streamVersions = {{.fromDocument = 4}},
-    .withheld = bandDescriptions,
-    .isOffered = false,
+    .droppedProperties = bandDescriptions,
+    .isListedForUsers = false,
 };
 
 using ContourObject = FunctionObject<ContourFunction>;
 const FunctionEntry<about, Args, ContourObject> entry({.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid,
-                                                       .namesErrorSource = false},
+                                                       .supportsErrorInfo = false},
                                                       {Args::PSPower, Args::PSZFactor,
                                                        Args::SlopeType});  // contours have no slope
 

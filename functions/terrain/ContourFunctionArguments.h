@@ -17,7 +17,7 @@ struct IContourFunctionArguments : ArgumentsInterface {
                u"How much the DEM is smoothed first: the standard deviation of a Gaussian filter in pixels. 0 does not "
                u"smooth.")
   ARGUMENT(
-      toviContourType, ContourType, .choices = contourTypes, .whenAbsent = S_OK,
+      toviContourType, ContourType, .choices = contourTypes, .codeIfAbsent = S_OK,
       .help =
           u"Lines: contour lines are 1, bold ones 2, and all other pixels NoData. To draw them over a hillshade, use "
           u"con(isnull(L), shade, 0). Fill: elevation zones, numbered from the lowest in the raster, up to 256 and "

@@ -41,13 +41,13 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C99E8C28-55EE-4C9C-8E6D-B6624B925878"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT_PUT_FIRST(toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType",
-                     .choices = kernelTypes, .jsonName = u"ConvolutionType", .whenAbsent = S_OK,
+                     .choices = kernelTypes, .jsonName = u"ConvolutionType", .codeIfAbsent = S_OK,
                      .help =
                          u"The kernel. Own uses the weights in Kernel, and None returns the raster unchanged. If "
                          u"Kernel is given, the default is Own.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .settersAcceptAny = true,
+  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .rangeIsForUsers = true,
                      .help = u"The number of columns of Kernel. Default: 3.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .settersAcceptAny = true,
+  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .rangeIsForUsers = true,
                      .help = u"The number of rows of Kernel. Default: 3.")
   ARGUMENT(IDoubleArray*, Kernel,
            .help =
@@ -104,7 +104,7 @@ class ConvolutionFunction final : public RasterFunction {
                   .cells = Cells::OfDistantReader,
                   .givesFractions = hasFractions() && (looksAlike || !IsImage(*m_input.raster)),
                   .roundsSilently = !isMean,
-                  .picksBands = true,
+                  .onlyRequestedBands = true,
                   .readOptions = usualReadOptions | ReadPixelType}));
     if (type == toviKernelNone) {
       m_isActive = false;

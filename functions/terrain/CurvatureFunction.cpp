@@ -23,7 +23,7 @@ struct ICurvatureFunctionArguments : ArgumentsInterface {
                u"A DEM with one band. Results are wrong at the raster's edge and beside NoData, because missing "
                u"neighbours count as level.")
   ARGUMENT(toviCurvatureType, Type, .alias = u"CurvatureType", .choices = curvatureTypes, .jsonName = u"CurvatureType",
-           .whenAbsent = S_OK,
+           .codeIfAbsent = S_OK,
            .help =
                u"The direction in which curvature is measured: overall (Standard), along the slope (Profile) or across "
                u"it (Planform), in hundredths. On a dome, Standard and Planform are positive, and Profile is negative.")
@@ -83,12 +83,12 @@ constexpr FunctionClass about{
     .description = u"Calculates the curvature from raster.",
     .help = u"Curvature of the terrain, from a DEM.",
     .documentVersion = 6,
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
     .pixelType = rstF32,
 };
 
 const FunctionEntry<about, Args, CurvatureFunction> entry({.clsid = "1657D422-4370-4D05-9E73-6C565FFC655F"_guid,
-                                                           .namesErrorSource = false});
+                                                           .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -41,7 +41,7 @@ struct IFlowDirectionFunctionArguments : ArgumentsInterface {
                u"northeast. If several are equally steep, it returns the first of them. If none leads down, it returns "
                u"the sum of the level ones. Drop returns the descent in percent. Vector returns both, or 0 if several "
                u"are equally steep. The others return records for all eight directions.")
-  ARGUMENT(bool, ForceFlow, .resolvesReferences = false,
+  ARGUMENT(bool, ForceFlow, .replacesFieldReferences = false,
            .help =
                u"Whether water beside NoData cells always flows towards them. Otherwise, it does so only if no other "
                u"direction leads down.")
@@ -265,11 +265,11 @@ constexpr FunctionClass about{
     .help = u"Flow direction of water from each cell, from a DEM.",
     .documentVersion = 9,
     .streamVersions = {{.fromDocument = 4}},
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, FlowDirectionFunction> entry({.clsid = "200B5F90-07BA-44AF-974B-8DF0A5B285CC"_guid,
-                                                               .namesErrorSource = false});
+                                                               .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -101,13 +101,13 @@ constexpr FunctionClass about{
         u"shading the terrain.",
     .help = u"Hillshade: shades heights (elevation, a DEM) as if lit by the sun.",
     .arguments = IHillshadeFunctionArguments::iid,
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
     .dataType = c_value_Processed,
     .pixelType = rstU8,
 };
 
 const FunctionEntry<about, Args, HillshadeFunction> entry({.clsid = "80186241-15DF-4C3A-94DA-50FA3F73FCB2"_guid,
-                                                           .namesErrorSource = false});
+                                                           .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -67,12 +67,12 @@ constexpr FunctionClass about{
     .name = u"SAIFunction",
     .description = u"Compute Slope Aspect Index (SAI).",
     .help = u"Slope and aspect packed into one number, from a DEM.",
-    .withheld = imageDescriptions,
-    .isOffered = false,
+    .droppedProperties = imageDescriptions,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, SAIFunction> entry({.clsid = "314E643B-44A2-43AD-9374-6F4EEADE11E9"_guid,
-                                                     .namesErrorSource = false});
+                                                     .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

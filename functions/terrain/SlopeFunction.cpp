@@ -65,11 +65,11 @@ constexpr FunctionClass about{
     .name = u"SlopeFunction",
     .description = u"Calculates the rate of change of elevation for each DEM cell.",
     .help = u"Slope of the terrain, from a DEM (elevation), in degrees or percent.",
-    .withheld = bandDescriptions,
+    .droppedProperties = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, SlopeFunction> entry({.clsid = "C39388B1-0EB2-4B50-97F6-47BEB2C60D86"_guid,
-                                                       .namesErrorSource = false});
+                                                       .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

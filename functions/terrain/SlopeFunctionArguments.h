@@ -15,9 +15,9 @@ struct ISlopeFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = helpOfSlopingHeights)
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-           .resolvesReferences = false, .whenAbsent = S_OK, .isIdle = true)
-  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolvesReferences = false, .defaultMeansAbsent = true,
-           .isIdle = true)
+           .replacesFieldReferences = false, .codeIfAbsent = S_OK, .hasNoEffect = true)
+  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+           .hasNoEffect = true)
 };
 
 }  // namespace tovi

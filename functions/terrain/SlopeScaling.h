@@ -28,7 +28,7 @@ struct ISlopeScalingArguments : ArgumentsInterface {
            .help = u"The exponent of the cell size, see PSZFactor.")
   ARGUMENT(double, PSZFactor, .fallback = 0.024, .low = 0, .onlyWith = {u"SlopeType", {toviSlopeScaled}},
            .help = u"Heights are multiplied by ZFactor + PSZFactor × cell size ^ PSPower.")
-  ARGUMENT(toviSlopeType, SlopeType, .fallback = toviSlopeDegrees, .choices = slopeTypes, .whenAbsent = S_OK,
+  ARGUMENT(toviSlopeType, SlopeType, .fallback = toviSlopeDegrees, .choices = slopeTypes, .codeIfAbsent = S_OK,
            .help =
                u"The unit of slopes. Scaled returns degrees, and exaggerates heights for larger cells, to keep relief "
                u"visible at small scales.")

@@ -106,7 +106,7 @@ Correlation Correlator::Kendall(const SeriesPairs& pairs) {
              ofX = CountTies(m_points, [](const Point&a, const Point&b) { return a.x == b.x; }),
              ofBoth = CountTies(m_points, [](const Point&a, const Point&b) { return a == b; });
   const std::int64_t falling =
-      SortCounting(std::span(m_points), m_merged, [](const Point& a, const Point& b) { return a.y < b.y; });
+      SortAndCountSwaps(std::span(m_points), m_merged, [](const Point& a, const Point& b) { return a.y < b.y; });
   const Ties ofY = CountTies(m_points, [](const Point& a, const Point& b) { return a.y == b.y; });
   const auto score = static_cast<double>(all.pairs - ofX.pairs - ofY.pairs + ofBoth.pairs - 2 * falling);
   return {.coefficient = score / static_cast<double>(all.pairs),

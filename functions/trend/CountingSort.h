@@ -12,7 +12,7 @@ namespace tovi {
 // Sorts the values, and returns how many pairs were swapped. If an element moves before others, calls onMove(others,
 // element). `buffer` is working memory.
 template <class T, class Less, class OnMove>
-std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Less& isLess, const OnMove& onMove) {
+std::int64_t SortAndCountSwaps(std::span<T> values, std::vector<T>& buffer, const Less& isLess, const OnMove& onMove) {
   const std::size_t count = values.size();
   buffer.resize(std::max(buffer.size(), count));
   T *from = values.data(), *to = buffer.data();
@@ -39,8 +39,8 @@ std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Les
   return swaps;
 }
 template <class T, class Less>
-std::int64_t SortCounting(std::span<T> values, std::vector<T>& buffer, const Less& isLess) {
-  return SortCounting(values, buffer, isLess, [](std::span<const T>, const T&) {});
+std::int64_t SortAndCountSwaps(std::span<T> values, std::vector<T>& buffer, const Less& isLess) {
+  return SortAndCountSwaps(values, buffer, isLess, [](std::span<const T>, const T&) {});
 }
 
 }  // namespace tovi

@@ -21,7 +21,7 @@ double SlopeOf(const Point& a, const Point& b) {
 }
 
 template <class Point>
-FOR_WIDE_VECTORS double* ComputeSlopes(std::span<const Point> points, double* out) {
+ALSO_FOR_AVX2 double* ComputeSlopes(std::span<const Point> points, double* out) {
   const std::size_t n = points.size();
   for (std::size_t distance = 1; distance < n; ++distance)
     for (std::size_t i = 0; i + distance < n; ++i) *out++ = SlopeOf(points[i], points[i + distance]);
@@ -38,7 +38,7 @@ struct Counts {
   std::size_t below = 0, between = 0;
 };
 
-FOR_WIDE_VECTORS Counts CountAround(std::span<const double> values, double low, double high) {
+ALSO_FOR_AVX2 Counts CountAround(std::span<const double> values, double low, double high) {
   std::size_t below = 0, between = 0;
   for (const double value : values) {
     below += value < low;
@@ -110,8 +110,8 @@ void MannKendallTest::AddSeries(std::span<const double> series) {
   m_ends.push_back(m_points.size());
   m_pairs += PairsOf(count);
 
-  const std::int64_t falls =
-      SortCounting(std::span(m_sorted), m_buffer, [](const Point& a, const Point& b) { return a.value < b.value; });
+  const std::int64_t falls = SortAndCountSwaps(std::span(m_sorted), m_buffer,
+                                               [](const Point& a, const Point& b) { return a.value < b.value; });
   std::int64_t ties = 0;
   m_score.variance += VarianceOf(static_cast<double>(count));
   for (auto tie = m_sorted.cbegin(); tie != m_sorted.cend();) {
@@ -140,7 +140,7 @@ std::int64_t MannKendallTest::SortForSlope(Order& order, double slope, const OnM
   std::int64_t swaps = 0;
   std::size_t start = 0;
   for (const std::size_t end : m_ends) {
-    swaps += SortCounting(std::span(order).subspan(start, end - start), m_buffer, isBelow, onMove);
+    swaps += SortAndCountSwaps(std::span(order).subspan(start, end - start), m_buffer, isBelow, onMove);
     start = end;
   }
   return swaps;

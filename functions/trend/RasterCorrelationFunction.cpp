@@ -146,7 +146,7 @@ constexpr FunctionClass about{
 };
 
 const FunctionEntry<about, Args, RasterCorrelationFunction> entry({.clsid = "5610FA85-4254-447B-A142-F9108CC6D867"_guid,
-                                                                   .namesErrorSource = false});
+                                                                   .supportsErrorInfo = false});
 
 }  // namespace
 }  // namespace tovi

@@ -33,24 +33,24 @@ struct ITrendFunctionArguments : ArgumentsInterface {
 
 struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
   static constexpr GUID iid = "534CFE4B-C42C-4282-9FFB-61A84A1D2705"_guid;
-  ARGUMENT(String, DimensionValues, .resolvesReferences = false, .need = Need::Depends,
+  ARGUMENT(String, DimensionValues, .replacesFieldReferences = false, .need = Need::Depends,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}}, .separator = u";",
            .help = u"The values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
   ARGUMENT(toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes,
-           .settersAcceptAny = true, .resolvesReferences = false, .whenAbsent = S_OK,
+           .rangeIsForUsers = true, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
            .help =
                u"ByValue predicts for DimensionValues. ByInterval predicts in equal steps from DimensionStart to "
                u"DimensionEnd.")
-  ARGUMENT(String, DimensionStart, .resolvesReferences = false,
+  ARGUMENT(String, DimensionStart, .replacesFieldReferences = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The first prediction of ByInterval, like \"2030-01-01\".")
-  ARGUMENT(String, DimensionEnd, .resolvesReferences = false,
+  ARGUMENT(String, DimensionEnd, .replacesFieldReferences = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The end of ByInterval, like \"2035-01-01\".")
-  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .resolvesReferences = false,
+  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .replacesFieldReferences = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The step between predictions of ByInterval, in the unit DimensionUnit.")
-  ARGUMENT(String, DimensionUnit, .resolvesReferences = false,
+  ARGUMENT(String, DimensionUnit, .replacesFieldReferences = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The unit of DimensionInterval, like \"months\". Default: the unit of the dimension.")
 };
@@ -143,7 +143,7 @@ HRESULT TrendFunction::Bind(Binding& binding) {
 HRESULT TrendFunction::BindSurface(Binding& binding) {
   m_isPlane = Args::PlaneParameters.IsGiven(binding);
   if (!m_isPlane && !Args::CurveParameters.IsGiven(binding)) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity, .onlyRequestedBands = true}));
   const Argument<IDoubleArray*>& parameters = m_isPlane ? Args::PlaneParameters : Args::CurveParameters;
   const auto ofBand = static_cast<std::size_t>(parameters.forEachBand);
   m_surface = parameters(binding);  // the last ones of a single surface may be missing
@@ -306,10 +306,10 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
     }
   };
   const Store rule = RoundWithin(out.Type()).With(Store::NaN::InvalidInInteger);
-  return MapRunsAcross(*coefficients, request, out, 1, rule, predict);
+  return MapRunsAcrossBands(*coefficients, request, out, 1, rule, predict);
 }
 
-constexpr auto withheld = BandDescriptionsAnd(c_name_TrendParameters);
+constexpr auto droppedProperties = BandDescriptionsAnd(c_name_TrendParameters);
 
 constexpr FunctionClass about{
     .clsid = "12038DE4-0D34-4772-9F71-A1EA4D1EA83A"_guid,
@@ -318,8 +318,8 @@ constexpr FunctionClass about{
         u"Changes the radiometry of an image based on a correction surface; which is used to remove "
         u"brightness trends in images.",
     .help = u"Predicts values from a trend, or corrects uneven light in an image.",
-    .withheld = withheld,
-    .isOffered = false,
+    .droppedProperties = droppedProperties,
+    .isListedForUsers = false,
 };
 
 const FunctionEntry<about, Args, TrendFunction> entry({.clsid = "954E5BB5-2892-49CB-9BF6-033F5A78705B"_guid});

@@ -16,13 +16,14 @@ constexpr Choice trendModelTypes[] = {{u"Trend", toviTrendModelTrend}, {u"Harmon
 struct ITrendToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "956C8EDB-09F9-46DE-9009-4A11B36A8B1B"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The output of TrendAnalysis or CCDC.")
-  ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .settersAcceptAny = true,
-           .resolvesReferences = false, .whenAbsent = S_OK,
+  ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .rangeIsForUsers = true,
+           .replacesFieldReferences = false, .codeIfAbsent = S_OK,
            .help =
                u"Trend shows how much pixels increase or decrease. Harmonic shows the amplitude of the first wave as "
                u"saturation, and its time as hue.")
-  ARGUMENT_ROW(bool, HSV, .onlyWith = {u"ModelType", {toviTrendModelHarmonic}},
-               .help = u"Whether the output has hue, saturation and value, instead of red, green and blue.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, HSV, .onlyWith = {u"ModelType", {toviTrendModelHarmonic}},
+      .help = u"Whether the output has hue, saturation and value, instead of red, green and blue.")
 };
 
 using Args = FunctionArguments<ITrendToRGBFunctionArguments>;
@@ -202,10 +203,10 @@ HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) c
   waves->view.showsAllItems = true;
   out = 0;
   const auto prepare = [&out](std::int32_t, std::int32_t, PixelBlock& tile) -> FinishTile {
-    std::vector<double> sines(runLength), cosines(runLength), slopes(runLength);
+    std::vector<double> sines(pixelsPerRun), cosines(pixelsPerRun), slopes(pixelsPerRun);
     double strongest = 0;
-    for (std::int64_t first = 0; first < tile.Count(); first += runLength) {
-      const std::int64_t count = std::min(runLength, tile.Count() - first);
+    for (std::int64_t first = 0; first < tile.Count(); first += pixelsPerRun) {
+      const std::int64_t count = std::min(pixelsPerRun, tile.Count() - first);
       LoadPixelsOrNaN(tile, 0, first, count, sines.data());
       LoadPixelsOrNaN(tile, 1, first, count, cosines.data());
       LoadPixelsOrNaN(tile, 2, first, count, slopes.data());
@@ -222,7 +223,8 @@ HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) c
   return Failed(result) ? ChainError(result, {}, slice.argument, u"The strongest wave cannot be found.") : S_OK;
 }
 
-constexpr const char16_t* withheld[] = {c_name_BandName, c_name_TrendParameters, c_name_ChangeAnalysisParameters};
+constexpr const char16_t* droppedProperties[] = {c_name_BandName, c_name_TrendParameters,
+                                                 c_name_ChangeAnalysisParameters};
 
 constexpr FunctionClass about{
     .clsid = "ADB4EE8C-3954-4161-817B-9B54DAA4B961"_guid,
@@ -232,11 +234,11 @@ constexpr FunctionClass about{
     .help = u"Shows the output of TrendAnalysis or CCDC in colours.",
     .documentVersion = 11,
     .streamVersions = {{4, 1}},
-    .withheld = withheld,
+    .droppedProperties = droppedProperties,
 };
 
 const FunctionEntry<about, Args, TrendToRGBFunction> entry({.clsid = "1D81196F-1820-4B75-9EF1-D83A27A61987"_guid,
-                                                            .namesErrorSource = false,
+                                                            .supportsErrorInfo = false,
                                                             .documentVersion = 4});
 
 }  // namespace

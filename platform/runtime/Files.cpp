@@ -383,7 +383,7 @@ ScratchFileHelper::~ScratchFileHelper() {
   if (!folder.empty() && inFolder == folder.end() && inPath != path.end()) fs::remove_all(path, none);
 }
 
-bool IsSameContent(TextView file, TextView other) {
+bool AreSameFiles(TextView file, TextView other) {
   constexpr std::streamsize chunk = 1 << 20;
   std::ifstream first(ToNative(file), std::ios::binary), second(ToNative(other), std::ios::binary);
   std::vector<char> these(chunk), those(chunk);

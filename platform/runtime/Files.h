@@ -30,7 +30,7 @@ HRESULT ReadFile(TextView path, String& out);  // a text in UTF-8 or UTF-16
 // Writes a temporary file next to the target and renames it. After a failure, or if the process dies, the target is
 // unchanged.
 HRESULT WriteFile(TextView path, std::span<const char> bytes);
-bool IsSameContent(TextView file, TextView other);  // false if one of them cannot be read
+bool AreSameFiles(TextView file, TextView other);  // false if one of them cannot be read
 // Like WriteFile, for content that is written in pieces.
 class NewFile : NotCopied {
  public:

@@ -146,7 +146,7 @@ Orbit::ClosestApproach Orbit::FindClosestApproach(const Vector3& point, double f
   return {none, none, none};
 }
 
-FOR_WIDE_VECTORS void Orbit::FindClosestApproaches(Group& group, double from) const {
+ALSO_FOR_AVX2 void Orbit::FindClosestApproaches(Group& group, double from) const {
   const Segment* first = SegmentAt(from);
   if (!first) {
     group.time.fill(none);

@@ -10,8 +10,8 @@ struct TermsOfRun {
   const double *offset, *gain, *noise, *gainOfNoise;
 };
 
-FOR_WIDE_VECTORS void CalibrateRun(double* __restrict power, std::size_t count, const TermsOfRun& terms,
-                                   bool squaresGain) {
+ALSO_FOR_AVX2 void CalibrateRun(double* __restrict power, std::size_t count, const TermsOfRun& terms,
+                                bool squaresGain) {
   const double* __restrict const offset = terms.offset;
   const double* __restrict const gain = terms.gain;
   const double* __restrict const noise = terms.noise;
@@ -159,7 +159,7 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
 
   RETURN_IF_FAILED(MapPower(samples, m_holdsPowers, out, Store::RoundClamp, [&](const PowerRun& run) {
     const Terms& own = terms[static_cast<std::size_t>(run.band)];
-    double buffer[4][runLength];
+    double buffer[4][pixelsPerRun];
     const std::size_t count = run.power.size();
     const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) -> const double* {
       if (!table) return nullptr;

@@ -14,10 +14,10 @@ bool HasNumbers(const PixelBlock& block) {
 
 // Buffers for one run: the complex samples, and the powers before and after the formula.
 struct RunBuffer {
-  double real[runLength], imaginary[runLength], before[runLength], after[runLength];
+  double real[pixelsPerRun], imaginary[pixelsPerRun], before[pixelsPerRun], after[pixelsPerRun];
 };
 
-FOR_WIDE_VECTORS void SquareAll(double* values, std::int64_t count) {
+ALSO_FOR_AVX2 void SquareAll(double* values, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) values[i] *= values[i];
 }
 
@@ -80,7 +80,7 @@ HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, con
       for (std::int32_t row = firstRow; row < endRow; ++row) {
         if (IsCancelled()) return E_CANCELLED;
         for (std::int32_t column = 0, count = 0; column < out.Width(); column += count) {
-          count = std::min<std::int32_t>(out.Width() - column, runLength);
+          count = std::min<std::int32_t>(out.Width() - column, pixelsPerRun);
           const std::int64_t first = std::int64_t{row} * out.Width() + column;
           LoadPowers(samples, band, first, count, arePowers, *buffer);
           if (makesPairs) std::copy_n(buffer->after, count, buffer->before);

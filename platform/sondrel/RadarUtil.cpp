@@ -32,7 +32,7 @@ bool RadarUtil::HasRadarProperties(BasicRasterDataset& dataset) { return static_
 
 void RadarUtil::RemoveGeodataXform(RasterView& view, ComPtr<IGeodataXform>* transform) {
   if (transform) *transform = nullptr;
-  if (view.bands.empty() || !IsRealTransform(view.transform)) return;
+  if (view.bands.empty() || !MovesPixels(view.transform)) return;
   if (transform) CloneAs(view.transform.Get(), &*transform);
   view.grid = view.bands.front().dataset->About().native;
   view.transform = nullptr;

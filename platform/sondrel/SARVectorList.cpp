@@ -48,8 +48,8 @@ static void AddInterpolated(const std::vector<std::int32_t>& columns, const std:
   fillTo(INFINITY, 0, values.back(), 0);
 }
 
-static FOR_WIDE_VECTORS void InterpolateVectors(const double* before, const double* after, double fraction,
-                                                double* __restrict out, std::size_t count) {
+static ALSO_FOR_AVX2 void InterpolateVectors(const double* before, const double* after, double fraction,
+                                             double* __restrict out, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) out[i] = before[i] + fraction * (after[i] - before[i]);
 }
 

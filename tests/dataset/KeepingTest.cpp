@@ -340,7 +340,7 @@ class Learner final : public Extended<BasicFunction, IPersistProperties> {
   class ClosestApproach final : public RasterFunction {
     HRESULT Bind(Binding& binding) override {
       RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
-      binding.DefineKeyProperty(u"KnownAtBind", binding.Owner<Learner>().known);
+      binding.DefineKeyProperty(u"KnownAtBind", binding.FunctionAs<Learner>().known);
       return binding.Describe(m_input);
     }
     HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

@@ -252,7 +252,7 @@ TEST_P(ArgumentsOf, HaveADescription) {
   EXPECT_TRUE(help.ends_with(u'.') && help.size() <= longest) << found->Help() << ": .help = u\"…\"";
   std::set<String> sentences;
   for (const ArgumentRow* row : found->Rows()) {
-    if (row->isIdle) continue;
+    if (row->hasNoEffect) continue;
     const String sentence(View(HelpOf(*row)));
     EXPECT_TRUE(sentence.ends_with(u'.')) << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
     EXPECT_TRUE(sentences.insert(sentence).second) << ToUtf8(row->name) << " has the help of another argument";

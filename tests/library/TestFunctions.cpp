@@ -8,10 +8,10 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster)
-  ARGUMENT_ROW(ITable*, Table)
-  ARGUMENT_ROW(bool, HidesFields)
-  ARGUMENT_ROW(IPropertySet*, Settings)
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster)
+  ARGUMENT_WITHOUT_ACCESSORS(ITable*, Table)
+  ARGUMENT_WITHOUT_ACCESSORS(bool, HidesFields)
+  ARGUMENT_WITHOUT_ACCESSORS(IPropertySet*, Settings)
 };
 
 class PassingFunction final : public RasterFunction {
@@ -79,13 +79,13 @@ constexpr FunctionClass aboutTiles{.name = u"TestTileFunction",
                                    .title = u"Tiles",
                                    .description = u"",
                                    .make = MakeFunction<PassingFunction>,
-                                   .isOffered = false};
+                                   .isListedForUsers = false};
 
 constexpr FunctionClass aboutQueries{.name = u"TestQueryFunction",
                                      .title = u"Queries",
                                      .description = u"",
                                      .make = MakeFunction<PassingFunction>,
-                                     .isOffered = false};
+                                     .isListedForUsers = false};
 class QueryFunction : public TableReader<IVectorizationFunction2> {
  public:
   using TableReader::TableReader;
@@ -129,7 +129,7 @@ constexpr FunctionClass aboutMerges{.name = u"TestMergeFunction",
                                     .title = u"Merges",
                                     .description = u"",
                                     .make = MakeFunction<PassingFunction>,
-                                    .isOffered = false};
+                                    .isListedForUsers = false};
 class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
  public:
   using Extended::Extended;

@@ -116,7 +116,7 @@ TEST_F(BindingTest, FurtherInputsPickBandsWheneverTheyAreOpened) {
     ASSERT_EQ(S_OK, BindScript({{u"A", ValueOf(first)}, {u"B", ValueOf(second)}}, [&](Binding& binding, Inputs& in) {
                 RETURN_IF_FAILED(binding.Open(u"A", in[0]));
                 if (opensEarly) RETURN_IF_FAILED(binding.Open(u"B", in[1]));
-                RETURN_IF_FAILED(binding.Describe(in[0], {.picksBands = true}));
+                RETURN_IF_FAILED(binding.Describe(in[0], {.onlyRequestedBands = true}));
                 return opensEarly ? S_OK : binding.Open(u"B", in[1]);
               }));
     ExpectValues(Read(dataset->FullRaster()->WithBands(std::vector{1})), {7, 8});

@@ -87,7 +87,7 @@ TEST(Maps, ValuesGoBandByBandAndNeedAllOperands) {
     ASSERT_EQ(MapValues({a, FirstBandOf(b)}, WholeOf(a), *out, Store::RoundClamp, quotient), S_OK);
     EXPECT_EQ(PixelsOf(*out, 1), (Values{-3, hole, 9, hole}));
 
-    ASSERT_EQ(MapValues({WithGaps(a), b}, WholeOf(a), *out, Store::RoundClamp, fill), S_OK);
+    ASSERT_EQ(MapValues({InvalidAsNaN(a), b}, WholeOf(a), *out, Store::RoundClamp, fill), S_OK);
     EXPECT_EQ(PixelsOf(*out, 1), (Values{9, 3, hole, 9}));
   }
 
@@ -177,7 +177,7 @@ TEST(Maps, WindowsHaveABorderForEachAxis) {
   EXPECT_EQ(PixelsOf(*out), (Values{hole, 3, 3, hole, hole, hole, hole, hole, hole, hole}));
 
   const auto above = [](CellsAround<double> z, At at) { return ValidIf(at.column != 3, z(0, -1)); };
-  ASSERT_EQ(MapWindows(WithGaps(a), WholeOf(a), *out, {0, 1}, rule, above), S_OK);
+  ASSERT_EQ(MapWindows(InvalidAsNaN(a), WholeOf(a), *out, {0, 1}, rule, above), S_OK);
   EXPECT_EQ(PixelsOf(*out), (Values{hole, hole, hole, hole, hole, 1, 2, 3, hole, 5}));
 }
 

@@ -12,14 +12,14 @@ constexpr Choice shapes[] = {{u"Box", Box}, {u"Disc", Disc}};
 
 struct IBlur : ArgumentsInterface {
   static constexpr GUID iid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E01"_guid;
-  ARGUMENT(Shape, Type, .fallback = Disc, .alias = u"BlurType", .choices = shapes, .whenAbsent = S_OK)
+  ARGUMENT(Shape, Type, .fallback = Disc, .alias = u"BlurType", .choices = shapes, .codeIfAbsent = S_OK)
   ARGUMENT_PUT_FIRST(double, Radius, .fallback = 1.5, .low = 0)
-  ARGUMENT_ROW(ILongArray*, Bands)
+  ARGUMENT_WITHOUT_ACCESSORS(ILongArray*, Bands)
 };
 struct IBlur2 : Interface<IBlur> {
   static constexpr GUID iid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E02"_guid;
   ARGUMENT(String, Label, .name = u"Caption", .text = u"none")
-  ARGUMENT(std::int32_t, Passes, .low = 1, .settersAcceptAny = true)
+  ARGUMENT(std::int32_t, Passes, .low = 1, .rangeIsForUsers = true)
   ARGUMENT(IMapPoint*, Centre)
   ARGUMENT(ISpatialReference*, Reference)
   ARGUMENT(bool, Unused)

@@ -133,7 +133,7 @@ NamedValues ValuesOf(IStringArray* names, IVariantArray* values);
 HRESULT CopyToOut(const NamedValues& entries, IStringArray** names, IVariantArray** values);
 // Returns the values that list(&names, &values) lists.
 template <class List>
-NamedValues Listed(const List& list) {
+NamedValues CollectNamedValues(const List& list) {
   ComPtr<IStringArray> names;
   ComPtr<IVariantArray> values;
   return list(&names, &values) == S_OK ? ValuesOf(names, values) : NamedValues();

@@ -102,9 +102,9 @@ std::vector<String> AllFilesOf(TextView path, std::span<const String> wanted) {
   return std::move(collector.files);
 }
 
-bool HaveSameBytes(TextView path, TextView other) {
+bool AreSameDatasets(TextView path, TextView other) {
   try {
-    return std::ranges::equal(AllFilesOf(path), AllFilesOf(other), IsSameContent);
+    return std::ranges::equal(AllFilesOf(path), AllFilesOf(other), AreSameFiles);
   } catch (const fs::filesystem_error&) {
     return false;  // files that cannot be read may differ
   }

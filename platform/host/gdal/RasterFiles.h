@@ -11,7 +11,7 @@ std::vector<String> QueryFileList(TextView path);  // none if there is no such f
 // files of a source, it must be opened; with `wanted`, only sources whose names contain one of the texts are.
 std::vector<String> AllFilesOf(TextView path, std::span<const String> wanted = {});
 // Returns whether two rasters or tables consist of files with the same bytes, like a copy and its original.
-bool HaveSameBytes(TextView path, TextView other);
+bool AreSameDatasets(TextView path, TextView other);
 // Copies a raster with all its side files, which are renamed too, or any other file or folder. Nothing appears at the
 // target until everything is copied.
 HRESULT CopyRasterFiles(TextView path, TextView target);

@@ -179,7 +179,7 @@ void Wait() { std::this_thread::sleep_for(std::chrono::milliseconds(10)); }
 // Returns whether two files have the same content, or describe the same coordinate system, which formats write
 // differently.
 bool HaveSameMeaning(const fs::path& file, const fs::path& other) {
-  if (IsSameContent(FromFileName(file.string()), FromFileName(other.string()))) return true;
+  if (AreSameFiles(FromFileName(file.string()), FromFileName(other.string()))) return true;
   if (!EQUAL(file.extension().c_str(), ".prj")) return false;
   OGRSpatialReference first, second;
   const auto read = [](const fs::path& path, OGRSpatialReference& reference) {

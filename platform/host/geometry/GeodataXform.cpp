@@ -26,7 +26,7 @@ class IdentityTransform final
 
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
     const ComPtr<IGeodataXform> transform = Query<IGeodataXform>(other);
-    const bool isIdentity = transform && !IsRealTransform(transform);
+    const bool isIdentity = transform && !MovesPixels(transform);
     return SetOut(ToVariantBool(isIdentity && IsSameSpatialReference(MapReferenceOf(transform), state)), out);
   }
 };

@@ -26,7 +26,7 @@ struct IIdentityTransform : Interface<> {
 };
 
 // Whether the transform moves pixels: false for null and for identities.
-inline bool IsRealTransform(IGeodataXform* transform) { return transform && !Query<IIdentityTransform>(transform); }
+inline bool MovesPixels(IGeodataXform* transform) { return transform && !Query<IIdentityTransform>(transform); }
 
 ComPtr<IGeodataXform> MakeIdentityTransform(ISpatialReference* reference);
 // Returns the transform of a file that is rotated, or has control points or a camera model; null for any other file.

@@ -610,10 +610,10 @@ ComPtr<IGeometry> CutShape(IGeometry* source, IGeometry* area) {
   return MakeGeometry(inside.get(), reference);
 }
 
-ShapePlacer::ShapePlacer(const WKSEnvelope& extent, ISpatialReference* reference)
+ShapeProjector::ShapeProjector(const WKSEnvelope& extent, ISpatialReference* reference)
     : m_extent(extent), m_reference(reference) {}
 
-HRESULT ShapePlacer::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
+HRESULT ShapeProjector::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
   const ComPtr<ISpatialReference> own = ReferenceOf(shape);
   if (!NeedProjecting(own, m_reference)) return ProjectShape(shape, m_reference, out);
   if (own != m_own) {

@@ -75,9 +75,9 @@ double AreaOf(IGeometry* geometry);                            // planar, withou
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out);
 // Projects shapes for a raster. Clips them to the raster's surroundings first, because parts that are far away may have
 // no valid form on the raster's map.
-class ShapePlacer {
+class ShapeProjector {
  public:
-  ShapePlacer(const WKSEnvelope& extent, ISpatialReference* reference);
+  ShapeProjector(const WKSEnvelope& extent, ISpatialReference* reference);
   HRESULT Place(IGeometry* shape, ComPtr<IGeometry>& out);
 
  private:

@@ -2,7 +2,7 @@
 
 namespace tovi {
 
-String Listed(const std::vector<String>& names) {
+String JoinNames(const std::vector<String>& names) {
   String list;
   for (std::size_t i = 0; i < names.size(); ++i)
     list += (i == 0 ? u"" : i + 1 == names.size() ? u" and " : u", ") + names[i];
@@ -10,7 +10,7 @@ String Listed(const std::vector<String>& names) {
 }
 
 static String NoSuch(const char16_t* kind, TextView name, const std::vector<String>& others) {
-  return u"There is no " + String(kind) + u" " + String(name) + (others.empty() ? u"" : u", but " + Listed(others)) +
+  return u"There is no " + String(kind) + u" " + String(name) + (others.empty() ? u"" : u", but " + JoinNames(others)) +
          u".";
 }
 
@@ -48,8 +48,8 @@ String DescribeJoinedDimensions(const CubeInfo& cube) {
       choice = dimension.name + u'=' + NumberToText(PositionOf(dimension.values.front()));
     }
     if (names.size() > 1)
-      return FormatString(u"Slices along %s are joined. Identity with --slice %s chooses some before.", Listed(names),
-                          choice);
+      return FormatString(u"Slices along %s are joined. Identity with --slice %s chooses some before.",
+                          JoinNames(names), choice);
   }
   return {};
 }

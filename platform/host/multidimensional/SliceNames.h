@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-String Listed(const std::vector<String>& names);  // "a, b and c"
+String JoinNames(const std::vector<String>& names);  // "a, b and c"
 String NoSuchVariable(const CubeInfo& cube, TextView name);
 String NoSuchDimension(const CubeInfo& cube, TextView name);
 // Returns the message about the first missing name in a definition. A raster with one variable accepts any name for it.

@@ -9,7 +9,7 @@ namespace tovi {
 // Uses several running sums, so that the loops vectorise. For whole numbers, the order does not change the result.
 constexpr std::int64_t lanes = 8;
 
-FOR_WIDE_VECTORS double Dot(const double* a, const double* b, std::int64_t count) {
+ALSO_FOR_AVX2 double Dot(const double* a, const double* b, std::int64_t count) {
   double sums[lanes] = {};
   std::int64_t i = 0;
   for (; i + lanes <= count; i += lanes)
@@ -23,9 +23,9 @@ ComPtr<PixelBlock> ValidInAllBands(const PixelBlock& block) {
   BitMask mask = valid->Mask(0);
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
     mask.Intersect(block.Mask(band));
-    for (std::int64_t first = 0; !IsInteger(block.Type()) && first < block.Count(); first += runLength) {
-      double values[runLength];
-      const std::int64_t count = std::min(runLength, block.Count() - first);
+    for (std::int64_t first = 0; !IsInteger(block.Type()) && first < block.Count(); first += pixelsPerRun) {
+      double values[pixelsPerRun];
+      const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
       LoadPixels(block, band, first, count, values);
       for (std::int64_t i = 0; i < count; ++i)
         if (std::isnan(values[i])) mask.SetInvalid(first + i);
@@ -40,11 +40,11 @@ void Moments::Add(const PixelBlock& block) { Add(block, ValidInAllBands(block)->
 
 void Moments::Add(const PixelBlock& block, const BitMask& counted) {
   const std::size_t bands = m_sums.size();
-  std::vector<std::vector<double>> values(bands, std::vector<double>(runLength));
-  const std::vector<double> ones(runLength, 1);
+  std::vector<std::vector<double>> values(bands, std::vector<double>(pixelsPerRun));
+  const std::vector<double> ones(pixelsPerRun, 1);
   m_count += static_cast<long double>(counted.CountValidBits());
-  for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-    const std::int64_t count = std::min(runLength, block.Count() - first);
+  for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
+    const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
     const bool isWhole = counted.AllValid(first, count);
     for (std::size_t a = 0; a < bands; ++a) {
       double* const run = values[a].data();

@@ -5,7 +5,7 @@
 namespace tovi {
 
 template <class From, class To>
-static FOR_WIDE_VECTORS void CastAll(const From* __restrict from, To* __restrict to, std::int64_t count) {
+static ALSO_FOR_AVX2 void CastAll(const From* __restrict from, To* __restrict to, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<To>(from[i]);
 }
 
@@ -28,7 +28,7 @@ template void LoadPixelsOrNaN(const PixelBlock&, std::int32_t, std::int64_t, std
 template void LoadPixelsOrNaN(const PixelBlock&, std::int32_t, std::int64_t, std::int64_t, float*);
 
 template <class T, Store::Rounding rounding, bool wraps>
-static FOR_WIDE_VECTORS void StoreAll(const double* __restrict values, T* __restrict pixels, std::int64_t count) {
+static ALSO_FOR_AVX2 void StoreAll(const double* __restrict values, T* __restrict pixels, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) pixels[i] = detail::RoundAndFit<T>(values[i], rounding, wraps);
 }
 
@@ -64,13 +64,13 @@ static auto ChooseStore(const Store& rule) {
 }
 
 template <class From, class To>
-static FOR_WIDE_VECTORS void LimitAll(const From* __restrict values, To* __restrict limited, std::int64_t count,
-                                      detail::Limiter limit) {
+static ALSO_FOR_AVX2 void LimitAll(const From* __restrict values, To* __restrict limited, std::int64_t count,
+                                   detail::Limiter limit) {
   for (std::int64_t i = 0; i < count; ++i) limited[i] = static_cast<To>(limit(values[i]));
 }
 
 template <class From>
-static FOR_WIDE_VECTORS void MaskNaNs(const From* values, BitMask mask, std::int64_t first, std::int64_t count) {
+static ALSO_FOR_AVX2 void MaskNaNs(const From* values, BitMask mask, std::int64_t first, std::int64_t count) {
   std::int64_t found = 0;  // most runs have no NaN, and this loop is fast
   for (std::int64_t i = 0; i < count; ++i) found += values[i] != values[i];
   if (found == 0) return;
@@ -114,7 +114,7 @@ static std::int64_t ElementsPerPixel(const PixelBlock& block) {
 }
 
 template <class T, class IsMissing>
-[[gnu::flatten]] static FOR_WIDE_VECTORS bool IsAnyMissing(const T* pixels, std::int64_t count, IsMissing isMissing) {
+[[gnu::flatten]] static ALSO_FOR_AVX2 bool IsAnyMissing(const T* pixels, std::int64_t count, IsMissing isMissing) {
   int any = 0;
   for (std::int64_t i = 0; i < count; ++i) any |= isMissing(pixels[i]);
   return any;
@@ -128,8 +128,8 @@ static void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing)
   BitMask mask = block.Mask(band);
   const std::int64_t count = block.Count(), elements = ElementsPerPixel(block);
   if (elements == 1) {
-    for (std::int64_t first = 0; first < count; first += runLength) {
-      const std::int64_t end = std::min(count, first + runLength);
+    for (std::int64_t first = 0; first < count; first += pixelsPerRun) {
+      const std::int64_t end = std::min(count, first + pixelsPerRun);
       if (IsAnyMissing(pixels + first, end - first, isMissing))  // rarely true
         for (std::int64_t i = first; i < end; ++i)
           if (isMissing(pixels[i])) mask.SetInvalid(i);
@@ -159,9 +159,8 @@ static void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
 
 // `range` is that of the pixel type: U4 ends at 15, although it is stored in a byte.
 template <class To, class From>
-static FOR_WIDE_VECTORS void ConvertElements(const From* __restrict source, std::int64_t sourceStep,
-                                             To* __restrict target, std::int64_t targetStep, std::int64_t count,
-                                             PixelRange range, bool holds) {
+static ALSO_FOR_AVX2 void ConvertElements(const From* __restrict source, std::int64_t sourceStep, To* __restrict target,
+                                          std::int64_t targetStep, std::int64_t count, PixelRange range, bool holds) {
   if (holds) {
     for (std::int64_t i = 0; i < count; ++i) target[i * targetStep] = static_cast<To>(source[i * sourceStep]);
     return;
@@ -244,10 +243,10 @@ bool HoldsPixels(rstPixelType type, const PixelBlock& block) {
   if (Holds(type, block.Type())) return true;
   const PixelRange range = QueryMinMax(type);
   const bool areWhole = IsInteger(block.Type());
-  double values[runLength];
+  double values[pixelsPerRun];
   for (std::int32_t band = 0; band < block.Bands(); ++band)
-    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-      const std::int64_t count = std::min(runLength, block.Count() - first);
+    for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
+      const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
       LoadPixelsOrNaN(block, band, first, count, values);
       const auto isOther = [&](double value) {
         return value < range.low || value > range.high || (IsInteger(type) && value != std::trunc(value)) ||

@@ -7,9 +7,9 @@
 
 // Compiles a function also for AVX2. The version to run is chosen when the library is loaded. Both give the same bits.
 #if defined(__x86_64__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#define FOR_WIDE_VECTORS __attribute__((target_clones("avx2", "default")))
+#define ALSO_FOR_AVX2 __attribute__((target_clones("avx2", "default")))
 #else
-#define FOR_WIDE_VECTORS
+#define ALSO_FOR_AVX2
 #endif
 
 namespace tovi {
@@ -28,7 +28,7 @@ void StorePixels(const Real* values, PixelBlock& block, std::int32_t band, std::
 
 // The number of pixels to process at a time: few enough for the L1 cache, and a multiple of 64, so that masks are split
 // at whole words.
-inline constexpr std::int64_t runLength = 2048;
+inline constexpr std::int64_t pixelsPerRun = 2048;
 
 struct BandOfBlock {
   const PixelBlock& block;

@@ -4,7 +4,7 @@ namespace tovi {
 
 Grid AxisAlignedGrid(const BasicRasterDataset::Description& about) {
   const Grid own{about.extent, about.native.columns, about.native.rows, about.reference};
-  if (!IsRealTransform(about.transform) || own.extent.IsEmpty()) return own;
+  if (!MovesPixels(about.transform) || own.extent.IsEmpty()) return own;
 
   const WKSEnvelope& box = about.native.extent;
   WKSPoint corners[] = {{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmin, box.ymin}, {box.xmax, box.ymin}};

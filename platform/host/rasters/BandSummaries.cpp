@@ -34,11 +34,11 @@ static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass,
   const auto forRuns = [&](auto&& use) {
     return walk([&](const PixelBlock& block) {
       if (moments) moments->Add(block);
-      double values[runLength];
+      double values[pixelsPerRun];
       for (std::int32_t band = 0; band < block.Bands(); ++band)
-        for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-          const auto count =
-              GatherNumbers(block, band, block.Mask(band), first, std::min(runLength, block.Count() - first), values);
+        for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
+          const auto count = GatherNumbers(block, band, block.Mask(band), first,
+                                           std::min(pixelsPerRun, block.Count() - first), values);
           if (count > 0) use(static_cast<std::size_t>(band), values, count);
         }
     });

@@ -43,7 +43,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
                            std::optional<PolygonRasterizer>& out) -> HRESULT {
     ComPtr<IGeometry> placed;
     const ComPtr<IGeometry> areas = CollectAreas(bag);
-    if (areas) RETURN_IF_FAILED(ShapePlacer(around, grid.reference).Place(areas, placed));
+    if (areas) RETURN_IF_FAILED(ShapeProjector(around, grid.reference).Place(areas, placed));
     out.emplace(placed);
     return S_OK;
   };

@@ -17,7 +17,7 @@ static std::optional<std::int64_t> FirstCell(double begin, double end, std::int3
 PixelKey::PixelKey(const RasterView& view) : m_view(view) {
   for (const BandOf& band : view.bands) m_bands.emplace_back(band.dataset->About().serial, band.index);
   m_view.bands.clear();
-  if (!IsRealTransform(view.transform)) m_view.transform = nullptr;
+  if (!MovesPixels(view.transform)) m_view.transform = nullptr;
 }
 
 bool PixelKey::HasSameSource(const PixelKey& other) const {

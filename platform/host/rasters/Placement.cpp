@@ -20,7 +20,7 @@ bool NeedsLongitudeShift(const Grid& grid, const Grid& native) {
 }
 
 Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.grid), m_native(native) {
-  if (IsRealTransform(view.transform)) m_transform = view.transform;
+  if (MovesPixels(view.transform)) m_transform = view.transform;
   m_mapSide = m_transform ? MapReferenceOf(m_transform) : native.reference;
   m_projects = NeedProjecting(m_grid.reference, m_mapSide);
   m_isAxisAligned = !m_projects && (!m_transform || Query<IUprightTransform>(m_transform));

@@ -381,7 +381,7 @@ class Resampler {
   Resampler(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
             const Variant& noData, rstResamplingTypes method, PixelBlock& block)
       : m_view(view), m_dataset(dataset), m_bands(bands), m_noData(noData), m_block(block), m_method(method) {
-    if (!IsRealTransform(view.transform)) m_footprint = dynamic_cast<const FootprintFilter*>(view.filter.get());
+    if (!MovesPixels(view.transform)) m_footprint = dynamic_cast<const FootprintFilter*>(view.filter.get());
     m_goesAround = CoversGlobe();
   }
 
@@ -612,7 +612,7 @@ bool Resampler::NeedsFewRows() const {
 // Whether the dataset covers all longitudes exactly once. Its first and last columns are then neighbours.
 bool Resampler::CoversGlobe() const {
   const Grid& native = m_dataset.About().native;
-  const double around = IsRealTransform(m_view.transform) ? 0 : WidthOfGlobe(native.reference);
+  const double around = MovesPixels(m_view.transform) ? 0 : WidthOfGlobe(native.reference);
   return around > 0 && std::fabs(native.extent.Width() - around) < native.CellWidth() / 2;
 }
 
@@ -743,7 +743,7 @@ HRESULT Resampler::ReadSource(std::int64_t column, std::int64_t row, PixelBlock&
 bool Resampler::PlaceOnCells(WKSEnvelope& extent) const {
   const Description& about = m_dataset.About();
   if (Failed(Project(extent, m_view.grid.reference, about.reference))) return false;
-  return !IsRealTransform(m_view.transform) || Succeeded(TransformExtent(*m_view.transform, toviMapToNative, extent));
+  return !MovesPixels(m_view.transform) || Succeeded(TransformExtent(*m_view.transform, toviMapToNative, extent));
 }
 
 // Computes a function on its own grid, or on that of an overview. The result is what a file of it would contain: the

@@ -59,7 +59,7 @@ static void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t f
 
 // Copies numbers to a narrower type. False if it cannot hold all of them exactly.
 template <class Real, class Narrow>
-static FOR_WIDE_VECTORS bool CopyExactly(const Real* __restrict numbers, std::int64_t count, Narrow* __restrict out) {
+static ALSO_FOR_AVX2 bool CopyExactly(const Real* __restrict numbers, std::int64_t count, Narrow* __restrict out) {
   using Bits = std::conditional_t<sizeof(Real) == 4, std::uint32_t, std::uint64_t>;
   constexpr Real low = std::numeric_limits<Narrow>::min(), high = std::numeric_limits<Narrow>::max();
   Bits differing = 0;
@@ -76,8 +76,8 @@ template <class Real, class Narrow>
 static bool CopyExactly(const PixelBlock& from, std::int32_t band, Narrow* out) {
   const Real* const numbers = from.Pixels<Real>(band);
   const BitMask mask = from.Mask(band);
-  for (std::int64_t first = 0; first < from.Count(); first += runLength) {
-    const std::int64_t end = std::min(first + runLength, from.Count());
+  for (std::int64_t first = 0; first < from.Count(); first += pixelsPerRun) {
+    const std::int64_t end = std::min(first + pixelsPerRun, from.Count());
     if (CopyExactly(numbers + first, end - first, out + first)) continue;
     for (std::int64_t i = first; i < end; ++i)
       if (mask.IsValid(i) && !CopyExactly(numbers + i, 1, out + i)) return false;

@@ -16,7 +16,7 @@ struct Sums {
 
 // Sums up differences from a similar number, so that the squares keep their precision if the mean is large.
 template <class Number>
-FOR_WIDE_VECTORS Sums SumFrom(double origin, const Number* values, std::int64_t count) {
+ALSO_FOR_AVX2 Sums SumFrom(double origin, const Number* values, std::int64_t count) {
   double sums[lanes] = {}, squares[lanes] = {};
   std::int64_t i = 0;
   for (; i + lanes <= count; i += lanes)
@@ -34,7 +34,7 @@ FOR_WIDE_VECTORS Sums SumFrom(double origin, const Number* values, std::int64_t 
 }
 
 template <class Number>
-FOR_WIDE_VECTORS PixelRange FindRange(const Number* values, std::int64_t count) {
+ALSO_FOR_AVX2 PixelRange FindRange(const Number* values, std::int64_t count) {
   Number lows[lanes], highs[lanes];
   std::fill_n(lows, lanes, values[0]);
   std::fill_n(highs, lanes, values[0]);
@@ -76,9 +76,9 @@ void Tally::Add(const double* numbers, std::int64_t count) {
 }
 
 void Tally::Add(const PixelBlock& block, std::int32_t band, const BitMask& counted) {
-  double numbers[runLength];
-  for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-    const std::int64_t count = std::min(runLength, block.Count() - first);
+  double numbers[pixelsPerRun];
+  for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
+    const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
     Tally run;
     if (counted.AllValid(first, count))
       VisitPixelType(block.Type(), [&](auto tag) { run = RunOf(block.Pixels<decltype(tag)>(band) + first, count); });

@@ -22,13 +22,13 @@ using Computation = void (*)(const Run<double>& run, PixelRange range);
 inline double Within(PixelRange range, double v) { return ((v >= range.low) & (v <= range.high)) ? v : undefined; }
 
 template <double (*formula)(double)>
-[[gnu::flatten]] FOR_WIDE_VECTORS void OfOne(const Run<double>& run, PixelRange range) {
+[[gnu::flatten]] ALSO_FOR_AVX2 void OfOne(const Run<double>& run, PixelRange range) {
   const double* __restrict const a = run.In(0);
   double* __restrict const out = run.Out();
   for (std::int64_t i = 0; i < run.count; ++i) out[i] = a[i] == a[i] ? Within(range, formula(a[i])) : undefined;
 }
 template <double (*formula)(double, double)>
-[[gnu::flatten]] FOR_WIDE_VECTORS void OfTwo(const Run<double>& run, PixelRange range) {
+[[gnu::flatten]] ALSO_FOR_AVX2 void OfTwo(const Run<double>& run, PixelRange range) {
   const double* __restrict const a = run.In(0);
   const double* __restrict const b = run.In(1);
   double* __restrict const out = run.Out();
@@ -241,7 +241,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
                                            .pixelType = result,
                                            .bands = bands,
                                            .pixelDecision = m_operation->FindPixelDecision(),
-                                           .picksBands = true}));
+                                           .onlyRequestedBands = true}));
   if (m_operation->Is(Rounds | Chooses)) KeepCommonUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
@@ -249,7 +249,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const bool asksForValue = m_operation->code == toviLocalEqual || m_operation->code == toviLocalNotEqual;
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
     if (!isConstant[i] && (asksForValue || m_operands[i].raster->view.HoldsSomeCodes()))
-      m_operands[i].UseOwnSettings({.picksBands = true, .means = InputMeans::None});
+      m_operands[i].UseOwnSettings({.onlyRequestedBands = true, .means = InputMeans::None});
   if (!keepsKind) return S_OK;
   const std::span choices = std::span(m_operands).subspan(firstChoice);
   const bool decidesPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);
@@ -268,7 +268,8 @@ HRESULT LocalOperationFunction::Read(const Request& request, PixelBlock& out) co
   const PixelRange range = takesFractions ? QueryMinMax(out.Type()) : m_range;
   std::vector<Operand> operands(inputs.begin(), inputs.end());
   if (m_operation->Is(HasGaps))
-    for (std::size_t i = m_operation->Is(Leads) ? 1 : 0; i < operands.size(); ++i) operands[i] = WithGaps(operands[i]);
+    for (std::size_t i = m_operation->Is(Leads) ? 1 : 0; i < operands.size(); ++i)
+      operands[i] = InvalidAsNaN(operands[i]);
   return MapRuns(operands, request, out, Store::RoundClamp.With(Store::NaN::Invalid),
                  [&](const Run<double>& run) { m_operation->compute(run, range); });
 }
@@ -296,7 +297,7 @@ constexpr FunctionClass ofStored{
     .make = about.make,
     .rows = rowsOf<Args>,
     .reads = Reads::StoredValues,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 const ClassRegistration entryOfStored(ofStored.clsid, ofStored.name, FunctionRow<ofStored>.create);
 

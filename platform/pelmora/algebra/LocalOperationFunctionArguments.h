@@ -105,10 +105,10 @@ struct ILocalOperationFunctionArguments : ArgumentsInterface {
            .help = u"The rasters and numbers of the operation, in its order.")
   ARGUMENT(toviLocalOperation, Operation, .choices = localOperations, .need = Need::Always,
            .help = u"The operation on each pixel.")
-  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
-  ARGUMENT_ROW(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolvesReferences = false,
-               .help = u"The extent and cell size of the output, if all of Rasters are numbers.")
+  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .codeIfAbsent = S_OK)
+  ARGUMENT_WITHOUT_ACCESSORS(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false,
+                             .help = u"The extent and cell size of the output, if all of Rasters are numbers.")
 };
 
 inline constexpr GUID CLSID_LocalOperationFunction = "3ECB15F2-6443-443E-9228-659328507FEE"_guid;

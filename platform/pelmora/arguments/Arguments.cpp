@@ -49,7 +49,7 @@ ComPtr<IUnknown> AsObject(const VARIANT& value) {
 
 BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
     : DocumentObject(about.clsid, about.name, about.documentVersion), m_about(about) {
-  if (about.namesErrorSource) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
+  if (about.supportsErrorInfo) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
 }
 
 const ArgumentRow* BasicFunctionArguments::FindRow(TextView name) const {
@@ -208,7 +208,7 @@ HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& va
 
 HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {
   const ArgumentRow* row = FindRow(View(name));
-  if (double number = 0; row && !row->settersAcceptAny && IsNumeric(value) && To(value, number)) {
+  if (double number = 0; row && !row->rangeIsForUsers && IsNumeric(value) && To(value, number)) {
     constexpr double unlimited = std::numeric_limits<double>::infinity();
     const bool hasLimits = row->low > -unlimited || row->high < unlimited;
     if (number < row->low && row->raisesToLowest) {

@@ -94,16 +94,16 @@ struct ArgumentRow {
   std::span<const char16_t* const> texts = {};  // if the text is one of these
   const char16_t* objectClass = nullptr;  // the class as which an object's JSON is read; null if the JSON declares it
   std::span<const char16_t* const> columns = {};  // the columns that a table must have
-  bool settersAcceptAny = false;                  // the range only applies to users; typed setters accept any number
+  bool rangeIsForUsers = false;                   // the range only applies to users; typed setters accept any number
   bool acceptsOtherNumbers = false;               // users may write other numbers than the choices, or out of range
   bool raisesToLowest = false;                    // smaller numbers are replaced by `low` instead of being rejected
   bool acceptsNumbers = false;                    // a number is accepted instead of a raster
   rstPixelType widest = rstUnknown;               // the raster must contain integers, at most of this type
   bool acceptsNames = false;                      // the class accepts names instead of the number
-  bool resolvesReferences = true;        // references to fields of a catalog's row are replaced by their values
+  bool replacesFieldReferences = true;   // references to fields of a catalog's row are replaced by their values
   const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
-  HRESULT whenAbsent = S_FALSE;          // returned by the typed getter with the default
+  HRESULT codeIfAbsent = S_FALSE;        // returned by the typed getter with the default
   bool getsValueOfVariable =
       false;                        // the typed getter of an IUnknown returns the value of a variable, not the variable
   bool putsShort = false;           // the typed setter of a boolean stores its 16 bits as a number
@@ -111,7 +111,7 @@ struct ArgumentRow {
   Need need = Need::OfKind;
   // Conditions for the argument to have an effect. Users are warned if they set it in vain (IdleArguments.h), and the
   // help text contains the conditions.
-  bool isIdle = false;  // never has an effect: it is only stored for programs
+  bool hasNoEffect = false;  // never has an effect: it is only stored for programs
   OtherArgument onlyWith = {};
   const char16_t* onlyWithout = nullptr;  // another argument that takes precedence
   const KindOfInput* onlyFor = nullptr;
@@ -142,7 +142,7 @@ struct ArgumentsClass {
   const char16_t* name = nullptr;  // "SlopeFunctionArguments"
   GUID function = {};              // the class of the function
   std::span<const ArgumentRow> rows = {};
-  bool namesErrorSource = true;  // whether it implements ISupportErrorInfo
+  bool supportsErrorInfo = true;  // whether it implements ISupportErrorInfo
   // The first version that the class declares as supported; streams of any version can contain it. 0 means that of the
   // function.
   std::int32_t documentVersion = 0;
@@ -267,7 +267,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
     return m_errorSource.empty() ? nullptr : m_errorSource.c_str();
   }
   const char16_t* ErrorHelpFile() const noexcept override {
-    return m_about.namesErrorSource ? u"\"raster.hlp\"" : nullptr;
+    return m_about.supportsErrorInfo ? u"\"raster.hlp\"" : nullptr;
   }
 
  protected:

@@ -38,14 +38,15 @@ struct FunctionClass {
   // The interface that its arguments must implement. By default, it is the first interface of its class of arguments.
   GUID arguments = {};
   // Also accepts a raster or a list instead of arguments, as if it had no class of arguments.
-  bool takesAnyArguments = false;
+  bool acceptsBareRaster = false;
   std::span<const ArgumentRow> rows = {};  // for a function without a class of arguments; set by its FunctionEntry
   bool takesRaster = false;                // JSON instead of its arguments is a raster, or a list of rasters
   std::int32_t documentVersion = 4;        // the first that the class declares as supported
   // In ascending order: {{4, 1}, {5, 2}}. Older documents cannot contain the class. Empty: version 1 from
   // `documentVersion` on.
   ClassVersion streamVersions[3] = {};
-  std::span<const char16_t* const> withheld = {};  // key properties of the input that do not apply to the output
+  std::span<const char16_t* const> droppedProperties =
+      {};  // key properties of the input that do not apply to the output
   // Key properties that the function has before Bind: its "DataType", and others.
   const char16_t* dataType = nullptr;
   std::span<const ConstantKeyProperty> keyProperties = {};
@@ -57,7 +58,7 @@ struct FunctionClass {
   // counted from the raster's corner, so that every reader gets the same pixels.
   bool worksByBlock = false;
   Reads reads = Reads::Automatic;
-  bool isOffered = true;  // whether hosts list it for users; false for a function that only other functions use
+  bool isListedForUsers = true;  // whether hosts list it for users; false for a function that only other functions use
 };
 
 }  // namespace tovi

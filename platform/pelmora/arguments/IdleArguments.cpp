@@ -65,7 +65,7 @@ static String WhyIdle(const BasicFunctionArguments& settings, std::span<const Ar
   const OtherArgument& other = row.onlyWith;
   const ArgumentRow* const needed = other.name ? FindRow(rows, other.name) : nullptr;
   const ArgumentRow* const preferred = row.onlyWithout ? FindRow(rows, row.onlyWithout) : nullptr;
-  if (row.isIdle) return u".";
+  if (row.hasNoEffect) return u".";
   if (needed && !Accepts(other, *needed, settings.ValueOf(*needed))) {
     if (const String refused = RefusedBy(other, needed); !refused.empty())
       return FormatString(u" with %s %s.", other.name, refused);

@@ -43,11 +43,11 @@ HRESULT CopyToOutAsArray(const VARIANT& value, IArray** out) {
   });
 }
 
-// For typed getters that return the list in its own class. Null and `whenAbsent` if there is no value.
+// For typed getters that return the list in its own class. Null and `codeIfAbsent` if there is no value.
 template <class List>
-HRESULT CopyToOutAsList(const VARIANT& value, List** out, HRESULT whenAbsent) {
+HRESULT CopyToOutAsList(const VARIANT& value, List** out, HRESULT codeIfAbsent) {
   return GuardOut(out, [&]() -> HRESULT {
-    if (IsEmpty(value) || (value.vt == VT_BSTR && View(value.bstrVal).empty())) return whenAbsent;
+    if (IsEmpty(value) || (value.vt == VT_BSTR && View(value.bstrVal).empty())) return codeIfAbsent;
     if (const auto list = ObjectOf<List>(value)) return CopyToOut(list, out);
     const auto listed = ListedObjects<List>(value);
     return listed ? CopyToOut(ComPtr<List>(Make<TypedList<List>>(*listed)), out) : E_NOINTERFACE;

@@ -21,7 +21,7 @@ HRESULT AddStoredRows(const char16_t* table, NamedValues& values);
 // error of the table.
 HRESULT OpenTableOrRows(const BasicFunctionArguments& arguments, const char16_t* table, ComPtr<ITable>& out);
 
-// `table` is the argument with the table. One of the interfaces must declare the rows: ARGUMENT_ROW(…,
+// `table` is the argument with the table. One of the interfaces must declare the rows: ARGUMENT_WITHOUT_ACCESSORS(…,
 // AttributeTableAsRecordSet, …). If the table or the rows change, the other one is removed.
 template <const auto& table, class... Interfaces>
 class TableArguments : public FunctionArguments<Interfaces...> {

@@ -90,7 +90,7 @@ template <class T>
 HRESULT GetNumber(IUnknown* self, const ArgumentRow& row, T* out) {
   if (!out) return E_POINTER;
   return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
-    return values.Get(row.name, out) == S_OK ? S_OK : row.whenAbsent;
+    return values.Get(row.name, out) == S_OK ? S_OK : row.codeIfAbsent;
   });
 }
 template HRESULT GetNumber(IUnknown*, const ArgumentRow&, std::int16_t*);
@@ -103,7 +103,7 @@ HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out) {
     if (row.putsShort && values.Get(row.name, out) == S_OK) return S_OK;
     bool flag = false;
     const bool isGiven = values.Get(row.name, &flag) == S_OK;
-    return SetOut(ToVariantBool(flag), out, isGiven ? S_OK : row.whenAbsent);
+    return SetOut(ToVariantBool(flag), out, isGiven ? S_OK : row.codeIfAbsent);
   });
 }
 
@@ -113,7 +113,7 @@ HRESULT GetText(IUnknown* self, const ArgumentRow& row, BSTR* out) {
     String text;
     const bool isGiven = values.Get(row.name, &text) == S_OK;
     if (!text.empty()) RETURN_IF_FAILED(CopyToOut(text, out));
-    return isGiven ? S_OK : row.whenAbsent;
+    return isGiven ? S_OK : row.codeIfAbsent;
   });
 }
 
@@ -122,16 +122,16 @@ HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out) {
   VariantClear(out);
   return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     const Variant value = values.ValueOf(row);
-    return IsEmpty(value) ? row.whenAbsent : VariantCopy(out, value);
+    return IsEmpty(value) ? row.codeIfAbsent : VariantCopy(out, value);
   });
 }
 
 HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out) {
   RETURN_IF_FAILED(SetOut(nullptr, out));
   return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
-    if (!row.getsValueOfVariable) return values.GetObject(row.name, out) == S_OK ? S_OK : row.whenAbsent;
+    if (!row.getsValueOfVariable) return values.GetObject(row.name, out) == S_OK ? S_OK : row.codeIfAbsent;
     const Variant value = values.ValueOf(row);
-    return value.vt == VT_UNKNOWN ? CopyToOut(value.punkVal, out) : row.whenAbsent;
+    return value.vt == VT_UNKNOWN ? CopyToOut(value.punkVal, out) : row.codeIfAbsent;
   });
 }
 
@@ -142,7 +142,7 @@ HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, vo
     // Documents may contain integers for floating-point numbers.
     if (iid == IDoubleArray::iid && ObjectOf<ILongArray>(value))
       object = MakeDoubleArray(NumbersOf(value)).Query<IUnknown>();
-    return object && Succeeded(object->QueryInterface(iid, out)) ? S_OK : row.whenAbsent;
+    return object && Succeeded(object->QueryInterface(iid, out)) ? S_OK : row.codeIfAbsent;
   });
 }
 
@@ -150,7 +150,7 @@ HRESULT GetFilter(IUnknown* self, const ArgumentRow& row, IQueryFilter** out) {
   if (!out) return E_POINTER;
   return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
     const Variant value = values.ValueOf(row);
-    if (IsEmpty(value)) return row.whenAbsent;
+    if (IsEmpty(value)) return row.codeIfAbsent;
     const ComPtr<IQueryFilter> filter = FilterOf(value);
     return filter ? CopyToOut(filter, out) : E_NOINTERFACE;
   });

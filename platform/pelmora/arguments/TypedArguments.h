@@ -42,20 +42,20 @@
 #include "platform/runtime/ClassIdentity.h"
 
 // Declares get_Name, then put_Name.
-#define ARGUMENT(Type, Name, ...)       \
-  ARGUMENT_ROW(Type, Name, __VA_ARGS__) \
-  ARGUMENT_GET(Type, get_##Name, Name)  \
+#define ARGUMENT(Type, Name, ...)                     \
+  ARGUMENT_WITHOUT_ACCESSORS(Type, Name, __VA_ARGS__) \
+  ARGUMENT_GET(Type, get_##Name, Name)                \
   ARGUMENT_PUT(Type, put_##Name, Name)
 
 // Declares put_Name, then get_Name.
-#define ARGUMENT_PUT_FIRST(Type, Name, ...) \
-  ARGUMENT_ROW(Type, Name, __VA_ARGS__)     \
-  ARGUMENT_PUT(Type, put_##Name, Name)      \
+#define ARGUMENT_PUT_FIRST(Type, Name, ...)           \
+  ARGUMENT_WITHOUT_ACCESSORS(Type, Name, __VA_ARGS__) \
+  ARGUMENT_PUT(Type, put_##Name, Name)                \
   ARGUMENT_GET(Type, get_##Name, Name)
 
 // Declares an argument without getter and setter. Each line adds an overload of DeclaredRows with a higher rank than
 // the previous ones. Its return type lists their rows and the new one, so the last overload has all rows.
-#define ARGUMENT_ROW(Type, Name, ...)                                         \
+#define ARGUMENT_WITHOUT_ACCESSORS(Type, Name, ...)                           \
   static constexpr Argument<Type> Name{u"" #Name, {__VA_ARGS__}};             \
   using RowsTo##Name = decltype(DeclaredRows(detail::TopRank()))::With<Name>; \
   [[maybe_unused]] static constexpr RowsTo##Name DeclaredRows(detail::Rank<RowsTo##Name::count>) { return {}; }
@@ -269,18 +269,20 @@ struct ArgumentsInterface : Interface<> {
   ~ArgumentsInterface() = default;
 };
 
-// For FunctionClass::rows: the rows of a struct that is derived from ArgumentsInterface and has ARGUMENT_ROW lines.
+// For FunctionClass::rows: the rows of a struct that is derived from ArgumentsInterface and has
+// ARGUMENT_WITHOUT_ACCESSORS lines.
 template <class Declared>
 inline constexpr std::span<const ArgumentRow> rowsOf = decltype(Declared::DeclaredRows(detail::TopRank()))::table;
 
 // Additional arguments of all functions of several rasters.
 struct SliceRules : ArgumentsInterface {
-  ARGUMENT_ROW(
+  ARGUMENT_WITHOUT_ACCESSORS(
       bool, MatchVariable, .fallback = true,
       .help =
           u"Whether variables of several rasters, like netCDF files, pair by their names, instead of by their order.")
-  ARGUMENT_ROW(bool, UnionDimension,
-               .help = u"Whether the output also has the times and depths that only some of the rasters have.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, UnionDimension,
+      .help = u"Whether the output also has the times and depths that only some of the rasters have.")
 };
 inline constexpr std::span<const ArgumentRow> sliceRules = rowsOf<SliceRules>;
 

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-String ListBands(const Raster& raster) { return FormatString(u"The image has %s.", Listed(LabelsOfBands(raster))); }
+String ListBands(const Raster& raster) { return FormatString(u"The image has %s.", JoinNames(LabelsOfBands(raster))); }
 
 HRESULT FindSpectralBands(const Binding& binding, const Input& image, const UsualBands& usual,
                           std::vector<std::int32_t>& out) {
@@ -17,14 +17,15 @@ HRESULT FindSpectralBands(const Binding& binding, const Input& image, const Usua
     std::vector<String> missing;
     for (const String& light : usual.spectralBands)
       if (FindBands(raster, {light}).empty()) missing.push_back(describe(light));
-    return binding.Refuse(image.argument, E_BAND_MISSING,
-                          FormatString(u"No band shows %s. %s %s", Listed(missing), ListBands(raster), usual.remedy));
+    return binding.Refuse(
+        image.argument, E_BAND_MISSING,
+        FormatString(u"No band shows %s. %s %s", JoinNames(missing), ListBands(raster), usual.remedy));
   }
   out.assign(usual.bands.begin(), usual.bands.begin() + std::ssize(usual.spectralBands));
   const std::vector<String> labels = LabelsOfBands(raster);
   const auto label = [&](std::int32_t band) { return labels[static_cast<std::size_t>(band)]; };
-  binding.Warn(FormatString(u"Bands %s count as %s. %s", Listed(ListOf(out, label)),
-                            Listed(ListOf(usual.spectralBands, describe)), usual.remedy));
+  binding.Warn(FormatString(u"Bands %s count as %s. %s", JoinNames(ListOf(out, label)),
+                            JoinNames(ListOf(usual.spectralBands, describe)), usual.remedy));
   return S_OK;
 }
 
@@ -44,7 +45,7 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
   }
   binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
                                                 : u"There are no bands %s. Bands %s are taken in their place.",
-                            Listed(missing), Listed(replacements)));
+                            JoinNames(missing), JoinNames(replacements)));
 }
 
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,

@@ -23,7 +23,7 @@ class BoundArguments {
   // Returns the object that the host holds, for a class whose FunctionObject keeps data from one Bind to the next.
   // Throws if the Bind is only being prepared (PreparedBind.h), because other threads may be reading that data.
   template <class T>
-  T& Owner() const {
+  T& FunctionAs() const {
     if (m_isPrepared) throw ResultError(E_PENDING);
     return dynamic_cast<T&>(m_function);
   }

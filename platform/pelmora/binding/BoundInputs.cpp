@@ -148,7 +148,7 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMatches(cubes, rules));
   Warn(DescribeUnmatchedSlices(cubes, rules, m_slices->cube));
   if (const auto [names, raster] = FindMissingVariables(cubes, rules); !names.empty())
-    Warn(u"Variables that not all rasters have are left out: " + Listed(names) + u'.' +
+    Warn(u"Variables that not all rasters have are left out: " + JoinNames(names) + u'.' +
          (files[raster].empty() ? String() : u' ' + files[raster] + u" has no " + names[0] + u'.'));
   for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before
   if (!PairsByPosition(cubes, rules)) return S_OK;

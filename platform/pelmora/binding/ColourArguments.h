@@ -9,11 +9,12 @@ namespace tovi {
 
 struct IColorRampSupportImpl : ArgumentsInterface {
   static constexpr GUID iid = "C7F0F55B-4C9C-41B3-9D94-69AF0CA51830"_guid;
-  ARGUMENT_ROW(IColorRamp*, ColorRamp, .texts = colorRampNames, .resolvesReferences = false, .need = Need::Depends,
-               .form =
-                   uR"({"type": "algorithmic", "algorithm": "toviCIELabAlgorithm", )"
-                   uR"("fromColor": [0, 0, 255, 255], "toColor": [255, 0, 0, 255]})",
-               .help = u"A colour ramp from the lowest value to the highest. Bytes range from 0 to 255.")
+  ARGUMENT_WITHOUT_ACCESSORS(IColorRamp*, ColorRamp, .texts = colorRampNames, .replacesFieldReferences = false,
+                             .need = Need::Depends,
+                             .form =
+                                 uR"({"type": "algorithmic", "algorithm": "toviCIELabAlgorithm", )"
+                                 uR"("fromColor": [0, 0, 255, 255], "toColor": [255, 0, 0, 255]})",
+                             .help = u"A colour ramp from the lowest value to the highest. Bytes range from 0 to 255.")
   virtual HRESULT get_ColorRamp(IColorRamp** out) = 0;  // null and S_FALSE when none is given
   virtual HRESULT put_ColorRamp(IUnknown* ramp) = 0;
 };

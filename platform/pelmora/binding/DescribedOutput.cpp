@@ -38,7 +38,7 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   if (!helper) return REGDB_E_CLASSNOTREG;
   // If the output has its own grid, which lies on the map, the input must be on the map, too.
   helper->put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap || m_sharesGrid || output.grid));
-  helper->put_PicksBands(ToVariantBool(output.picksBands));
+  helper->put_PicksBands(ToVariantBool(output.onlyRequestedBands));
   helper->put_PropertyMask(output.readOptions);
   const HRESULT result = helper->Init(static_cast<IRaster*>(input.raster));
   if (Failed(result)) return Refuse(nullptr, result);
@@ -115,14 +115,14 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
   m_isLikeInput = false;
   RemoveColormapStatsHistograms(info);
   info->put_BandCount(std::max(bands, 1));
-  info->put_PicksBands(ToVariantBool(output.picksBands));
+  info->put_PicksBands(ToVariantBool(output.onlyRequestedBands));
   PutReadSettings(output, output.readOptions);
   return DescribeDifferences(output);
 }
 
 void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options) {
   const InputMeans means = output.values == ResultValues::FromUser ? InputMeans::OfMeasurements : InputMeans::AsReader;
-  *m_readSettings = {options, output.picksBands, output.choosesSlices, means};
+  *m_readSettings = {options, output.onlyRequestedBands, output.choosesSlices, means};
 }
 
 HRESULT DescribedOutput::DescribeDifferences(const Output& output) {

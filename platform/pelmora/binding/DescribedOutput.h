@@ -43,8 +43,8 @@ struct Output {
   std::vector<NumberKind> kinds = {};
   bool takesFractions = false;  // reads the fractions that an earlier step of an expression hides
   PixelDecision pixelDecision = PixelDecision::Nothing;  // unless the function opens a mask
-  bool picksBands = false;     // the function computes the bands that its reader asks for, instead of all
-  bool choosesSlices = false;  // the inputs are read in slices that the function chooses, instead of the reader's
+  bool onlyRequestedBands = false;  // the function computes the bands that its reader asks for, instead of all
+  bool choosesSlices = false;       // the inputs are read in slices that the function chooses, instead of the reader's
   std::int32_t readOptions = usualReadOptions;
 };
 

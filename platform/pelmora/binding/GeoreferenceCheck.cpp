@@ -13,7 +13,7 @@ namespace tovi {
 
 // Images and masks may also have a vertical datum. A second band may contain the errors of the heights.
 static bool MayBeHeights(const Raster& raster) {
-  if (raster.BandCount() > 2 || PixelSize(raster.view.pixelType) < 2 || IsRealTransform(raster.view.transform) ||
+  if (raster.BandCount() > 2 || PixelSize(raster.view.pixelType) < 2 || MovesPixels(raster.view.transform) ||
       raster.FactsOf(0).AreOfCodes())
     return false;
   const String unit = raster.FactsOf(0).unit;
@@ -49,7 +49,7 @@ String WithoutReference(const Raster& raster, TextView consequence) {
 }
 
 void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster) {
-  if (!other || IsValidSpatialReference(raster->view.grid.reference) || IsRealTransform(raster->view.transform)) return;
+  if (!other || IsValidSpatialReference(raster->view.grid.reference) || MovesPixels(raster->view.transform)) return;
   raster = raster->Copy();
   raster->view.grid.reference = other->view.grid.reference;
 }
@@ -72,7 +72,7 @@ void GeoreferenceCheck::Add(const Raster& raster) {
   if (!IsValidSpatialReference(view.grid.reference)) {
     // An image with a transform needs no spatial reference of its own.
     constexpr std::size_t enough = 3;
-    if (!IsRealTransform(view.transform) && !IsRealTransform(dataset->About().transform) && m_unplaced.size() < enough)
+    if (!MovesPixels(view.transform) && !MovesPixels(dataset->About().transform) && m_unplaced.size() < enough)
       m_unplaced.push_back({raster.Copy(), view.grid.extent});
     return;
   }

@@ -56,7 +56,7 @@ KeyProperties BasicFunction::ClassKeyProperties() const {
 
 bool BasicFunction::IsWithheld(TextView name) const {
   const auto isName = [&](const char16_t* other) { return EqualNoCase(name, other); };
-  if (std::ranges::any_of(m_about.withheld, isName)) return true;
+  if (std::ranges::any_of(m_about.droppedProperties, isName)) return true;
   if (m_bindResult.keyProperties.losesSpectrum && std::ranges::any_of(bandDescriptions, isName)) return true;
   if (const Variant* const own = m_bindResult.keyProperties.FindOwn(name); own && IsEmpty(*own)) return true;
   if (EqualNoCase(name, c_name_Footprint)) return !m_bindResult.keyProperties.LieWithinSource();
@@ -81,10 +81,10 @@ BandFacts BasicFunction::FactsOf(std::int32_t band) {
   // If the function withholds WavelengthMin, the central wavelength, the product's name of the band, and the mark of a
   // bad band are not valid, either.
   const auto isRange = [](const char16_t* name) { return EqualNoCase(name, c_name_WavelengthMin); };
-  const bool losesSpectrum = bound.losesSpectrum || std::ranges::any_of(m_about.withheld, isRange);
+  const bool losesSpectrum = bound.losesSpectrum || std::ranges::any_of(m_about.droppedProperties, isRange);
   const bool keepsColour = !losesSpectrum && facts.colour != u"Alpha";  // a red band with other brightness is still red
   if (bound.dropsValueFacts) static_cast<ValueFacts&>(facts) = {.colour = keepsColour ? facts.colour : String()};
-  for (const char16_t* const name : m_about.withheld) facts.Put(name, {});
+  for (const char16_t* const name : m_about.droppedProperties) facts.Put(name, {});
   if (losesSpectrum) {
     const String name = bound.losesSpectrum ? String() : facts.name;
     facts.ForgetSpectrum();
@@ -128,8 +128,8 @@ HRESULT BasicFunction::GetAllBandProperties(std::int32_t band, IStringArray** na
       if (Variant value = facts.Get(name); !IsEmpty(value)) all.Put(name, std::move(value));
     };
     if (const BandOf source = bound.SourceBand(band); source.dataset)
-      for (const auto& [name, value] :
-           Listed([&](auto n, auto v) { return source.dataset->GetAllBandProperties(source.index, n, v); })) {
+      for (const auto& [name, value] : CollectNamedValues(
+               [&](auto n, auto v) { return source.dataset->GetAllBandProperties(source.index, n, v); })) {
         if (isOfBand && BandFacts::Has(name)) put(name);
         else if (!IsWithheld(name)) all.Put(name, value);
       }

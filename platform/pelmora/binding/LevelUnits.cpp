@@ -56,8 +56,8 @@ void Convert(std::vector<DimensionValue>& values, double factor, const std::set<
 }
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster)
-  ARGUMENT_ROW(IUnknown*, Like)
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster)
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Like)
 };
 
 class LevelUnitsFunction final : public RasterFunction {
@@ -76,7 +76,7 @@ class LevelUnitsFunction final : public RasterFunction {
           Convert(dimension->values, converted.size, converted.shown);
           dimension->properties.Put(c_name_MdInfo_Dimension_Unit, Variant(converted.unit));
         }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
     return binding.info->put_MdInfo(shown->Identity());
   }
 
@@ -101,7 +101,7 @@ constexpr FunctionClass about{
     .description = u"Shows levels in the unit of another raster.",
     .make = MakeFunction<LevelUnitsFunction>,
     .rows = rowsOf<Args>,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 const ClassRegistration entry(about.clsid, about.name, FunctionRow<about>.create);
 

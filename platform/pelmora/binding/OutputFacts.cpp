@@ -109,7 +109,7 @@ void OutputFacts::KeepColours(const Input& input) {
       State(band, &BandFacts::colour, colour);
 }
 
-void OutputFacts::MakeColours() {
+void OutputFacts::DeclareRedGreenBlue() {
   std::int32_t band = 0;
   for (const char16_t* const colour : {c_band_Red, c_band_Green, c_band_Blue})
     State(band++, &BandFacts::colour, colour);

@@ -35,7 +35,7 @@ class OutputFacts {
   void NameBands(const std::vector<String>& names);
   // For an output that is the input's image with other brightness: each band stays red, opacity or whatever it is.
   void KeepColours(const Input& input);
-  void MakeColours();  // the first bands are red, green and blue
+  void DeclareRedGreenBlue();  // the first bands are red, green and blue
   // After Describe: sets the unit of all bands and variables.
   void StateUnit(TextView unit);
   // After Describe: declares the range from black to white for all bands. Ranges within 0 to 255 are displayed like

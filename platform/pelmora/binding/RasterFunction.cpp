@@ -20,7 +20,7 @@ namespace tovi {
 
 // A function that is bound with a bare raster sees it as its argument "Raster".
 constexpr ArgumentsClass bareArguments{
-    .clsid = {}, .name = u"", .function = {}, .rows = {}, .namesErrorSource = false, .documentVersion = 4};
+    .clsid = {}, .name = u"", .function = {}, .rows = {}, .supportsErrorInfo = false, .documentVersion = 4};
 
 const FunctionProvider rowsOfFunctions(declaredRows, [](IRasterFunction* function,
                                                         const BasicFunctionArguments& arguments) {

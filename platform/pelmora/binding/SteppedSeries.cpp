@@ -14,8 +14,8 @@ bool CountsTime(const CubeDimension& dimension) {
 }
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster)
-  ARGUMENT_ROW(std::int32_t, Steps)
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster)
+  ARGUMENT_WITHOUT_ACCESSORS(std::int32_t, Steps)
 };
 
 // Only functions use this class, on rasters that they have already opened, so it is never saved.
@@ -26,7 +26,7 @@ class SteppedSeriesFunction final : public RasterFunction {
     m_slices = m_input.raster->Slices();
     if (!m_slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
     m_steps = Args::Steps(binding);
-    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .picksBands = true});
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
@@ -57,7 +57,7 @@ constexpr FunctionClass about{
     .description = u"Replaces each slice by a previous or later slice.",
     .make = MakeFunction<SteppedSeriesFunction>,
     .rows = rowsOf<Args>,
-    .isOffered = false,
+    .isListedForUsers = false,
 };
 
 const ClassRegistration entry(about.clsid, about.name, FunctionRow<about>.create);

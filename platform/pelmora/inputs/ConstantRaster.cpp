@@ -59,7 +59,7 @@ ComPtr<Raster> MakeConstantRaster(const Grid& grid, std::span<const double> valu
 
 bool IsConstantRaster(const Raster& raster) {
   const RasterView& view = raster.view;
-  return !view.bands.empty() && !view.filter && !IsRealTransform(view.transform) &&
+  return !view.bands.empty() && !view.filter && !MovesPixels(view.transform) &&
          std::ranges::all_of(view.bands, [](const BandOf& band) {
            return dynamic_cast<const ConstantDataset*>(band.dataset.Get()) != nullptr;
          });

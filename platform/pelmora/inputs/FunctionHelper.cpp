@@ -37,7 +37,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
     view.grid = reader.grid;
     // If a function computes on the pixels of an image without georeferencing, all of its inputs are read in these
     // pixels. Its output is resampled to the map.
-    if (reader.Dataset() && IsRealTransform(reader.Dataset()->About().transform) && !IsRealTransform(reader.transform))
+    if (reader.Dataset() && MovesPixels(reader.Dataset()->About().transform) && !MovesPixels(reader.transform))
       view.transform = nullptr;
   } else {
     view.request = request;

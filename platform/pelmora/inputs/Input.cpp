@@ -47,7 +47,7 @@ ComPtr<Raster> Input::ReaderOf(const Request& request) const {
 HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   if (!raster) return E_PENDING;
   const ReadSettings settings = Settings();
-  const ComPtr<Raster> source = settings.picksBands ? MatchBands(raster, request.output) : raster;
+  const ComPtr<Raster> source = settings.onlyRequestedBands ? MatchBands(raster, request.output) : raster;
   std::int32_t options = settings.options;
   if (!settings.choosesSlices) options |= ReadSlices;
   const HRESULT result =

@@ -50,8 +50,8 @@ inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling | Rea
 // What an input takes over from the function's reader.
 struct ReadSettings {
   std::int32_t options = usualReadOptions;
-  bool picksBands = false;     // only the bands that the reader asks for are read
-  bool choosesSlices = false;  // the function chooses its input's slices; otherwise they are the reader's
+  bool onlyRequestedBands = false;  // only the bands that the reader asks for are read
+  bool choosesSlices = false;       // the function chooses its input's slices; otherwise they are the reader's
   InputMeans means = InputMeans::AsReader;
 };
 

@@ -113,11 +113,11 @@ HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& part, co
   IntersectMasks(bands, part, 0);
   constexpr std::int64_t step = 64, fewest = 256;
   return ParallelParts(part.Count(), step, fewest, [&](std::int64_t first, std::int64_t end) -> HRESULT {
-    std::vector<double> results(static_cast<std::size_t>(outputs * runLength));
+    std::vector<double> results(static_cast<std::size_t>(outputs * pixelsPerRun));
     std::vector<PixelSeries> series(inputs.size());
-    for (; first < end; first += runLength) {
+    for (; first < end; first += pixelsPerRun) {
       if (IsCancelled()) return E_CANCELLED;
-      const std::int64_t count = std::min(runLength, end - first);
+      const std::int64_t count = std::min(pixelsPerRun, end - first);
       for (std::size_t k = 0; k < inputs.size(); ++k) {
         const PixelBlock& input = *inputs[k];
         series[k] = {input.Pixels(0) + static_cast<std::size_t>(first) * input.BytesPerPixel(), input.Type() == rstF32,

@@ -65,7 +65,7 @@ String NoSuchBand(double band, std::int32_t bands, std::int32_t first);
 // Returns the names of the bands: their key property or, if there is none, the name in the file or of the function.
 std::vector<String> NamesOfBands(const Raster& raster);
 // Returns the datasets' names of the bands: "Band_1" and so on if there are no others.
-std::vector<String> OwnBandNames(const Raster& raster);
+std::vector<String> DatasetBandNames(const Raster& raster);
 // Returns the key property "BandName" of each band, or an empty text if it is missing. The list is empty if no band has
 // one.
 std::vector<String> GetBandNames(const Raster& raster);

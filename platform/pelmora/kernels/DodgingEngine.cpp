@@ -16,10 +16,10 @@ struct Tone {
 using Tones = std::map<std::int32_t, Tone>;  // by band
 
 // Finds the indices of the columns. Returns the name of a missing one, or null.
-using ToneFields = std::array<std::int32_t, std::size(columnsOfTones)>;
+using ToneFields = std::array<std::int32_t, std::size(columnsOfBandStatistics)>;
 const char16_t* FindToneFields(ITable& table, ToneFields& out) {
   for (std::size_t i = 0; i < out.size(); ++i)
-    if (Failed(table.FindField(columnsOfTones[i], &out[i])) || out[i] < 0) return columnsOfTones[i];
+    if (Failed(table.FindField(columnsOfBandStatistics[i], &out[i])) || out[i] < 0) return columnsOfBandStatistics[i];
   return nullptr;
 }
 
@@ -129,9 +129,9 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     const double factor = own.deviation == 0 ? 1 : target.deviation / own.deviation;
     const PixelRange range = QueryMinMax(block.Type());
     const double span = range.high - range.low;
-    double values[runLength];
-    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-      const std::span run(values, static_cast<std::size_t>(std::min(runLength, block.Count() - first)));
+    double values[pixelsPerRun];
+    for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
+      const std::span run(values, static_cast<std::size_t>(std::min(pixelsPerRun, block.Count() - first)));
       LoadPixels(block, band, first, std::ssize(run), values);
       for (double& value : run) value = (value - own.mean) * factor + target.mean;
       if (m_sigmoidLevel > 0 && IsInteger(block.Type()))

@@ -7,8 +7,8 @@ namespace tovi {
 
 struct ITable;
 
-inline constexpr const char16_t* columnsOfTones[] = {u"RasterOID", u"Band", u"Mean", u"Deviation"};
-inline constexpr const char16_t* helpOfTones =
+inline constexpr const char16_t* columnsOfBandStatistics[] = {u"RasterOID", u"Band", u"Mean", u"Deviation"};
+inline constexpr const char16_t* helpOfBandStatistics =
     u"A table with the mean and standard deviation of each raster's bands, counted from 0. Rows with the RasterOID -1 "
     u"have the target statistics.";
 inline constexpr std::int32_t targetItem = -1;  // the RasterOID of the target values for all rasters
@@ -19,8 +19,8 @@ String MissingTargets(TextView argument, ITable& table, std::int32_t bands);
 // After Initialize, several threads may prepare items and balance their blocks.
 struct IDodgingEngine : Interface<> {
   static constexpr GUID iid = "861A381C-9AD0-4EC4-8C1E-08BE27180846"_guid;
-  // The table has `columnsOfTones`. Bands start at 0, and the rows of `targetItem` contain the target. A band without
-  // its own values or without a target is not changed.
+  // The table has `columnsOfBandStatistics`. Bands start at 0, and the rows of `targetItem` contain the target. A band
+  // without its own values or without a target is not changed.
   virtual HRESULT Initialize(ITable* table, rstPixelType type, std::int32_t bands) = 0;
   // If positive, a sigmoid of this strength is applied to integer results over the range of their type.
   virtual HRESULT put_SigmoidLevel(std::int32_t level) = 0;

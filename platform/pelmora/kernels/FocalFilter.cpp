@@ -125,7 +125,7 @@ struct Deviation {
 };
 
 template <class Part>
-FOR_WIDE_VECTORS void Join(const Part* a, const Part* b, std::size_t count, Part* out) {
+ALSO_FOR_AVX2 void Join(const Part* a, const Part* b, std::size_t count, Part* out) {
   for (std::size_t i = 0; i < count; ++i) out[i] = a[i] + b[i];
 }
 
@@ -163,7 +163,7 @@ class JoinedWindows {
     m_nextRow = 0;
   }
 
-  FOR_WIDE_VECTORS void Results(double* out) const {
+  ALSO_FOR_AVX2 void Results(double* out) const {
     const Part *const tail = &m_segment[m_nextRow * m_width], *const head = m_head.data();
     if (m_nextRow == 0)
       for (std::size_t i = 0; i < m_width; ++i) out[i] = tail[i].Result();
@@ -172,7 +172,7 @@ class JoinedWindows {
   }
 
  private:
-  FOR_WIDE_VECTORS void JoinAlongRow(const double* cells, Part* out) {
+  ALSO_FOR_AVX2 void JoinAlongRow(const double* cells, Part* out) {
     // Up to this size, joining cell by cell is faster, because it is vectorised.
     constexpr std::size_t widestPlainWindow = 5;
     Part* const parts = m_cells.data();

@@ -10,7 +10,7 @@ namespace {
 using Numbers = std::vector<double>;
 
 // Adds weight · values to the sums of a whole row. Most of the time is spent in this loop.
-FOR_WIDE_VECTORS void AddWeighted(double weight, const double* values, Numbers& sums) {
+ALSO_FOR_AVX2 void AddWeighted(double weight, const double* values, Numbers& sums) {
   double* to = sums.data();
   for (std::size_t i = 0; i < sums.size(); ++i) to[i] += weight * values[i];
 }

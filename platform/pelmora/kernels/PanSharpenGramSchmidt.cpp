@@ -20,8 +20,8 @@ PanSharpenGramSchmidt::PanSharpenGramSchmidt(std::vector<double> weights, const 
       std::inner_product(m_weights.begin(), m_weights.end(), images.means.begin(), 0.0) - m_gain * images.means.back();
 }
 
-FOR_WIDE_VECTORS void PanSharpenGramSchmidt::ForwardTransform(const double* colours, std::int64_t stride,
-                                                              std::int64_t count, double* __restrict simulated) const {
+ALSO_FOR_AVX2 void PanSharpenGramSchmidt::ForwardTransform(const double* colours, std::int64_t stride,
+                                                           std::int64_t count, double* __restrict simulated) const {
   std::fill_n(simulated, count, 0);
   for (const double weight : m_weights) {
     for (std::int64_t i = 0; i < count; ++i) simulated[i] += weight * colours[i];
@@ -29,8 +29,8 @@ FOR_WIDE_VECTORS void PanSharpenGramSchmidt::ForwardTransform(const double* colo
   }
 }
 
-FOR_WIDE_VECTORS void PanSharpenGramSchmidt::AdjustPanGainBias(const double* pan, std::int64_t count,
-                                                               double* __restrict adjusted) const {
+ALSO_FOR_AVX2 void PanSharpenGramSchmidt::AdjustPanGainBias(const double* pan, std::int64_t count,
+                                                            double* __restrict adjusted) const {
   const double gain = m_gain, bias = m_bias;
   for (std::int64_t i = 0; i < count; ++i) adjusted[i] = gain * pan[i] + bias;
 }

@@ -52,7 +52,7 @@ struct RowOfPixels {
 };
 
 // The weight is the squared distance of the nearest point so far.
-FOR_WIDE_VECTORS void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double) {
+ALSO_FOR_AVX2 void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double) {
   const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
   double* const __restrict values = row.values, * const __restrict weights = row.weights;
   for (std::int32_t i = 0; i < row.count; ++i) {
@@ -63,7 +63,7 @@ FOR_WIDE_VECTORS void KeepNearest(const RowOfPixels& row, const ScatteredPoint& 
   }
 }
 
-FOR_WIDE_VECTORS void AddWeighted(const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
+ALSO_FOR_AVX2 void AddWeighted(const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
   const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
   double* const __restrict values = row.values, * const __restrict weights = row.weights;
   for (std::int32_t i = 0; i < row.count; ++i) {

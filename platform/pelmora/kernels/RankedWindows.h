@@ -63,7 +63,7 @@ class MedianWindows {
       for (std::size_t i = 1; i < end; ++i) Exchange(numbers[i - 1], numbers[i]);
   }
 
-  FOR_WIDE_VECTORS void SortColumns() {
+  ALSO_FOR_AVX2 void SortColumns() {
     for (std::size_t first = 0; first < m_cells; first += lanes) {
       Lanes column[side];
       for (std::size_t row = 0; row < side; ++row) Load(&m_rows[row][first], column[row]);
@@ -86,7 +86,7 @@ class MedianWindows {
     return count;
   }
 
-  FOR_WIDE_VECTORS void SelectMiddles(double* out) const {
+  ALSO_FOR_AVX2 void SelectMiddles(double* out) const {
     constexpr std::size_t count = CountCandidates();
     for (std::size_t first = 0; first < m_width; first += lanes) {
       Lanes candidates[count];
@@ -157,7 +157,7 @@ class FrequentWindows {
     m_oldest = (m_oldest + 1) % side;
   }
 
-  FOR_WIDE_VECTORS void Results(double* out) const {
+  ALSO_FOR_AVX2 void Results(double* out) const {
     constexpr std::size_t count = side * side;
     for (std::size_t first = 0; first < m_width; first += lanes) {
       Lanes cells[count], best = Lanes{} + static_cast<Number>(missingCell);
@@ -248,7 +248,7 @@ class CountedWindows {
   }
 
   // Only the group of values that contains the median is kept up to date.
-  FOR_WIDE_VECTORS void SelectMiddles(double* out) const {
+  ALSO_FOR_AVX2 void SelectMiddles(double* out) const {
     const auto columns = static_cast<std::size_t>(m_filter.columns);
     const Histogram nothing{};
     Histogram window{};
@@ -293,7 +293,7 @@ class CountedWindows {
     }
   }
 
-  FOR_WIDE_VECTORS void SelectByCount(double* out) const {
+  ALSO_FOR_AVX2 void SelectByCount(double* out) const {
     const auto columns = static_cast<std::size_t>(m_filter.columns);
     const Histogram nothing{};
     Histogram window{};

@@ -7,7 +7,7 @@
 namespace tovi {
 
 // Converts values to their relative positions in the range, from 0 to 1.
-static FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, PixelRange range, double* shares) {
+static ALSO_FOR_AVX2 void ToShares(const double* values, std::int64_t count, PixelRange range, double* shares) {
   if (range.low == range.high) {
     for (std::int64_t i = 0; i < count; ++i)
       shares[i] = values[i] < range.low ? 0 : values[i] >= range.low ? 1 : values[i];
@@ -23,7 +23,7 @@ static FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, 
 }
 
 // Converts relative positions to values of the output range.
-static FOR_WIDE_VECTORS void SpreadShares(double* shares, std::int64_t count, PixelRange output) {
+static ALSO_FOR_AVX2 void SpreadShares(double* shares, std::int64_t count, PixelRange output) {
   const double length = output.high - output.low;
   for (std::int64_t i = 0; i < count; ++i) shares[i] = output.low + shares[i] * length;
 }

@@ -158,7 +158,7 @@ class Pass {
   // Runs consist of whole words of the mask. If possible, all their planes together fit into the first-level cache.
   static std::int64_t LengthFor(std::int64_t planes) {
     constexpr std::int64_t word = 64, cacheBytes = 24 << 10;
-    return std::clamp(cacheBytes / std::int64_t{sizeof(T)} / planes / word * word, 2 * word, runLength);
+    return std::clamp(cacheBytes / std::int64_t{sizeof(T)} / planes / word * word, 2 * word, pixelsPerRun);
   }
   static constexpr std::int64_t padding = 16;  // prevents that all planes are mapped to the same cache lines
 
@@ -171,7 +171,7 @@ class Pass {
 };
 
 template <class T>
-FOR_WIDE_VECTORS void MaskZerosOf(const T* flags, std::int64_t first, std::int64_t count, BitMask mask) {
+ALSO_FOR_AVX2 void MaskZerosOf(const T* flags, std::int64_t first, std::int64_t count, BitMask mask) {
   std::int64_t zeros = 0;  // most runs have none, and this loop is fast
   for (std::int64_t i = 0; i < count; ++i) zeros += flags[i] == 0;
   if (zeros == 0) return;
@@ -231,8 +231,8 @@ HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& ou
 }
 
 template <class T>
-HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
-                      const Store& rule, std::type_identity_t<RunFormula<T>> formula) {
+HRESULT MapRunsAcrossBands(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
+                           const Store& rule, std::type_identity_t<RunFormula<T>> formula) {
   OperandBlocks blocks;
   RETURN_IF_FAILED(blocks.Read(operands, request, out, std::nullopt));
   std::vector<Source> sources;
@@ -246,9 +246,9 @@ HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlo
 
 template HRESULT MapRuns<double>(const Operands&, const Request&, PixelBlock&, const Store&, RunFormula<double>);
 template HRESULT MapRuns<float>(const Operands&, const Request&, PixelBlock&, const Store&, RunFormula<float>);
-template HRESULT MapRunsAcross<double>(const Operands&, const Request&, PixelBlock&, std::int32_t, const Store&,
-                                       RunFormula<double>);
-template HRESULT MapRunsAcross<float>(const Operands&, const Request&, PixelBlock&, std::int32_t, const Store&,
-                                      RunFormula<float>);
+template HRESULT MapRunsAcrossBands<double>(const Operands&, const Request&, PixelBlock&, std::int32_t, const Store&,
+                                            RunFormula<double>);
+template HRESULT MapRunsAcrossBands<float>(const Operands&, const Request&, PixelBlock&, std::int32_t, const Store&,
+                                           RunFormula<float>);
 
 }  // namespace tovi

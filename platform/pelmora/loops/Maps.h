@@ -34,7 +34,7 @@ inline Operand FirstBandOf(Operand operand) {
 }
 // Passes the operand's invalid pixels to the formula as NaN. They do not make the output invalid, so this can fill
 // gaps.
-inline Operand WithGaps(Operand operand) {
+inline Operand InvalidAsNaN(Operand operand) {
   operand.hasGaps = true;
   return operand;
 }
@@ -73,7 +73,7 @@ constexpr Maybe<Value> ValidIf(bool isValid, Value value) {
   return {value, isValid};
 }
 
-// Up to runLength consecutive pixels, which may extend over several rows, for formulas that process many at once.
+// Up to pixelsPerRun consecutive pixels, which may extend over several rows, for formulas that process many at once.
 template <class T>
 struct Run {
   std::int32_t band;          // of the block; 0 across bands
@@ -101,8 +101,8 @@ HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& ou
 // Across bands: the inputs of a run are all bands of all operands, and a pixel is only valid if it is valid in all of
 // them. Bands of the block beyond the formula's `outputs` are invalid. Do not use it in functions that pick bands.
 template <class T = double>
-HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
-                      const Store& rule, std::type_identity_t<RunFormula<T>> formula);
+HRESULT MapRunsAcrossBands(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
+                           const Store& rule, std::type_identity_t<RunFormula<T>> formula);
 
 namespace detail {
 
@@ -164,15 +164,15 @@ struct PixelLoop<T, Formula, std::index_sequence<input...>> {
   }
   using Shape = ResultShape<decltype(Call(std::declval<const Formula&>(), {}, Value<input>{}...))>;
 
-  [[gnu::flatten]] FOR_WIDE_VECTORS static void Line(const Formula& __restrict formula, T* __restrict results,
-                                                     T* __restrict isValid, std::int64_t stride, std::int64_t count,
-                                                     At at, const Value<input>* __restrict... values) {
+  [[gnu::flatten]] ALSO_FOR_AVX2 static void Line(const Formula& __restrict formula, T* __restrict results,
+                                                  T* __restrict isValid, std::int64_t stride, std::int64_t count, At at,
+                                                  const Value<input>* __restrict... values) {
     for (std::int64_t i = 0; i < count; ++i, ++at.column)
       Shape::Put(Call(formula, at, values[i]...), results + i, stride, isValid + i);
   }
 
   void operator()(const Run<T>& run) const {
-    T isValid[runLength];
+    T isValid[pixelsPerRun];
     for (std::int64_t done = 0, count = 0; done < run.count; done += count) {
       const At at = run.PlaceOf(done);
       count = wantsPlace ? std::min<std::int64_t>(run.count - done, run.width - at.column) : run.count;
@@ -208,7 +208,7 @@ HRESULT MapBands(const Operands& operands, const Request& request, PixelBlock& o
                  const Formula& formula) {
   using Loop = detail::PixelLoop<T, Formula, std::make_index_sequence<bands>>;
   if (operands.BandCount() < bands) return E_BAND_COUNT;
-  return MapRunsAcross<T>(operands, request, out, Loop::Shape::outputs, rule, Loop{formula});
+  return MapRunsAcrossBands<T>(operands, request, out, Loop::Shape::outputs, rule, Loop{formula});
 }
 
 // Across any number of bands, and only for valid pixels: formula(all bands of the operands, one result for each band of
@@ -217,7 +217,7 @@ HRESULT MapBands(const Operands& operands, const Request& request, PixelBlock& o
 template <class T = double, class Formula>
 HRESULT MapSpectra(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                    const Formula& formula) {
-  return MapRunsAcross<T>(operands, request, out, out.Bands(), rule, [&](const Run<T>& run) {
+  return MapRunsAcrossBands<T>(operands, request, out, out.Bands(), rule, [&](const Run<T>& run) {
     Formula own = formula;
     BitMask mask = run.mask;
     std::vector<T> buffer(static_cast<std::size_t>(run.inputs + run.outputs));

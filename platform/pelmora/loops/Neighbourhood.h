@@ -82,7 +82,7 @@ HRESULT MapSurfaceRows(const Input& input, const Request& request, PixelBlock& o
                        FunctionRef<void(const SurfaceRow&)> compute);
 
 template <class Surface, class Formula>
-FOR_WIDE_VECTORS void MapFullWindows(const SurfaceRow& line, const Formula& formula, double* __restrict results) {
+ALSO_FOR_AVX2 void MapFullWindows(const SurfaceRow& line, const Formula& formula, double* __restrict results) {
   const PointPair stretch = line.stretch;
   for (std::int32_t i = 0; i < line.width; ++i) results[i] = formula(Surface::Of(line.At(i)).On(stretch));
 }
@@ -95,8 +95,8 @@ HRESULT MapWindowRows(const Operand& operand, const Request& request, PixelBlock
                       WindowRow<T> compute);
 
 template <class Shape, class T, class Formula>
-[[gnu::flatten]] FOR_WIDE_VECTORS void MapCells(const Formula& __restrict formula, CellsAround<T> cells, At at,
-                                                std::int32_t width, T* __restrict results, T* __restrict isValid) {
+[[gnu::flatten]] ALSO_FOR_AVX2 void MapCells(const Formula& __restrict formula, CellsAround<T> cells, At at,
+                                             std::int32_t width, T* __restrict results, T* __restrict isValid) {
   for (std::int32_t i = 0; i < width; ++i)
     Shape::Put(formula(CellsAround<T>{cells.centre + i, cells.stride}, At{at.band, i, at.row}), results + i, 0,
                isValid + i);
@@ -123,8 +123,8 @@ HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock
 }
 
 // Band by band, formula(CellsAround, At) returns a number or ValidIf(…, number). Pixels whose own cell is invalid stay
-// invalid, unless the operand is WithGaps. The formula has to handle other missing cells (a sum with one is NaN, which
-// Store::NaN::Invalid makes invalid). An operand that is a block must include the border.
+// invalid, unless the operand is InvalidAsNaN. The formula has to handle other missing cells (a sum with one is NaN,
+// which Store::NaN::Invalid makes invalid). An operand that is a block must include the border.
 template <class T = double, class Formula>
 HRESULT MapWindows(const Operand& operand, const Request& request, PixelBlock& out, Border border, const Store& rule,
                    const Formula& formula) {

@@ -5,7 +5,7 @@
 namespace tovi {
 
 template <class Index>
-static FOR_WIDE_VECTORS std::pair<Index, Index> RangeOf(const Index* values, std::int64_t count) {
+static ALSO_FOR_AVX2 std::pair<Index, Index> RangeOf(const Index* values, std::int64_t count) {
   Index low = std::numeric_limits<Index>::max(), high = 0;
   for (std::int64_t i = 0; i < count; ++i) {
     low = std::min(low, values[i]);
@@ -23,9 +23,9 @@ static ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band,
   const bool isSigned = source.Type() == rstS8 || source.Type() == rstS16;
   const auto table = PixelBlock::Create(entries, 1, 1, type);
   const auto [low, high] = RangeOf(source.Pixels<Index>(band), source.Count());
-  double numbers[runLength], results[runLength];
-  for (std::int32_t first = low; first <= high; first += runLength) {
-    const std::int32_t count = std::min<std::int32_t>(runLength, high + 1 - first);
+  double numbers[pixelsPerRun], results[pixelsPerRun];
+  for (std::int32_t first = low; first <= high; first += pixelsPerRun) {
+    const std::int32_t count = std::min<std::int32_t>(pixelsPerRun, high + 1 - first);
     for (std::int32_t i = 0; i < count; ++i)
       numbers[i] = isSigned && first + i >= entries / 2 ? first + i - entries : first + i;
     formula(band, numbers, results, count);

@@ -77,7 +77,7 @@ std::string NamedFunction::NoSuchArgument(TextView argument) const {
   }
   const String meant = MostSimilar(argument, names);
   return name + " has no argument " + ToUtf8(argument) + ". " +
-         (meant.empty() ? "" : "Did you mean " + ToUtf8(meant) + "? ") + "It has " + Listed(known) + ".";
+         (meant.empty() ? "" : "Did you mean " + ToUtf8(meant) + "? ") + "It has " + JoinNames(known) + ".";
 }
 
 std::optional<NamedFunction> FindFunction(const std::string& name) {
@@ -144,7 +144,7 @@ NamedFunction RequireFunction(const std::string& name) {
     meant = {ToUtf8(similar)};
   if (choices.size() == 1) meant = choices;
   ThrowError("There is no function " + name + ". " +
-             (meant.empty() ? "render --list names them all." : "Did you mean " + Listed(meant) + "?"));
+             (meant.empty() ? "render --list names them all." : "Did you mean " + JoinNames(meant) + "?"));
 }
 
 // Not all functions are registered in the category of functions, so this tries the classes themselves.

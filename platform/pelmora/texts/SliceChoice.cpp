@@ -20,7 +20,7 @@ static std::string ValuesOf(const CubeDimension& dimension) {
   for (std::size_t i = 0; i < count; ++i)
     if (count <= most || i < first || i + 1 == count) values.push_back(ShownValue(dimension, dimension.values[i]));
     else if (i == first) values.push_back("…");
-  return Listed(values);
+  return JoinNames(values);
 }
 
 // Returns the value that a text means on a dimension; throws if it means none.
@@ -56,7 +56,7 @@ static std::vector<const CubeVariable*> FindVariables(const std::vector<Assignme
       return cube.Find(name) ? variable.name == name : EqualNoCase(variable.name, name);
     });
     if (found == cube.variables.end())
-      ThrowError(choice.name + ": There is no " + choice.text + ", but " + Listed(VariablesOf(cube)) + ".");
+      ThrowError(choice.name + ": There is no " + choice.text + ", but " + JoinNames(VariablesOf(cube)) + ".");
     chosen.push_back(&*found);
   }
   if (chosen.empty())
@@ -121,7 +121,7 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
       else definition.entries.push_back({variable->name, dimension->name, {value}});
     }
     if (!known)
-      ThrowError("There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) +
+      ThrowError("There is no dimension " + choice.name + ", but " + JoinNames({others.begin(), others.end()}) +
                  ", as in --slice " + example + ".");
     // Variables without the dimension have no slice there.
     std::erase_if(definition.entries, [&](const auto& entry) { return !info->cube.Find(entry.variable)->Find(name); });

@@ -212,7 +212,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
     const auto found = variables.find(name);
     if (found == variables.end()) {
       const auto known = ListOf(variables, [](const auto& variable) { return ToUtf8(variable.first); });
-      ThrowError("The template has no variable " + assignment.name + ". It has " + Listed(known) + ".");
+      ThrowError("The template has no variable " + assignment.name + ". It has " + JoinNames(known) + ".");
     }
     if (!given.insert(found->first).second) ThrowError(assignment.name + " is given twice.");
     values->PutValue(name.c_str(), ValueOfVariable(assignment, found->second));
@@ -235,7 +235,7 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
                                             rstPixelType type) {
   const std::vector<std::string> names = ListOf(values, &Assignment::name);
   if (!names.empty())
-    ThrowError(path + " keeps the values that it was saved with, and has no arguments: " + Listed(names) +
+    ThrowError(path + " keeps the values that it was saved with, and has no arguments: " + JoinNames(names) +
                ". Render the function or the template again to change them.");
   const ClassesInMosaics classes;
   ComPtr<BasicRasterDataset> dataset;

@@ -94,7 +94,7 @@ void Require(HRESULT result) {
   if (Failed(result)) ThrowError(LibraryError(result));
 }
 
-std::string Listed(const std::vector<std::string>& items) {
+std::string JoinNames(const std::vector<std::string>& items) {
   std::string list;
   for (const std::string& item : items) list += (list.empty() ? "" : ", ") + item;
   return list.empty() ? "none" : list;

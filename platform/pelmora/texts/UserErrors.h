@@ -34,6 +34,6 @@ std::string LibraryError(HRESULT result = E_FAIL);
 void Require(HRESULT result);
 
 // "a, b, c"; "none" for an empty list.
-std::string Listed(const std::vector<std::string>& items);
+std::string JoinNames(const std::vector<std::string>& items);
 
 }  // namespace tovi::texts

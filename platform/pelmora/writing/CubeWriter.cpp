@@ -371,7 +371,8 @@ class CubeWriter {
   void PutKeyPropertySets(const Raster& raster) {
     BasicRasterDataset* const dataset = raster.view.Dataset();
     if (!dataset) return;
-    for (const auto& [name, value] : Listed([&](auto n, auto v) { return dataset->GetAllProperties(n, v); }))
+    for (const auto& [name, value] :
+         CollectNamedValues([&](auto n, auto v) { return dataset->GetAllProperties(n, v); }))
       if (const auto set = ObjectOf<IPropertySet>(value); set && IsKeyPropertySet(name))
         PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(TextOfKeyPropertySet(set)));
   }

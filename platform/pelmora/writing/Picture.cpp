@@ -111,9 +111,9 @@ ComPtr<PixelBlock> Picture::InShades(const PixelBlock& block, std::int32_t bands
     const double factor = buffer.high / (range.high - range.low);
     // A red value of 255 is part of a colour, even if it is also the NoData value.
     const bool keepsInvalid = m_colours == 3 && range == QueryMinMax(m_type);
-    double run[runLength];
-    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-      const std::int64_t count = std::min(runLength, block.Count() - first);
+    double run[pixelsPerRun];
+    for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
+      const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
       if (from >= block.Bands()) std::fill_n(run, count, range.high);
       else if (keepsInvalid) LoadPixels(block, from, first, count, run);
       else LoadPixelsOrNaN(block, from, first, count, run);

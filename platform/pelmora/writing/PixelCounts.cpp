@@ -9,10 +9,10 @@
 namespace tovi {
 
 static void CountValues(const PixelBlock& block, const BitMask& counted, ValueCounts& counts) {
-  double numbers[runLength];
-  for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+  double numbers[pixelsPerRun];
+  for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
     const std::int64_t count =
-        GatherNumbers(block, 0, counted, first, std::min(runLength, block.Count() - first), numbers);
+        GatherNumbers(block, 0, counted, first, std::min(pixelsPerRun, block.Count() - first), numbers);
     for (const double *next = numbers, *const end = numbers + count; next != end;) {
       const double* const other = std::find_if(next, end, [value = *next](double number) { return number != value; });
       counts[*next] += other - next;
@@ -45,9 +45,10 @@ void PixelCounts::Add(const PixelBlock& block, std::int32_t band, const BitMask&
   const PixelRange range = m_tallies[index].Range();
   if (range.low < histogram.low || range.high > histogram.high) return;  // it will be removed
   HistogramBins bins(histogram);
-  double numbers[runLength];
-  for (std::int64_t first = 0; first < block.Count(); first += runLength)
-    bins.Add(numbers, GatherNumbers(block, band, counted, first, std::min(runLength, block.Count() - first), numbers));
+  double numbers[pixelsPerRun];
+  for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun)
+    bins.Add(numbers,
+             GatherNumbers(block, band, counted, first, std::min(pixelsPerRun, block.Count() - first), numbers));
 }
 
 void PixelCounts::Add(const PixelCounts& part) {

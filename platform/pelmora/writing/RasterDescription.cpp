@@ -20,7 +20,7 @@ namespace tovi {
 // Whether the coordinates are still columns and rows, because the file has no georeferencing. A function may have added
 // one.
 static bool IsInPixelSpace(const Raster& raster) {
-  if (IsRealTransform(raster.view.transform) || IsEmpty(raster.BandProperty(c_name_IsUnplaced, 0))) return false;
+  if (MovesPixels(raster.view.transform) || IsEmpty(raster.BandProperty(c_name_IsUnplaced, 0))) return false;
   const Grid& native = raster.view.bands.front().dataset->About().native;
   const auto isBetweenCentres = [](double edge) { return edge - std::floor(edge) == 0.5; };
   return native.CellWidth() == 1 && native.CellHeight() == 1 && isBetweenCentres(native.extent.xmin) &&
@@ -79,7 +79,7 @@ static bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted, Col
 
 template <class List>
 static void KeepProperties(GDALMajorObject& object, const List& list) {
-  for (const auto& [name, value] : Listed(list)) WriteKeyProperty(object, name, value);
+  for (const auto& [name, value] : CollectNamedValues(list)) WriteKeyProperty(object, name, value);
 }
 
 Packing DeclaredPacking(const Raster& raster, std::int32_t band) { return PackingOf(raster, band).value_or(Packing()); }

@@ -334,7 +334,7 @@ TEST(GeometricTest, HostsSeeTheTransformAndWhoResamples) {
   EXPECT_EQ(z, 0) << "the transform's own height is written back";
 
   function.Query<IGeometricFunction>()->put_Resampling(VARIANT_TRUE);
-  EXPECT_FALSE(IsRealTransform(outputTransform()));
+  EXPECT_FALSE(MovesPixels(outputTransform()));
   ComPtr<IGeodataXform> transform;
   ComPtr<IEnvelope> native;
   function.Query<IGeodataXformFunction>()->get_GeodataXform(&transform);

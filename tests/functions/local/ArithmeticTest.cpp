@@ -263,7 +263,7 @@ TEST(ArithmeticTest, StaysOnThePixelsOfOneImage) {
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const auto output = Apply("ArithmeticFunction", {{u"Raster", c.first}, {u"Raster2", c.second}});
-    EXPECT_EQ(IsRealTransform(output->view.Dataset()->About().transform), c.stays);
+    EXPECT_EQ(MovesPixels(output->view.Dataset()->About().transform), c.stays);
     ExpectSound(output);
   }
 }

@@ -69,7 +69,7 @@ TEST(ComplexMultilookTest, AnImageStaysInItsPlaceOnTheMap) {
   image->view.grid = {{0, 0, 50, 40}, 5, 2, nullptr};
   const auto looks = Multilook(image, 2, 2);
   const BasicRasterDataset::Description& about = looks->view.Dataset()->About();
-  EXPECT_TRUE(IsRealTransform(about.transform));
+  EXPECT_TRUE(MovesPixels(about.transform));
   EXPECT_EQ(about.native.columns, 2);
   EXPECT_EQ(about.native.rows, 1);
   EXPECT_EQ(about.native.extent.xmax, 3.5);
