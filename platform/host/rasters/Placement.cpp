@@ -47,7 +47,7 @@ void Placement::FindLongitudes() {
   }
 }
 
-HRESULT Placement::Exact(std::span<WKSPoint> points) const {
+HRESULT Placement::TransformExactly(std::span<WKSPoint> points) const {
   const double cellWidth = m_grid.CellWidth(), cellHeight = m_grid.CellHeight();
   for (WKSPoint& point : points)
     point = {m_grid.extent.xmin + (point.x + 0.5) * cellWidth, m_grid.extent.ymax - (point.y + 0.5) * cellHeight};
@@ -89,7 +89,7 @@ PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_
   }
   constexpr double unknown = std::numeric_limits<double>::infinity();
   PointPair fewest{unknown, unknown};
-  if (Failed(Exact(points))) return {1, 1};
+  if (Failed(TransformExactly(points))) return {1, 1};
   for (std::size_t i = 0; i < points.size(); i += 3) {
     const WKSPoint own = points[i], right = points[i + 1], below = points[i + 2];
     const PointPair size = SizeOnAxes({right.x - own.x, right.y - own.y}, {below.x - own.x, below.y - own.y});
@@ -181,7 +181,7 @@ class Placement::CurvedWindow {
       for (const std::int64_t row : {patch.top, (patch.top + patch.bottom) / 2, patch.bottom})
         for (const std::int64_t column : {patch.left, (patch.left + patch.right) / 2, patch.right})
           nodes.push_back({static_cast<double>(column), static_cast<double>(row)});
-    RETURN_IF_FAILED(m_placement.Exact(nodes));
+    RETURN_IF_FAILED(m_placement.TransformExactly(nodes));
     std::vector<Box> bent;
     for (std::size_t i = 0; i < patches.size(); ++i) {
       const WKSPoint* own = &nodes[i * nodesOfPatch];
@@ -210,7 +210,7 @@ class Placement::CurvedWindow {
           indices.push_back(At(column, row));
         }
     }
-    RETURN_IF_FAILED(m_placement.Exact(points));
+    RETURN_IF_FAILED(m_placement.TransformExactly(points));
     for (std::size_t i = 0; i < points.size(); ++i) {
       m_out.x[indices[i]] = points[i].x;
       m_out.y[indices[i]] = points[i].y;
@@ -234,7 +234,7 @@ HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t wi
   std::vector<WKSPoint> diagonal;
   for (std::int64_t i = 0; i < std::ssize(out.x); ++i)
     diagonal.push_back({static_cast<double>(column + i), static_cast<double>(row + i)});
-  RETURN_IF_FAILED(Exact(diagonal));
+  RETURN_IF_FAILED(TransformExactly(diagonal));
   for (std::size_t i = 0; i < count; ++i) {
     out.x[i] = diagonal[i].x;
     out.y[i] = diagonal[i].y;

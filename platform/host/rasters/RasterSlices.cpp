@@ -44,7 +44,7 @@ ComPtr<Raster> Raster::SliceAt(const SliceDefinition& definition) {
   if (!Slices()) return this;
   const ComPtr<Raster> slice = Copy();
   if (!definition.entries.empty()) slice->view.slices = definition;
-  // Without the index, which is valid only for this selection.
+  // Leaves out the slice's index, which is valid only for this selection.
   const SliceDefinition exact = AskSources(slice->Slices()->cube, {}, false);
   if (!exact.entries.empty()) slice->view.slices = {.entries = exact.entries};
   slice->view.slicesAreFixed = true;

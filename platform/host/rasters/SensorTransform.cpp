@@ -56,7 +56,7 @@ class Surface {
     // Counted from the centres of an additional first column and row, so that no number is negative.
     const auto column = static_cast<std::int64_t>(x + 0.5), row = static_cast<std::int64_t>(y + 0.5);
     const double s = x + 0.5 - static_cast<double>(column), t = y + 0.5 - static_cast<double>(row);
-    RETURN_IF_FAILED(Fetch({column / tileSize, row / tileSize}));
+    RETURN_IF_FAILED(SelectTile({column / tileSize, row / tileSize}));
     const double* first = m_tile->data() + row % tileSize * stride + column % tileSize;
     const double cells[] = {first[0], first[1], first[stride], first[stride + 1]};
     const double weights[] = {(1 - s) * (1 - t), s * (1 - t), (1 - s) * t, s * t};
@@ -76,7 +76,7 @@ class Surface {
   static constexpr std::int32_t tileSize = 64, stride = tileSize + 1;  // tiles overlap by one cell
   static constexpr std::size_t mostTiles = 512;
 
-  HRESULT Fetch(const Key& key) {
+  HRESULT SelectTile(const Key& key) {
     if (m_tile && key == m_key) return S_OK;
     if (m_tiles.size() >= mostTiles) m_tiles.clear();
     m_key = key;
@@ -222,13 +222,13 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
       heights[open[i].index] = found[i];
     }
     RETURN_IF_FAILED(terrain.ToEllipsoid(places, found));
-    std::size_t still = 0;
+    std::size_t remaining = 0;
     for (std::size_t i = 0; i < open.size(); ++i) {
       const double miss = found[i] - open[i].guess;
       heights[open[i].index] -= miss;  // the height that belongs to the position
-      if (!places[i].IsEmpty() && open[i].Continue(miss)) open[still++] = open[i];
+      if (!places[i].IsEmpty() && open[i].Continue(miss)) open[remaining++] = open[i];
     }
-    open.resize(still);
+    open.resize(remaining);
   }
   return S_OK;
 }

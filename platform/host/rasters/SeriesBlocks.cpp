@@ -136,15 +136,15 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
   std::vector<ComPtr<PixelBlock>> plain(std::min<std::size_t>(slices.size(), slicesAtOnce));
   for (ComPtr<PixelBlock>& each : plain)
     each = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type());
-  const ComPtr<Raster> one = raster.Copy();
+  const ComPtr<Raster> slice = raster.Copy();
   for (std::size_t first = 0; first < slices.size(); first += plain.size()) {
-    const std::span these = std::span(plain).first(std::min(plain.size(), slices.size() - first));
-    for (std::size_t k = 0; k < these.size(); ++k) {
-      one->view.slices = slices[first + k];
-      these[k]->SetAllValid();
-      RETURN_IF_FAILED(one->Read(column, row, *these[k], beyond));
+    const std::span group = std::span(plain).first(std::min(plain.size(), slices.size() - first));
+    for (std::size_t k = 0; k < group.size(); ++k) {
+      slice->view.slices = slices[first + k];
+      group[k]->SetAllValid();
+      RETURN_IF_FAILED(slice->Read(column, row, *group[k], beyond));
     }
-    PutSlices(these, static_cast<std::int32_t>(first), gaps, block);
+    PutSlices(group, static_cast<std::int32_t>(first), gaps, block);
   }
   return S_OK;
 }
