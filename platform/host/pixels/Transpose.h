@@ -35,7 +35,8 @@ void TransposeSquare(const Number* const* rows, std::int64_t first, Number* out,
 
 // Transposes `count` rows: writes the numbers column by column. Columns are `stride` numbers apart.
 template <class Number>
-void Turn(const Number* const* rows, std::int32_t count, std::int64_t columns, Number* out, std::ptrdiff_t stride) {
+void TransposeRows(const Number* const* rows, std::int32_t count, std::int64_t columns, Number* out,
+                   std::ptrdiff_t stride) {
   std::int64_t column = 0;
   if constexpr (sizeof(Number) <= 4)  // larger ones do not fit into the vectors of every processor
     if (count % 4 == 0)

@@ -52,8 +52,8 @@ static void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t f
         series.Mask(band).Union(valid);
         rows[k] = pixels;
       }
-      Turn(rows.data(), static_cast<std::int32_t>(slices.size()), series.Count(), series.Pixels<Pixel>(band) + first,
-           series.SeriesLength());
+      TransposeRows(rows.data(), static_cast<std::int32_t>(slices.size()), series.Count(),
+                    series.Pixels<Pixel>(band) + first, series.SeriesLength());
     });
 }
 
@@ -109,7 +109,7 @@ static void TransposeSlices(const PixelBlock& slices, std::int32_t bands, std::i
       const std::int32_t together = std::min(slicesAtOnce, series.SeriesLength() - slice);
       for (std::int32_t k = 0; k < together; ++k)
         LoadPixelsOrNaN(slices, (slice + k) * bands + band, first + done, count, numbers.data() + k * most);
-      Turn(rows.data(), together, count, out + slice, series.SeriesLength());
+      TransposeRows(rows.data(), together, count, out + slice, series.SeriesLength());
     }
   }
 }

@@ -17,8 +17,8 @@ void Unwrap(std::vector<double>& longitudes) {
     longitude += turns;
   }
   if (turns == 0 || std::isnan(longitudes.front())) return;
-  const double aside = wholeCircle * std::floor((longitudes.front() + halfCircle) / wholeCircle);
-  for (double& longitude : longitudes) longitude -= aside;
+  const double fullTurns = wholeCircle * std::floor((longitudes.front() + halfCircle) / wholeCircle);
+  for (double& longitude : longitudes) longitude -= fullTurns;
 }
 
 HRESULT CellCoordinateReader::Degrees::Open(const String& path, const std::string& array) {

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Instead of a resampling method: uses that of the reader, as for any other file.
+// This value in place of a resampling method selects the method of the reader, as for any other file.
 inline constexpr std::int32_t methodOfReader = -1;
 
 // The positions of all rows or of some.
@@ -44,7 +44,7 @@ class CellCoordinateReader {
   std::int32_t RowsOfChunk() const;  // number of rows that cost as much to read as one; at least 1
 
  private:
-  struct Degrees {
+  struct Degrees {  // the array of longitudes or of latitudes
     std::shared_ptr<const CubeFile> file = {};
     Slice slice = {};
     bool isVector = false;
