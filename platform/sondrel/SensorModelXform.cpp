@@ -28,7 +28,7 @@ class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransfor
 
   void Persist(Archive& archive) override {
     archive(u"SensorModelName", state.name);
-    archive(u"SpatialReference", state.side.wanted, u"SpatialReference");
+    archive(u"SpatialReference", state.side.ofOutput, u"SpatialReference");
     state.terrain.Persist(archive);
   }
 

@@ -257,9 +257,9 @@ HRESULT TransformCellSize(IGeodataXform& transform, toviTransformDirection direc
                      {place.x, place.y + cell.y / 2}};
   RETURN_IF_FAILED(transform.TransformPoints(direction, std::size(ends), ends));
   const auto distance = [](WKSPoint a, WKSPoint b) { return std::hypot(a.x - b.x, a.y - b.y); };
-  const PointPair carried{distance(ends[0], ends[1]), distance(ends[2], ends[3])};
-  if (!(carried.x > 0 && carried.y > 0)) return E_FAIL;
-  cell = carried;
+  const PointPair transformed{distance(ends[0], ends[1]), distance(ends[2], ends[3])};
+  if (!(transformed.x > 0 && transformed.y > 0)) return E_FAIL;
+  cell = transformed;
   return S_OK;
 }
 

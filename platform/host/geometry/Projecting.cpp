@@ -32,7 +32,7 @@ bool IsMercator(ISpatialReference* map) {
 struct Step {
   WKSPoint from, to, fromImage, toImage;
 
-  bool Lands() const { return !fromImage.IsEmpty() || !toImage.IsEmpty(); }
+  bool HasImage() const { return !fromImage.IsEmpty() || !toImage.IsEmpty(); }
   // Returns the distance of the projected positions relative to `size`, on the axis where it is larger; infinite if one
   // is missing.
   double Jump(PointPair size) const {
@@ -44,9 +44,9 @@ struct Step {
 // Projects points in place.
 using MapPoints = FunctionRef<HRESULT(std::span<WKSPoint>)>;
 
-// If a step crosses an edge of the map, like the date line or the horizon, the bounds must reach that edge. Bisects the
-// step to find it.
-HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bounds) {
+// Extends the bounds to an edge of the map, like the date line or the horizon, that lies between the points of a step.
+// Bisects the step to find it.
+HRESULT ExtendToEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bounds) {
   constexpr int halvings = 48;
   const double jump = step.Jump(size);
   for (int i = 0; i < halvings; ++i) {
@@ -55,8 +55,8 @@ HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bound
     RETURN_IF_FAILED(toMap({&image, 1}));
     const Step first{step.from, middle, step.fromImage, image}, second{middle, step.to, image, step.toImage};
     if (image.IsEmpty() && !step.fromImage.IsEmpty() && !step.toImage.IsEmpty())  // a gap, which has two edges
-      RETURN_IF_FAILED(ReachEdge(second, size, toMap, bounds));
-    step = first.Lands() && !(second.Jump(size) > first.Jump(size)) ? first : second;
+      RETURN_IF_FAILED(ExtendToEdge(second, size, toMap, bounds));
+    step = first.HasImage() && !(second.Jump(size) > first.Jump(size)) ? first : second;
     if (std::isfinite(jump) && !(step.Jump(size) > jump / 2)) break;  // the map is only stretched here, not cut open
   }
   const WKSPoint sides[] = {step.fromImage, step.toImage};
@@ -64,8 +64,8 @@ HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bound
   return S_OK;
 }
 
-// An area around a pole includes all longitudes.
-void ReachPoles(const WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to, WKSEnvelope& bounds) {
+// Extends the bounds to all longitudes if the envelope contains a pole.
+void IncludePoles(const WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to, WKSEnvelope& bounds) {
   if (!IsGeographic(to)) return;
   for (const double latitude : {-90.0, 90.0}) {
     WKSPoint pole{0, latitude};
@@ -178,7 +178,7 @@ static HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvel
   for (std::size_t i = 0; i < points.size(); ++i)
     for (const std::size_t next : {i % side + 1 < side ? i + 1 : i, i + side < points.size() ? i + side : i})
       if (const Step step{points[i], points[next], images[i], images[next]}; step.Jump(size) > 0.5)
-        RETURN_IF_FAILED(ReachEdge(step, size, toMap, out));
+        RETURN_IF_FAILED(ExtendToEdge(step, size, toMap, out));
   return S_OK;
 }
 
@@ -187,7 +187,7 @@ HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialR
   WKSEnvelope bounds;
   const auto toMap = [&](std::span<WKSPoint> points) { return Project(points, from, to); };
   RETURN_IF_FAILED(FindBounds(envelope, toMap, bounds));
-  ReachPoles(envelope, from, to, bounds);
+  IncludePoles(envelope, from, to, bounds);
   // Clips to the map, except if everything lies outside.
   if (WKSEnvelope horizon; GetHorizon(to, horizon))
     if (const WKSEnvelope cut = Intersection(bounds, horizon); cut.Width() > 0 && cut.Height() > 0) bounds = cut;
@@ -196,10 +196,10 @@ HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialR
 }
 
 HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
-  WKSEnvelope there = envelope;
-  RETURN_IF_FAILED(ProjectVisible(there, from, to));
-  if (there.IsEmpty() && !envelope.IsEmpty()) return E_FAIL;
-  envelope = there;
+  WKSEnvelope projected = envelope;
+  RETURN_IF_FAILED(ProjectVisible(projected, from, to));
+  if (projected.IsEmpty() && !envelope.IsEmpty()) return E_FAIL;
+  envelope = projected;
   return S_OK;
 }
 
@@ -207,19 +207,19 @@ HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialRefe
   constexpr double nearlyAll = 0.9;  // as a fraction of the map's width
   const WKSEnvelope own = extent;
   RETURN_IF_FAILED(Project(extent, from, to));
-  const double around = NeedProjecting(from, to) ? WidthOfGlobe(to) : 0;
-  if (!(around > 0 && extent.Width() > nearlyAll * around)) return S_OK;
+  const double globeWidth = NeedProjecting(from, to) ? WidthOfGlobe(to) : 0;
+  if (!(globeWidth > 0 && extent.Width() > nearlyAll * globeWidth)) return S_OK;
   WKSEnvelope beyond;
   RETURN_IF_FAILED(FindBounds(
       own,
       [&](std::span<WKSPoint> points) {
         const HRESULT result = Project(points, from, to);
         for (WKSPoint& point : points)
-          if (point.x < 0) point.x += around;
+          if (point.x < 0) point.x += globeWidth;
         return result;
       },
       beyond));
-  if (beyond.Width() > nearlyAll * around || beyond.IsEmpty()) return S_OK;
+  if (beyond.Width() > nearlyAll * globeWidth || beyond.IsEmpty()) return S_OK;
   extent.xmin = beyond.xmin;
   extent.xmax = beyond.xmax;
   return S_OK;

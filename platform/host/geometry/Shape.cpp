@@ -68,9 +68,9 @@ class SourcedVertices {
 
   const std::shared_ptr<const OGRGeometry>& All() const {
     const std::shared_ptr<const OGRGeometry>* all = nullptr;
-    const HRESULT result = m_all.Get(all, [&](std::shared_ptr<const OGRGeometry>& fresh) {
+    const HRESULT result = m_all.Get(all, [&](std::shared_ptr<const OGRGeometry>& built) {
       const std::shared_ptr<OGRGeometryCollection> whole(areAreas ? new OGRMultiPolygon : new OGRGeometryCollection);
-      fresh = whole;
+      built = whole;
       return source->Read(source->Extent(), [&](const OGRGeometryCollection& bag, std::int64_t) {
         const std::unique_ptr<OGRMultiPolygon> areas = areAreas ? ValidPolygons(bag) : nullptr;
         for (const OGRGeometry* shape : areas ? *areas : bag) whole->addGeometry(shape);
@@ -143,10 +143,10 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
         RETURN_IF_FAILED(Project(degrees));
         if (IsSameSpatialReference(degrees, target)) return S_OK;
       }
-    OGRCoordinateTransformation* way = ThreadTransformation(m_reference, target);
-    if (!way) return E_FAIL;
+    OGRCoordinateTransformation* transformation = ThreadTransformation(m_reference, target);
+    if (!transformation) return E_FAIL;
     // In geographic systems, GDAL cuts areas around a pole or across the date line there.
-    std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(Ogr().get(), way, nullptr));
+    std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(Ogr().get(), transformation, nullptr));
     if (!moved || !KindOf(*moved)) return E_FAIL;
     moved->assignSpatialReference(nullptr);
     m_coords = {std::move(moved)};
@@ -267,8 +267,8 @@ HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
   const ShapeSource& source = *Query<Shape>(geometry)->Sourced()->source;
   const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
   const auto useBag = [&](const OGRGeometryCollection& shapes, std::int64_t number) {
-    const std::shared_ptr<const OGRGeometry> lent(std::shared_ptr<const void>(), &shapes);
-    return use(Make<Shape>(Vertices{lent}, reference), number);
+    const std::shared_ptr<const OGRGeometry> notOwned(std::shared_ptr<const void>(), &shapes);
+    return use(Make<Shape>(Vertices{notOwned}, reference), number);
   };
   for (const double turn : ShiftsOnto(source.Extent(), reference, place.xmin, place.xmax))
     RETURN_IF_FAILED(source.Read({place.xmin + turn, place.ymin, place.xmax + turn, place.ymax}, useBag));
@@ -424,7 +424,7 @@ std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialRe
   return dense;
 }
 
-// Whether an edge that was short before the projection leads across the map.
+// Whether an edge that was short before the projection now crosses most of the map.
 bool IsTorn(const OGRGeometry& projected) {
   struct Visitor final : OGRDefaultConstGeometryVisitor {
     using OGRDefaultConstGeometryVisitor::visit;
@@ -479,7 +479,7 @@ HRESULT PutOnMap(IGeometry* source, const MapReach& map, ISpatialReference* targ
   ComPtr<IGeometry> placed;
   RETURN_IF_FAILED(ProjectShape(source, map.Degrees(), placed));
   const std::unique_ptr<OGRGeometry> shown = WithShortEdges(*OgrGeometry(CutShape(placed, map.Area())), map.Degrees());
-  const auto show = [&](std::span<WKSPoint> points) { return map.Show(points); };
+  const auto show = [&](std::span<WKSPoint> points) { return map.ProjectToMap(points); };
   out = MakeGeometry(MoveVertices(*shown, show).get(), target);
   return out ? S_OK : E_FAIL;
 }
@@ -616,17 +616,17 @@ ShapePlacer::ShapePlacer(const WKSEnvelope& extent, ISpatialReference* reference
 HRESULT ShapePlacer::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
   const ComPtr<ISpatialReference> own = ReferenceOf(shape);
   if (!NeedProjecting(own, m_reference)) return ProjectShape(shape, m_reference, out);
-  if (own != m_own) {
+  if (own != m_lastReference) {
     constexpr double growth = 1.5;
     WKSEnvelope box = m_extent;
-    m_own = own;
-    m_near = nullptr;
+    m_lastReference = own;
+    m_surroundings = nullptr;
     if (Succeeded(Project(box, m_reference, own))) {
-      m_near = MakeEnvelope(box, own);
-      m_near->Expand(growth, growth, VARIANT_TRUE);
+      m_surroundings = MakeEnvelope(box, own);
+      m_surroundings->Expand(growth, growth, VARIANT_TRUE);
     }
   }
-  return ProjectShape(m_near ? CutShape(shape, m_near) : ComPtr<IGeometry>(shape), m_reference, out);
+  return ProjectShape(m_surroundings ? CutShape(shape, m_surroundings) : ComPtr<IGeometry>(shape), m_reference, out);
 }
 
 const ClassRegistration MultipointClass{multipoint.clsid, u"Multipoint", CreateEmpty<OGRMultiPoint>};

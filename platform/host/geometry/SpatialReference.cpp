@@ -140,7 +140,7 @@ const OGRSpatialReference& OwnSystem(const SpatialReference* known) {
 
 // Each thread has its own transformations, because PROJ's objects are not thread-safe. A rendered chain needs few
 // pairs.
-OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const SpatialReference* b) {
+OGRCoordinateTransformation* TransformationBetween(const SpatialReference* a, const SpatialReference* b) {
   struct Destroy {
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
   };
@@ -315,7 +315,7 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
 
 OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
   const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
-  OGRCoordinateTransformation* const way = a && b ? WayBetween(a->horizontal, b->horizontal) : nullptr;
+  OGRCoordinateTransformation* const way = a && b ? TransformationBetween(a->horizontal, b->horizontal) : nullptr;
   if (way || !a || !b || !ErrorText().empty()) return way;
   if (SizeOfBody(from) != SizeOfBody(to))
     ChainError(E_FAIL, {}, {}, u"The coordinates are of different bodies, like the Earth and Mars.");
@@ -332,7 +332,7 @@ OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpat
 HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::span<const WKSPoint> points,
                          std::span<double> heights) {
   const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
-  OGRCoordinateTransformation* transformation = a && b ? WayBetween(a->whole, b->whole) : nullptr;
+  OGRCoordinateTransformation* transformation = a && b ? TransformationBetween(a->whole, b->whole) : nullptr;
   if (!transformation) return E_FAIL;
   if (points.empty()) return S_OK;
   std::vector<double> x, y;

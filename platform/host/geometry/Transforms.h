@@ -27,7 +27,7 @@ struct IToleranceTransform : Interface<> {
   virtual HRESULT get_Tolerance(double* out) = 0;  // in native pixels
 };
 
-// Lets a transform prepare for many points of an area. This never changes a result.
+// Implemented by transforms that can prepare for many points of an area. This never changes a result.
 struct ITransformArea : Interface<> {
   static constexpr GUID iid = "45B14F29-01B8-489A-9F55-CD21EA84FD7F"_guid;
   virtual HRESULT Prepare(toviTransformDirection direction, double cellWidth, double cellHeight, IEnvelope* area) = 0;

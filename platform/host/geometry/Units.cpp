@@ -174,7 +174,7 @@ Measure MeaningOf(TextView name) {
 }
 
 // Removes a power like "2", "-2", "^2" or "**-2" from the front of a text and returns it; 1 if there is none.
-int TakePower(TextView& text) {
+int ExtractPower(TextView& text) {
   std::size_t start = text.starts_with(u"**") ? 2 : text.starts_with(u'^') ? 1 : 0;
   const std::size_t sign = start;
   if (start < text.size() && (text[start] == u'-' || text[start] == u'+')) ++start;
@@ -186,7 +186,8 @@ int TakePower(TextView& text) {
   return power;
 }
 
-double TakeNumber(TextView& text) {
+// The same for a number like "10", "0.5" or "1e-3".
+double ExtractNumber(TextView& text) {
   std::size_t end = 0;
   const auto skipDigits = [&] {
     while (end < text.size() && (IsDigit(text[end]) || text[end] == u'.')) ++end;
@@ -209,8 +210,8 @@ Measure ReadFactors(TextView text) {
   while (!text.empty()) {
     const char16_t first = text.front();
     if (IsDigit(first)) {
-      const double number = TakeNumber(text);
-      all.size *= std::pow(number, TakePower(text) * next * ofBracket);
+      const double number = ExtractNumber(text);
+      all.size *= std::pow(number, ExtractPower(text) * next * ofBracket);
       next = 1;
       continue;
     }
@@ -231,7 +232,7 @@ Measure ReadFactors(TextView text) {
       next = -1;
       continue;
     }
-    all.Multiply(MeaningOf(name), TakePower(text) * next * ofBracket);
+    all.Multiply(MeaningOf(name), ExtractPower(text) * next * ofBracket);
     next = 1;
   }
   return all;
@@ -271,6 +272,7 @@ Measure Read(TextView text) {
   return all;
 }
 
+// Replaces raised digits, minus signs, dots and mu by the characters of a keyboard.
 String PlainText(TextView text) {
   String plain(Trim(text));
   for (const auto& [from, to] : {std::pair(u'\u00B9', u'1'),

@@ -55,7 +55,7 @@ bool RationalTransform::ReadItems(const std::vector<String>& items) {
 void RationalTransform::Persist(Archive& archive) {
   ComPtr<IStringArray> items = MakeStringArray(state.items);
   archive(u"RationalModel", items, u"ArrayOfString");
-  archive(u"SpatialReference", state.side.wanted, u"SpatialReference");
+  archive(u"SpatialReference", state.side.ofOutput, u"SpatialReference");
   state.terrain.Persist(archive);
   if (archive.reads && Succeeded(archive.Result()) && !ReadItems(ElementsOf(items.Get()))) archive.Note(E_FAIL);
 }

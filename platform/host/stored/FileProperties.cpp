@@ -303,7 +303,7 @@ NumberKind StatedKind(GDALDataset& dataset, const ProductFacts& product, std::in
   return StatedKind(about);
 }
 
-void WriteKinds(std::span<const NumberKind> kinds, GDALDataset& dataset) {
+void StoreNumberKinds(std::span<const NumberKind> kinds, GDALDataset& dataset) {
   const auto note = [](GDALMajorObject& object, std::span<const NumberKind> own) {
     object.SetMetadataItem(ToUtf8(c_name_HasMeans).c_str(), ToUtf8(TextOfKinds(own)).c_str());
   };

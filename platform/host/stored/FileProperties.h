@@ -49,7 +49,7 @@ bool IsThematic(GDALDataset& dataset);
 // Returns what the file or its product states about the values of a band, counted from 0.
 NumberKind StatedKind(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, const BandFacts& facts);
 // Stores in a file whether its bands have codes or measurements.
-void WriteKinds(std::span<const NumberKind> kinds, GDALDataset& dataset);
+void StoreNumberKinds(std::span<const NumberKind> kinds, GDALDataset& dataset);
 // Stores that a file's only band has classes. The band gets an item that says "thematic".
 inline constexpr const char* layerTypeItem = "LAYER_TYPE";
 void MarkAsThematic(GDALDataset& dataset);

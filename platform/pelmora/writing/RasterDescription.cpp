@@ -190,7 +190,7 @@ void RasterDescription::WriteClasses(GDALDataset& file, const PixelCounts& count
 
 void RasterDescription::WriteKinds(GDALDataset& file) const {
   const std::vector<NumberKind> kinds = m_raster.view.Kinds();
-  if (std::ranges::max(kinds) == NumberKind::Codes) WriteKinds(kinds, file);
+  if (std::ranges::max(kinds) == NumberKind::Codes) StoreNumberKinds(kinds, file);
 }
 
 void RasterDescription::WriteRadar(GDALDataset& file) const {
