@@ -15,7 +15,7 @@ struct WritingFormat {
   const char* mark;                               // only files with this text write; "" for all
   std::array<const char*, 3> endings;             // extensions that name the format
   const char* service = "";                       // prefix of a service's name
-  const char* keeping = "";                       // GDAL option that enables writing; "" if there is none
+  const char* cachingOption = "";                 // GDAL option that enables writing; "" if there is none
   GDALDataset* (*open)(GDALOpenInfo*) = nullptr;  // GDAL's own function
   int (*identify)(GDALOpenInfo*) = nullptr;
 };
@@ -55,8 +55,8 @@ GDALDataset* OpenGuarded(GDALOpenInfo* info) {
   if (format.identify && !format.identify(info)) return nullptr;
   if (!MayWrite(format, *info)) return format.open(info);
   const char* const name = info->pszFilename;
-  if (*format.keeping && (NamesItsFormat(format, name) || std::strchr(name, '<'))) {
-    const CPLConfigOptionSetter keepsNothing(format.keeping, "NO", /*bSetOnlyIfUndefined=*/false);
+  if (*format.cachingOption && (NamesItsFormat(format, name) || std::strchr(name, '<'))) {
+    const CPLConfigOptionSetter keepsNothing(format.cachingOption, "NO", /*bSetOnlyIfUndefined=*/false);
     return format.open(info);
   }
   CPLError(CE_Failure, CPLE_NotSupported,
