@@ -68,8 +68,8 @@ double LastMomentOf(const DimensionValue& range) {
 constexpr double daysOfMonth = 31, daysOfYear = 12 * daysOfMonth;
 double DayInYear(const SourceTime::Place& place) { return place.month * daysOfMonth + place.day; }
 
-// The season that a range of several years means in each of them, or on each day, like the first hours of all days in
-// April.
+// In a climatology, a range of several years means a season in each year, like spring, or a part of each day, like the
+// first hours of all days in April.
 class Season {
  public:
   // `next` is the season that follows it.
@@ -488,7 +488,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
   for (std::size_t i = 0; i < cube.variables.size(); ++i) {
     const CubeVariable& variable = cube.variables[i];
     SliceSelection::OfVariable chosen{i, {}, {}, {}};
-    std::vector<std::optional<std::vector<std::size_t>>> asked(variable.dimensions.size());  // empty if not restricted
+    std::vector<std::optional<std::vector<std::size_t>>> requested(variable.dimensions.size());  // empty: all
     bool isAddressed = definition.entries.empty(), lacksDimension = false;
     for (const SliceDefinition::Entry& entry : definition.entries) {
       if (!takesAnyName && !IsAnyVariable(entry.variable) && entry.variable != variable.name) continue;
@@ -497,7 +497,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
       const CubeDimension* dimension = variable.Find(entry.dimension);
       lacksDimension |= !dimension;
       if (!dimension || entry.values.empty()) continue;
-      auto& positions = asked[static_cast<std::size_t>(dimension - variable.dimensions.data())];
+      auto& positions = requested[static_cast<std::size_t>(dimension - variable.dimensions.data())];
       if (!positions) positions.emplace();
       for (const DimensionValue& value : entry.values) {
         const std::vector<std::size_t> places = dimension->Match(value);
@@ -508,11 +508,11 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
     for (std::size_t d = 0; d < variable.dimensions.size(); ++d) {
       const std::vector<DimensionValue>& all = variable.dimensions[d].values;
       std::vector<std::size_t> positions =
-          asked[d] ? std::move(*asked[d]) : PositionsWhere(all, [](const DimensionValue&) { return true; });
+          requested[d] ? std::move(*requested[d]) : PositionsWhere(all, [](const DimensionValue&) { return true; });
       if (!std::ranges::is_sorted(positions, std::ranges::less_equal())) std::ranges::sort(positions);
       positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
       chosen.lengths.push_back(all.size());
-      chosen.isAsked.push_back(asked[d].has_value());
+      chosen.isAsked.push_back(requested[d].has_value());
       chosen.values.push_back(std::move(positions));
     }
     if (chosen.RasterCount() > 0) selection.variables.push_back(std::move(chosen));
