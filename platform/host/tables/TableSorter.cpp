@@ -20,7 +20,7 @@ class SortedCursor final : public BasicCursor {
  private:
   HRESULT FindNext(Row& row) override {
     if (m_next == m_rows.size()) return S_FALSE;
-    row.Show(m_rows[m_next].identifier, m_rows[m_next].values);
+    row.SetRow(m_rows[m_next].identifier, m_rows[m_next].values);
     ++m_next;
     return S_OK;
   }
