@@ -118,7 +118,8 @@ static ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
 
 // ---- A virtual raster whose bands are the bands of a product's images
 
-static void KeepCommon(NamedValues& values, const NamedValues& others) {
+// Removes values that the other image lacks, or that differ.
+static void RemoveDifferent(NamedValues& values, const NamedValues& others) {
   std::vector<String> different;
   for (const auto& [name, value] : values)
     if (const Variant* const other = others.Find(name); !other || !IsEqual(value, *other)) different.push_back(name);
@@ -189,7 +190,7 @@ static ProductFacts ReadStack(GDALDataset& stack, const std::string& path, int d
     facts.statesFill = facts.statesFill || own.statesFill;
     if (own.dataset.Count() == 0) continue;
     if (facts.dataset.Count() == 0) facts.dataset = own.dataset;
-    else KeepCommon(facts.dataset, own.dataset);
+    else RemoveDifferent(facts.dataset, own.dataset);
   }
   return facts;
 }

@@ -43,7 +43,7 @@ static bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDat
     points[i].dfGCPX = map[i].x;
     points[i].dfGCPY = map[i].y;
   }
-  KeepPixelSpace(grid.extent, file);
+  StorePixelSpace(grid.extent, file);
   return file.SetGCPs(static_cast<int>(points.size()), points.data(), OgrReference(MapReferenceOf(placed))) == CE_None;
 }
 
