@@ -44,7 +44,7 @@ class RGB32Function final : public RasterFunction {
                          [](double grey) { return PackColour(MakeEntry(Whole(grey), Whole(grey), Whole(grey))); });
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [&table = *m_table](double value) {
       const std::int64_t offset = std::int64_t{Whole(value)} - table.first;
-      return ValidIf(offset >= 0 && !table.colours.empty(), PackColour(table.Repeated(offset)));
+      return ValidIf(offset >= 0 && !table.colours.empty(), PackColour(table.RepeatedColour(offset)));
     });
   }
 

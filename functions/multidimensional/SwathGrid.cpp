@@ -192,7 +192,7 @@ SwathMeasures SwathMeasuring::Result() {
 
 CellCoordinates SwathMeasuring::Vectors() const {
   CellCoordinates vectors{static_cast<std::int32_t>(m_ofColumns.size()), m_rows, true, m_ofColumns, m_ofRows};
-  Unwrap(vectors.longitudes);
+  UnwrapLongitudes(vectors.longitudes);
   return vectors;
 }
 

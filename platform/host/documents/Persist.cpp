@@ -130,8 +130,8 @@ class JsonArchive final : public Archive {
       case VT_UNKNOWN: {
         if (member.vt != VT_UNKNOWN) return Refuse(name, member);
         ComPtr<IUnknown> object;
-        String own;  // the object's own type takes precedence
-        const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", own);
+        String ownType;  // the object's own type takes precedence
+        const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", ownType);
         RETURN_IF_FAILED(ObjectFromJSON(member.punkVal, saysItsType ? nullptr : type, object));
         value = object;
         return S_OK;

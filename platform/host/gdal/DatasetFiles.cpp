@@ -112,14 +112,14 @@ Paths FilesOfDataset(const fs::path& given) {
 Paths OwnFilesOfDataset(const fs::path& given) {
   const fs::path path = fs::absolute(given).lexically_normal();
   const Paths parts = UnlistedParts(path);
-  const Paths all = FilesOfDataset(path);
-  Paths own = all;
-  std::erase_if(own, [&](const fs::path& file) {
+  const Paths allFiles = FilesOfDataset(path);
+  Paths ownFiles = allFiles;
+  std::erase_if(ownFiles, [&](const fs::path& file) {
     const bool hasWholeName = path.has_extension() && file.string().starts_with(path.string());
     if (file == path || hasWholeName || Contains(parts, file)) return false;
-    return !SharesNameWith(path, file) || BelongsToOtherData(file, path, all);
+    return !SharesNameWith(path, file) || BelongsToOtherData(file, path, allFiles);
   });
-  return own;
+  return ownFiles;
 }
 
 bool HasUnlistedParts(const fs::path& path) { return !UnlistedParts(path).empty(); }

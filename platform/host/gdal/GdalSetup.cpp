@@ -124,8 +124,9 @@ void WaitForThreads(int, void*) {
   if (isEnding.exchange(true)) return;
   endsProcess = true;
   CancelAll();
-  const int own = depth > 0;
-  for (auto waited = step; threadsAtWork > own && waited < longest; waited += step) std::this_thread::sleep_for(step);
+  const int thisThread = depth > 0;  // 1 if this thread is one of those at work
+  for (auto waited = step; threadsAtWork > thisThread && waited < longest; waited += step)
+    std::this_thread::sleep_for(step);
 }
 
 bool BeginWork() {

@@ -190,9 +190,10 @@ bool HaveSameMeaning(const fs::path& file, const fs::path& other) {
   return read(file, first) && read(other, second) && first.IsSame(&second);
 }
 
-[[noreturn]] void Refuse(HRESULT code, const fs::path& target, TextView harm, const fs::path& file, TextView why) {
-  const String reason =
-      u"Writing it would " + String(harm) + u" " + FromFileName(file.string()) + u", which " + String(why) + u".";
+[[noreturn]] void Refuse(HRESULT code, const fs::path& target, TextView consequence, const fs::path& file,
+                         TextView why) {
+  const String reason = u"Writing it would " + String(consequence) + u" " + FromFileName(file.string()) + u", which " +
+                        String(why) + u".";
   throw ResultError(ChainError(code, FromFileName(target.string()), {}, reason));
 }
 
@@ -343,8 +344,8 @@ StagingFolder::Names StagingFolder::FilesToReplace() const {
   const fs::path parent = m_target.parent_path();
   if (const fs::path leading = EntryExists(m_target) ? LeadingFile(m_target) : m_target; leading != m_target)
     Refuse(E_FILE_EXISTS, m_target, u"destroy", leading, u"is read from it");
-  const Names own = OwnFilesOfDataset(m_target);
-  Names names = ListOf(own, [](const fs::path& file) { return file.filename(); });
+  const Names ownFiles = OwnFilesOfDataset(m_target);
+  Names names = ListOf(ownFiles, [](const fs::path& file) { return file.filename(); });
   for (const fs::directory_entry& made : fs::directory_iterator(m_folder->Files()))
     if (const fs::path name = made.path().filename(); !made.is_symlink() && !HasFile(names, name))
       names.push_back(name);
@@ -352,14 +353,14 @@ StagingFolder::Names StagingFolder::FilesToReplace() const {
   names.push_back(m_target.filename());
   std::erase_if(names, [&](const fs::path& name) {
     const fs::path placed = parent / name;
-    const bool isOthers = placed != m_target && !HasFile(own, placed), exists = EntryExists(placed);
+    const bool isOthers = placed != m_target && !HasFile(ownFiles, placed), exists = EntryExists(placed);
     if (isOthers && exists && HaveSameMeaning(*this / name, placed)) return true;
     CheckProtected(placed);
     if (isOthers && exists) Refuse(E_FILE_EXISTS, m_target, u"destroy", placed, u"may belong to other data");
-    if (isOthers) CheckOtherData(name, own);
+    if (isOthers) CheckOtherData(name, ownFiles);
     return false;
   });
-  CheckSideFiles(names, own);
+  CheckSideFiles(names, ownFiles);
   return names;
 }
 

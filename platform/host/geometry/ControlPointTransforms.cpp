@@ -26,8 +26,8 @@ bool LieOnALine(const std::vector<WKSPoint>& points) {
     xy += x * y;
     yy += y * y;
   }
-  constexpr double thinnest = 1e-14;
-  return !(xx * yy - xy * xy > thinnest * xx * yy);  // also true if a coordinate is not finite
+  constexpr double tolerance = 1e-14;
+  return !(xx * yy - xy * xy > tolerance * xx * yy);  // also true if a coordinate is not finite
 }
 
 struct PointPairs {
@@ -39,10 +39,10 @@ struct PointPairs {
   }
 
   std::vector<GDAL_GCP> ForGdal() const {
-    static char none[] = "";
+    static char noText[] = "";
     std::vector<GDAL_GCP> points;
     for (std::size_t i = 0; i < native.size(); ++i)
-      points.push_back({none, none, native[i].x, native[i].y, map[i].x, map[i].y, 0});
+      points.push_back({noText, noText, native[i].x, native[i].y, map[i].x, map[i].y, 0});
     return points;
   }
 

@@ -60,18 +60,18 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
     return GDALDatasetUniquePtr(
         GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR, nullptr, options));
   };
-  const std::filesystem::path whole = ToFileName(WithSignature(GrantCloudAccess(path)));
-  file = open(whole);
+  const std::filesystem::path fullPath = ToFileName(WithSignature(GrantCloudAccess(path)));
+  file = open(fullPath);
   if (file) RETURN_IF_FAILED(FindOnlyLayer(*file, path, layer));
-  if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
+  if (!file && (file = open(fullPath.parent_path()))) layer = file->GetLayerByName(fullPath.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
     if (layer) return ChainError(E_FAIL, path, {}, WhyNoShapes(path, *layer));
-    if (file && std::filesystem::is_regular_file(whole.parent_path())) return RefuseTable(*file, path);
-    if (GDALIdentifyDriverEx(whole.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
+    if (file && std::filesystem::is_regular_file(fullPath.parent_path())) return RefuseTable(*file, path);
+    if (GDALIdentifyDriverEx(fullPath.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       return ChainError(E_FAIL, path, {},
                         u"It is a raster: Clip takes it as ClippingRaster, and P2V converts it to vector features.");
     std::error_code ignored;
-    return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
+    return ChainGdalError(path, std::filesystem::exists(fullPath, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
 
   OpenedFileLog::Note(*file);
@@ -165,9 +165,9 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
     if (!shape) return S_OK;
     if (shape->hasCurveGeometry()) shape.reset(shape->getLinearGeometry());
     const bool isAlone = shape->WkbSize() > mostBytes;
-    OGRGeometryCollection own;
-    (isAlone ? own : bag).addGeometryDirectly(shape.release());
-    if (isAlone) return use(own, feature->GetFID());
+    OGRGeometryCollection largeShape;
+    (isAlone ? largeShape : bag).addGeometryDirectly(shape.release());
+    if (isAlone) return use(largeShape, feature->GetFID());
     if (bag.getNumGeometries() < mostInBag) return S_OK;
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(use(bag, -1));

@@ -56,14 +56,14 @@ static HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> bey
 }
 
 // Moves each position by `way`, but not beyond the first edge of the map.
-static HRESULT MoveWithinMap(std::span<WKSPoint> places, PointPair way, ISpatialReference* degrees,
+static HRESULT MoveWithinMap(std::span<WKSPoint> places, PointPair distance, ISpatialReference* degrees,
                              ISpatialReference* map) {
   constexpr std::size_t steps = 36;
   std::vector<WKSPoint> passed;
   for (const WKSPoint& place : places)
     for (std::size_t step = 0; step <= steps; ++step) {
       const double part = static_cast<double>(step) / steps;
-      passed.push_back({place.x + way.x * part, place.y + way.y * part});
+      passed.push_back({place.x + distance.x * part, place.y + distance.y * part});
     }
   std::vector<WKSPoint> images = passed, beyond;
   RETURN_IF_FAILED(Project(images, degrees, map));
@@ -122,14 +122,15 @@ static void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle)
   constexpr int steps = 360;
   const double north = side.front().y < side.back().y ? 1 : -1, inwards = place.x > middle ? -1 : 1;
   std::erase_if(side, [&](const WKSPoint& point) { return std::fabs(point.y - place.y) <= radius; });
-  std::vector<WKSPoint> way;
+  std::vector<WKSPoint> halfCircle;
   for (int step = 0; step <= steps; ++step) {
     const double angle = std::numbers::pi * step / steps;
-    way.push_back({place.x + inwards * radius * std::sin(angle) / std::cos(place.y * std::numbers::pi / halfTurn),
-                   place.y - north * radius * std::cos(angle)});
+    halfCircle.push_back(
+        {place.x + inwards * radius * std::sin(angle) / std::cos(place.y * std::numbers::pi / halfTurn),
+         place.y - north * radius * std::cos(angle)});
   }
   const auto next = std::ranges::find_if(side, [&](const WKSPoint& point) { return (point.y - place.y) * north > 0; });
-  side.insert(next, way.begin(), way.end());
+  side.insert(next, halfCircle.begin(), halfCircle.end());
 }
 
 ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map) {

@@ -22,8 +22,8 @@ class PolygonRasterizer {
                   Use&& use) const {
     const double left = grid.extent.xmin + static_cast<double>(column) * grid.CellWidth();
     const WKSEnvelope window{left, m_low, left + width * grid.CellWidth(), m_high};
-    for (const double turn : ShiftsOnto(window, grid.reference, m_left, m_right))
-      ForEachRun(grid, turn, column, row, width, height, use);
+    for (const double shift : ShiftsOnto(window, grid.reference, m_left, m_right))
+      ForEachRun(grid, shift, column, row, width, height, use);
   }
 
  private:

@@ -126,24 +126,25 @@ double WidthOfGlobe(ISpatialReference* reference) {
 }
 
 std::vector<double> ShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
-  const double turn = WidthOfGlobe(reference), farthest = 2 * turn;  // coordinates farther away are not on this map
+  const double globeWidth = WidthOfGlobe(reference);
+  const double farthest = 2 * globeWidth;  // coordinates farther away are not on this map
   const double west = std::min(extent.xmin, xmin), east = std::max(extent.xmax, xmax);
-  std::vector<double> turns;
-  if (turn > 0 && west >= -farthest && east <= farthest)
-    for (double way = std::ceil((extent.xmin - xmax) / turn); way * turn <= extent.xmax - xmin; ++way)
-      turns.push_back(way * turn);
-  else if (xmin <= extent.xmax && xmax >= extent.xmin) turns.push_back(0);
-  return turns;
+  std::vector<double> shifts;
+  if (globeWidth > 0 && west >= -farthest && east <= farthest)
+    for (double turns = std::ceil((extent.xmin - xmax) / globeWidth); turns * globeWidth <= extent.xmax - xmin; ++turns)
+      shifts.push_back(turns * globeWidth);
+  else if (xmin <= extent.xmax && xmax >= extent.xmin) shifts.push_back(0);
+  return shifts;
 }
 
 WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
                            ISpatialReference* reference) {
   constexpr double rounding = 1e-6, mostTurns = 1.1;  // a raster of the whole globe may repeat its first column
-  const double turn = WidthOfGlobe(reference);
-  if (!(turn > 0 && together.Width() > turn * (1 + rounding))) return together;
-  WKSEnvelope once{together.xmin, together.ymin, together.xmin + turn, together.ymax};
+  const double globeWidth = WidthOfGlobe(reference);
+  if (!(globeWidth > 0 && together.Width() > globeWidth * (1 + rounding))) return together;
+  WKSEnvelope once{together.xmin, together.ymin, together.xmin + globeWidth, together.ymax};
   for (const WKSEnvelope& raster : rasters) {
-    if (raster.Width() < turn * (1 - rounding) || raster.Width() > turn * mostTurns) continue;
+    if (raster.Width() < globeWidth * (1 - rounding) || raster.Width() > globeWidth * mostTurns) continue;
     once.xmin = raster.xmin;
     once.xmax = raster.xmax;
     break;
@@ -153,9 +154,9 @@ WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvel
 
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope) {
   WKSEnvelope part, touched;  // `touched` has no width, and is used only if there is no other part
-  for (const double turn : ShiftsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
+  for (const double shift : ShiftsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
     const WKSEnvelope piece =
-        Intersection(extent, {envelope.xmin + turn, envelope.ymin, envelope.xmax + turn, envelope.ymax});
+        Intersection(extent, {envelope.xmin + shift, envelope.ymin, envelope.xmax + shift, envelope.ymax});
     if (piece.Width() > 0) part = Union(part, piece);
     else if (touched.IsEmpty()) touched = piece;
   }
@@ -205,23 +206,23 @@ HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReferenc
 
 HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to) {
   constexpr double nearlyAll = 0.9;  // as a fraction of the map's width
-  const WKSEnvelope own = extent;
+  const WKSEnvelope source = extent;
   RETURN_IF_FAILED(Project(extent, from, to));
   const double globeWidth = NeedProjecting(from, to) ? WidthOfGlobe(to) : 0;
   if (!(globeWidth > 0 && extent.Width() > nearlyAll * globeWidth)) return S_OK;
-  WKSEnvelope beyond;
+  WKSEnvelope shifted;
   RETURN_IF_FAILED(FindBounds(
-      own,
+      source,
       [&](std::span<WKSPoint> points) {
         const HRESULT result = Project(points, from, to);
         for (WKSPoint& point : points)
           if (point.x < 0) point.x += globeWidth;
         return result;
       },
-      beyond));
-  if (beyond.Width() > nearlyAll * globeWidth || beyond.IsEmpty()) return S_OK;
-  extent.xmin = beyond.xmin;
-  extent.xmax = beyond.xmax;
+      shifted));
+  if (shifted.Width() > nearlyAll * globeWidth || shifted.IsEmpty()) return S_OK;
+  extent.xmin = shifted.xmin;
+  extent.xmax = shifted.xmax;
   return S_OK;
 }
 
@@ -239,7 +240,7 @@ HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialRef
 
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell) {
   if (!NeedProjecting(from, to)) return S_OK;
-  const double around = WidthOfGlobe(to);
+  const double globeWidth = WidthOfGlobe(to);
   std::vector<PointPair> sizes;
   const auto measureAt = [&](std::span<const PointPair> places) -> HRESULT {
     std::vector<WKSPoint> ends;  // ends of the cell's axes, at each position
@@ -248,11 +249,11 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
       ends.insert(ends.end(), {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}});
     }
     RETURN_IF_FAILED(Project(ends, from, to));
-    const auto way = [&](WKSPoint a, WKSPoint b) {
-      return WKSPoint{around > 0 ? std::remainder(b.x - a.x, around) : b.x - a.x, b.y - a.y};
+    const auto difference = [&](WKSPoint a, WKSPoint b) {
+      return WKSPoint{globeWidth > 0 ? std::remainder(b.x - a.x, globeWidth) : b.x - a.x, b.y - a.y};
     };
     for (std::size_t i = 0; i < ends.size(); i += 4) {
-      const PointPair size = SizeOnAxes(way(ends[i], ends[i + 1]), way(ends[i + 2], ends[i + 3]));
+      const PointPair size = SizeOnAxes(difference(ends[i], ends[i + 1]), difference(ends[i + 2], ends[i + 3]));
       if (size.x > 0 && size.y > 0 && std::isfinite(size.x + size.y)) sizes.push_back(size);
     }
     return S_OK;

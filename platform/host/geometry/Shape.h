@@ -51,7 +51,7 @@ ComPtr<IGeometry> CollectAreas(IGeometry* geometry);
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
 // Unites two geometries, which must have the same reference: to an area if both are areas, to a bag if they are of
 // different kinds. Null if that fails.
-ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b);
+ComPtr<IGeometry> UniteShapes(IGeometry* a, IGeometry* b);
 // Puts several geometries into one bag, with the reference of the first, or returns the geometries in a bag, with its
 // reference. Any other geometry is its own only part.
 ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts);
@@ -89,8 +89,8 @@ class ShapePlacer {
 // out, and edges longer than `step` get more points first. The result is valid; null if no area is left.
 HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std::span<WKSPoint>)>& move,
                  ISpatialReference* reference, ComPtr<IGeometry>& out);
-// Returns a copy that is moved east and north by `way`; null for null.
-ComPtr<IGeometry> Shifted(IGeometry* source, PointPair way);
+// Returns a copy that is moved east and north by `offset`; null for null.
+ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset);
 // Converts a shape from columns and rows to map coordinates. `origin` is the upper left corner of the first pixel. Null
 // for null.
 ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference);

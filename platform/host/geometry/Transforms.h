@@ -82,7 +82,7 @@ ComPtr<IGeodataXform> MakeAffineTransform(std::span<const double, 6> c, ISpatial
 
 ComPtr<IGeodataXform> MakeToleranceTransform(IGeodataXform* wrapped, double tolerance);
 // Returns the transform that a tolerance transform wraps; any other transform as it is.
-ComPtr<IGeodataXform> Unwrapped(IGeodataXform* transform);
+ComPtr<IGeodataXform> WithoutTolerance(IGeodataXform* transform);
 // Returns the members of a composite, from native to map space; any other transform as the only one.
 std::vector<ComPtr<IGeodataXform>> StepsOf(IGeodataXform* transform);
 // Combines two transforms, which are applied in order, to one composite. A tolerance of either holds for the whole.

@@ -74,7 +74,9 @@ static bool IsPartial(std::span<const double> places, const DimensionValue& inte
 static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension, String& doubt) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
-  const auto placeOf = [own = PlacesOf(dimension)](const DimensionValue& value) { return PositionOf(own(value)); };
+  const auto placeOf = [toPlace = PlacesOf(dimension)](const DimensionValue& value) {
+    return PositionOf(toPlace(value));
+  };
   std::ranges::sort(values, {}, placeOf);
   const auto firstBehind = [&](double position) { return std::ranges::lower_bound(values, position, {}, placeOf); };
   const bool isTime = dimension.IsTime(), startsAnywhere = std::isnan(how.minimum);

@@ -235,9 +235,9 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
       values, pair, [](const auto& a, const auto& b) { return std::pair(a.start, a.end) < std::pair(b.start, b.end); });
   if (found != values.end() && found->IsAt(pair)) {
     const auto place = static_cast<std::size_t>(found - values.begin());
-    const std::size_t own = place + static_cast<std::size_t>(found->twin == 1 ? std::max(pair.twin, 1) - 1 : 0);
+    const std::size_t position = place + static_cast<std::size_t>(found->twin == 1 ? std::max(pair.twin, 1) - 1 : 0);
     const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(pair));
-    if (isAlone || (pair.twin > 0 && own < values.size() && values[own] == pair)) return {own};
+    if (isAlone || (pair.twin > 0 && position < values.size() && values[position] == pair)) return {position};
   }
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
@@ -301,13 +301,13 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   const auto seasonAt = [&](std::size_t i) { return Season(values[i], values[(i + 1) % values.size()], calendar); };
   const auto seasonsAt = [&](const DimensionValue& period) {
     const SourceTime::Place place = calendar.PlaceOf(period);
-    std::vector<std::size_t> around;
+    std::vector<std::size_t> matches;
     for (std::size_t i = 0; i < values.size(); ++i) {
-      const DimensionValue& own = values[i];
-      if (RECURRING(own.start) ? SeasonOf(period, own.start, calendar) == own.end : seasonAt(i).Holds(place))
-        around.push_back(i);
+      const DimensionValue& value = values[i];
+      if (RECURRING(value.start) ? SeasonOf(period, value.start, calendar) == value.end : seasonAt(i).Holds(place))
+        matches.push_back(i);
     }
-    return around;
+    return matches;
   };
   // A period longer than a year is a season of another climatology.
   const bool isSeason = time.end - time.start > longestYear;
@@ -317,9 +317,9 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   if (found.empty()) return found;
   // Seasons may overlap or recur in other years, so the nearest one counts.
   const auto distance = [&](std::size_t i) {
-    const DimensionValue own = PlacesOf(*this)(values[i]);
-    const double days = std::abs(DayInYear(calendar.PlaceOf(own)) - DayInYear(calendar.PlaceOf(period)));
-    return std::pair(std::min(days, daysOfYear - days), std::abs(PositionOf(own) - PositionOf(period)));
+    const DimensionValue place = PlacesOf(*this)(values[i]);
+    const double days = std::abs(DayInYear(calendar.PlaceOf(place)) - DayInYear(calendar.PlaceOf(period)));
+    return std::pair(std::min(days, daysOfYear - days), std::abs(PositionOf(place) - PositionOf(period)));
   };
   if (found.size() > 1) found = {std::ranges::min(found, {}, distance)};
   // The mean of a quarter is not that of a month, unless the dimension has no other months.
@@ -327,8 +327,8 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   const double length = isSeason ? Season(time, time, calendar).Length() : time.end - time.start;
   const double longest = longestPeriod * (RECURRING(start) ? LengthOfSeason(start) : seasonAt(found[0]).Length());
   const auto isInOther = [&](double end) {
-    const std::vector<std::size_t> around = seasonsAt({end, end});
-    return !around.empty() && around != found;
+    const std::vector<std::size_t> matches = seasonsAt({end, end});
+    return !matches.empty() && matches != found;
   };
   if (length > longest && (isInOther(time.start) || isInOther(LastMomentOf(time)))) return {};
   return found;
@@ -523,10 +523,10 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
 CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   CubeInfo cut{.properties = cube.properties};
   for (const auto& [index, values, lengths, isAsked] : selection.variables) {
-    const CubeVariable& whole = cube.variables[index];
-    CubeVariable variable{whole.name, {}, whole.properties, whole.slicesInBlock, whole.quantities};
+    const CubeVariable& source = cube.variables[index];
+    CubeVariable variable{source.name, {}, source.properties, source.slicesInBlock, source.quantities};
     for (std::size_t i = 0; i < values.size(); ++i) {
-      const CubeDimension& dimension = whole.dimensions[i];
+      const CubeDimension& dimension = source.dimensions[i];
       if (values[i].size() == lengths[i]) {
         variable.dimensions.push_back(dimension);
         continue;

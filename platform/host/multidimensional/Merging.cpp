@@ -89,7 +89,7 @@ CubeDimension MatchSingleValue(Dimensions dimensions) {
   for (const CubeDimension* dimension : dimensions) {
     if (!HasSeasons(matched)) break;
     series.push_back(dimension);
-    if (CubeDimension one = MatchSeasons(series); !one.values.empty()) matched = std::move(one);
+    if (CubeDimension seasons = MatchSeasons(series); !seasons.values.empty()) matched = std::move(seasons);
     else series.pop_back();
   }
   return matched;
@@ -108,15 +108,15 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   std::vector<const CubeDimension*> dimensions, singles;
   for (const CubeDimension& dimension : comparable)
     (hasSeries && IsSingleDate(dimension) && !isUnion ? singles : dimensions).push_back(&dimension);
-  const auto isOther = [&](const CubeDimension& dimension) { return dimension.values != dimensions[0]->values; };
-  const bool areOne = std::ranges::none_of(comparable, isOther);
+  const auto differs = [&](const CubeDimension& dimension) { return dimension.values != dimensions[0]->values; };
+  const bool areEqual = std::ranges::none_of(comparable, differs);
   CubeDimension merged = *dimensions.front();
   if (isUnion) merged.values = UniteValues(dimensions);
-  else if (!areOne) merged = MatchTimes(dimensions);
+  else if (!areEqual) merged = MatchTimes(dimensions);
   if (merged.values.empty() && !isUnion) merged = MatchSingleValue(dimensions);
   std::vector<DimensionValue> values = std::move(merged.values);
   for (DimensionValue& value : values)
-    if (!isUnion && !areOne)
+    if (!isUnion && !areEqual)
       value.combinesTimes |= std::ranges::any_of(comparable, [&](const auto& own) { return !own.Holds(value); });
   if (merged.IsTime() == comparable.front().IsTime()) merged.name = comparable.front().name;
   merged.PutValues(std::move(values));
@@ -126,14 +126,14 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
 // Finds a variable's dimension by the name or the alias of another one. Dates are renamed to "StdTime" and have the
 // name in their file as alias; times without a date keep that name.
 const CubeDimension* FindSame(const CubeVariable& variable, const CubeDimension& dimension) {
-  const CubeDimension* const own = variable.Find(dimension.name);
-  return own ? own : variable.Find(dimension.properties.Text(c_name_MdInfo_Dimension_Alias));
+  const CubeDimension* const found = variable.Find(dimension.name);
+  return found ? found : variable.Find(dimension.properties.Text(c_name_MdInfo_Dimension_Alias));
 }
 std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable* const> variables,
                                                    const CubeDimension& dimension) {
   std::vector<const CubeDimension*> shared;
   for (const CubeVariable* variable : variables)
-    if (const CubeDimension* own = FindSame(*variable, dimension)) shared.push_back(own);
+    if (const CubeDimension* same = FindSame(*variable, dimension)) shared.push_back(same);
   return shared;
 }
 
@@ -269,9 +269,10 @@ bool Join(const Constraints& a, const Constraints& b, Constraints& out) {
     }
     if (entry.values.empty()) continue;
     std::vector<DimensionValue> common;
-    for (const DimensionValue& one : shared->values)
-      for (const DimensionValue& other : entry.values)
-        if (DimensionValue value{}; Intersect(one, other, value) && std::ranges::find(common, value) == common.end())
+    for (const DimensionValue& value1 : shared->values)
+      for (const DimensionValue& value2 : entry.values)
+        if (DimensionValue value{};
+            Intersect(value1, value2, value) && std::ranges::find(common, value) == common.end())
           common.push_back(value);
     if (common.empty()) return false;
     shared->values = std::move(common);
@@ -330,15 +331,15 @@ String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const Mer
     for (const CubeDimension& dimension : mergedVariable ? mergedVariable->dimensions : std::vector<CubeDimension>()) {
       std::vector<String> counts;  // the counts of each raster that loses slices
       bool hasSingle = false;
-      for (const CubeDimension* own : SharedDimensions(paired, dimension)) {
-        hasSingle = hasSingle || own->values.size() == 1;
-        const bool hasSeasons = HasSeasons(dimension.IsTime() ? AsSeasons(*own) : *own);
-        if (own->values.size() == 1 || (hasSeasons && !HasSeasons(dimension))) continue;
+      for (const CubeDimension* source : SharedDimensions(paired, dimension)) {
+        hasSingle = hasSingle || source->values.size() == 1;
+        const bool hasSeasons = HasSeasons(dimension.IsTime() ? AsSeasons(*source) : *source);
+        if (source->values.size() == 1 || (hasSeasons && !HasSeasons(dimension))) continue;
         std::set<std::size_t> matched;
         for (const DimensionValue& value : dimension.values)
-          for (const std::size_t position : own->Match(value)) matched.insert(position);
-        const auto all = static_cast<std::int64_t>(own->values.size()), left = all - std::ssize(matched);
-        const String count = NumberToText(left) + u" of " + NumberToText(all);
+          for (const std::size_t position : source->Match(value)) matched.insert(position);
+        const auto total = static_cast<std::int64_t>(source->values.size()), left = total - std::ssize(matched);
+        const String count = NumberToText(left) + u" of " + NumberToText(total);
         if (left > 0 && std::ranges::count(counts, count) == 0) counts.push_back(count);
       }
       if (counts.empty()) continue;

@@ -17,7 +17,7 @@ static std::vector<CubeVariable*> Addressed(CubeInfo& cube, const char16_t* name
 static std::vector<CubeDimension*> Addressed(CubeInfo& cube, const char16_t* dimension, const char16_t* variable) {
   std::vector<CubeDimension*> found;
   for (CubeVariable* owner : Addressed(cube, variable))
-    if (CubeDimension* own = owner->Find(View(dimension))) found.push_back(own);
+    if (CubeDimension* match = owner->Find(View(dimension))) found.push_back(match);
   return found;
 }
 
@@ -106,12 +106,12 @@ HRESULT MultidimensionalInfo::AddDimension(const char16_t* dimension, const char
   if (View(dimension).empty() || owners.empty()) return E_INVALIDARG;
   return Guard([&] {
     for (CubeVariable* owner : owners) {
-      CubeDimension* own = owner->Find(View(dimension));
-      if (!own) own = owner->Add({.name = dimension});
+      CubeDimension* target = owner->Find(View(dimension));
+      if (!target) target = owner->Add({.name = dimension});
       if (!properties) continue;
       // Several variables get a copy each, because their values may differ later.
-      if (owners.size() == 1) own->properties.Adopt(properties);
-      else own->properties = OwnProperties(properties);
+      if (owners.size() == 1) target->properties.Adopt(properties);
+      else target->properties = OwnProperties(properties);
     }
   });
 }
@@ -154,7 +154,7 @@ HRESULT MultidimensionalInfo::SetDimensionValues(const char16_t* dimension, cons
     std::vector<DimensionValue> values;
     for (std::size_t i = 0; i < first.size(); ++i) values.push_back({first[i], last[i]});
     NumberTwins(values);
-    for (CubeDimension* own : found) own->PutValues(values);
+    for (CubeDimension* target : found) target->PutValues(values);
     return S_OK;
   });
 }
@@ -163,7 +163,7 @@ HRESULT MultidimensionalInfo::AddDimensionValue(const char16_t* dimension, const
                                                 double end) {
   return Guard([&] {
     const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
-    for (CubeDimension* own : found) own->Insert({start, end});
+    for (CubeDimension* target : found) target->Insert({start, end});
     return found.empty() ? E_INVALIDARG : S_OK;
   });
 }
@@ -256,10 +256,10 @@ HRESULT MultidimensionalInfo::Update(IMultidimensionalInfo* other) {
     for (CubeVariable& variable : cube.variables)
       for (const CubeVariable& described : updates.variables)
         for (const CubeDimension& update : described.dimensions) {
-          CubeDimension* own = variable.Find(update.name);
-          if (!own) own = variable.Add({.name = update.name});
-          own->values = update.values;
-          own->properties = update.properties;
+          CubeDimension* target = variable.Find(update.name);
+          if (!target) target = variable.Add({.name = update.name});
+          target->values = update.values;
+          target->properties = update.properties;
         }
   });
 }

@@ -144,11 +144,12 @@ class Recycler {
   }
   static void Release(std::uint8_t* memory, std::size_t bytes) noexcept {
     if (s_ended || bytes > largest) return std::free(memory);
-    Recycler& own = OfThread();
-    if (bytes > own.m_mostBytes) return std::free(memory);  // on machines with little memory
-    while (own.m_count == mostPieces || own.m_bytes + bytes > own.m_mostBytes) std::free(own.Remove(0).memory);
-    own.m_pieces[own.m_count++] = {memory, bytes};
-    own.m_bytes += bytes;
+    Recycler& recycler = OfThread();
+    if (bytes > recycler.m_mostBytes) return std::free(memory);  // on machines with little memory
+    while (recycler.m_count == mostPieces || recycler.m_bytes + bytes > recycler.m_mostBytes)
+      std::free(recycler.Remove(0).memory);
+    recycler.m_pieces[recycler.m_count++] = {memory, bytes};
+    recycler.m_bytes += bytes;
   }
 
  private:

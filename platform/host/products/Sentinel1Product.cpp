@@ -98,9 +98,9 @@ void PutAnnotatedValues(const pugi::xml_node& root, NamedValues& values) {
   for (const char* group : groups)
     for (const pugi::xml_node element : root.first_element_by_path(group)) {
       if (element.first_child().type() == pugi::node_element || element.attribute("count")) continue;
-      const std::string_view own = element.name();
-      const auto known = std::ranges::find(renamed, own, &std::pair<std::string_view, const char16_t*>::first);
-      String key = known == std::end(renamed) ? FromUtf8(own) : known->second;
+      const std::string_view elementName = element.name();
+      const auto known = std::ranges::find(renamed, elementName, &std::pair<std::string_view, const char16_t*>::first);
+      String key = known == std::end(renamed) ? FromUtf8(elementName) : known->second;
       key.front() = UpperCase(key.front());
       PutValue(values, u"SAR_Product_" + key, element.child_value());
     }
@@ -127,10 +127,10 @@ void PutAnnotatedValues(const pugi::xml_node& root, NamedValues& values) {
 std::string ManifestValues(const pugi::xml_node& manifest, std::string_view name, std::string_view type = {}) {
   std::string found;
   manifest.find_node([&](const pugi::xml_node& node) {
-    const std::string_view own = node.name();
+    const std::string_view nodeName = node.name();
     const std::string value = node.child_value();
     const bool isWanted =
-        own.substr(own.find(':') + 1) == name && (type.empty() || type == node.attribute("type").value());
+        nodeName.substr(nodeName.find(':') + 1) == name && (type.empty() || type == node.attribute("type").value());
     if (isWanted && (" " + found + " ").find(" " + value + " ") == std::string::npos)
       found += (found.empty() ? "" : " ") + value;
     return false;  // continue the search

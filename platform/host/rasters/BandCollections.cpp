@@ -57,9 +57,9 @@ HRESULT Raster::Add(IRasterBand* band, std::int32_t index) {
     auto noData = ListOf(BandCount(), [this](std::int32_t i) { return NoDataElement(view.noData, i); });
     noData.insert(noData.begin() + index, NoDataElement(dataset->About().noData, added.index));
     if (view.bands.empty()) {  // the first band determines the grid
-      RasterView whole = dataset->FullRaster()->view;
-      whole.bands.clear();
-      view = std::move(whole);
+      RasterView fullView = dataset->FullRaster()->view;
+      fullView.bands.clear();
+      view = std::move(fullView);
     } else {
       view.pixelType = CommonPixelType(view.pixelType, dataset->About().pixelType);
     }

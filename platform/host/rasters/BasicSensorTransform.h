@@ -69,9 +69,9 @@ class SensorTransform
   HRESULT put_ZOffset(double offset) override { return Keep(Ground().zOffset, offset); }
   HRESULT get_ElevationRaster(IRaster** out) override { return HandOut(Ground().raster, out); }
   HRESULT put_ElevationRaster(IRaster* raster) override {
-    const ComPtr<Raster> own = Query<Raster>(raster);
-    if (raster && !own) return E_INVALIDARG;
-    return Guard([&] { return Keep(Ground().raster, own ? own->Copy() : nullptr); });
+    const ComPtr<Raster> heights = Query<Raster>(raster);
+    if (raster && !heights) return E_INVALIDARG;
+    return Guard([&] { return Keep(Ground().raster, heights ? heights->Copy() : nullptr); });
   }
   HRESULT get_UseElevationRaster(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Ground().usesRaster), out); }
   HRESULT put_UseElevationRaster(VARIANT_BOOL value) override { return Keep(Ground().usesRaster, value != 0); }

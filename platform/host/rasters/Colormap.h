@@ -59,7 +59,7 @@ struct ColourTable {
     return other == others.end() ? noColour : other->second;
   }
   // Returns the colour at an offset from the first value. The colours repeat endlessly in both directions.
-  ColourEntry Repeated(std::int64_t offset) const {
+  ColourEntry RepeatedColour(std::int64_t offset) const {
     if (colours.empty()) return noColour;
     const std::int64_t count = std::ssize(colours), remainder = offset % count;
     return colours[static_cast<std::size_t>(remainder < 0 ? remainder + count : remainder)];

@@ -19,7 +19,7 @@ const std::optional<PolygonRasterizer>& GeometryClipFilter::AreaIn(ISpatialRefer
   return added.area;
 }
 
-static void Mark(const PolygonRasterizer& area, const PixelFilter::Place& place, BitMask& inside) {
+static void MarkCells(const PolygonRasterizer& area, const PixelFilter::Place& place, BitMask& inside) {
   area.ForEachRun(
       place.grid, place.column, place.row, inside.GetWidth(), inside.GetHeight(),
       [&](std::int32_t row, std::int32_t first, std::int32_t end) { inside.SetValid(first, row, end - first, 1); });
@@ -32,11 +32,11 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
   const double top = grid.extent.ymax - static_cast<double>(corner.row) * grid.CellHeight();
   const WKSEnvelope tile{left, top - inside.GetHeight() * grid.CellHeight(),
                          left + inside.GetWidth() * grid.CellWidth(), top};
-  const ComPtr<ISpatialReference> own = ReferenceOf(m_area);
+  const ComPtr<ISpatialReference> areaReference = ReferenceOf(m_area);
   const ComPtr<IEnvelope> near = MakeEnvelope(tile, grid.reference);
-  if (NeedProjecting(grid.reference, own)) {
-    if (!ThreadTransformation(grid.reference, own)) return E_FAIL;
-    if (Failed(near->Project(own))) return S_OK;  // the tile is outside the range of the shapes' projection
+  if (NeedProjecting(grid.reference, areaReference)) {
+    if (!ThreadTransformation(grid.reference, areaReference)) return E_FAIL;
+    if (Failed(near->Project(areaReference))) return S_OK;  // the tile is outside the range of the shapes' projection
     near->Expand(growth, growth, VARIANT_TRUE);
   }
   const auto prepare = [&](IGeometry* bag, const WKSEnvelope& around,
@@ -53,7 +53,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
     if (number < 0) {
       Area area;
       RETURN_IF_FAILED(prepare(bag, tile, area));
-      Mark(*area, corner, inside);
+      MarkCells(*area, corner, inside);
       return S_OK;
     }
     std::shared_ptr<const Area> area;
@@ -63,7 +63,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
                                               bytes = timesOfVertices * OgrGeometry(bag)->WkbSize();
                                               return prepare(bag, grid.extent, newArea);
                                             }));
-    Mark(**area, corner, inside);
+    MarkCells(**area, corner, inside);
     return S_OK;
   });
 }
@@ -105,7 +105,7 @@ HRESULT GeometryClipFilter::MarkArea(const Place& place, BitMask& inside) const 
   if (IsReadInParts(m_area)) return MarkByTiles(place, inside);
   const std::optional<PolygonRasterizer>& area = AreaIn(place.grid.reference);
   if (!area) return E_FAIL;
-  Mark(*area, place, inside);
+  MarkCells(*area, place, inside);
   return S_OK;
 }
 

@@ -59,7 +59,7 @@ class LazyBySlice {
   }
 
   mutable std::mutex m_mutex;
-  mutable std::map<String, Kept> m_values;
+  mutable std::map<String, CachedValue> m_values;
   mutable std::uint64_t m_uses = 0;
 };
 

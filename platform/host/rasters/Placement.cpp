@@ -55,10 +55,10 @@ HRESULT Placement::TransformExactly(std::span<WKSPoint> points) const {
   const double nativeWidth = m_native.CellWidth(), nativeHeight = m_native.CellHeight();
   // A meridian has several numbers: 190 in one file is -170 in another. Use the one nearest to the dataset.
   if (!std::isnan(m_west)) {
-    const double farWest = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : cellTolerance * nativeWidth;
+    const double westLimit = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : cellTolerance * nativeWidth;
     for (WKSPoint& point : points)
       if (const double x = point.x + nudge; x < m_west || x >= m_east)
-        point.x -= m_fullTurn * std::floor((x - farWest) / m_fullTurn);
+        point.x -= m_fullTurn * std::floor((x - westLimit) / m_fullTurn);
   }
   if (m_transform)
     RETURN_IF_FAILED(
@@ -91,8 +91,8 @@ PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_
   PointPair fewest{unknown, unknown};
   if (Failed(TransformExactly(points))) return {1, 1};
   for (std::size_t i = 0; i < points.size(); i += 3) {
-    const WKSPoint own = points[i], right = points[i + 1], below = points[i + 2];
-    const PointPair size = SizeOnAxes({right.x - own.x, right.y - own.y}, {below.x - own.x, below.y - own.y});
+    const WKSPoint place = points[i], right = points[i + 1], below = points[i + 2];
+    const PointPair size = SizeOnAxes({right.x - place.x, right.y - place.y}, {below.x - place.x, below.y - place.y});
     if (std::isfinite(size.x + size.y)) fewest = {std::min(fewest.x, size.x), std::min(fewest.y, size.y)};
   }
   return std::isfinite(fewest.x) ? fewest : PointPair{1, 1};
@@ -165,8 +165,8 @@ class Placement::CurvedWindow {
     const auto skipped = static_cast<std::int32_t>(part.left - quarter.left);
     const auto count = static_cast<std::int32_t>(part.right - part.left);
     for (std::int64_t row = part.top; row < part.bottom; ++row) {
-      const double way = static_cast<double>(row - quarter.top) * perPixel;
-      const WKSPoint left = Between(node[0], node[3], way), right = Between(node[1], node[4], way);
+      const double fraction = static_cast<double>(row - quarter.top) * perPixel;
+      const WKSPoint left = Between(node[0], node[3], fraction), right = Between(node[1], node[4], fraction);
       const double dx = (right.x - left.x) * perPixel, dy = (right.y - left.y) * perPixel;
       double *x = &m_out.x[At(part.left, row)], *y = &m_out.y[At(part.left, row)];
       for (std::int32_t i = 0; i < count; ++i) x[i] = left.x + (skipped + i) * dx;
@@ -182,19 +182,19 @@ class Placement::CurvedWindow {
         for (const std::int64_t column : {patch.left, (patch.left + patch.right) / 2, patch.right})
           nodes.push_back({static_cast<double>(column), static_cast<double>(row)});
     RETURN_IF_FAILED(m_placement.TransformExactly(nodes));
-    std::vector<Box> bent;
+    std::vector<Box> curved;
     for (std::size_t i = 0; i < patches.size(); ++i) {
-      const WKSPoint* own = &nodes[i * nodesOfPatch];
-      const bool isFlat = IsFlat(patches[i], own);
+      const WKSPoint* patchNodes = &nodes[i * nodesOfPatch];
+      const bool isFlat = IsFlat(patches[i], patchNodes);
       for (const int down : {0, 1})
         for (const int across : {0, 1}) {
           const Box quarter = patches[i].Quarter(across, down);
           if (Visible(quarter).IsEmpty()) continue;
-          if (isFlat) FillLinearly(quarter, &own[3 * down + across]);
-          else bent.push_back(quarter);
+          if (isFlat) FillLinearly(quarter, &patchNodes[3 * down + across]);
+          else curved.push_back(quarter);
         }
     }
-    patches = std::move(bent);
+    patches = std::move(curved);
     return S_OK;
   }
 

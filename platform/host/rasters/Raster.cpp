@@ -96,19 +96,19 @@ rstResamplingTypes RasterView::Method() const {
 }
 
 NarrowType RasterView::CommonNarrowType() const {
-  NarrowType all;
-  rstPixelType withRoom = rstUnknown;
+  NarrowType result;
+  rstPixelType wideType = rstUnknown;
   const auto join = [](rstPixelType& common, rstPixelType type) {
     common = common == rstUnknown ? type : CommonPixelType(common, type);
   };
   for (const BandOf& band : bands) {
     if (!band.dataset) return {};
     const BasicRasterDataset::Description& about = band.dataset->About();
-    join(withRoom, about.pixelType);
-    join(all.type, about.narrow.type == rstUnknown ? about.pixelType : about.narrow.type);
-    all.lacks = std::max(all.lacks, about.narrow.lacks);
+    join(wideType, about.pixelType);
+    join(result.type, about.narrow.type == rstUnknown ? about.pixelType : about.narrow.type);
+    result.lacks = std::max(result.lacks, about.narrow.lacks);
   }
-  return all.lacks == TypeLimitation::Nothing || withRoom != pixelType ? NarrowType() : all;
+  return result.lacks == TypeLimitation::Nothing || wideType != pixelType ? NarrowType() : result;
 }
 
 bool RasterView::HasOwnCells() const {
@@ -131,10 +131,10 @@ void RasterView::PutPixelType(rstPixelType type) {
 }
 
 void RasterView::ApplyReaderOptions(const ReaderPreferences& reader) {
-  const ReaderPreferences own = *this;
+  const ReaderPreferences previous = *this;
   static_cast<ReaderPreferences&>(*this) = reader;
-  overviewStep = std::min(own.overviewStep, reader.overviewStep);
-  hasNaNGaps = own.hasNaNGaps || reader.hasNaNGaps;
+  overviewStep = std::min(previous.overviewStep, reader.overviewStep);
+  hasNaNGaps = previous.hasNaNGaps || reader.hasNaNGaps;
 }
 
 void RasterView::ApplyWriterOptions(const Grid& file) {
@@ -151,9 +151,9 @@ Raster::~Raster() = default;
 bool Raster::ShowsWholeDataset() const {
   BasicRasterDataset* const dataset = view.Dataset();
   if (!dataset) return false;
-  const ComPtr<Raster> whole = dataset->FullRaster();
-  whole->view.ApplyReaderOptions(view);  // the reader's options do not affect the dataset's own cells
-  return PixelKey(view) == PixelKey(whole->view);
+  const ComPtr<Raster> fullRaster = dataset->FullRaster();
+  fullRaster->view.ApplyReaderOptions(view);  // the reader's options do not affect the dataset's own cells
+  return PixelKey(view) == PixelKey(fullRaster->view);
 }
 
 std::int32_t Raster::SliceCount() const {
@@ -166,10 +166,10 @@ ComPtr<MultidimensionalInfo> Raster::Slices() const {
   if (view.slicesAreFixed) return nullptr;
   const ReadLock hold;
   for (const BandOf& band : view.bands)
-    if (const ComPtr<MultidimensionalInfo>& whole = band.dataset->About().slices)
+    if (const ComPtr<MultidimensionalInfo>& info = band.dataset->About().slices)
       return view.slices.entries.empty()
-                 ? whole
-                 : Make<MultidimensionalInfo>(Subset(whole->cube, view.slices, Matching::Lenient));
+                 ? info
+                 : Make<MultidimensionalInfo>(Subset(info->cube, view.slices, Matching::Lenient));
   return nullptr;
 }
 
@@ -336,16 +336,16 @@ CellRange CellsOn(const Grid& native, const Grid& grid, rstResamplingTypes metho
   // Both distances are measured in cells, from the grid's first centre.
   const auto cellsBetween = [reach](double from, double to, double slack) {
     constexpr double farthest = 1e15;
-    const auto whole = [=](double cell) {
+    const auto roundUp = [=](double cell) {
       return static_cast<std::int64_t>(std::clamp(std::ceil(cell), -farthest, farthest));
     };
-    return std::pair(whole(from - reach + (reach > 0 ? slack : -slack)), whole(to + reach - slack));
+    return std::pair(roundUp(from - reach + (reach > 0 ? slack : -slack)), roundUp(to + reach - slack));
   };
-  const WKSEnvelope &own = native.extent, &all = grid.extent;
-  const auto [left, right] =
-      cellsBetween((own.xmin - all.xmin) / width - 0.5, (own.xmax - all.xmin) / width - 0.5, slackX);
-  const auto [top, bottom] =
-      cellsBetween((all.ymax - own.ymax) / height - 0.5, (all.ymax - own.ymin) / height - 0.5, slackY);
+  const WKSEnvelope &nativeExtent = native.extent, &gridExtent = grid.extent;
+  const auto [left, right] = cellsBetween((nativeExtent.xmin - gridExtent.xmin) / width - 0.5,
+                                          (nativeExtent.xmax - gridExtent.xmin) / width - 0.5, slackX);
+  const auto [top, bottom] = cellsBetween((gridExtent.ymax - nativeExtent.ymax) / height - 0.5,
+                                          (gridExtent.ymax - nativeExtent.ymin) / height - 0.5, slackY);
   return {left, top, right, bottom};
 }
 
@@ -387,10 +387,11 @@ Variant NoDataOfHost(const RasterView& view) {
   std::vector<Variant> added;
   for (const BandOf& band : view.bands) {
     const auto index = static_cast<std::int32_t>(added.size());
-    double put = 0, own = 0;
-    const bool isPut = NoDataOfBand(view.noData, index, put);
-    const bool isOwn = NoDataOfBand(band.dataset->About().noData, band.index, own) && (put == own || std::isnan(put));
-    added.push_back(isPut && !isOwn ? NoDataElement(view.noData, index) : Variant());
+    double viewValue = 0, datasetValue = 0;
+    const bool isSet = NoDataOfBand(view.noData, index, viewValue);
+    const bool isOfDataset = NoDataOfBand(band.dataset->About().noData, band.index, datasetValue) &&
+                             (viewValue == datasetValue || std::isnan(viewValue));
+    added.push_back(isSet && !isOfDataset ? NoDataElement(view.noData, index) : Variant());
   }
   return JoinNoData(std::move(added));
 }
@@ -425,13 +426,13 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
     cells.takesNearest = view.takesNearest && method != rstAverage;
     return ResampleBands(cells, *run.dataset, run.bands, noData, column, row, block);
   } else if (about.isComputed) {
-    RasterView own = view;  // the function counts columns and rows from the corner of its output
-    own.grid = run.dataset->LevelGrid(place.level);
+    RasterView nativeView = view;  // the function counts columns and rows from the corner of its output
+    nativeView.grid = run.dataset->LevelGrid(place.level);
     column += place.column;
     row += place.row;
-    RETURN_IF_FAILED(ComputeRun(own, run, column, row, block));
+    RETURN_IF_FAILED(ComputeRun(nativeView, run, column, row, block));
     // A function may return pixels outside its output, like those of an image that it crops.
-    CutToGrid(own.grid, column, row, block);
+    CutToGrid(nativeView.grid, column, row, block);
   } else {
     if (block.SeriesLength() != 1) return E_INVALIDARG;
     const NativeWindow window{place.level, column + place.column, row + place.row};

@@ -85,10 +85,10 @@ HRESULT BasicRasterBand::get_FullName(IName** out) {
 
 HRESULT BasicRasterBand::get_PropertySet(IPropertySet** out) {
   RETURN_IF_FAILED(Answer(nullptr, out));
-  ComPtr<IPropertySet> all;
-  RETURN_IF_FAILED(CallDataset(&IDataset::get_PropertySet, &all));
-  const ComPtr<IPropertySet> own = SetOfBand(all, m_index);
-  return own ? HandOut(own, out) : E_FAIL;
+  ComPtr<IPropertySet> ofDataset;
+  RETURN_IF_FAILED(CallDataset(&IDataset::get_PropertySet, &ofDataset));
+  const ComPtr<IPropertySet> ofBand = SetOfBand(ofDataset, m_index);
+  return ofBand ? HandOut(ofBand, out) : E_FAIL;
 }
 
 // ---- properties of the pixels

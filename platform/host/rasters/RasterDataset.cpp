@@ -122,9 +122,9 @@ HRESULT BasicRasterDataset::CreateRasters(IArray** out) {
   return Guard([&]() -> HRESULT {
     const ComPtr<Raster> raster = FullRaster();
     if (m_about.slices) return raster->GetSliceRasters(out);
-    const ComPtr<IArray> one = MakeObjectArray();
-    one->Add(raster->Identity());
-    return HandOut(one, out);
+    const ComPtr<IArray> list = MakeObjectArray();
+    list->Add(raster->Identity());
+    return HandOut(list, out);
   });
 }
 

@@ -111,9 +111,9 @@ HRESULT Raster::GetSliceEnumeration(IRasterEnumeration** out) {
   });
 }
 HRESULT Raster::GetSliceRasters(IArray** out) {
-  ComPtr<IRasterEnumeration> all;
-  RETURN_IF_FAILED(GetSliceEnumeration(&all));
-  return all ? all->GetAll(out) : HandOut(MakeObjectArray(), out);
+  ComPtr<IRasterEnumeration> slices;
+  RETURN_IF_FAILED(GetSliceEnumeration(&slices));
+  return slices ? slices->GetAll(out) : HandOut(MakeObjectArray(), out);
 }
 
 }  // namespace tovi

@@ -20,20 +20,20 @@ class VoidFiller {
   // All cells within reach must be available. Returns NaN if the void is too large.
   double HeightAt(std::int64_t cell) const {
     double sum = 0, weights = 0;
-    for (const std::int64_t way : {std::int64_t{1}, m_width}) {
-      const std::int64_t ahead = StepsToGround(cell, way), behind = StepsToGround(cell, -way);
+    for (const std::int64_t stride : {std::int64_t{1}, m_width}) {
+      const std::int64_t ahead = StepsToGround(cell, stride), behind = StepsToGround(cell, -stride);
       if (ahead + behind - 1 > reach) continue;  // the width of the void, which is the same for all its cells
-      sum += m_cells[cell + ahead * way] / static_cast<double>(ahead);
-      sum += m_cells[cell - behind * way] / static_cast<double>(behind);
+      sum += m_cells[cell + ahead * stride] / static_cast<double>(ahead);
+      sum += m_cells[cell - behind * stride] / static_cast<double>(behind);
       weights += 1 / static_cast<double>(ahead) + 1 / static_cast<double>(behind);
     }
     return sum / weights;
   }
 
  private:
-  std::int64_t StepsToGround(std::int64_t cell, std::int64_t way) const {
+  std::int64_t StepsToGround(std::int64_t cell, std::int64_t stride) const {
     std::int64_t steps = 1;
-    while (steps <= reach && std::isnan(m_cells[cell + steps * way])) ++steps;
+    while (steps <= reach && std::isnan(m_cells[cell + steps * stride])) ++steps;
     return steps;
   }
 
@@ -224,9 +224,9 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
     RETURN_IF_FAILED(terrain.ToEllipsoid(places, found));
     std::size_t remaining = 0;
     for (std::size_t i = 0; i < open.size(); ++i) {
-      const double miss = found[i] - open[i].guess;
-      heights[open[i].index] -= miss;  // the height that belongs to the position
-      if (!places[i].IsEmpty() && open[i].Continue(miss)) open[remaining++] = open[i];
+      const double error = found[i] - open[i].guess;
+      heights[open[i].index] -= error;  // the height that belongs to the position
+      if (!places[i].IsEmpty() && open[i].Continue(error)) open[remaining++] = open[i];
     }
     open.resize(remaining);
   }

@@ -81,9 +81,9 @@ class TileReader {
 
   // The thread whose tile is next in turn also delivers the finished ones after it: waking their threads would take
   // longer than writing the tiles.
-  void Deliver(Ready& own) {
+  void Deliver(Ready& tile) {
     std::unique_lock lock(m_mutex);
-    SlotOf(own.index).ready = &own;
+    SlotOf(tile.index).ready = &tile;
     if (m_isDelivering) return;
     m_isDelivering = true;
     while (!m_failed) {

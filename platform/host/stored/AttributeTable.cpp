@@ -194,8 +194,8 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     const bool isTooLarge = isCount && std::ranges::any_of(*counts, [](const auto& row) {
                               return row.second > std::numeric_limits<std::int32_t>::max();
                             });
-    const auto isGap = [own = static_cast<std::size_t>(index)](const RowValues& row) {
-      return IsEmpty(row[own]) || row[own].vt == VT_NULL;
+    const auto isGap = [column = static_cast<std::size_t>(index)](const RowValues& row) {
+      return IsEmpty(row[column]) || row[column].vt == VT_NULL;
     };
     const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && UsageOf(field) == GFU_Generic &&
                                        std::ranges::any_of(rows, isGap));

@@ -26,7 +26,7 @@ struct CellCoordinates {
 };
 
 // Makes longitudes along one side of a map continuous: 359, 0, 1 becomes -1, 0, 1.
-void Unwrap(std::vector<double>& longitudes);
+void UnwrapLongitudes(std::vector<double>& longitudes);
 
 // Returns a message that explains why an array has no longitudes and latitudes.
 String WhyNoCoordinates(const CubeArray& array);

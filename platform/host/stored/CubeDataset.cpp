@@ -284,9 +284,9 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
   // Reads all slices in one pass over the file.
   HRESULT ReadSeries(std::int64_t column, std::int64_t row, const Raster& raster, const std::vector<Slice>& slices,
                      PixelBlock& block) const {
-    const Grid &grid = raster.view.grid, &own = m_about.native;
-    const NativeWindow window{0, column + std::llround((grid.extent.xmin - own.extent.xmin) / own.CellWidth()),
-                              row + std::llround((own.extent.ymax - grid.extent.ymax) / own.CellHeight())};
+    const Grid &grid = raster.view.grid, &native = m_about.native;
+    const NativeWindow window{0, column + std::llround((grid.extent.xmin - native.extent.xmin) / native.CellWidth()),
+                              row + std::llround((native.extent.ymax - grid.extent.ymax) / native.CellHeight())};
     std::vector<std::int32_t> bands;
     std::vector<double> missing;
     for (const BandOf& band : raster.view.bands) {

@@ -30,8 +30,8 @@ std::string TextOf(const GDALIHasAttribute& object, const char* name) {
 }
 
 bool IsOneOf(std::string_view text, std::initializer_list<const char16_t*> names) {
-  const String own = FromUtf8(text);
-  return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(own, View(name)); });
+  const String converted = FromUtf8(text);
+  return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(converted, View(name)); });
 }
 
 constexpr const char16_t* goodWavelengths = u"good_wavelengths";
@@ -193,7 +193,7 @@ Spacing SpacingOf(const Array& coordinates) {
     return {};
   std::vector<double> numbers = NumbersOf(coordinates);
   if (numbers.empty()) return {};
-  if (FindSideOf(*coordinates) == MapSide::Longitude) Unwrap(numbers);
+  if (FindSideOf(*coordinates) == MapSide::Longitude) UnwrapLongitudes(numbers);
   if (numbers.size() == 1) return {numbers[0], 0, true};
   const double step = (numbers.back() - numbers.front()) / static_cast<double>(numbers.size() - 1);
   const bool isSingle = coordinates->GetDataType().GetNumericDataType() == GDT_Float32;
@@ -233,8 +233,8 @@ std::shared_ptr<OGRSpatialReference> ReferenceOfArray(const GDALMDArray& source,
   const std::string name = mapping ? TextOf(*mapping, "grid_mapping_name") : "";
   if (name.empty() || name == "latitude_longitude" || name == "rotated_latitude_longitude") return known;
   const auto number = [&](std::initializer_list<const char*> names) {
-    for (const char* const one : names)
-      if (const Attribute attribute = mapping->GetAttribute(one)) return attribute->ReadAsDouble();
+    for (const char* const attributeName : names)
+      if (const Attribute attribute = mapping->GetAttribute(attributeName)) return attribute->ReadAsDouble();
     return 0.0;
   };
   const double longitude = number({"longitude_of_projection_origin", "longitude_of_central_meridian"});
@@ -254,11 +254,13 @@ std::shared_ptr<OGRSpatialReference> ReferenceOfArray(const GDALMDArray& source,
 // Returns the size of the coordinates' unit in units of the reference.
 double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* system) {
   if (!system || !system->IsProjected()) return 1;
-  const double own = system->GetLinearUnits();
+  const double referenceUnit = system->GetLinearUnits();
   const std::int32_t unit = StringToToviUnits(FromUtf8(coordinates.GetUnit()));
   // Viewing angles of a satellite.
-  if (unit == toviRadians) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / own;
-  return IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != LengthOfSize(own) ? SizeOfUnit(unit) / own : 1;
+  if (unit == toviRadians) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / referenceUnit;
+  return IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != LengthOfSize(referenceUnit)
+             ? SizeOfUnit(unit) / referenceUnit
+             : 1;
 }
 
 }  // namespace
@@ -304,7 +306,7 @@ struct CubeArrays {
       count += axes.size() == 2;
       if (!hasTimes(array)) continue;
       std::map<std::string, std::string> about;
-      for (const Attribute& own : array->GetAttributes()) about[own->GetName()] = own->ReadAsString();
+      for (const Attribute& attribute : array->GetAttributes()) about[attribute->GetName()] = attribute->ReadAsString();
       for (GUInt64 place = 0; place < axes[0]->GetSize(); ++place) {
         GDALRasterBand* const band = file && count < file->GetRasterCount() ? file->GetRasterBand(++count) : nullptr;
         const char* const element = band ? band->GetMetadataItem("GRIB_ELEMENT") : nullptr;
@@ -461,8 +463,8 @@ class Describer {
       } else if (namesakes[text] > 1) text = source->GetFullName().substr(1);
       if (const std::size_t number = ++numbers[text]; number > 1) text += "_" + std::to_string(number);
       const String name = FromUtf8(text);
-      const auto isThis = [&](const String& wanted) { return EqualNoCase(wanted, name); };
-      if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isThis)) continue;
+      const auto isSameName = [&](const String& wanted) { return EqualNoCase(wanted, name); };
+      if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isSameName)) continue;
       CubeVariable variable{.name = name};
       CubeArray array;
       DescribeArray(series, variable, array);
@@ -514,11 +516,11 @@ class Describer {
     if (ofOneLength.size() > 1) {
       const auto stepOf = [](const Array& array) { return TextOf(*array, "forecast_time"); };
       const bool beginWithRuns = GroupBy(arrays, stepOf).size() == 1;
-      const auto isOnlyOne = [&](const Array& array) { return std::ranges::count(ofOneLength, Series{array}) > 0; };
+      const auto isAlone = [&](const Array& array) { return std::ranges::count(ofOneLength, Series{array}) > 0; };
       for (const Series& sameStart : GroupBy(
                arrays, [&](const Array& array) { return TextOf(*array, "reference_time") + " " + stepOf(array); })) {
         const Series series = WithoutRepeated(sameStart);
-        if (series.size() < 2 || !HasOwnTimes(series) || !(beginWithRuns || std::ranges::any_of(series, isOnlyOne)))
+        if (series.size() < 2 || !HasOwnTimes(series) || !(beginWithRuns || std::ranges::any_of(series, isAlone)))
           continue;
         out.push_back(series);
         std::erase_if(remaining, [&](const Array& array) { return std::ranges::count(sameStart, array) > 0; });
@@ -531,10 +533,10 @@ class Describer {
 
   static Series WithoutRepeated(const Series& arrays) {
     Series each;
-    for (const Series& same : GroupBy(arrays, [](const Array& array) {
+    for (const Series& repeated : GroupBy(arrays, [](const Array& array) {
            return TextOf(*array, "validity_time") + TextOf(*array, "product_definition_numbers");
          }))
-      each.push_back(same.front());
+      each.push_back(repeated.front());
     return each;
   }
 
@@ -566,11 +568,11 @@ class Describer {
     const Attribute numbers = array.GetAttribute("product_definition_numbers");
     const Attribute kind = array.GetAttribute("product_definition_template_number");
     if (!numbers) return {{}, 0, 0};
-    const std::vector<double> all = numbers->ReadAsDoubleArray();
-    Template own;
+    const std::vector<double> values = numbers->ReadAsDoubleArray();
+    Template definitionTemplate;
     for (const Template& each : templates)
-      if (kind && each.kind == kind->ReadAsInt()) own = each;
-    return {all, own.subjectEnd, std::min(own.date, all.size())};
+      if (kind && each.kind == kind->ReadAsInt()) definitionTemplate = each;
+    return {values, definitionTemplate.subjectEnd, std::min(definitionTemplate.date, values.size())};
   }
 
   // Returns a suffix like "_PM10", or with the wavelength of optical quantities, "_62000_550nm". Empty for other
@@ -681,10 +683,10 @@ class Describer {
         SourceTime scale;
         if (!SourceTime::Parse(unit + u" since " + TimeToText(runs, runs.values[run].start), calendar, scale)) return;
         for (std::size_t step = 0; step < steps.values.size(); ++step) {
-          const DimensionValue& own = steps.values[step];
-          times.push_back({{.start = scale.ToStdTime(own.start),
-                            .end = scale.ToStdTime(own.end),
-                            .centre = scale.ToStdTime(own.centre)},
+          const DimensionValue& period = steps.values[step];
+          times.push_back({{.start = scale.ToStdTime(period.start),
+                            .end = scale.ToStdTime(period.end),
+                            .centre = scale.ToStdTime(period.centre)},
                            ofRuns.places[run] * ofSteps.places.size() + ofSteps.places[step]});
         }
       }
@@ -818,8 +820,8 @@ class Describer {
       if (LiesAlong(*array, dimension) && IsOneOf(array->GetName(), {goodWavelengths, u"bbl"}))
         flags = NumbersOf(array);
     const Array spectrum = flags.empty() ? FindSpectralAxis(dimension).source : nullptr;
-    if (const Attribute own = spectrum ? spectrum->GetAttribute(ToUtf8(goodWavelengths)) : nullptr)
-      flags = own->ReadAsDoubleArray();
+    if (const Attribute attribute = spectrum ? spectrum->GetAttribute(ToUtf8(goodWavelengths)) : nullptr)
+      flags = attribute->ReadAsDoubleArray();
     if (flags.size() != dimension->GetSize()) flags.clear();
     return flags;
   }
@@ -985,11 +987,11 @@ class Describer {
         const MapSide side = m_file.SideOf(*candidate);
         if (side == MapSide::None || !IsNumeric(*candidate)) continue;
         const bool isLongitude = side == MapSide::Longitude;
-        const auto& own = candidate->GetDimensions();
-        const std::size_t count = own.size();
-        const bool fits = isVector ? count == 1 && own[0]->GetFullName() == (isLongitude ? x : y)
-                                   : count >= 2 && own[count - 2]->GetFullName() == y &&
-                                         own[count - 1]->GetFullName() == x && m_file.IsCellCoordinate(*candidate);
+        const auto& axes = candidate->GetDimensions();
+        const std::size_t count = axes.size();
+        const bool fits = isVector ? count == 1 && axes[0]->GetFullName() == (isLongitude ? x : y)
+                                   : count >= 2 && axes[count - 2]->GetFullName() == y &&
+                                         axes[count - 1]->GetFullName() == x && m_file.IsCellCoordinate(*candidate);
         if (std::string& path = found[isLongitude]; fits && path.empty()) path = candidate->GetFullName();
       }
       if (found[0].empty() || found[1].empty()) continue;
@@ -999,8 +1001,8 @@ class Describer {
     }
     for (const std::string& path : m_file.moving) {
       const Array coordinates = m_file.root->OpenMDArrayFromFullname(path);
-      const auto& own = coordinates->GetDimensions();
-      if (own[own.size() - 2]->GetFullName() == y && own[own.size() - 1]->GetFullName() == x)
+      const auto& axes = coordinates->GetDimensions();
+      if (axes[axes.size() - 2]->GetFullName() == y && axes[axes.size() - 1]->GetFullName() == x)
         array.movingCoordinates.push_back(FromUtf8(coordinates->GetName()));
     }
   }
@@ -1024,12 +1026,12 @@ class Describer {
     StatedPacking packing;
     packing.scale = source.GetScale(&packing.hasScale);
     packing.offset = source.GetOffset(&packing.hasOffset);
-    const auto read = [&](const char* name, const char* ofRadar, double& number, bool& hasIt) {
-      Attribute attribute = hasIt ? nullptr : source.GetAttribute(name);  // not every driver does it itself
-      if (!hasIt && !attribute) attribute = RadarAttribute(source, ofRadar);
+    const auto read = [&](const char* name, const char* ofRadar, double& number, bool& isKnown) {
+      Attribute attribute = isKnown ? nullptr : source.GetAttribute(name);  // not every driver does it itself
+      if (!isKnown && !attribute) attribute = RadarAttribute(source, ofRadar);
       if (!attribute || attribute->GetDataType().GetClass() != GEDTC_NUMERIC) return;
       number = attribute->ReadAsDouble();
-      hasIt = true;
+      isKnown = true;
     };
     read("scale_factor", "gain", packing.scale, packing.hasScale);
     read("add_offset", "offset", packing.offset, packing.hasOffset);
@@ -1098,13 +1100,13 @@ class Describer {
 
   // Restates the limits as stored numbers, which readers of the attributes expect.
   static void RestateLimits(const CubeArray& array, OwnProperties& attributes) {
-    const auto restate = [&](const char16_t* name, const Variant& value) {
+    const auto replace = [&](const char16_t* name, const Variant& value) {
       if (!IsEmpty(attributes.Get(name))) attributes.Put(name, value);
     };
     const bool hasLowest = std::isfinite(array.lowest), hasHighest = std::isfinite(array.highest);
-    if (hasLowest) restate(u"valid_min", Variant(array.lowest));
-    if (hasHighest) restate(u"valid_max", Variant(array.highest));
-    if (hasLowest && hasHighest) restate(u"valid_range", InBraces(std::array{array.lowest, array.highest}));
+    if (hasLowest) replace(u"valid_min", Variant(array.lowest));
+    if (hasHighest) replace(u"valid_max", Variant(array.highest));
+    if (hasLowest && hasHighest) replace(u"valid_range", InBraces(std::array{array.lowest, array.highest}));
   }
 
   static GDALDataType TypeOf(const GDALMDArray& source, const char* name) {
@@ -1115,8 +1117,8 @@ class Describer {
   // Returns the array that describes the map of `source`. A mask that was added later may lack this, so the result may
   // be another array on the same cells.
   const GDALMDArray& MappedLike(const GDALMDArray& source, const Dimension& x, const Dimension& y) const {
-    const auto isLikeIt = [&](const Array& other) { return AxisOf(*other, x) && AxisOf(*other, y); };
-    const auto other = std::ranges::find_if(m_file.mapped, isLikeIt);
+    const auto hasSameAxes = [&](const Array& other) { return AxisOf(*other, x) && AxisOf(*other, y); };
+    const auto other = std::ranges::find_if(m_file.mapped, hasSameAxes);
     return source.GetSpatialRef() || other == m_file.mapped.end() ? source : **other;
   }
 
@@ -1239,8 +1241,8 @@ class Describer {
 
   // Series of deformations have dates like "20190131" in an array of texts, which belongs to no dimension.
   std::vector<double> WrittenDates(const Dimension& dimension) const {
-    const Array own = dimension->GetIndexingVariable();
-    if (own && own->GetDataType().GetClass() == GEDTC_NUMERIC) return {};
+    const Array coordinates = dimension->GetIndexingVariable();
+    if (coordinates && coordinates->GetDataType().GetClass() == GEDTC_NUMERIC) return {};
     for (const Array& array : m_file.all) {
       std::vector<double> dates;
       if (IsOneOf(array->GetName(), {u"date", u"dates", u"time"}))

@@ -183,7 +183,8 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   out = nullptr;
   CubeOptions options = given;
   const std::optional<ZarrName> zarr = ParseZarrName(signedPath);
-  const String whole = GrantCloudAccess(zarr && !zarr->isSlice ? zarr->item : signedPath), path(ContainerOf(whole));
+  const String fullPath = GrantCloudAccess(zarr && !zarr->isSlice ? zarr->item : signedPath);
+  const String path(ContainerOf(fullPath));
   RETURN_IF_FAILED(RefusePipe(path));
   std::string name = ToFileName(WithSignature(path));
   if (path.starts_with(u"http://") || path.starts_with(u"https://")) {
@@ -194,7 +195,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   name = NameWithFormat(name);
   const std::shared_ptr<CubeFile> file(new CubeFile);
   file->m_path = path;
-  file->m_name = whole;
+  file->m_name = fullPath;
   file->m_handles = Handles::For(path, name);
   const LibraryLock lock = file->m_handles->LockLibrary();
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
@@ -202,8 +203,8 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   if (!cube) return ChainGdalError(path, IsDatasetURL(path) || FileExists(path) ? E_FAIL : E_FILE_NOT_FOUND);
   OpenedFileLog::Note(*cube->dataset);
   file->m_format = FromUtf8(cube->dataset->GetDriverName());
-  if (path.size() < whole.size() && options.array.empty()) {
-    const TextView item = TextView(whole).substr(path.size() + 1);
+  if (path.size() < fullPath.size() && options.array.empty()) {
+    const TextView item = TextView(fullPath).substr(path.size() + 1);
     options.variables.clear();
     const String variable = VariableOf(cube->Describe(options), item);
     options.variables = {variable.empty() ? String(item) : variable};

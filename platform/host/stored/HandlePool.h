@@ -80,7 +80,7 @@ class Pool {
     auto closed = std::make_unique<std::list<Idle>>();
     m_file.Reset();
     const std::lock_guard lock(All().mutex);
-    for (const auto own : m_free) closed->splice(closed->begin(), All().idle, own);
+    for (const auto handle : m_free) closed->splice(closed->begin(), All().idle, handle);
     m_free.clear();
     if (!gdal) (void)closed.release();  // the end of the process closes them
   }

@@ -110,11 +110,11 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
   const bool isReadAgain = IsReadAgain(start, count, blockSize);
   if (!chunks && !isReadAgain) return ReadNumbers(array, wanted, out);
 
-  std::vector<std::size_t> across;  // number of blocks on each axis
+  std::vector<std::size_t> blocksOnAxis;  // number of blocks on each axis
   std::size_t blocks = 1;
   for (std::size_t axis = 0; axis < start.size(); ++axis) {
-    across.push_back((start[axis] + count[axis] - 1) / blockSize[axis] - start[axis] / blockSize[axis] + 1);
-    blocks *= across.back();
+    blocksOnAxis.push_back((start[axis] + count[axis] - 1) / blockSize[axis] - start[axis] / blockSize[axis] + 1);
+    blocks *= blocksOnAxis.back();
   }
   // Copies the wanted part of a block. Without `packed`, GDAL reads the block, and its arrays are not thread-safe.
   const auto copyBlock = [&](std::size_t index, const PackedChunks* packed) -> HRESULT {
@@ -122,8 +122,9 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     std::size_t number = 0, numbersOfAll = 1;
     // whether the read covers the block's whole part of the map; if not, the rest is probably read next
     bool isWhole = true;
-    for (std::size_t axis = start.size(); axis-- > 0; index /= across[axis]) {
-      const GUInt64 length = dimensions[axis]->GetSize(), place = start[axis] / blockSize[axis] + index % across[axis];
+    for (std::size_t axis = start.size(); axis-- > 0; index /= blocksOnAxis[axis]) {
+      const GUInt64 length = dimensions[axis]->GetSize(),
+                    place = start[axis] / blockSize[axis] + index % blocksOnAxis[axis];
       const GUInt64 first = place * blockSize[axis], end = std::min(first + blockSize[axis], length);
       box.start[axis] = first;
       box.count[axis] = static_cast<std::size_t>(end - first);

@@ -451,10 +451,10 @@ HRESULT StoredRasterDataset::MaskTransparent(const NativeWindow& window, std::sp
     for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(opacity->Mask(0));
     return S_OK;
   }
-  const auto own = static_cast<std::int32_t>(found - bands.begin());
-  MaskValue(block, own, 0, true, true);
+  const auto opacityBand = static_cast<std::int32_t>(found - bands.begin());
+  MaskValue(block, opacityBand, 0, true, true);
   for (std::int32_t band = 0; band < block.Bands(); ++band)
-    if (band != own) block.Mask(band).Intersect(block.Mask(own));
+    if (band != opacityBand) block.Mask(band).Intersect(block.Mask(opacityBand));
   return S_OK;
 }
 

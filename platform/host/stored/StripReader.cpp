@@ -117,11 +117,11 @@ std::vector<std::shared_ptr<Slab>> StripStream::GetSlabs(int first, int last) {
 void StripStream::LimitMemory() {
   while (m_slabs.size() > m_slabsKept) DropOldestSlab();
   while (AllStreams().bytes > MemoryLimit()) {
-    StripStream* idlest = this;
+    StripStream* oldest = this;
     for (StripStream* stream : AllStreams().streams)
-      if (!stream->m_slabs.empty() && stream->m_lastUse < idlest->m_lastUse) idlest = stream;
-    if (idlest == this) return;
-    while (!idlest->m_slabs.empty()) idlest->DropOldestSlab();
+      if (!stream->m_slabs.empty() && stream->m_lastUse < oldest->m_lastUse) oldest = stream;
+    if (oldest == this) return;
+    while (!oldest->m_slabs.empty()) oldest->DropOldestSlab();
   }
 }
 

@@ -94,10 +94,10 @@ HRESULT Row::get_ShapeCopy(IGeometry** out) {
   *out = nullptr;
   if (m_shapeField < 0) return S_OK;
   ComPtr<IGeometry> copy;
-  const ComPtr<IGeometry> own = ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]);
-  if (own && NeedProjecting(ReferenceOf(own), outputReference))
-    RETURN_IF_FAILED(ProjectShape(own, outputReference, copy));
-  else RETURN_IF_FAILED(CloneAs(own.Get(), &copy));
+  const ComPtr<IGeometry> shape = ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]);
+  if (shape && NeedProjecting(ReferenceOf(shape), outputReference))
+    RETURN_IF_FAILED(ProjectShape(shape, outputReference, copy));
+  else RETURN_IF_FAILED(CloneAs(shape.Get(), &copy));
   if (copy && outputReference) RETURN_IF_FAILED(copy->Project(outputReference));
   return HandOut(copy, out);
 }

@@ -262,11 +262,11 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     RETURN_IF_FAILED(RefusePipe(path));
     OpenedTable opened(path);
     OGRLayer* layer = opened.layer;
-    constexpr TextView otherWay = u"|layername=";  // some programs name a table in this way
-    if (const std::size_t end = path.find(otherWay); !layer && end != TextView::npos)
+    constexpr TextView layerOption = u"|layername=";  // some programs name a table in this way
+    if (const std::size_t end = path.find(layerOption); !layer && end != TextView::npos)
       return ChainError(E_FILE_NOT_FOUND, path, {},
                         FormatString(u"Write the table of a file as in \"%s/%s\".", FileOf(path.substr(0, end)),
-                                     path.substr(end + otherWay.size())));
+                                     path.substr(end + layerOption.size())));
     if (!layer && opened.file && opened.container != path && fs::is_regular_file(ToNative(opened.container)))
       return RefuseTable(*opened.file, path);
     if (!layer && FileExists(path) && !HasGdalError())

@@ -95,10 +95,10 @@ HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSor
       std::int32_t order = 0;
       for (std::size_t i = 0; i < positions.size() && order == 0; ++i) {
         if (!callback) order = CompareValues(a.keys[i], b.keys[i]);
-        else if (const HRESULT called =
+        else if (const HRESULT result =
                      callback->Compare(a.keys[i], b.keys[i], positions[i], static_cast<std::int32_t>(i), &order);
-                 Failed(called))
-          failure = called;
+                 Failed(result))
+          failure = result;
       }
       return order > 0;
     };

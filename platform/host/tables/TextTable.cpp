@@ -146,16 +146,17 @@ struct Column {
 
 void Column::FitTypeTo(std::string_view cell) {
   if (cell.empty() || type == toviFieldText) return;
-  toviFieldType own = toviFieldText;
+  toviFieldType cellType = toviFieldText;
   double date = 0;
   if (const std::optional<double> number = NumberIn(cell, hasCommas))
-    own = *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX && cell.find_first_of(".,") == cell.npos
-              ? toviFieldInteger
-              : toviFieldDouble;
+    cellType =
+        *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX && cell.find_first_of(".,") == cell.npos
+            ? toviFieldInteger
+            : toviFieldDouble;
   else if (const String text = FromTableText(cell); IsMissingMark(text)) return;
-  else if (ParseDate(text, date)) own = toviFieldDate;
-  const bool areNumbers = type && IsNumeric(*type) && IsNumeric(own);
-  type = !type || type == own ? own : areNumbers ? toviFieldDouble : toviFieldText;
+  else if (ParseDate(text, date)) cellType = toviFieldDate;
+  const bool areNumbers = type && IsNumeric(*type) && IsNumeric(cellType);
+  type = !type || type == cellType ? cellType : areNumbers ? toviFieldDouble : toviFieldText;
 }
 
 Variant Column::ValueOf(std::string_view cell) const {

@@ -31,7 +31,7 @@ static bool IsInPixelSpace(const Raster& raster) {
 static bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDataset& file) {
   const BasicRasterDataset* const dataset = raster.view.transform ? nullptr : raster.view.Dataset();
   IGeodataXform* const placed = dataset ? dataset->About().transform.Get() : nullptr;
-  const auto fitted = Unwrapped(placed).Query<IControlPointXform>();
+  const auto fitted = WithoutTolerance(placed).Query<IControlPointXform>();
   std::vector<WKSPoint> native, map;
   std::int32_t order = 0;
   if (!fitted || Failed(fitted->GetControlPoints(native, map, order))) return false;
