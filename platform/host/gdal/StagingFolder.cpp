@@ -297,13 +297,13 @@ void StagingFolder::CheckProtected(const fs::path& file) const {
 }
 
 // A new side file applies to all data with its name that have none yet, and might change e.g. their coordinate system.
-void StagingFolder::CheckOtherData(const fs::path& name, const Names& own) const {
+void StagingFolder::CheckOtherData(const fs::path& name, const Names& ownFiles) const {
   if (name.string().starts_with(m_target.filename().string())) return;
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path& other = entry.path();
     const bool isNewOrReplaced =
-        HasFile(own, other) || EntryExists(*this / other.filename());  // also if Link created it
+        HasFile(ownFiles, other) || EntryExists(*this / other.filename());  // also if Link created it
     if (isNewOrReplaced || other.stem() != name.stem() || !IsFile(entry)) continue;
     // Skips files without data: with a header, GDAL would read any file.
     if (const DatasetContents contents = ContentsOf(other); contents.rasters + contents.tables == 0) continue;
@@ -320,13 +320,13 @@ void StagingFolder::CheckOtherData(const fs::path& name, const Names& own) const
 }
 
 // Side files of other data that exist already must not apply to the new files either.
-void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
+void StagingFolder::CheckSideFiles(const Names& names, const Names& ownFiles) const {
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   Names others;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path name = entry.path().filename();
     const bool hasName = IsFile(entry) && name.stem() == m_target.stem() && !HasFile(names, name);
-    if (hasName && !HasFile(own, entry.path()) && !EntryExists(*this / name)) others.push_back(name);
+    if (hasName && !HasFile(ownFiles, entry.path()) && !EntryExists(*this / name)) others.push_back(name);
   }
   if (others.empty()) return;
   fs::create_directory(trial);

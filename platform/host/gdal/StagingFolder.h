@@ -63,8 +63,8 @@ class StagingFolder {
   enum class Links { Follow, Replace };
   StagingFolder(const std::filesystem::path& target, std::span<const String> protectedFiles, Links links);
   void CheckProtected(const std::filesystem::path& file) const;
-  void CheckSideFiles(const Names& names, const Names& own) const;
-  void CheckOtherData(const std::filesystem::path& name, const Names& own) const;
+  void CheckSideFiles(const Names& names, const Names& ownFiles) const;
+  void CheckOtherData(const std::filesystem::path& name, const Names& ownFiles) const;
   Names FilesToReplace() const;
   void MoveFiles();
 

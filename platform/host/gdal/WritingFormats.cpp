@@ -36,7 +36,7 @@ bool NamesItsFormat(const WritingFormat& format, const char* name) {
   if (*format.service && (STARTS_WITH_CI(name, format.service) || STARTS_WITH_CI(name, "http"))) return true;
   const std::string ending = CPLGetExtension(name);
   return !ending.empty() &&
-         std::ranges::any_of(format.endings, [&](const char* own) { return EQUAL(own, ending.c_str()); });
+         std::ranges::any_of(format.endings, [&](const char* known) { return EQUAL(known, ending.c_str()); });
 }
 
 // Instead of a file name, GDAL also accepts the content of a file.

@@ -239,12 +239,12 @@ HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {
   bool touchesAllSides = layer.GetExtent(&stated, TRUE) == OGRERR_NONE && layer.TestCapability(OLCFastSpatialFilter);
   const double west = stated.MinX - farAway, south = stated.MinY - farAway;
   const double east = stated.MaxX + farAway, north = stated.MaxY + farAway;
-  for (const WKSEnvelope& beyond : {WKSEnvelope{west, south, stated.MinX, north},
-                                    {stated.MaxX, south, east, north},
-                                    {west, south, east, stated.MinY},
-                                    {west, stated.MaxY, east, north}}) {
+  for (const WKSEnvelope& side : {WKSEnvelope{west, south, stated.MinX, north},
+                                  {stated.MaxX, south, east, north},
+                                  {west, south, east, stated.MinY},
+                                  {west, stated.MaxY, east, north}}) {
     if (!touchesAllSides) break;
-    layer.SetSpatialFilterRect(beyond.xmin, beyond.ymin, beyond.xmax, beyond.ymax);
+    layer.SetSpatialFilterRect(side.xmin, side.ymin, side.xmax, side.ymax);
     const WKSEnvelope found = find();
     touchesAllSides = !found.IsEmpty();
     out = Union(out, found);

@@ -190,18 +190,18 @@ const MapReach* MapReach::Of(ISpatialReference* map) {
 }
 
 HRESULT MapReach::ProjectToMap(std::span<WKSPoint> places) const {
-  const std::vector<WKSPoint> own(places.begin(), places.end());
+  const std::vector<WKSPoint> degrees(places.begin(), places.end());
   RETURN_IF_FAILED(Project(places, m_degrees, m_map));
   std::vector<std::size_t> missing;
-  std::vector<WKSPoint> beyond;
-  for (std::size_t i = 0; i < own.size(); ++i)
+  std::vector<WKSPoint> outside;
+  for (std::size_t i = 0; i < degrees.size(); ++i)
     if (places[i].IsEmpty()) {
       missing.push_back(i);
-      beyond.push_back(own[i]);
+      outside.push_back(degrees[i]);
     }
   if (missing.empty()) return S_OK;
   std::vector<WKSPoint> shown(missing.size(), m_middle);
-  RETURN_IF_FAILED(ApproachEdge(shown, std::move(beyond), MiddleOnGround, m_degrees, m_map));
+  RETURN_IF_FAILED(ApproachEdge(shown, std::move(outside), MiddleOnGround, m_degrees, m_map));
   RETURN_IF_FAILED(Project(shown, m_degrees, m_map));
   for (std::size_t i = 0; i < missing.size(); ++i) places[missing[i]] = shown[i];
   return S_OK;

@@ -214,8 +214,8 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
 }
 
 bool CubeDimension::Holds(DimensionValue value) const {
-  return std::ranges::any_of(values, [&, tolerance = Tolerance(*this)](const DimensionValue& own) {
-    return IsSameValue(own, value, tolerance);
+  return std::ranges::any_of(values, [&, tolerance = Tolerance(*this)](const DimensionValue& other) {
+    return IsSameValue(other, value, tolerance);
   });
 }
 

@@ -52,9 +52,10 @@ CubeDimension MatchValues(Dimensions dimensions, const Condition& isWithin) {
   return matched;
 }
 CubeDimension MatchSeasons(Dimensions dimensions) {
-  return MatchValues(dimensions, [](const CubeDimension& own, const DimensionValue& value, const CubeDimension& other) {
-    return MayLieInSeason(own, value) && !other.SeasonsWith(value).empty();
-  });
+  return MatchValues(dimensions,
+                     [](const CubeDimension& dimension, const DimensionValue& value, const CubeDimension& other) {
+                       return MayLieInSeason(dimension, value) && !other.SeasonsWith(value).empty();
+                     });
 }
 // Returns the times that all dimensions have. If each has only one slice a month, or a day, times in the same one
 // match; else equal times, or times in a declared period of the others. So a month matches the mean of its year, and a
@@ -117,7 +118,8 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   std::vector<DimensionValue> values = std::move(merged.values);
   for (DimensionValue& value : values)
     if (!isUnion && !areEqual)
-      value.combinesTimes |= std::ranges::any_of(comparable, [&](const auto& own) { return !own.Holds(value); });
+      value.combinesTimes |=
+          std::ranges::any_of(comparable, [&](const auto& dimension) { return !dimension.Holds(value); });
   if (merged.IsTime() == comparable.front().IsTime()) merged.name = comparable.front().name;
   merged.PutValues(std::move(values));
   return merged;
@@ -161,9 +163,9 @@ std::vector<std::vector<const CubeVariable*>> PairVariables(std::span<const Cube
     std::vector<const CubeVariable*> paired;
     for (const CubeInfo* cube : cubes) {
       const bool hasPosition = i < cube->variables.size();
-      const CubeVariable* own =
+      const CubeVariable* variable =
           byPosition ? (hasPosition ? &cube->variables[i] : nullptr) : cube->Find(cubes.front()->variables[i].name);
-      if (own) paired.push_back(own);
+      if (variable) paired.push_back(variable);
     }
     if (paired.size() == cubes.size()) pairs.push_back(std::move(paired));
   }

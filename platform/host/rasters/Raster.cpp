@@ -449,14 +449,15 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
   return S_OK;
 }
 
-HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) {
+HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block, bool readsOutside) {
   const std::int32_t count = std::min(block.Bands(), static_cast<std::int32_t>(view.bands.size()));
   const std::vector<BandRun> runs = RunsOf(view, count);
   const Variant noData = NoDataOfHost(view);
   SharedRead* const shared = SharedRead::Claim(block);
   if (runs.size() == 1 && count == block.Bands()) {
     // Do not share pixels that are modified below.
-    RETURN_IF_FAILED(ReadRun(view, runs[0], noData, column, row, block, beyond && !view.filter ? shared : nullptr));
+    RETURN_IF_FAILED(
+        ReadRun(view, runs[0], noData, column, row, block, readsOutside && !view.filter ? shared : nullptr));
   } else {
     block.Clear();
     for (const BandRun& run : runs) {
@@ -466,29 +467,30 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
       }));
     }
   }
-  if (!beyond) CutToGrid(view.grid, column, row, block);  // the dataset may have pixels there
+  if (!readsOutside) CutToGrid(view.grid, column, row, block);  // the dataset may have pixels there
   return S_OK;
 }
 
-HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) {
+HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block,
+                   bool readsOutside) {
   if (view.putType != rstUnknown && view.putType != view.pixelType) {
     RasterView put = view;
     put.pixelType = std::exchange(put.putType, rstUnknown);
     const auto read =
         PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), put.pixelType, block.SeriesLength());
-    RETURN_IF_FAILED(ReadAtOnce(put, column, row, *read, beyond));
+    RETURN_IF_FAILED(ReadAtOnce(put, column, row, *read, readsOutside));
     return Convert(*read, block);
   }
   const PointPair margin = view.filter ? view.filter->Margin() : PointPair();
   const auto dx = static_cast<std::int32_t>(margin.x), dy = static_cast<std::int32_t>(margin.y);
   const bool direct = view.pixelType == block.Type() && dx == 0 && dy == 0;
   if (direct) {
-    RETURN_IF_FAILED(ReadBands(view, column, row, block, beyond));
+    RETURN_IF_FAILED(ReadBands(view, column, row, block, readsOutside));
     return view.filter ? view.filter->Transform(block, {view.grid, column, row}) : S_OK;
   }
   const auto read = PixelBlock::ForReading(block.Width() + 2 * dx, block.Height() + 2 * dy, block.Bands(),
                                            view.pixelType, block.SeriesLength());
-  RETURN_IF_FAILED(ReadBands(view, column - dx, row - dy, *read, beyond));
+  RETURN_IF_FAILED(ReadBands(view, column - dx, row - dy, *read, readsOutside));
   if (view.filter) RETURN_IF_FAILED(view.filter->Transform(*read, {view.grid, column - dx, row - dy}));
   if (dx == 0 && dy == 0) return Convert(*read, block);
   const auto inner =
@@ -510,15 +512,15 @@ bool Raster::ReadsSeriesAtOnce(rstPixelType type) const {
   return about.ComputesSeries() || dataset->ReadsSeries(view, view.pixelType);
 }
 
-HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) const {
+HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool readsOutside) const {
   const GdalUse gdal{GdalUse::IfStillRunning()};
   if (!gdal) return E_CANCELLED;
   CleanRead read(block);
   if (view.bands.empty() || view.grid.columns < 1 || view.grid.rows < 1) return E_FAIL;
   if (!FitsSeriesOf(block)) return E_INVALIDARG;
   const bool isSliceBySlice = block.SeriesLength() > 1 && !ReadsSeriesAtOnce(block.Type());
-  return read.End(isSliceBySlice ? ReadSliceBySlice(*this, column, row, block, beyond)
-                                 : ReadAtOnce(view, column, row, block, beyond));
+  return read.End(isSliceBySlice ? ReadSliceBySlice(*this, column, row, block, readsOutside)
+                                 : ReadAtOnce(view, column, row, block, readsOutside));
 }
 
 // ---- interfaces

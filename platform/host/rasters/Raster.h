@@ -193,8 +193,8 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   std::vector<ShownFacts> Facts() const;
 
   // Reads the window at (column, row) in the block's own type. Bands that the raster does not have stay invalid. With
-  // `beyond`, pixels of the datasets outside the grid's extent are read too.
-  HRESULT Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond = false) const;
+  // `readsOutside`, pixels of the datasets outside the grid's extent are read too.
+  HRESULT Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool readsOutside = false) const;
 
   HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) override;
   HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;

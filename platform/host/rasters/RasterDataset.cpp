@@ -198,7 +198,7 @@ HRESULT BasicRasterDataset::CreatePixelBlock(IPixelBlock** out) {
   const ReadLock hold;
   if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
   constexpr std::int32_t usualSide = 128;  // for a dataset without blocks
-  const auto side = [&](std::int32_t own) { return own > 0 ? own : usualSide; };
+  const auto side = [&](std::int32_t blockSide) { return blockSide > 0 ? blockSide : usualSide; };
   return Guard([&] {
     return HandOut(
         PixelBlock::Create(side(m_about.blockWidth), side(m_about.blockHeight), m_about.bandCount, m_about.pixelType),

@@ -45,10 +45,10 @@ HRESULT WriteView(const RasterView& view, IStream* stream) {
   RETURN_IF_FAILED(WriteVariant(stream, view.noData));
   RETURN_IF_FAILED(Write(stream, view.Method()));
   // If the transform is that of the first dataset, it is restored together with that dataset.
-  const bool own =
+  const bool isOfDataset =
       !view.bands.empty() && IsSameTransform(view.transform, view.bands.front().dataset->About().transform);
-  RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(own)));
-  if (!own) RETURN_IF_FAILED(SaveObject(view.transform, stream));
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(isOfDataset)));
+  if (!isOfDataset) RETURN_IF_FAILED(SaveObject(view.transform, stream));
   return NeedsOptions(view) ? WriteOptions(view, stream) : S_OK;
 }
 

@@ -181,17 +181,17 @@ struct GroundSearch {
   WKSPoint pixel;
   double guess;  // above the ellipsoid
   double low = -INFINITY, high = INFINITY;
-  double lastGuess = noCoordinate, lastMiss = noCoordinate;
+  double lastGuess = noCoordinate, lastError = noCoordinate;
 
   // Returns false if this guess was good enough. The next one assumes an even slope (secant method).
-  bool Continue(double miss) {
+  bool Continue(double error) {
     constexpr double closeEnough = 1e-3;  // metres
-    (miss > 0 ? low : high) = guess;
-    if (!(std::fabs(miss) > closeEnough) || high - low < closeEnough) return false;
-    double next = guess - miss * (guess - lastGuess) / (miss - lastMiss);
-    if (!(next > low && next < high)) next = std::isfinite(high - low) ? (low + high) / 2 : guess + miss;
+    (error > 0 ? low : high) = guess;
+    if (!(std::fabs(error) > closeEnough) || high - low < closeEnough) return false;
+    double next = guess - error * (guess - lastGuess) / (error - lastError);
+    if (!(next > low && next < high)) next = std::isfinite(high - low) ? (low + high) / 2 : guess + error;
     lastGuess = std::exchange(guess, next);
-    lastMiss = miss;
+    lastError = error;
     return true;
   }
 };
@@ -201,34 +201,34 @@ struct GroundSearch {
 HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights) {
   constexpr int mostRounds = 40;
-  std::vector<GroundSearch> open;
-  open.reserve(points.size());
-  for (std::size_t i = 0; i < points.size(); ++i) open.push_back({i, points[i], model.UsualHeight()});
+  std::vector<GroundSearch> searches;
+  searches.reserve(points.size());
+  for (std::size_t i = 0; i < points.size(); ++i) searches.push_back({i, points[i], model.UsualHeight()});
 
   std::vector<WKSPoint> places;
   std::vector<double> guesses, found;
-  for (int round = 0; round < mostRounds && !open.empty(); ++round) {
-    places.resize(open.size());
-    guesses.resize(open.size());
-    found.resize(open.size());
-    for (std::size_t i = 0; i < open.size(); ++i) {
-      places[i] = open[i].pixel;
-      guesses[i] = open[i].guess;
+  for (int round = 0; round < mostRounds && !searches.empty(); ++round) {
+    places.resize(searches.size());
+    guesses.resize(searches.size());
+    found.resize(searches.size());
+    for (std::size_t i = 0; i < searches.size(); ++i) {
+      places[i] = searches[i].pixel;
+      guesses[i] = searches[i].guess;
     }
     RETURN_IF_FAILED(model.ProjectAtHeights(toviNativeToMap, places, guesses));
     RETURN_IF_FAILED(FindHeights(model, terrain, places, found));
-    for (std::size_t i = 0; i < open.size(); ++i) {
-      points[open[i].index] = places[i];
-      heights[open[i].index] = found[i];
+    for (std::size_t i = 0; i < searches.size(); ++i) {
+      points[searches[i].index] = places[i];
+      heights[searches[i].index] = found[i];
     }
     RETURN_IF_FAILED(terrain.ToEllipsoid(places, found));
     std::size_t remaining = 0;
-    for (std::size_t i = 0; i < open.size(); ++i) {
-      const double error = found[i] - open[i].guess;
-      heights[open[i].index] -= error;  // the height that belongs to the position
-      if (!places[i].IsEmpty() && open[i].Continue(error)) open[remaining++] = open[i];
+    for (std::size_t i = 0; i < searches.size(); ++i) {
+      const double error = found[i] - searches[i].guess;
+      heights[searches[i].index] -= error;  // the height that belongs to the position
+      if (!places[i].IsEmpty() && searches[i].Continue(error)) searches[remaining++] = searches[i];
     }
-    open.resize(remaining);
+    searches.resize(remaining);
   }
   return S_OK;
 }

@@ -128,7 +128,8 @@ double GapValue(const RasterView& view, rstPixelType type, std::int32_t band) {
   return NoDataOfBand(view.noData, band, value) || To(GetNoDataValue(type), value) ? value : 0;
 }
 
-HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) {
+HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block,
+                         bool readsOutside) {
   const std::vector<SliceDefinition> slices = SelectedSlices(raster.view);
   if (slices.size() != static_cast<std::size_t>(block.SeriesLength())) return E_INVALIDARG;
   const auto gaps = GapsOf(raster.view, block);
@@ -142,7 +143,7 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
     for (std::size_t k = 0; k < group.size(); ++k) {
       slice->view.slices = slices[first + k];
       group[k]->SetAllValid();
-      RETURN_IF_FAILED(slice->Read(column, row, *group[k], beyond));
+      RETURN_IF_FAILED(slice->Read(column, row, *group[k], readsOutside));
     }
     PutSlices(group, static_cast<std::int32_t>(first), gaps, block);
   }

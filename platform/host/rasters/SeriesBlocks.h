@@ -13,7 +13,8 @@ double GapValue(const RasterView& view, rstPixelType type, std::int32_t band);
 // Returns a definition for each selected slice, in order, from the first dataset that has slices.
 std::vector<SliceDefinition> SelectedSlices(const RasterView& view);
 
-HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond);
+HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block,
+                         bool readsOutside);
 
 // The slices of a window, from which series are assembled row by row. Values are stored in 16 bits if they fit, like
 // those of most files. This saves memory, so windows can be larger, and each file is read fewer times.

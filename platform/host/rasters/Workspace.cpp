@@ -120,7 +120,9 @@ class WorkspaceEventConnection final : public Object<IConnectionHelper> {
 
   HRESULT Disconnect(IUnknown* source) override {
     const std::lock_guard lock(eventsMutex);
-    const auto isSelected = [&](const Connection& one) { return !source || IsSameObject(one.source.Get(), source); };
+    const auto isSelected = [&](const Connection& connection) {
+      return !source || IsSameObject(connection.source.Get(), source);
+    };
     for (const Connection& connection : m_connections)
       if (isSelected(connection)) connection.point->Unadvise(connection.cookie);
     std::erase_if(m_connections, isSelected);

@@ -904,11 +904,12 @@ class Describer {
     else JoinSteps(*source, variable, array);
     if (hasTime || hasMoments) return;
     array.time = TimeOf(*source);
-    array.isLasting = m_hasMoments || std::ranges::any_of(m_file.all, [&](const Array& other) {
-                        return HasTimeDimension(other) ||
-                               std::ranges::any_of(other->GetDimensions(),
-                                                   [&](const auto& own) { return TimesAlong(own) != nullptr; });
-                      });
+    array.isLasting =
+        m_hasMoments || std::ranges::any_of(m_file.all, [&](const Array& other) {
+          return HasTimeDimension(other) || std::ranges::any_of(other->GetDimensions(), [&](const auto& dimension) {
+                   return TimesAlong(dimension) != nullptr;
+                 });
+        });
   }
 
   static bool HasTimeDimension(const Array& array) { return std::ranges::any_of(array->GetDimensions(), HasTimes); }

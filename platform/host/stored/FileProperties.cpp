@@ -304,8 +304,8 @@ NumberKind StatedKind(GDALDataset& dataset, const ProductFacts& product, std::in
 }
 
 void StoreNumberKinds(std::span<const NumberKind> kinds, GDALDataset& dataset) {
-  const auto note = [](GDALMajorObject& object, std::span<const NumberKind> own) {
-    object.SetMetadataItem(ToUtf8(c_name_HasMeans).c_str(), ToUtf8(TextOfKinds(own)).c_str());
+  const auto note = [](GDALMajorObject& object, std::span<const NumberKind> objectKinds) {
+    object.SetMetadataItem(ToUtf8(c_name_HasMeans).c_str(), ToUtf8(TextOfKinds(objectKinds)).c_str());
   };
   // Some formats keep notes only for the file, others only for the bands.
   note(dataset, kinds);

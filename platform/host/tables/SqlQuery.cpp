@@ -44,8 +44,8 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
     if (type == Type::None || first == Type::None) return false;
     if (part.kind == Sql::Null || test.parts[0].kind == Sql::Null) return true;
     if (type == Type::Other) return false;
-    const auto isTextOfRow = [](const SqlNode& value, Type own) {
-      return value.kind == Sql::Column && own == Type::Text;
+    const auto isTextOfRow = [](const SqlNode& value, Type valueType) {
+      return value.kind == Sql::Column && valueType == Type::Text;
     };
     return type == first || type == Type::Number || first == Type::Number || isTextOfRow(part, type) ||
            isTextOfRow(test.parts[0], first);
