@@ -59,9 +59,9 @@ class ClauseWriter {
     const bool isTime = EqualNoCase(dimension, c_name_StdTime);
     const String field = isTime ? m_options.timeField : dimension;
     if (field.empty() || values.empty() || !HasField(field)) return {};
-    Field about;
-    if (m_fields) m_fields->get_Field(IndexOf(field), &about);
-    const bool isDate = about.type == toviFieldDate || (isTime && !EqualNoCase(field, c_name_StdTime));
+    Field definition;
+    if (m_fields) m_fields->get_Field(IndexOf(field), &definition);
+    const bool isDate = definition.type == toviFieldDate || (isTime && !EqualNoCase(field, c_name_StdTime));
     std::vector<String> tests;
     for (const DimensionValue& value : values) {
       if (RECURRING(value.start) && !m_isExact) return {};  // no comparison selects the days of a recurring season

@@ -7,16 +7,17 @@
 namespace tovi {
 
 // Returns the variables that a name selects; none for an unknown one.
-static std::vector<CubeVariable*> Addressed(CubeInfo& cube, const char16_t* name) {
+static std::vector<CubeVariable*> SelectVariables(CubeInfo& cube, const char16_t* name) {
   std::vector<CubeVariable*> found;
   for (CubeVariable& variable : cube.variables)
     if (IsAnyVariable(View(name)) || variable.name == View(name)) found.push_back(std::addressof(variable));
   return found;
 }
 
-static std::vector<CubeDimension*> Addressed(CubeInfo& cube, const char16_t* dimension, const char16_t* variable) {
+static std::vector<CubeDimension*> SelectDimensions(CubeInfo& cube, const char16_t* dimension,
+                                                    const char16_t* variable) {
   std::vector<CubeDimension*> found;
-  for (CubeVariable* owner : Addressed(cube, variable))
+  for (CubeVariable* owner : SelectVariables(cube, variable))
     if (CubeDimension* match = owner->Find(View(dimension))) found.push_back(match);
   return found;
 }
@@ -102,7 +103,7 @@ HRESULT MultidimensionalInfo::RenameVariable(const char16_t* oldName, const char
 
 HRESULT MultidimensionalInfo::AddDimension(const char16_t* dimension, const char16_t* variable,
                                            IPropertySet* properties) {
-  const std::vector<CubeVariable*> owners = Addressed(cube, variable);
+  const std::vector<CubeVariable*> owners = SelectVariables(cube, variable);
   if (View(dimension).empty() || owners.empty()) return E_INVALIDARG;
   return Guard([&] {
     for (CubeVariable* owner : owners) {
@@ -118,7 +119,7 @@ HRESULT MultidimensionalInfo::AddDimension(const char16_t* dimension, const char
 
 HRESULT MultidimensionalInfo::GetDimensionNames(const char16_t* variable, IStringArray** out) {
   return Guard([&] {
-    const std::vector<CubeVariable*> owners = Addressed(cube, variable);
+    const std::vector<CubeVariable*> owners = SelectVariables(cube, variable);
     if (owners.empty() && !IsAnyVariable(View(variable))) return Answer(nullptr, out, E_INVALIDARG);
     std::vector<String> names;
     for (const CubeVariable* owner : owners)
@@ -131,7 +132,7 @@ HRESULT MultidimensionalInfo::GetDimensionNames(const char16_t* variable, IStrin
 
 HRESULT MultidimensionalInfo::GetDimensionProperties(const char16_t* dimension, const char16_t* variable,
                                                      IPropertySet** out) {
-  const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+  const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
   return found.empty() ? Answer(nullptr, out, E_INVALIDARG) : HandOut(found.front()->properties.Set(), out);
 }
 
@@ -140,7 +141,7 @@ HRESULT MultidimensionalInfo::GetDimensionValues(const char16_t* dimension, cons
   if (!starts || !ends) return E_POINTER;
   *starts = *ends = nullptr;
   return Guard([&] {
-    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+    const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
     return found.empty() ? E_INVALIDARG : HandOutValues(found.front()->values, starts, ends);
   });
 }
@@ -148,7 +149,7 @@ HRESULT MultidimensionalInfo::GetDimensionValues(const char16_t* dimension, cons
 HRESULT MultidimensionalInfo::SetDimensionValues(const char16_t* dimension, const char16_t* variable,
                                                  IDoubleArray* starts, IDoubleArray* ends) {
   return Guard([&]() -> HRESULT {
-    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+    const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
     const std::vector<double> first = ElementsOf(starts), last = ends ? ElementsOf(ends) : first;
     if (found.empty() || !starts || first.size() != last.size()) return E_INVALIDARG;
     std::vector<DimensionValue> values;
@@ -162,7 +163,7 @@ HRESULT MultidimensionalInfo::SetDimensionValues(const char16_t* dimension, cons
 HRESULT MultidimensionalInfo::AddDimensionValue(const char16_t* dimension, const char16_t* variable, double start,
                                                 double end) {
   return Guard([&] {
-    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+    const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
     for (CubeDimension* target : found) target->Insert({start, end});
     return found.empty() ? E_INVALIDARG : S_OK;
   });
@@ -170,7 +171,7 @@ HRESULT MultidimensionalInfo::AddDimensionValue(const char16_t* dimension, const
 
 HRESULT MultidimensionalInfo::RemoveDimension(const char16_t* dimension, const char16_t* variable) {
   bool isFound = false;
-  for (CubeVariable* owner : Addressed(cube, variable)) isFound |= owner->Remove(View(dimension));
+  for (CubeVariable* owner : SelectVariables(cube, variable)) isFound |= owner->Remove(View(dimension));
   return isFound ? S_OK : E_INVALIDARG;
 }
 
@@ -188,7 +189,7 @@ HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const ch
   if (View(newName).empty()) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     bool isFound = false;
-    for (CubeVariable* owner : Addressed(cube, variable)) {
+    for (CubeVariable* owner : SelectVariables(cube, variable)) {
       CubeDimension* dimension = owner->Find(View(oldName));
       if (!dimension) continue;
       if (const CubeDimension* present = owner->Find(View(newName)); present && present != dimension)
@@ -269,7 +270,7 @@ HRESULT MultidimensionalInfo::Update(IMultidimensionalInfo* other) {
 HRESULT MultidimensionalInfo::ConvertDimensionText(const char16_t* dimension, const char16_t* variable,
                                                    const char16_t* text, double* out) {
   if (!out) return E_POINTER;
-  const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+  const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
   DimensionValue value{};
   if (found.empty() || Failed(ParseDimensionValue(*found.front(), View(text), value))) return E_INVALIDARG;
   *out = value.start;
@@ -283,7 +284,7 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(const char16_t* dimension,
   *starts = *ends = nullptr;
   return Guard([&]() -> HRESULT {
     GeneratedValues how{minimum, maximum, duration, interval, unit, ranges != VARIANT_FALSE};
-    if (const auto found = Addressed(cube, dimension, u"*"); !found.empty()) how.TakeBoundsFrom(*found.front());
+    if (const auto found = SelectDimensions(cube, dimension, u"*"); !found.empty()) how.TakeBoundsFrom(*found.front());
     std::vector<DimensionValue> values;
     RETURN_IF_FAILED(tovi::GenerateDimensionValues(how, values));
     RETURN_IF_FAILED(HandOutValues(values, starts, ends));

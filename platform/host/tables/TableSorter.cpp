@@ -37,7 +37,7 @@ int CompareValues(const Variant& a, const Variant& b) {
   return To(a, x) && To(b, y) ? (x > y) - (x < y) : 0;
 }
 
-// An own merge sort, because the standard algorithms have undefined behaviour if a comparison is not transitive.
+// A merge sort, because the standard algorithms have undefined behaviour if a comparison is not transitive.
 void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare,
           FunctionRef<bool(const SortedRow&, const SortedRow&)> areReversed) {
   if (rows.size() < 2) return;
