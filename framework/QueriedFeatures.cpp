@@ -41,7 +41,7 @@ class TiledFeatures final : public Object<IVectorizationFunction2> {
       ComPtr<IRow> next;
       const HRESULT result = m_rows->Next(&next);
       const ComPtr<Row> target = Query<Row>(row);
-      return result == S_OK && target ? target->TakeValues(*next.Query<Row>()) : result;
+      return result == S_OK && target ? target->CopyValuesOf(*next.Query<Row>()) : result;
     });
   }
   HRESULT get_Count(std::int64_t* out) override { return m_table->RowCount(m_filter, out); }

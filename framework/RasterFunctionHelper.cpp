@@ -187,7 +187,7 @@ bool IsReadOnMap(const RasterView& view) {
     return false;
   const Grid shown = AxisAlignedGrid(about);
   if (!view.grid.HasCellsOf(shown)) return true;
-  if (Unwrapped(view.transform).Query<IControlPointXform>()) return false;
+  if (WithoutTolerance(view.transform).Query<IControlPointXform>()) return false;
   const WKSEnvelope& box = about.native.extent;
   WKSPoint ends[] = {{box.xmin, box.ymax}, {box.xmin, box.ymin}};
   const double cell = shown.CellHeight();

@@ -128,7 +128,7 @@ HRESULT TileCursor::FindNext(Row& row) {
       if (const HRESULT tile = OpenNextTile(); tile != S_OK) return tile;
       continue;
     }
-    RETURN_IF_FAILED(row.TakeValues(*feature.Query<Row>()));
+    RETURN_IF_FAILED(row.CopyValuesOf(*feature.Query<Row>()));
     if (m_rowFilter.Accepts(row)) return S_OK;
   }
 }

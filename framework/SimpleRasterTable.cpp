@@ -70,7 +70,7 @@ HRESULT SimpleRasterTable::ReadRow(std::int64_t identifier, Row& row) const {
   for (std::int32_t field = 0; field < m_fields->Count(); ++field)
     RETURN_IF_FAILED(
         m_source->get_Value(static_cast<std::int32_t>(identifier), field, &(*values)[static_cast<std::size_t>(field)]));
-  row.Show(identifier, values);
+  row.SetRow(identifier, values);
   return S_OK;
 }
 

@@ -48,7 +48,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   ShowSensorPixels(FromFileName(settings.out), raster->view);
   // The mean of a photo is still a photo, although means of other rasters usually need a type with fractions.
   const bool isPicture = IsPictureFormat(FromFileName(settings.out)), hasType = settings.type != rstUnknown;
-  const NarrowType narrow = raster->view.Narrow();
+  const NarrowType narrow = raster->view.CommonNarrowType();
   const bool isPhoto = narrow.type == rstU8 && narrow.lacks != TypeLimitation::Fractions;
   if (hasType) raster->view.pixelType = settings.type;
   else if (isPhoto && isPicture) raster->view.pixelType = rstU8;

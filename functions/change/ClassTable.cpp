@@ -66,7 +66,7 @@ HRESULT ReadRow(IRow& row, const Columns& columns, const ColourColumns& colours,
   if (columns.count >= 0 && Succeeded(row.get_Value(columns.count, &count)))
     out.hasPixels = !IsNumeric(count) || To<double>(count) != 0;
   if (columns.name >= 0) RETURN_IF_FAILED(row.get_Value(columns.name, &out.name));
-  if (colours.AreThere() && !colours.Read(row, out.colour.emplace())) out.colour.reset();
+  if (colours.AreComplete() && !colours.Read(row, out.colour.emplace())) out.colour.reset();
   return S_OK;
 }
 

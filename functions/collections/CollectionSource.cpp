@@ -77,7 +77,7 @@ ComPtr<IGeometry> UniteParts(IGeometry* bag) {
   for (std::size_t i = 0; i < parts.size(); ++i) {
     const ComPtr<IGeometry> part = SimplePart(parts[i], i);
     if (!part) continue;
-    ComPtr<IGeometry> both = all ? Unite(all, part) : part;
+    ComPtr<IGeometry> both = all ? UniteShapes(all, part) : part;
     if (!both) {
       RasterLogMessage("RCF::Bind - union failed, hr = " + std::to_string(E_FAIL));
       both = MakeBag({{all, part}});  // selects the same items

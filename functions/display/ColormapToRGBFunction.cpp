@@ -44,7 +44,7 @@ class ColormapToRGBFunction final : public RasterFunction {
     return Colour(request, out, [&](std::int32_t value) {
       if (const ColourEntry own = table.At(value); own != noColour) return own;
       const std::int64_t offset = std::int64_t{value} - table.first;
-      return table.Repeated(isUnsigned ? static_cast<std::uint32_t>(offset) : offset);
+      return table.RepeatedColour(isUnsigned ? static_cast<std::uint32_t>(offset) : offset);
     });
   }
 

@@ -45,7 +45,7 @@ class RGB32Function final : public RasterFunction {
       });
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [&table = *m_table](double value) {
       const std::int64_t offset = std::int64_t{ToInteger(value)} - table.first;
-      return ValidIf(offset >= 0 && !table.colours.empty(), PackColour(table.Repeated(offset)));
+      return ValidIf(offset >= 0 && !table.colours.empty(), PackColour(table.RepeatedColour(offset)));
     });
   }
 

@@ -125,7 +125,7 @@ bool RemapFunction::Corrects(std::span<const double> outputs) const {
 
 rstPixelType RemapFunction::ChooseType(std::vector<double> outputs) const {
   // Classes made from a quotient of integers are integers, too.
-  const NarrowType narrow = m_input.raster->view.Narrow();
+  const NarrowType narrow = m_input.raster->view.CommonNarrowType();
   const rstPixelType input = m_unmatched && narrow.type != rstUnknown ? narrow.type : m_input.PixelType();
   const bool keepsInput = !m_unmatched || m_hasGeometries || (m_table && m_table->HoldsFeatures());
   if (m_table && keepsInput && m_table->OutputType() != rstUnknown)

@@ -31,7 +31,7 @@ class StatisticsHistogramFunction final : public RasterFunction {
     for (std::int32_t band = 0; band < m_input.BandCount() && band < std::ssize(*given); ++band)
       if (const auto& element = (*given)[static_cast<std::size_t>(band)]) {
         const Packing own = PackingToUndo(*m_input.raster, band).value_or(Packing());
-        RETURN_IF_FAILED((binding.info.Get()->*put)(band, StateUnpacked(element.Get(), ConversionBetween({}, own))));
+        RETURN_IF_FAILED((binding.info.Get()->*put)(band, UnpackSummary(element.Get(), ConversionBetween({}, own))));
       }
     return S_OK;
   }

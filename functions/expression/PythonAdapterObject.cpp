@@ -211,7 +211,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   RowMap features;
   for (ComPtr<IRow> row; rows->Next(&row) == S_OK && row;) {
     const auto copy = Make<Row>(own);
-    RETURN_IF_FAILED(copy->TakeValues(*row.Query<Row>()));
+    RETURN_IF_FAILED(copy->CopyValuesOf(*row.Query<Row>()));
     if (shapeField >= 0 && ownShapeField >= 0) {
       Variant shape;
       row->get_Value(shapeField, &shape);

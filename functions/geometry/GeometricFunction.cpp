@@ -39,7 +39,7 @@ void CheckHeights(const Binding& binding) {
 // Returns the orbit model of a radar image, which is exact for every height, while its control points ignore the
 // mountains between them. Null for any other image.
 ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* fitted) {
-  if (!Unwrapped(fitted).Query<IControlPointXform>()) return nullptr;
+  if (!WithoutTolerance(fitted).Query<IControlPointXform>()) return nullptr;
   auto model = Create<IGeodataXform>(CLSID_SensorModelXform);
   const auto reader = model.Query<IDatasetTransform>();
   const bool isReady = reader && Succeeded(reader->put_RasterDataset(dataset)) &&
@@ -213,7 +213,7 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
 
 void GeometricFunction::AllowTolerance(double tolerance) {
   if (!(tolerance > 0) || !MovesPixels(m_transform)) return;
-  if (const auto precision = Unwrapped(m_transform).Query<ITransformPrecision>())
+  if (const auto precision = WithoutTolerance(m_transform).Query<ITransformPrecision>())
     precision->put_CellSize(0);  // exact, so that errors stay below the tolerance
   m_transform = MakeToleranceTransform(m_transform, tolerance);
 }
@@ -251,7 +251,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
 HRESULT GeometricFunction::ReadCoordinates(const Request& request, PixelBlock& out) const {
   if (out.Bands() != 2) return E_INVALIDARG;
   const ComPtr<ISpatialReference> reference = MapReferenceOf(m_transform);
-  if (const auto area = Unwrapped(m_transform).Query<ITransformArea>()) {
+  if (const auto area = WithoutTolerance(m_transform).Query<ITransformArea>()) {
     constexpr double margin = 1.1;
     const ComPtr<IEnvelope> surroundings = MakeEnvelope(request.Extent(out), request.grid.reference);
     surroundings->Expand(margin, margin, VARIANT_TRUE);

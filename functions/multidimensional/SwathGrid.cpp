@@ -196,7 +196,7 @@ SwathMeasures SwathMeasuring::Result() {
 CellCoordinates SwathMeasuring::Vectors() const {
   CellCoordinates vectors{static_cast<std::int32_t>(m_columnLongitudes.size()), m_rows, true, m_columnLongitudes,
                           m_rowLatitudes};
-  Unwrap(vectors.longitudes);
+  UnwrapLongitudes(vectors.longitudes);
   return vectors;
 }
 

@@ -65,7 +65,7 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
 
   // Moves control points from the rows of bursts to continuous lines. A sensor model uses the keys of the new image.
-  RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(Unwrapped(ofImage), transform)));
+  RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(WithoutTolerance(ofImage), transform)));
   if (const auto fitted = transform.Query<IControlPointXform>()) {
     std::vector<WKSPoint> native, map;
     std::int32_t order = 0;

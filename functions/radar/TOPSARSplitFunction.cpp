@@ -26,7 +26,7 @@ ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const RadarUtil::S1Bursts&
                                 std::int64_t firstRow) {
   constexpr int steps = 10, order = 3;
   ComPtr<IGeodataXform> copy;
-  CopyTransform(Unwrapped(whole), copy);
+  CopyTransform(WithoutTolerance(whole), copy);
   const auto fitted = copy.Query<IControlPointXform>();
   if (!fitted) return nullptr;
   std::vector<WKSPoint> native, map;

@@ -219,7 +219,7 @@ HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) c
       return S_OK;
     };
   };
-  const HRESULT result = PrepareTiles(*waves, {}, m_input.PixelType(), BlocksOf(*waves, {1024, 512}), prepare);
+  const HRESULT result = PrepareTiles(*waves, {}, m_input.PixelType(), ChooseBlockSize(*waves, {1024, 512}), prepare);
   return Failed(result) ? ChainError(result, {}, slice.argument, u"The strongest wave cannot be found.") : S_OK;
 }
 

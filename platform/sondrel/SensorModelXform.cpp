@@ -28,7 +28,7 @@ class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransfor
 
   void Persist(Archive& archive) override {
     archive(u"SensorModelName", state.name);
-    archive(u"SpatialReference", state.side.wanted, u"SpatialReference");
+    archive(u"SpatialReference", state.side.ofOutput, u"SpatialReference");
     state.terrain.Persist(archive);
   }
 
@@ -86,7 +86,7 @@ class RangeDopplerXform final : public RadarTransform<RangeDopplerXform, IRangeD
     return result == E_FAIL ? S_FALSE : result;
   }
   HRESULT putref_PairedXform(IGeodataXform* transform) override {
-    return SetMember(state.terrain.lentRaster, ElevationRasterOf(transform).Query<Raster>());
+    return SetMember(state.terrain.defaultRaster, ElevationRasterOf(transform).Query<Raster>());
   }
   HRESULT put_RasterDataset(IRasterDataset* dataset) override {
     RETURN_IF_FAILED(ReadModel(dataset, SARRows::Continuous));

@@ -9,7 +9,7 @@ namespace tovi {
 
 // Returns whether the dataset is a radar image in the satellite's own pixels, which no function has georeferenced.
 static bool IsInSensorPixels(BasicRasterDataset& image) {
-  const ComPtr<IGeodataXform> placed = Unwrapped(image.About().transform);
+  const ComPtr<IGeodataXform> placed = WithoutTolerance(image.About().transform);
   if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(image)) return false;
   Variant type;
   image.GetProperty(c_name_DataType, &type);

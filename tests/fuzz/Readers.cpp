@@ -174,7 +174,7 @@ void ReadAnnotation(std::string_view bytes) {
   CreateByTypeName(u"IdentityFunction", function);
   if (Failed(MakeFunctionDataset(function.Query<IRasterFunction>(), pixels->Identity(), image))) std::abort();
   for (const auto& [name, value] : facts.dataset) image->SetProperty(name.c_str(), value);
-  for (const String& name : facts.late->Names()) image->SetProperty(name.c_str(), facts.late->Find(name));
+  for (const String& name : facts.lazy->Names()) image->SetProperty(name.c_str(), facts.lazy->Find(name));
 
   const SARProperties keys(*image);
   S1TOPSARDerampingDemodulationOperator ramp;

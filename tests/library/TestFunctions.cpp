@@ -107,7 +107,7 @@ class QueryFunction : public TableReader<IVectorizationFunction2> {
   HRESULT NextRow(IRowValues* row) override {
     ComPtr<IRow> next;
     const HRESULT result = m_rows->Next(&next);
-    return result == S_OK ? Query<Row>(row)->TakeValues(*next.Query<Row>()) : result;
+    return result == S_OK ? Query<Row>(row)->CopyValuesOf(*next.Query<Row>()) : result;
   }
   HRESULT get_Count(std::int64_t* out) override { return Table()->RowCount(m_filter, out); }
   HRESULT get_SelectedIdentifiers(IIdentifierSet** out) override {

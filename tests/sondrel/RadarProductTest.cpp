@@ -307,7 +307,7 @@ TEST(CalibratedPixels, AreKnownByTheNamesThatGdalGivesThem) {
   for (const char16_t* const name : {u"RADARSAT_2_CALIB:BETA0:", u"RADARSAT_2_CALIB:SIGMA0:",
                                      u"RADARSAT_2_CALIB:GAMMA0:", u"SENTINEL1_CALIB:GAMMA:"}) {
     NamedValues values;
-    PutMeaningOfPixels(name + String(u"/data/product.xml"), false, values);
+    PutUnitAndCalibration(name + String(u"/data/product.xml"), false, values);
     EXPECT_TRUE(values.Find(c_name_ProcessingHistory)) << ToUtf8(name);
     EXPECT_EQ(To<String>(*values.Find(c_name_Unit)), u"Intensity") << ToUtf8(name);
   }

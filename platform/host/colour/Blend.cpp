@@ -55,7 +55,7 @@ static Triple Between(const Triple& from, const Triple& to, double t) {
 
 // Interpolates in CIELCh, which goes around the grey axis instead of across it.
 static Triple AroundGrey(const Triple& from, const Triple& to, double t) {
-  constexpr double leastChroma = 0.01;  // a grey has no hue, and takes that of the other end
+  constexpr double leastChroma = 0.01;  // below it, a colour is grey and has no hue: the other end's hue is used
   const double fromChroma = std::hypot(from[1], from[2]), toChroma = std::hypot(to[1], to[2]);
   const auto hueOf = [](const Triple& lab) { return std::atan2(lab[2], lab[1]); };
   const double fromHue = hueOf(fromChroma < leastChroma ? to : from), toHue = hueOf(toChroma < leastChroma ? from : to);

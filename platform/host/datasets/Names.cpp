@@ -14,11 +14,11 @@ namespace {
 thread_local DataPlaces* innermost = nullptr;
 
 // Returns whether the file exists, or any file that matches a pattern like "ndvi_*.tif".
-bool LeadsToFiles(const String& path) {
+bool MatchesFiles(const String& path) {
   glob_t found{};
-  const bool leads = FileExists(path) || glob(ToFileName(path).c_str(), GLOB_NOSORT, nullptr, &found) == 0;
+  const bool matches = FileExists(path) || glob(ToFileName(path).c_str(), GLOB_NOSORT, nullptr, &found) == 0;
   globfree(&found);
-  return leads;
+  return matches;
 }
 
 // A data source name, split around the path of its file.
@@ -30,7 +30,7 @@ struct NameWithFile {
     file = path;
     after = name.substr(start + path.size());
   }
-  String Around(const String& path) const { return before + path + after; }
+  String WithFile(const String& path) const { return before + path + after; }
 
   String before, file, after;
 };
@@ -42,9 +42,9 @@ std::vector<String> NamesIn(const String& name) {
   return std::ranges::all_of(files, [](const String& file) { return IsFullPath(file); }) ? files : std::vector{name};
 }
 
-class NameWalk final : public Object<IEnumDatasetName> {
+class DatasetNameList final : public Object<IEnumDatasetName> {
  public:
-  explicit NameWalk(std::vector<String> paths) : m_paths(std::move(paths)) {}
+  explicit DatasetNameList(std::vector<String> paths) : m_paths(std::move(paths)) {}
 
   HRESULT Next(IDatasetName** out) override {
     if (m_next == m_paths.size()) return SetOut(nullptr, out, S_FALSE);
@@ -76,11 +76,11 @@ DataPlaces* DataPlaces::Current() { return innermost; }
 
 DocumentFolder::DocumentFolder(TextView folder) : m_folder(FullPath(folder)) {}
 String DocumentFolder::Note(const String& path) { return RelativePath(path, m_folder); }
-String DocumentFolder::Find(const String& path, const String& way) {
-  if (way.empty()) return path;
-  String moved = NormalizePath(JoinPath(m_folder, way));
+String DocumentFolder::Find(const String& path, const String& relativePath) {
+  if (relativePath.empty()) return path;
+  String moved = NormalizePath(JoinPath(m_folder, relativePath));
   // Relative paths never refer to the working directory.
-  return LeadsToFiles(moved) || !IsFullPath(path) || !LeadsToFiles(path) ? moved : path;
+  return MatchesFiles(moved) || !IsFullPath(path) || !MatchesFiles(path) ? moved : path;
 }
 
 // ---- common parts of all names
@@ -92,8 +92,8 @@ HRESULT BasicDatasetName::get_NameString(BSTR* out) {
 HRESULT BasicDatasetName::get_SubsetNames(IEnumDatasetName** out) {
   return Guard([&] {
     const String file = FileOfItems();
-    auto paths = ListOf(QuerySubdatasets(file), [&](const Subdataset& one) { return file + u"\\" + one.item; });
-    return paths.empty() ? SetOut(nullptr, out, S_FALSE) : CopyToOut(Make<NameWalk>(std::move(paths)), out);
+    auto paths = ListOf(QuerySubdatasets(file), [&](const Subdataset& subset) { return file + u"\\" + subset.item; });
+    return paths.empty() ? SetOut(nullptr, out, S_FALSE) : CopyToOut(Make<DatasetNameList>(std::move(paths)), out);
   });
 }
 
@@ -109,42 +109,42 @@ void BasicDatasetName::PutCompleteName(TextView signedPath) {
   const bool isFile = parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty() &&
                       NamesIn(text).size() == 1;
   m_workspace = isFile ? MakeWorkspaceName(FolderOf(path)) : nullptr;
-  m_name = isFile ? String(FileOf(path)) + parts.after : parts.Around(path);
+  m_name = isFile ? String(FileOf(path)) + parts.after : parts.WithFile(path);
 }
 
-// For an item, stores the place of its file.
-String BasicDatasetName::NoteOfPlace() const {
+// For an item of a file, the note is about the file.
+String BasicDatasetName::NotesOfFiles() const {
   DataPlaces* const places = DataPlaces::Current();
   if (!places) return {};
-  String ways;
+  String notes;
   for (const String& name : NamesIn(CompleteName())) {
     const String file(FilePathIn(name));
-    if (m_workspace || FileExists(file)) ways += (ways.empty() ? u"" : u";") + places->Note(file);
+    if (m_workspace || FileExists(file)) notes += (notes.empty() ? u"" : u";") + places->Note(file);
     else if (!name.empty()) places->NoteRemoteData(name);
   }
-  return ways;
+  return notes;
 }
-void BasicDatasetName::FindPlace(const String& note) {
+void BasicDatasetName::FindFiles(const String& notes) {
   DataPlaces* const places = DataPlaces::Current();
   const std::vector<String> names = NamesIn(CompleteName());
-  const std::vector<String> ways = names.size() == 1 ? std::vector{note} : Split(note, u";");
+  const std::vector<String> noteList = names.size() == 1 ? std::vector{notes} : Split(notes, u";");
   String found;
-  bool isPlace = false;
+  bool hasFile = false;
   for (std::size_t i = 0; places && i < names.size(); ++i) {
-    const String way = i < ways.size() ? ways[i] : String();
-    const NameWithFile parts(names[i], FileOf(way));
-    const bool isFile = m_workspace || !way.empty() || FileExists(parts.file);
-    found += (i == 0 ? u"" : u";") + (isFile ? parts.Around(places->Find(parts.file, way)) : names[i]);
-    isPlace = isPlace || isFile;
+    const String note = i < noteList.size() ? noteList[i] : String();
+    const NameWithFile parts(names[i], FileOf(note));
+    const bool isFile = m_workspace || !note.empty() || FileExists(parts.file);
+    found += (i == 0 ? u"" : u";") + (isFile ? parts.WithFile(places->Find(parts.file, note)) : names[i]);
+    hasFile = hasFile || isFile;
   }
-  if (isPlace) PutCompleteName(found);
+  if (hasFile) PutCompleteName(found);
 }
 
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(Write(stream, TextView(GrantCloudAccess(m_name))));
-    RETURN_IF_FAILED(Write(stream, TextView(NoteOfPlace())));
+    RETURN_IF_FAILED(Write(stream, TextView(NotesOfFiles())));
     RETURN_IF_FAILED(Write(stream, TextView(m_category)));
     return SaveObject(m_workspace, stream, clearDirty);
   });
@@ -153,25 +153,25 @@ HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
 HRESULT BasicDatasetName::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    String note;
+    String notes;
     RETURN_IF_FAILED(Read(stream, m_name));
-    RETURN_IF_FAILED(Read(stream, note));
+    RETURN_IF_FAILED(Read(stream, notes));
     RETURN_IF_FAILED(Read(stream, m_category));
     RETURN_IF_FAILED(LoadObject(m_workspace, stream));
-    FindPlace(note);
+    FindFiles(notes);
     return S_OK;
   });
 }
 
 void BasicDatasetName::PersistPlace(Archive& archive) {
-  String way = archive.reads ? String() : NoteOfPlace();
+  String notes = archive.reads ? String() : NotesOfFiles();
   String name = GrantCloudAccess(m_name);  // the host may have set it with a signature
   archive(u"Name", name);
   if (archive.reads) m_name = name;
   archive(u"Category", m_category);
   archive(u"WorkspaceName", m_workspace, u"WorkspaceName");
-  if (archive.reads || !way.empty()) archive(u"RelativePath", way);
-  if (archive.reads) FindPlace(way);
+  if (archive.reads || !notes.empty()) archive(u"RelativePath", notes);
+  if (archive.reads) FindFiles(notes);
 }
 
 // ---- the classes

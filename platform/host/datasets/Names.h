@@ -75,8 +75,8 @@ struct IRelativePathSupport : Interface<> {
   virtual HRESULT put_BasePath(const char16_t* text) = 0;
 };
 
-// Determines what dataset names remember about the place of their data when this thread writes them, and where they
-// find the data when it reads them. The innermost object applies.
+// While an object of this class exists, dataset names that this thread writes store a note about the place of their
+// data, and names that it reads use the note to find the data. If there are several objects, the last one applies.
 class DataPlaces : NotCopied {
  public:
   DataPlaces();
@@ -84,22 +84,23 @@ class DataPlaces : NotCopied {
 
   static DataPlaces* Current();  // null: paths are stored unchanged
 
-  // Returns the text that is stored in addition to the path.
+  // Called when a name is written. Returns the note, a text that is stored in addition to the path.
   virtual String Note(const String& path) = 0;
-  virtual void NoteRemoteData(const String&) {}  // for data that are not in a local file
+  virtual void NoteRemoteData(const String&) {}  // called instead for data that are not in a local file
+  // Called when a name is read, with the stored path and note. Returns the path of the data.
   virtual String Find(const String& path, const String& note) = 0;
 
  private:
   DataPlaces* m_outer;
 };
 
-// For a document in `folder`. Names also store the relative path from there to their data, and so find data that were
-// moved together with the document. The relative path takes precedence, unless only the old path exists.
+// For a document in `folder`. The notes are relative paths from there to the data, so that the data are found after
+// they were moved together with the document. The relative path takes precedence, unless only the old path exists.
 class DocumentFolder final : public DataPlaces {
  public:
   explicit DocumentFolder(TextView folder);
   String Note(const String& path) override;
-  String Find(const String& path, const String& way) override;
+  String Find(const String& path, const String& relativePath) override;
 
  private:
   String m_folder;
@@ -134,8 +135,9 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
 
  protected:
   virtual String FileOfItems() const { return CompleteName(); }  // the file whose items are the subsets
-  String NoteOfPlace() const;
-  void FindPlace(const String& note);
+  // These two use the current DataPlaces, if there is one. The notes of several files are separated by ";".
+  String NotesOfFiles() const;
+  void FindFiles(const String& notes);
 
   String m_name, m_category = u"Raster Dataset", m_nameString;
   ComPtr<IWorkspaceName> m_workspace;

@@ -8,56 +8,56 @@ namespace {
 
 // How each type of element is stored, returned and persisted. `name` is the name of an element in XML.
 struct ObjectElement {
-  using Kept = ComPtr<IUnknown>;
+  using Stored = ComPtr<IUnknown>;
   using List = IArray;
   static constexpr GUID clsid = CLSID_Array;
   static constexpr const char16_t* name = u"Element";
-  static HRESULT Out(const Kept& kept, IUnknown** out) { return CopyToOut(kept, out); }
-  static HRESULT Save(IStream* stream, const Kept& kept) { return SaveObject(kept, stream); }
-  static HRESULT Load(IStream* stream, Kept& kept) { return LoadObject(kept, stream); }
+  static HRESULT Out(const Stored& stored, IUnknown** out) { return CopyToOut(stored, out); }
+  static HRESULT Save(IStream* stream, const Stored& stored) { return SaveObject(stored, stream); }
+  static HRESULT Load(IStream* stream, Stored& stored) { return LoadObject(stored, stream); }
 };
 struct TextElement {
-  using Kept = BString;
+  using Stored = BString;
   using List = IStringArray;
   static constexpr GUID clsid = "A7F92065-36CE-47B6-A463-4763DA947CC2"_guid;
   static constexpr const char16_t* name = u"String";
-  static HRESULT Out(const Kept& kept, BSTR* out) { return CopyToOut(kept.Text(), out); }
-  static HRESULT Save(IStream* stream, const Kept& kept) { return Write(stream, kept.Text()); }
-  static HRESULT Load(IStream* stream, Kept& kept) {
+  static HRESULT Out(const Stored& stored, BSTR* out) { return CopyToOut(stored.Text(), out); }
+  static HRESULT Save(IStream* stream, const Stored& stored) { return Write(stream, stored.Text()); }
+  static HRESULT Load(IStream* stream, Stored& stored) {
     String text;
     RETURN_IF_FAILED(Read(stream, text));
-    kept = BString(text);
+    stored = BString(text);
     return S_OK;
   }
 };
 template <class T, class I, GUID id>
 struct NumberElement {
-  using Kept = T;
+  using Stored = T;
   using List = I;
   static constexpr GUID clsid = id;
   static constexpr const char16_t* name = std::is_same_v<T, double> ? u"Double" : u"Long";
-  static HRESULT Out(const Kept& kept, T* out) {
-    *out = kept;
+  static HRESULT Out(const Stored& stored, T* out) {
+    *out = stored;
     return S_OK;
   }
-  static HRESULT Save(IStream* stream, const Kept& kept) { return Write(stream, kept); }
-  static HRESULT Load(IStream* stream, Kept& kept) { return Read(stream, kept); }
+  static HRESULT Save(IStream* stream, const Stored& stored) { return Write(stream, stored); }
+  static HRESULT Load(IStream* stream, Stored& stored) { return Read(stream, stored); }
 };
 using DoubleElement = NumberElement<double, IDoubleArray, "60C06CA7-E09E-11D2-9F7B-00C04F8ECE27"_guid>;
 using LongElement = NumberElement<std::int32_t, ILongArray, "98BFB808-E91F-11D2-9F81-00C04F8ECE27"_guid>;
 struct ValueElement {
-  using Kept = Variant;
+  using Stored = Variant;
   using List = IVariantArray;
   static constexpr GUID clsid = "762F0474-ECA2-475B-99F4-26678D79436E"_guid;
   static constexpr const char16_t* name = u"Variant";
-  static HRESULT Out(const Kept& kept, VARIANT* out) { return VariantCopy(out, kept); }
-  static HRESULT Save(IStream* stream, const Kept& kept) { return WriteVariant(stream, kept); }
-  static HRESULT Load(IStream* stream, Kept& kept) { return ReadVariant(stream, kept); }
+  static HRESULT Out(const Stored& stored, VARIANT* out) { return VariantCopy(out, stored); }
+  static HRESULT Save(IStream* stream, const Stored& stored) { return WriteVariant(stream, stored); }
+  static HRESULT Load(IStream* stream, Stored& stored) { return ReadVariant(stream, stored); }
 };
 
-BString AsKept(const char16_t* text) { return BString(View(text)); }
+BString AsStored(const char16_t* text) { return BString(View(text)); }
 template <class T>
-const T& AsKept(const T& value) {
+const T& AsStored(const T& value) {
   return value;
 }
 
@@ -104,18 +104,18 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
   using In = typename List::ElementIn;
   using OutValue = typename List::ElementOut;
 
-  std::vector<typename Element::Kept> elements;
+  std::vector<typename Element::Stored> elements;
 
   HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(elements.size()), out); }
   HRESULT get_Element(std::int32_t index, OutValue* out) override {
     return IsInside(index) ? Element::Out(elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
   }
   HRESULT Add(In value) override {
-    return Guard([&] { elements.emplace_back(AsKept(value)); });
+    return Guard([&] { elements.emplace_back(AsStored(value)); });
   }
   HRESULT Insert(std::int32_t index, In value) override {
     if (index < 0 || static_cast<std::size_t>(index) > elements.size()) return E_INVALIDARG;
-    return Guard([&] { elements.emplace(elements.begin() + index, AsKept(value)); });
+    return Guard([&] { elements.emplace(elements.begin() + index, AsStored(value)); });
   }
   HRESULT Remove(std::int32_t index) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -128,7 +128,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
   }
   HRESULT put_Element(std::int32_t index, In value) override {
     if (!IsInside(index)) return E_INVALIDARG;
-    return Guard([&] { elements[static_cast<std::size_t>(index)] = AsKept(value); });
+    return Guard([&] { elements[static_cast<std::size_t>(index)] = AsStored(value); });
   }
 
   HRESULT GetClassID(GUID* out) override { return SetOut(Element::clsid, out); }
@@ -136,7 +136,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     std::uint32_t count = 0;
     RETURN_IF_FAILED(Read(stream, count));
     return Guard([&]() -> HRESULT {
-      std::vector<typename Element::Kept> read;
+      std::vector<typename Element::Stored> read;
       for (std::uint32_t i = 0; i < count; ++i) RETURN_IF_FAILED(Element::Load(stream, read.emplace_back()));
       elements = std::move(read);
       return S_OK;

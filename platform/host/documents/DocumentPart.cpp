@@ -4,7 +4,7 @@ namespace tovi {
 
 // Returns the index of the first element that is not a number; -1 if there is none.
 template <class T>
-static std::int64_t TakeNumbers(IJSONArray* list, std::vector<T>& out) {
+static std::int64_t ReadNumberList(IJSONArray* list, std::vector<T>& out) {
   out.clear();
   for (const Variant& element : ElementsOf(list))
     if (!JSONTo(element, out.emplace_back())) return std::ssize(out) - 1;
@@ -12,7 +12,7 @@ static std::int64_t TakeNumbers(IJSONArray* list, std::vector<T>& out) {
 }
 
 HRESULT DocumentPart::Refuse(const char16_t* name, TextView why, HRESULT code) const {
-  if (m_fault->empty()) *m_fault = m_way + name + u" " + String(why) + u".";
+  if (m_fault->empty()) *m_fault = m_path + name + u" " + String(why) + u".";
   return code;
 }
 
@@ -34,9 +34,9 @@ template <class T>
 HRESULT DocumentPart::GetNumbers(const char16_t* name, std::vector<T>& out) const {
   ComPtr<IJSONArray> list;
   if (Failed(Get(name, list))) return E_FAIL;
-  const std::int64_t other = TakeNumbers(list.Get(), out);
-  if (other < 0) return S_OK;
-  return Refuse((name + (u"[" + To<String>(Variant(other)) + u"]")).c_str(), u"is " + String(KindOf(T())), E_FAIL);
+  const std::int64_t invalid = ReadNumberList(list.Get(), out);
+  if (invalid < 0) return S_OK;
+  return Refuse((name + (u"[" + To<String>(Variant(invalid)) + u"]")).c_str(), u"is " + String(KindOf(T())), E_FAIL);
 }
 template HRESULT DocumentPart::GetNumbers(const char16_t*, std::vector<double>&) const;
 template HRESULT DocumentPart::GetNumbers(const char16_t*, std::vector<std::int32_t>&) const;
@@ -49,7 +49,7 @@ HRESULT DocumentPart::GetParts(const char16_t* name, std::vector<DocumentPart>& 
     const String place = name + (u"[" + To<String>(Variant(std::ssize(out))) + u"]");
     ComPtr<IJSONObject> object = ObjectOf<IJSONObject>(element);
     if (!object) return Refuse(place.c_str(), u"is " + String(KindOf(object)));
-    out.push_back(DocumentPart(std::move(object), m_way + place + u".", m_fault));
+    out.push_back(DocumentPart(std::move(object), m_path + place + u".", m_fault));
   }
   return S_OK;
 }
@@ -62,7 +62,7 @@ HRESULT DocumentPart::GetParts(const char16_t* name, std::int64_t count, std::ve
 template <class T>
 bool TryGetNumbers(IJSONObject* json, const char16_t* name, std::vector<T>& out) {
   ComPtr<IJSONArray> list;
-  if (TryGet(json, name, list) && TakeNumbers(list.Get(), out) < 0) return true;
+  if (TryGet(json, name, list) && ReadNumberList(list.Get(), out) < 0) return true;
   out.clear();
   return false;
 }

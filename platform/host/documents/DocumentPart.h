@@ -36,8 +36,8 @@ class DocumentPart {
   HRESULT Refuse(const char16_t* name, TextView why, HRESULT code = E_INVALIDARG) const;
 
  private:
-  DocumentPart(ComPtr<IJSONObject> json, String way, String* fault)
-      : m_json(std::move(json)), m_way(std::move(way)), m_fault(fault) {}
+  DocumentPart(ComPtr<IJSONObject> json, String path, String* fault)
+      : m_json(std::move(json)), m_path(std::move(path)), m_fault(fault) {}
 
   static TextView KindOf(bool) { return u"neither true nor false"; }
   static TextView KindOf(std::int32_t) { return u"no whole number"; }
@@ -49,7 +49,7 @@ class DocumentPart {
   HRESULT RefuseCount(const char16_t* name, std::int64_t count, std::int64_t wanted) const;
 
   ComPtr<IJSONObject> m_json;
-  String m_way;
+  String m_path;
   String* m_fault;
 };
 

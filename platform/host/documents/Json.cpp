@@ -157,7 +157,7 @@ class JSONObject final : public NodeObject<IJSONObjectEx, true> {
 
  private:
   std::size_t IndexOf(TextView name) const {
-    if (places.IsThere()) return std::min(places.Find(name), names.size());
+    if (places.IsBuilt()) return std::min(places.Find(name), names.size());
     return static_cast<std::size_t>(std::find(names.begin(), names.end(), name) - names.begin());
   }
 };
@@ -333,19 +333,20 @@ HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
   });
 }
 
-// Wraps an object, and records which members are asked for.
+// Wraps an object, and records the names of the members that are requested.
 class WatchedObject final : public Object<IJSONObjectEx> {
  public:
-  WatchedObject(IJSONObject* json, std::shared_ptr<std::set<String>> asked) : m_json(json), m_asked(std::move(asked)) {}
+  WatchedObject(IJSONObject* json, std::shared_ptr<std::set<String>> requestedNames)
+      : m_json(json), m_requestedNames(std::move(requestedNames)) {}
 
   HRESULT Parse(const char16_t* text) override { return m_json->Parse(text); }
   HRESULT get_Count(std::int32_t* out) override { return m_json->get_Count(out); }
   HRESULT get_Member(std::int32_t index, BSTR* name, VARIANT* value) override {
     RETURN_IF_FAILED(m_json->get_Member(index, name, value));
-    return Note(View(*name));
+    return RecordName(View(*name));
   }
   HRESULT TryGetValue(const char16_t* name, VARIANT* out, VARIANT_BOOL* found) override {
-    RETURN_IF_FAILED(Note(View(name)));
+    RETURN_IF_FAILED(RecordName(View(name)));
     return m_json->TryGetValue(name, out, found);
   }
   HRESULT AddValue(const char16_t* name, const VARIANT& value) override { return m_json->AddValue(name, value); }
@@ -358,12 +359,12 @@ class WatchedObject final : public Object<IJSONObjectEx> {
   }
 
  private:
-  HRESULT Note(TextView name) {
-    return Guard([&] { m_asked->emplace(name); });
+  HRESULT RecordName(TextView name) {
+    return Guard([&] { m_requestedNames->emplace(name); });
   }
 
   ComPtr<IJSONObject> m_json;
-  std::shared_ptr<std::set<String>> m_asked;
+  std::shared_ptr<std::set<String>> m_requestedNames;
 };
 
 struct ILazyList : Interface<> {
@@ -375,44 +376,46 @@ struct LazyElements {
   ComPtr<JSONArray> list = Make<JSONArray>();
 };
 
+// Creates the real list at the first call, and passes all calls on to it.
 class LazyList final : public Object<IJSONArrayEx, IPersistStream, ILazyList> {
  public:
   explicit LazyList(ComPtr<IListSource> source) : m_source(std::move(source)) {}
 
   HRESULT get_Source(IListSource** out) override { return CopyToOut(m_source, out); }
 
-  HRESULT Parse(const char16_t* text) override { return CallGetter(&JSONArray::Parse, text); }
-  HRESULT get_Count(std::int32_t* out) override { return CallGetter(&JSONArray::get_Count, out); }
+  HRESULT Parse(const char16_t* text) override { return CallList(&JSONArray::Parse, text); }
+  HRESULT get_Count(std::int32_t* out) override { return CallList(&JSONArray::get_Count, out); }
   HRESULT get_Element(std::int32_t index, VARIANT* out) override {
-    return CallGetter(&JSONArray::get_Element, index, out);
+    return CallList(&JSONArray::get_Element, index, out);
   }
-  HRESULT AddValue(const VARIANT& value) override { return CallGetter(&JSONArray::AddValue, value); }
-  HRESULT ToText(std::int32_t reserved, BSTR* out) override { return CallGetter(&JSONArray::ToText, reserved, out); }
+  HRESULT AddValue(const VARIANT& value) override { return CallList(&JSONArray::AddValue, value); }
+  HRESULT ToText(std::int32_t reserved, BSTR* out) override { return CallList(&JSONArray::ToText, reserved, out); }
 
   HRESULT GetClassID(GUID* out) override { return SetOut(arrayClass, out); }
-  HRESULT Load(IStream* stream) override { return CallGetter(&JSONArray::Load, stream); }
-  HRESULT Save(IStream* stream, bool clearDirty) override { return CallGetter(&JSONArray::Save, stream, clearDirty); }
+  HRESULT Load(IStream* stream) override { return CallList(&JSONArray::Load, stream); }
+  HRESULT Save(IStream* stream, bool clearDirty) override { return CallList(&JSONArray::Save, stream, clearDirty); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
     if (wanted != Node::iid) return Object::Find(wanted);
-    JSONArray* whole = nullptr;
-    return Succeeded(Guard([&] { return Make(whole); })) ? static_cast<Node*>(whole) : nullptr;
+    JSONArray* list = nullptr;
+    return Succeeded(Guard([&] { return GetList(list); })) ? static_cast<Node*>(list) : nullptr;
   }
 
  private:
-  HRESULT Make(JSONArray*& out) {
-    const LazyElements* made = nullptr;
-    RETURN_IF_FAILED(m_elements.Get(made, [&](LazyElements& fresh) { return m_source->AddElements(*fresh.list); }));
-    out = made->list.Get();
+  HRESULT GetList(JSONArray*& out) {
+    const LazyElements* elements = nullptr;
+    const auto create = [&](LazyElements& created) { return m_source->AddElements(*created.list); };
+    RETURN_IF_FAILED(m_elements.Get(elements, create));
+    out = elements->list.Get();
     return S_OK;
   }
   template <class Operation, class... Values>
-  HRESULT CallGetter(Operation operation, Values&&... values) {
+  HRESULT CallList(Operation operation, Values&&... values) {
     return Guard([&]() -> HRESULT {
-      JSONArray* whole = nullptr;
-      RETURN_IF_FAILED(Make(whole));
-      return (whole->*operation)(values...);
+      JSONArray* list = nullptr;
+      RETURN_IF_FAILED(GetList(list));
+      return (list->*operation)(values...);
     });
   }
 
@@ -431,7 +434,7 @@ bool IsNumber(const VARIANT& element) {
 struct Numbers {
   bool all = false, anyOther = false;
 };
-Numbers LookAtNumbers(IJSONArray* array) {
+Numbers ClassifyNumbers(IJSONArray* array) {
   Numbers found;
   for (const Variant& element : ElementsOf(array)) {
     if (!IsNumber(element)) return {};
@@ -467,19 +470,20 @@ HRESULT TextOf(IUnknown* json, String& out) {
   return node ? node->Write(1, out) : E_INVALIDARG;
 }
 
-WatchedMembers::WatchedMembers(IJSONObject* json) : m_shown(Make<WatchedObject>(json, m_asked)), m_json(json) {}
+WatchedMembers::WatchedMembers(IJSONObject* json)
+    : m_shown(Make<WatchedObject>(json, m_requestedNames)), m_json(json) {}
 
 std::vector<String> WatchedMembers::Unread() const {
   std::vector<String> unread;
   const Node* node = NodeOf(Variant(m_json));
   for (const String& name : node ? node->names : std::vector<String>())
-    if (name != u"type" && !m_asked->contains(name)) unread.push_back(name);
+    if (name != u"type" && !m_requestedNames->contains(name)) unread.push_back(name);
   return unread;
 }
 
 std::vector<String> WatchedMembers::Known() const {
   std::map<String, String> names;  // keeps the last spelling, which starts in lower case, like in documents
-  for (const String& name : *m_asked)
+  for (const String& name : *m_requestedNames)
     if (name != u"type" && !name.starts_with(u'_')) names[MakeLower(name)] = name;
   std::vector<String> known;
   for (auto& [lower, name] : names) known.push_back(std::move(name));
@@ -542,11 +546,11 @@ String AsJSONName(TextView name) {
 }
 
 bool IsArrayLong(IJSONArray* array) {
-  const Numbers numbers = LookAtNumbers(array);
+  const Numbers numbers = ClassifyNumbers(array);
   return numbers.all && !numbers.anyOther;
 }
 bool IsArrayDouble(IJSONArray* array) {
-  const Numbers numbers = LookAtNumbers(array);
+  const Numbers numbers = ClassifyNumbers(array);
   return numbers.all && numbers.anyOther;
 }
 

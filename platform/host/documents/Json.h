@@ -74,16 +74,16 @@ bool TryGet(IJSONObject* json, const char16_t* name, T& out) {
 }
 
 // Finds misspelt members, which would silently keep their defaults: pass Shown() to a reader instead of the object, and
-// Unread() then returns the members that the reader never asked for.
+// Unread() then returns the members that the reader never requested.
 class WatchedMembers {
  public:
   explicit WatchedMembers(IJSONObject* json);
   IJSONObjectEx* Shown() const { return m_shown.Get(); }
   std::vector<String> Unread() const;  // except "type"
-  std::vector<String> Known() const;   // the names that the reader asked for, each in one spelling
+  std::vector<String> Known() const;   // the names that the reader requested, each in one spelling
 
  private:
-  std::shared_ptr<std::set<String>> m_asked = std::make_shared<std::set<String>>();
+  std::shared_ptr<std::set<String>> m_requestedNames = std::make_shared<std::set<String>>();
   ComPtr<IJSONObjectEx> m_shown;
   ComPtr<IJSONObject> m_json;
 };

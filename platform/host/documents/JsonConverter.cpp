@@ -72,8 +72,8 @@ ComPtr<IArray> ObjectsFromJSON(IJSONArray* json, const char16_t* typeName) {
       continue;
     }
     if (!member) return nullptr;
-    String own;
-    const HRESULT result = ObjectFromJSON(member, TryGet(member.Get(), u"type", own) ? nullptr : typeName, object);
+    String ownType;
+    const HRESULT result = ObjectFromJSON(member, TryGet(member.Get(), u"type", ownType) ? nullptr : typeName, object);
     objects->Add(Succeeded(result) && object ? object.Get() : member.Get());
   }
   return objects;

@@ -38,7 +38,7 @@ class Store {
     });
   }
   HRESULT Remove(const VARIANT& key) {
-    return WithLock([&] { return Drop(KeyOf(key)) ? S_OK : S_FALSE; });
+    return WithLock([&] { return RemoveEntry(KeyOf(key)) ? S_OK : S_FALSE; });
   }
   HRESULT RemoveAll() {
     return WithLock([&] {
@@ -53,7 +53,7 @@ class Store {
   HRESULT PutLimit(std::int32_t count) {
     return WithLock([&] {
       m_limit = count;
-      KeepToLimit();
+      RemoveBeyondLimit();
       return S_OK;
     });
   }
@@ -106,10 +106,10 @@ class Store {
     });
   }
   HRESULT Add(const Key& key, IUnknown* object) {
-    Drop(key);
+    RemoveEntry(key);
     m_entries.emplace_front(key, object);
     m_places[key] = m_entries.begin();
-    KeepToLimit();
+    RemoveBeyondLimit();
     return S_OK;
   }
   HRESULT Find(const Key& key, IUnknown** out) {
@@ -118,15 +118,16 @@ class Store {
     m_entries.splice(m_entries.begin(), m_entries, found->second);
     return CopyToOut(found->second->second, out);
   }
-  bool Drop(const Key& key) {
+  bool RemoveEntry(const Key& key) {
     const auto found = m_places.find(key);
     if (found == m_places.end()) return false;
     m_dropped.splice(m_dropped.end(), m_entries, found->second);
     m_places.erase(found);
     return true;
   }
-  void KeepToLimit() {
-    while (m_limit > 0 && m_entries.size() > static_cast<std::size_t>(m_limit)) Drop(Key(m_entries.back().first));
+  void RemoveBeyondLimit() {
+    while (m_limit > 0 && m_entries.size() > static_cast<std::size_t>(m_limit))
+      RemoveEntry(Key(m_entries.back().first));
   }
 
   std::mutex m_mutex;
@@ -163,11 +164,11 @@ class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge, IPersistStream> {
 // destroyed before them.
 class DatasetCache final : public KeyedStore {
  public:
-  DatasetCache() : KeyedStore(TheStore()) {}
+  DatasetCache() : KeyedStore(SharedStore()) {}
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_DatasetCache, out); }
 
  private:
-  static const std::shared_ptr<Store>& TheStore() {
+  static const std::shared_ptr<Store>& SharedStore() {
     static const auto* const store = [] {
       auto* const made = new std::shared_ptr<Store>(std::make_shared<Store>());
       (*made)->PutLimit(64);

@@ -31,7 +31,7 @@ struct IKeyedStoreAge : Interface<> {
 // Caches up to 64 open datasets by path or URL. All instances of the class share one store.
 inline constexpr GUID CLSID_DatasetCache = "A8805EE5-2694-40D8-8008-01935DF017D9"_guid;
 
-// Returns a store for objects that live as long as the process, by name.
+// Returns the store of named objects that exist until the process ends.
 ComPtr<IKeyedStore> GetObjectTable();
 
 // A store whose keys are the identifiers of a table's rows.

@@ -1,11 +1,12 @@
-// A JSON list whose elements take long to create, and are only created when somebody first uses the list.
+// A JSON list whose elements take long to create. They are created when the list is first used.
 #pragma once
 
 #include "platform/host/documents/Json.h"
 
 namespace tovi {
 
-// Creates the elements of such a list. Readers that know the source may ask it for more than the list contains.
+// Creates the elements of such a list. A reader that knows the class of the source can get more data from it than the
+// list contains.
 struct IListSource : Interface<> {
   static constexpr GUID iid = "5D1C7E0A-93B4-4D0F-8B62-1F6E4A2C9D57"_guid;
   // Called once; after a failure, the next reader of the list tries again.

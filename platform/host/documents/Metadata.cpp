@@ -79,15 +79,15 @@ class MetadataDocument final : public Object<IMetadataDocument> {
   pugi::xml_node Root() const { return m_document.child("metadata"); }
 
   pugi::xml_node Find(const char16_t* path, bool make) {
-    TextView way = View(path);
-    if (way.starts_with(u"/metadata")) way.remove_prefix(9);
+    TextView elements = View(path);
+    if (elements.starts_with(u"/metadata")) elements.remove_prefix(9);
     pugi::xml_node node = Root();
-    for (const String& step : Split(way, u"/")) {
-      const std::size_t bracket = step.find(u'[');
-      std::int32_t place = bracket == String::npos ? 1 : ToLong(TextView(step).substr(bracket + 1));
-      const std::string name = ToUtf8(XmlName(TextView(step).substr(0, bracket)));
+    for (const String& element : Split(elements, u"/")) {
+      const std::size_t bracket = element.find(u'[');
+      std::int32_t position = bracket == String::npos ? 1 : ToLong(TextView(element).substr(bracket + 1));
+      const std::string name = ToUtf8(XmlName(TextView(element).substr(0, bracket)));
       pugi::xml_node child = node.child(name.c_str());
-      while (child && --place > 0) child = child.next_sibling(name.c_str());
+      while (child && --position > 0) child = child.next_sibling(name.c_str());
       node = child || !make ? child : node.append_child(name.c_str());
     }
     return node;

@@ -11,7 +11,7 @@ template <class Less>
 class NameIndex {
  public:
   // False for short lists, which are searched faster from the front.
-  bool IsThere() const noexcept { return !m_places.empty(); }
+  bool IsBuilt() const noexcept { return !m_places.empty(); }
   static constexpr std::size_t absent = ~std::size_t{0};
   std::size_t Find(TextView name) const noexcept {
     const auto found = m_places.find(name);

@@ -130,20 +130,20 @@ class JsonArchive final : public Archive {
       case VT_UNKNOWN: {
         if (member.vt != VT_UNKNOWN) return Refuse(name, member);
         ComPtr<IUnknown> object;
-        String own;  // the object's own type takes precedence
-        const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", own);
+        String ownType;  // the object's own type takes precedence
+        const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", ownType);
         RETURN_IF_FAILED(ObjectFromJSON(member.punkVal, saysItsType ? nullptr : type, object));
         value = object;
         return S_OK;
       }
-      case VT_BSTR: return Take<String>(name, member, value);
-      case VT_BOOL: return Take<bool>(name, member, value);
-      case VT_R8: return Take<double>(name, member, value);
+      case VT_BSTR: return ConvertMember<String>(name, member, value);
+      case VT_BOOL: return ConvertMember<bool>(name, member, value);
+      case VT_R8: return ConvertMember<double>(name, member, value);
       case VT_I8:
-        if (!IsInteger(member)) return Take<double>(name, member, value);
+        if (!IsInteger(member)) return ConvertMember<double>(name, member, value);
         value = member;
         return S_OK;
-      default: return Take<std::int32_t>(name, member, value);
+      default: return ConvertMember<std::int32_t>(name, member, value);
     }
   }
 
@@ -153,7 +153,7 @@ class JsonArchive final : public Archive {
     return isGiven ? ChainError(E_INVALIDARG, {}, AsJSONName(name)) : S_FALSE;
   }
   template <class T>
-  static HRESULT Take(const char16_t* name, const VARIANT& member, Variant& out) {
+  static HRESULT ConvertMember(const char16_t* name, const VARIANT& member, Variant& out) {
     T value{};
     if (!JSONTo(member, value)) return Refuse(name, member);
     out = value;
@@ -176,7 +176,7 @@ void Archive::Flag(const char16_t* name, VARIANT_BOOL& value) {
   if (reads) value = ToVariantBool(yes);
 }
 
-void Archive::CarryList(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list) {
+void Archive::PersistObjects(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list) {
   if (form == Stream) {
     auto count = static_cast<std::int32_t>(list.size());
     (*this)(name, count);

@@ -23,6 +23,7 @@ class Archive {
 
   virtual ~Archive() = default;
   HRESULT Result() const { return m_result; }
+  // Records the result of a step. Only the first failure counts.
   void Note(HRESULT result) {
     if (Failed(result) && !Failed(m_result)) m_result = result;
   }
@@ -44,7 +45,7 @@ class Archive {
   template <class I>
   void List(const char16_t* name, const char16_t* type, std::vector<ComPtr<I>>& list) {
     auto objects = ListOf(list, [](const auto& object) { return object.template Query<IUnknown>(); });
-    CarryList(name, type, objects);
+    PersistObjects(name, type, objects);
     if (!reads) return;
     list.clear();
     for (const auto& object : objects) list.push_back(object.template Query<I>());
@@ -52,12 +53,13 @@ class Archive {
 
  protected:
   Archive(Form f, bool r) : form(f), reads(r) {}
-  // `plain` fields have a fixed type, that of the value. Get returns S_FALSE if the field is absent.
+  // `plain` fields always have the type of `value`; for others, the document stores the type too. Get returns S_FALSE
+  // if the field is absent.
   virtual HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) = 0;
   virtual HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) = 0;
 
  private:
-  void CarryList(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list);
+  void PersistObjects(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list);
 
   HRESULT m_result = S_OK;
 };
@@ -80,13 +82,13 @@ void Archive::operator()(const char16_t* name, T& value, const char16_t* type) {
     if (reads) value = static_cast<T>(number);
   } else {
     constexpr bool plain = !std::is_same_v<T, Variant>;
-    Variant carried(value);
-    if (!reads) return Note(Put(name, carried, plain));
-    const HRESULT result = Get(name, type, plain, carried);
+    Variant variant(value);
+    if (!reads) return Note(Put(name, variant, plain));
+    const HRESULT result = Get(name, type, plain, variant);
     if (result != S_OK) return Note(result);
-    if constexpr (detail::IsPointer<T>::value) value = ObjectOf<typename detail::IsPointer<T>::Interface>(carried);
-    else if constexpr (plain) To(carried, value);
-    else value = std::move(carried);
+    if constexpr (detail::IsPointer<T>::value) value = ObjectOf<typename detail::IsPointer<T>::Interface>(variant);
+    else if constexpr (plain) To(variant, value);
+    else value = std::move(variant);
   }
 }
 

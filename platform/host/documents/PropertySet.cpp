@@ -5,7 +5,7 @@
 namespace tovi {
 
 const Variant* NamedValues::Find(TextView name) const noexcept {
-  if (m_index.IsThere()) {
+  if (m_index.IsBuilt()) {
     const std::size_t place = m_index.Find(name);
     return place == m_index.absent ? nullptr : std::addressof(m_entries[place].value);
   }

@@ -32,8 +32,7 @@ struct IPropertySetOwner : Interface<> {
   static constexpr GUID iid = "A913D3DA-5878-479F-8A74-C80B7F54B445"_guid;
 };
 
-// Stores results worth keeping, which an object found at run time, in the properties of a document, and loads them
-// again.
+// Lets an object store results that take long to compute, like statistics, in the properties of a document.
 struct IPersistProperties : Interface<> {
   static constexpr GUID iid = "D0A1150C-A66F-4E76-B2D9-9A81DABEFF98"_guid;
   virtual HRESULT SaveProperties(IPropertySet* set) = 0;
@@ -82,6 +81,7 @@ class NamedValues {
 // may destroy datasets.
 class SharedValues {
  public:
+  // Returns a copy of the current values.
   NamedValues Now() const {
     const std::lock_guard lock(m_mutex);
     return m_values;

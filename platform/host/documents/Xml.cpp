@@ -114,7 +114,7 @@ class Element final : public Object<IXMLSerializeData> {
     const std::string wanted = ToUtf8(View(name));
     const auto& children = Children();
     std::size_t place = 0;
-    if (m_places.IsThere()) place = m_places.Find(View(name));
+    if (m_places.IsBuilt()) place = m_places.Find(View(name));
     else
       while (place < children.size() && wanted != children[place].name()) ++place;
     if (place >= children.size()) return S_FALSE;
@@ -152,8 +152,8 @@ class Element final : public Object<IXMLSerializeData> {
   HRESULT ReadObject(pugi::xml_node element, TextView typeName, IUnknown** out);
 
  private:
-  HRESULT WriteItself(IUnknown* object);
-  void ReferTo(pugi::xml_node written);
+  HRESULT WriteContent(IUnknown* object);
+  void AddReference(pugi::xml_node written);
   pugi::xml_node Append(const char16_t* name) { return m_element.append_child(ToUtf8(View(name)).c_str()); }
   HRESULT AddText(const char16_t* name, TextView text, const std::string& type = {}) {
     return Guard([&] {
@@ -232,25 +232,25 @@ HRESULT Element::WriteObject(IUnknown* object) {
     m_element.append_attribute("xsi:nil").set_value(true);
     return S_OK;
   }
-  if (!Query<ISharedRecord>(object)) return WriteItself(object);
+  if (!Query<ISharedRecord>(object)) return WriteContent(object);
   const ComPtr<IUnknown> identity = Query<IUnknown>(object);
   if (const auto earlier = m_document->written.find(identity); earlier != m_document->written.end()) {
-    ReferTo(earlier->second);
+    AddReference(earlier->second);
     return S_OK;
   }
-  RETURN_IF_FAILED(WriteItself(object));
+  RETURN_IF_FAILED(WriteContent(object));
   m_document->written.emplace(identity, m_element);
   return S_OK;
 }
 
-void Element::ReferTo(pugi::xml_node written) {
+void Element::AddReference(pugi::xml_node written) {
   if (!written.attribute(idAttribute)) written.append_attribute(idAttribute) = ++m_document->lastId;
   if (const pugi::xml_attribute type = written.attribute(typeAttribute))
     m_element.append_attribute(typeAttribute) = type.value();
   m_element.append_attribute(referenceAttribute) = written.attribute(idAttribute).value();
 }
 
-HRESULT Element::WriteItself(IUnknown* object) {
+HRESULT Element::WriteContent(IUnknown* object) {
   if (const auto serialize = Query<IXMLSerialize>(object)) return serialize->Serialize(this);
   String text;
   if (const char16_t* type = writeJSONText(object, text)) {
@@ -301,7 +301,7 @@ HRESULT Element::GetVariant(std::int32_t index, VARIANT* out) {
 HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown** out) {
   return GuardOut(out, [&]() -> HRESULT {
     if (IsNil(element)) return S_OK;
-    const std::string own = TypeOf(element);
+    const std::string ownType = TypeOf(element);
     ComPtr<IUnknown> object;
     if (const pugi::xml_attribute reference = element.attribute(referenceAttribute)) {
       const auto known = m_document->read.find(reference.value());
@@ -309,7 +309,7 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
       return ChainError(E_FAIL, {}, {},
                         FormatString(u"No element before this one has the id %s.", FromUtf8(reference.value())));
     }
-    if (own == streamType) {
+    if (ownType == streamType) {
       const std::string bytes = FromBase64(element.text().get());
       const ComPtr<IStream> stream = CreateMemoryStream();
       RETURN_IF_FAILED(WriteRaw(stream, bytes.data(), bytes.size()));
@@ -317,7 +317,7 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
       RETURN_IF_FAILED(LoadObject(object, stream));
       return CopyToOut(object, out);
     }
-    const String type = own.empty() ? String(typeName) : FromUtf8(own);
+    const String type = ownType.empty() ? String(typeName) : FromUtf8(ownType);
     if (Failed(CreateByTypeName(type, object))) return ChainUnknownType(type);
     ComPtr<IUnknown> described;
     RETURN_IF_FAILED(ReadFromJSON(object, element, described));

@@ -28,23 +28,23 @@ struct Entry {
 // Reads the sizes of an entry from its extra field. Archives that were written as a stream, or contain more than 4 GB,
 // have them there, which minizip overlooks.
 void FindLargeSizes(std::span<const std::uint8_t> extra, unz_file_info64& about) {
-  constexpr std::uint64_t elsewhere = 0xFFFFFFFF, sizes = 1;
-  const auto take = [&extra](std::size_t count) {
+  constexpr std::uint64_t inExtraField = 0xFFFFFFFF, sizes = 1;
+  const auto readNumber = [&extra](std::size_t count) {
     std::uint64_t number = 0;
     for (std::size_t i = 0; i < count; ++i) number |= std::uint64_t{extra[i]} << (8 * i);
     extra = extra.subspan(count);
     return number;
   };
   while (extra.size() >= 4) {
-    const std::uint64_t kind = take(2), length = take(2);
+    const std::uint64_t kind = readNumber(2), length = readNumber(2);
     if (length > extra.size()) return;
     if (kind != sizes) {
       extra = extra.subspan(length);
       continue;
     }
     extra = extra.first(length);
-    if (about.uncompressed_size == elsewhere && extra.size() >= 8) about.uncompressed_size = take(8);
-    if (about.compressed_size == elsewhere && extra.size() >= 8) about.compressed_size = take(8);
+    if (about.uncompressed_size == inExtraField && extra.size() >= 8) about.uncompressed_size = readNumber(8);
+    if (about.compressed_size == inExtraField && extra.size() >= 8) about.compressed_size = readNumber(8);
     return;
   }
 }
@@ -135,13 +135,13 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     };
     constexpr std::uint64_t mostBytes = 1 << 20;
     std::vector<char> packed(std::min(entry.packedSize, mostBytes)), piece(std::min(entry.size, mostBytes) + 1);
-    bool goesOn = true;
-    for (std::uint64_t left = entry.packedSize; goesOn && left > 0;) {
+    bool continues = true;
+    for (std::uint64_t left = entry.packedSize; continues && left > 0;) {
       const std::uint64_t count = std::min<std::uint64_t>(left, packed.size());
       if (!archive.read(packed.data(), static_cast<std::streamsize>(count))) break;
       left -= count;
       if (method == 0) {
-        goesOn = write(std::span(packed).first(count));
+        continues = write(std::span(packed).first(count));
         continue;
       }
       stream.next_in = reinterpret_cast<Bytef*>(packed.data());
@@ -150,9 +150,9 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
         stream.next_out = reinterpret_cast<Bytef*>(piece.data());
         stream.avail_out = static_cast<uInt>(piece.size());
         const int state = inflate(&stream, Z_NO_FLUSH);
-        goesOn = state == Z_OK || state == Z_BUF_ERROR;  // the latter means that more input is needed
-        goesOn = write(std::span(piece).first(piece.size() - stream.avail_out)) && goesOn;
-      } while (goesOn && stream.avail_out == 0);
+        continues = state == Z_OK || state == Z_BUF_ERROR;  // the latter means that more input is needed
+        continues = write(std::span(piece).first(piece.size() - stream.avail_out)) && continues;
+      } while (continues && stream.avail_out == 0);
     }
     RETURN_IF_FAILED(file.Write({}));
     if (done != entry.size || checkSum != entry.checkSum) return Refuse(entry.path, u"The entry is damaged.");

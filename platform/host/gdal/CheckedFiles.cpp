@@ -120,10 +120,10 @@ std::string CheckedPath(const std::string& path) {
 }
 
 bool IsSideFileComplete(const std::string& path) {
-  const std::string notes = path + ".aux.xml";
-  if (access(notes.c_str(), F_OK) != 0) return true;
+  const std::string sideFile = path + ".aux.xml";
+  if (access(sideFile.c_str(), F_OK) != 0) return true;
   const CPLErrorHandlerPusher silent(CPLQuietErrorHandler);
-  if (const CPLXMLTreeCloser parsed(CPLParseXMLFile(notes.c_str())); parsed) return true;
+  if (const CPLXMLTreeCloser parsed(CPLParseXMLFile(sideFile.c_str())); parsed) return true;
   NoteGdalError("What belongs into its .aux.xml could not be written.");
   return false;
 }

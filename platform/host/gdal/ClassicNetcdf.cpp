@@ -85,10 +85,10 @@ bool IsTruncatedNetcdf(const std::string& file) {
   header.SkipAttributes();
 
   std::uint64_t end = 0, recordLength = 0;
-  struct OfRecords {
+  struct RecordVariable {
     std::uint64_t place, bytes;
   };
-  std::vector<OfRecords> ofRecords;
+  std::vector<RecordVariable> recordVariables;
   for (std::uint64_t left = header.CountOfList(); left > 0 && !header.HasEnded(); --left) {
     header.SkipText();
     std::uint64_t cells = 1;
@@ -104,14 +104,14 @@ bool IsTruncatedNetcdf(const std::string& file) {
     header.Count();  // the same size, which is wrong for large variables
     const std::uint64_t place = header.Place();
     if (hasRecords) {
-      ofRecords.push_back({place, bytes});
+      recordVariables.push_back({place, bytes});
       recordLength += Padded(bytes);
     } else if (bytes > 0) {
       end = std::max(end, place + bytes);
     }
   }
-  if (ofRecords.size() == 1) recordLength = ofRecords[0].bytes;  // a single record variable is not padded
-  for (const OfRecords& variable : ofRecords)
+  if (recordVariables.size() == 1) recordLength = recordVariables[0].bytes;  // a single record variable is not padded
+  for (const RecordVariable& variable : recordVariables)
     if (records > 0) end = std::max(end, variable.place + (records - 1) * recordLength + variable.bytes);
   return header.HasEnded() || end > header.FileSize();
 }

@@ -61,14 +61,14 @@ String GrantAddress(TextView path, const Address& address) {
     return std::ranges::any_of(parameters, [&](const String& parameter) { return parameter.starts_with(name); });
   };
   if (!has(u"sv=") || !has(u"sig=")) return String(path);
-  String signature, kept;
+  String signature, objectQuery;
   for (const String& parameter : parameters) {
     const bool choosesObject = parameter.starts_with(u"snapshot=") || parameter.starts_with(u"versionid=");
-    if (choosesObject) kept += (kept.empty() ? u"?" : u"&") + parameter;
+    if (choosesObject) objectQuery += (objectQuery.empty() ? u"?" : u"&") + parameter;
     else signature += (signature.empty() ? u"" : u"&") + parameter;
   }
   AddressSignatures::OfProcess().Put(path.substr(address.begin, address.query - address.begin), signature);
-  return String(path.substr(0, address.query)).append(kept).append(path.substr(address.end));
+  return String(path.substr(0, address.query)).append(objectQuery).append(path.substr(address.end));
 }
 
 // Remembers the signatures of all paths in a JSON value, and returns the number of signed paths.

@@ -12,14 +12,14 @@ constexpr int usualLevel = 6;
 // Decompresses zlib or gzip data. If the buffer is too small, this fails like for damaged data, and a larger one is
 // tried.
 static bool Inflate(std::span<const std::uint8_t> packed, std::size_t expectedSize, std::string& out) {
-  constexpr std::size_t mostBytes = std::size_t{1} << 30, mostTimes = 1032;  // the best ratio of deflate
-  const std::size_t most = std::min(mostBytes, packed.size() * mostTimes);
-  for (std::size_t room = std::max<std::size_t>(expectedSize, 4096);; room *= 8) {
+  constexpr std::size_t mostBytes = std::size_t{1} << 30, mostCompression = 1032;  // the best ratio of deflate
+  const std::size_t limit = std::min(mostBytes, packed.size() * mostCompression);
+  for (std::size_t bufferSize = std::max<std::size_t>(expectedSize, 4096);; bufferSize *= 8) {
     std::size_t size = 0;
-    out.resize(std::min(room, most));
+    out.resize(std::min(bufferSize, limit));
     const bool isWhole = CPLZLibInflate(packed.data(), packed.size(), out.data(), out.size(), &size);
     if (isWhole) out.resize(size);
-    if (isWhole || room >= most) return isWhole;
+    if (isWhole || bufferSize >= limit) return isWhole;
   }
 }
 

@@ -40,7 +40,7 @@ class FileList {
     for (const char* ending : {".aux.xml", ".ovr", ".msk", ".msk.ovr", "-wal", "-shm", "-journal"})
       Add(fs::path(path) += ending);
   }
-  Paths Take() { return std::move(m_files); }
+  Paths Release() { return std::move(m_files); }
 
  private:
   Paths m_files;
@@ -64,7 +64,7 @@ Paths UnlistedParts(const fs::path& path) {
   if (EQUAL(path.extension().c_str(), ".mrf"))
     for (const char* ending : {".idx", ".ppg", ".pjg", ".pjp", ".pzp", ".pzs", ".ptf", ".til", ".lrc"})
       parts.Add(fs::path(path).replace_extension(ending));
-  return parts.Take();
+  return parts.Release();
 }
 
 // Returns nothing if GDAL cannot read the file.
@@ -77,7 +77,7 @@ Paths ListedFiles(const fs::path& path) {
   if (EQUAL(dataset->GetDriverName(), "CSV"))
     for (OGRLayer* const layer : dataset->GetLayers())
       if (layer->GetLayerDefn()->GetGeomFieldCount() > 0) files.Add(fs::path(path).replace_extension(".prj"));
-  return files.Take();
+  return files.Release();
 }
 
 // Returns whether other data with the same name are read from the file too, like two images with one header. Data that
@@ -106,20 +106,20 @@ Paths FilesOfDataset(const fs::path& given) {
     for (const fs::path& file : ListedFiles(path)) files.Add(file);
   for (const fs::path& part : UnlistedParts(path)) files.Add(part);
   files.AddSideFiles(path);
-  return files.Take();
+  return files.Release();
 }
 
 Paths OwnFilesOfDataset(const fs::path& given) {
   const fs::path path = fs::absolute(given).lexically_normal();
   const Paths parts = UnlistedParts(path);
-  const Paths all = FilesOfDataset(path);
-  Paths own = all;
-  std::erase_if(own, [&](const fs::path& file) {
+  const Paths allFiles = FilesOfDataset(path);
+  Paths ownFiles = allFiles;
+  std::erase_if(ownFiles, [&](const fs::path& file) {
     const bool hasWholeName = path.has_extension() && file.string().starts_with(path.string());
     if (file == path || hasWholeName || Contains(parts, file)) return false;
-    return !SharesNameWith(path, file) || BelongsToOtherData(file, path, all);
+    return !SharesNameWith(path, file) || BelongsToOtherData(file, path, allFiles);
   });
-  return own;
+  return ownFiles;
 }
 
 bool HasUnlistedParts(const fs::path& path) { return !UnlistedParts(path).empty(); }

@@ -32,7 +32,7 @@ bool IsFailure(CPLErr severity, const char* text) {
   return !std::strstr(text, "Inconsistent dataset and tiles band characteristics");
 }
 
-void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text) {
+void CPL_STDCALL HandleGdalMessage(CPLErr severity, CPLErrorNum number, const char* text) {
   if (IsFailure(severity, text)) NoteGdalError(text, number);
   // GDAL would now terminate the process, which may belong to a host. Fatal means that a small allocation failed.
   if (severity == CE_Fatal) throw std::bad_alloc();
@@ -57,7 +57,7 @@ void LockPcrasterDriver() {
   });
 }
 
-bool IsFolderOfOurs(const GDALOpenInfo& info) { return info.bIsDirectory && GdalUse::IsOnThisThread(); }
+bool IsFolderOpenedByUs(const GDALOpenInfo& info) { return info.bIsDirectory && GdalUse::IsOnThisThread(); }
 
 // To find out whether a folder contains timetables, the VDV driver opens the first file in it, and would block on a
 // pipe. Single files are still detected.
@@ -66,15 +66,17 @@ void LimitVdvDriver() {
   static GDALDataset* (*open)(GDALOpenInfo*) = nullptr;
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("VDV");
   if (!driver || !driver->pfnIdentify) return;
-  identify = std::exchange(driver->pfnIdentify,
-                           [](GDALOpenInfo* info) -> int { return IsFolderOfOurs(*info) ? FALSE : identify(info); });
-  open = std::exchange(driver->pfnOpen,
-                       [](GDALOpenInfo* info) -> GDALDataset* { return IsFolderOfOurs(*info) ? nullptr : open(info); });
+  identify = std::exchange(driver->pfnIdentify, [](GDALOpenInfo* info) -> int {
+    return IsFolderOpenedByUs(*info) ? FALSE : identify(info);
+  });
+  open = std::exchange(driver->pfnOpen, [](GDALOpenInfo* info) -> GDALDataset* {
+    return IsFolderOpenedByUs(*info) ? nullptr : open(info);
+  });
 }
 
 // Frequent error messages of GDAL's drivers and their libraries, and what they mean. The first match counts.
 constexpr struct {
-  TextView theirs, ours;
+  TextView gdalText, ourText;
 } translations[] = {
     {u"File too large regarding tile size",
      u"A TIFF file cannot have so many pixels. Reduce them with --size or --window."},
@@ -90,15 +92,15 @@ constexpr struct {
 };
 
 String Translated(String message) {
-  for (const auto& [theirs, ours] : translations)
-    if (message.find(theirs) != String::npos) return String(ours);
+  for (const auto& [gdalText, ourText] : translations)
+    if (message.find(gdalText) != String::npos) return String(ourText);
   return message;
 }
 
 // Applies to a thread while it uses GDAL.
 struct Settings {
   const CPLErrorStateBackuper lastErrorOfHost{};
-  const CPLErrorHandlerPusher errors{Remember};
+  const CPLErrorHandlerPusher errors{HandleGdalMessage};
   // Errors on GDAL's own threads would go to the host, and truncated tiles would pass as complete.
   const CPLConfigOptionSetter startsNoThreads{"GDAL_NUM_THREADS", "1", /*bSetOnlyIfUndefined=*/false};
   // When opening a file, GDAL would list its whole folder, several times. Now it checks for each side file by name.
@@ -122,8 +124,9 @@ void WaitForThreads(int, void*) {
   if (isEnding.exchange(true)) return;
   endsProcess = true;
   CancelAll();
-  const int own = depth > 0;
-  for (auto waited = step; threadsAtWork > own && waited < longest; waited += step) std::this_thread::sleep_for(step);
+  const int thisThread = depth > 0;  // 1 if this thread is one of those at work
+  for (auto waited = step; threadsAtWork > thisThread && waited < longest; waited += step)
+    std::this_thread::sleep_for(step);
 }
 
 bool BeginWork() {
@@ -175,16 +178,16 @@ bool Begin() {
 
 }  // namespace
 
-GdalUse::GdalUse() : m_isThere(Begin()) {
-  while (!m_isThere) std::this_thread::sleep_for(std::chrono::hours(1));
+GdalUse::GdalUse() : m_isAvailable(Begin()) {
+  while (!m_isAvailable) std::this_thread::sleep_for(std::chrono::hours(1));
 }
-GdalUse::GdalUse(IfStillRunning) : m_isThere(Begin()) {
+GdalUse::GdalUse(IfStillRunning) : m_isAvailable(Begin()) {
   constexpr std::chrono::milliseconds moment{300};  // by then, a process that does not wait for its threads has ended
-  if (!m_isThere) std::this_thread::sleep_for(moment);
+  if (!m_isAvailable) std::this_thread::sleep_for(moment);
 }
 
 GdalUse::~GdalUse() {
-  if (!m_isThere || --depth > 0) return;
+  if (!m_isAvailable || --depth > 0) return;
   settings.reset();
   --threadsAtWork;
 }

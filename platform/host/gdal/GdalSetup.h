@@ -12,19 +12,19 @@ inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
 // the host, and its drivers are adapted to what the library needs.
 class GdalUse : NotCopied {
  public:
-  // When the process ends, GDAL is destroyed, and this constructor blocks until the end.
+  // While the process ends, GDAL cannot be used, and this constructor blocks the thread forever.
   GdalUse();
-  // At the end, the process may in turn wait for the thread, if the host joins its threads. So the functions that hosts
-  // call most use this constructor, which only waits for a moment, and then fail if the object is false.
+  // If the host joins its threads while the process ends, a blocked thread would be a deadlock. So the functions that
+  // hosts call most use this constructor, which only blocks for a moment, and then fail if the object is false.
   struct IfStillRunning {};
   explicit GdalUse(IfStillRunning);
-  explicit operator bool() const noexcept { return m_isThere; }
+  explicit operator bool() const noexcept { return m_isAvailable; }
   ~GdalUse();
 
   static bool IsOnThisThread() noexcept;
 
  private:
-  const bool m_isThere;
+  const bool m_isAvailable;
 };
 
 // Adds GDAL's error on this thread to the error chain. `fallback` is the code if the error has no specific one.

@@ -14,9 +14,9 @@ constexpr std::size_t largestDocument = 64 << 20;
 // Receives the response piece by piece; false ends the transfer.
 using Sink = std::function<bool(std::span<const char> bytes)>;
 
-std::size_t Pass(void* bytes, std::size_t size, std::size_t count, void* sink) {
-  const bool goesOn = (*static_cast<Sink*>(sink))({static_cast<const char*>(bytes), size * count});
-  return goesOn ? size * count : 0;
+std::size_t PassToSink(void* bytes, std::size_t size, std::size_t count, void* sink) {
+  const bool continues = (*static_cast<Sink*>(sink))({static_cast<const char*>(bytes), size * count});
+  return continues ? size * count : 0;
 }
 
 bool IsWeb(TextView address) {
@@ -33,7 +33,7 @@ HRESULT FetchInto(TextView address, TextView header, Sink sink) {
   const char* const options[] = {"CONNECTTIMEOUT=30", "LOW_SPEED_TIME=60", "LOW_SPEED_LIMIT=1",
                                  header.empty() ? nullptr : headers.c_str(), nullptr};
   const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> result(
-      CPLHTTPFetchEx(ToUtf8(address).c_str(), options, nullptr, nullptr, Pass, &sink), CPLHTTPDestroyResult);
+      CPLHTTPFetchEx(ToUtf8(address).c_str(), options, nullptr, nullptr, PassToSink, &sink), CPLHTTPDestroyResult);
   ForgetGdalError();
   // A server may redirect GDAL to a URL of another protocol. The response from there is ignored.
   const String moved = FromUtf8(result ? CSLFetchNameValueDef(result->papszHeaders, "Location", "") : "");

@@ -10,10 +10,10 @@
 namespace tovi {
 namespace {
 
-// Other builds of HDF5 allow only one thread at a time, and GDAL may be using the library.
-bool ServesAllThreads() {
-  hbool_t answer = false;
-  return H5is_library_threadsafe(&answer) >= 0 && answer;
+// If HDF5 was built without thread safety, it cannot be used here, because GDAL may be using it on another thread.
+bool IsHdf5ThreadSafe() {
+  hbool_t isSafe = false;
+  return H5is_library_threadsafe(&isSafe) >= 0 && isSafe;
 }
 
 // Checks the filters, in the order of compression. Returns false unless they are deflate, or shuffle and deflate.
@@ -51,9 +51,9 @@ bool Inflate(const std::uint8_t* packed, std::size_t packedBytes, std::uint8_t* 
 
 std::unique_ptr<const PackedChunks> PackedChunks::Open(const std::string& file, const std::string& path,
                                                        const GDALMDArray& array) {
-  static const bool servesAllThreads = ServesAllThreads();
+  static const bool isThreadSafe = IsHdf5ThreadSafe();
   const std::size_t numberSize = array.GetDataType().GetSize();
-  if (!servesAllThreads || std::endian::native != std::endian::little) return nullptr;
+  if (!isThreadSafe || std::endian::native != std::endian::little) return nullptr;
   if (H5Fis_hdf5(file.c_str()) <= 0) return nullptr;
   std::unique_ptr<PackedChunks> chunks(new PackedChunks);
   chunks->m_file = H5Fopen(file.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT);

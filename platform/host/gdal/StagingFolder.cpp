@@ -45,22 +45,23 @@ std::string IdentityOf(const fs::path& path) {
 }
 
 // Returns the temporary name of a file while it is exchanged with another one step by step.
-fs::path WaitingPlace(const fs::path& staged) { return fs::path(staged) += ".waits"; }
+fs::path TemporaryName(const fs::path& staged) { return fs::path(staged) += ".waits"; }
 
-void ChangePlaces(const fs::path& staged, const fs::path& placed) {
+// Exchanges two files, or moves the only one that exists to the other place.
+void ExchangeFiles(const fs::path& staged, const fs::path& placed) {
   if (!EntryExists(staged)) return fs::rename(placed, staged);
   if (!EntryExists(placed)) return fs::rename(staged, placed);
   if (renameat2(AT_FDCWD, staged.c_str(), AT_FDCWD, placed.c_str(), RENAME_EXCHANGE) == 0) return;
   if (errno != EINVAL && errno != ENOSYS)
     throw fs::filesystem_error("rename", staged, placed, std::error_code(errno, std::generic_category()));
   // Network file systems can only move one file at a time.
-  fs::rename(placed, WaitingPlace(staged));
+  fs::rename(placed, TemporaryName(staged));
   fs::rename(staged, placed);
-  fs::rename(WaitingPlace(staged), staged);
+  fs::rename(TemporaryName(staged), staged);
 }
 
 // Gives a new file the owner and the permissions of the earlier one.
-void TakeOverAccess(const fs::path& earlier, const fs::path& file) {
+void CopyOwnerAndPermissions(const fs::path& earlier, const fs::path& file) {
   struct stat status {};
   if (stat(earlier.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || !fs::is_regular_file(file)) return;
   // Only root may change the owner, and some file systems have no permissions.
@@ -70,7 +71,7 @@ void TakeOverAccess(const fs::path& earlier, const fs::path& file) {
 
 // Undoes a delivery that ended before it replaced the target, which is the last step. Returns false if some files could
 // not be put back.
-bool PutBack(const fs::path& folder) {
+bool UndoDelivery(const fs::path& folder) {
   std::vector<char> notes;
   const fs::path path = folder / notesName;
   if (!EntryExists(path)) return true;  // nothing was moved
@@ -95,13 +96,13 @@ bool PutBack(const fs::path& folder) {
   }
   try {
     for (const auto& [identity, staged, placed] : steps)
-      if (const fs::path waiting = WaitingPlace(staged); EntryExists(waiting))
+      if (const fs::path waiting = TemporaryName(staged); EntryExists(waiting))
         fs::rename(waiting, EntryExists(placed) ? staged : placed);
     if (steps.empty() || IdentityOf(steps.back().placed) != earlierTarget) return true;
     std::for_each(steps.rbegin(), steps.rend(), [](const Step& step) {
       const bool isDone = step.identity.empty() ? EntryExists(step.staged) && !EntryExists(step.placed)
                                                 : IdentityOf(step.placed) == step.identity;
-      if (isDone) ChangePlaces(step.staged, step.placed);
+      if (isDone) ExchangeFiles(step.staged, step.placed);
     });
     return true;
   } catch (const fs::filesystem_error&) {
@@ -116,7 +117,7 @@ fs::path NewName(const fs::path& parent) {
 // The caller must have locked the folder.
 void Discard(const fs::path& folder) {
   const auto moving = UnfinishedFiles::Move();
-  if (!PutBack(folder)) return;
+  if (!UndoDelivery(folder)) return;
   // Renames the folder first, because another delivery may take its name as soon as it is empty.
   const fs::path last = NewName(folder.parent_path());
   std::error_code failed, ignored;
@@ -189,9 +190,10 @@ bool HaveSameMeaning(const fs::path& file, const fs::path& other) {
   return read(file, first) && read(other, second) && first.IsSame(&second);
 }
 
-[[noreturn]] void Refuse(HRESULT code, const fs::path& target, TextView harm, const fs::path& file, TextView why) {
-  const String reason =
-      u"Writing it would " + String(harm) + u" " + FromFileName(file.string()) + u", which " + String(why) + u".";
+[[noreturn]] void Refuse(HRESULT code, const fs::path& target, TextView consequence, const fs::path& file,
+                         TextView why) {
+  const String reason = u"Writing it would " + String(consequence) + u" " + FromFileName(file.string()) + u", which " +
+                        String(why) + u".";
   throw ResultError(ChainError(code, FromFileName(target.string()), {}, reason));
 }
 
@@ -208,7 +210,8 @@ bool HasFile(const std::vector<fs::path>& files, const fs::path& file) {
 }  // namespace
 
 StagingFolder::StagingFolder(const fs::path& target, std::span<const String> protectedFiles, Links links)
-    : m_target(fs::absolute(target).lexically_normal()), m_spared(protectedFiles.begin(), protectedFiles.end()) {
+    : m_target(fs::absolute(target).lexically_normal()),
+      m_protectedFiles(protectedFiles.begin(), protectedFiles.end()) {
   const fs::path real = links == Links::Follow ? fs::path(ResolveLinks(m_target)) : m_target;
   if (const int reason = FindWriteError(real))
     throw fs::filesystem_error("open", m_target, std::error_code(reason, std::generic_category()));
@@ -223,7 +226,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> pro
   // content.
   if (EntryExists(m_target.string()) && access(m_target.c_str(), W_OK) != 0)
     throw fs::filesystem_error("open", m_target, std::error_code(errno, std::generic_category()));
-  if (!m_spared.empty())
+  if (!m_protectedFiles.empty())
     for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_besideLink})
       for (const fs::path& file : files) CheckProtected(file);
   m_folder.emplace(m_target.parent_path());
@@ -232,7 +235,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> pro
 
 StagingFolder::Folder::Folder(const fs::path& parent)
     : m_unfinished([this] {
-        if (!m_path.empty()) GiveUp();
+        if (!m_path.empty()) DeleteFolder();
       }) {
   const auto moving = UnfinishedFiles::Move();
   do {
@@ -243,32 +246,32 @@ StagingFolder::Folder::Folder(const fs::path& parent)
       throw fs::filesystem_error("mkdir", m_path, std::error_code(errno, std::generic_category()));
     m_lock = Lock(m_path);  // fails on file systems without locks, where no process cleans up
   } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));  // taken for an abandoned folder
-  for (int& spare : m_spares) spare = open(m_path.c_str(), O_PATH | O_CLOEXEC);
+  for (int& spare : m_reservedDescriptors) spare = open(m_path.c_str(), O_PATH | O_CLOEXEC);
 }
 
-void StagingFolder::Folder::GiveUp() {
+void StagingFolder::Folder::DeleteFolder() {
   const auto moving = UnfinishedFiles::Move();
-  for (int& spare : m_spares)
+  for (int& spare : m_reservedDescriptors)
     if (spare >= 0) close(std::exchange(spare, -1));
   Discard(m_path);
 }
 
 StagingFolder::Folder::~Folder() {
-  GiveUp();
+  DeleteFolder();
   if (m_lock >= 0) close(m_lock);
 }
 
 fs::path StagingFolder::Folder::Files() const { return m_path / filesName; }
 
-void StagingFolder::Folder::TakeName(const fs::path& path) {
-  const auto tryIt = [&] {
+void StagingFolder::Folder::ClaimName(const fs::path& path) {
+  const auto renameFolder = [&] {
     const auto moving = UnfinishedFiles::Move();
     if (std::rename(m_path.c_str(), path.c_str()) != 0) return errno;
     m_path = path;
     return 0;
   };
   for (int i = 0; i < mostWaits; ++i) {  // without locks, an abandoned folder is not detected, and keeps the name
-    const int reason = tryIt();
+    const int reason = renameFolder();
     if (reason == 0) return;
     if (reason != ENOTEMPTY && reason != EEXIST)
       throw fs::filesystem_error("rename", m_path, path, std::error_code(reason, std::generic_category()));
@@ -289,18 +292,19 @@ fs::path StagingFolder::Link(const fs::path& dataset) const {
 }
 
 void StagingFolder::CheckProtected(const fs::path& file) const {
-  if (const String* const protectedFiles = FindSameFile(file, m_spared))
-    Refuse(E_FAIL, m_target, u"destroy", ToFileName(*protectedFiles), u"belongs to an input");
+  if (const String* const found = FindSameFile(file, m_protectedFiles))
+    Refuse(E_FAIL, m_target, u"destroy", ToFileName(*found), u"belongs to an input");
 }
 
 // A new side file applies to all data with its name that have none yet, and might change e.g. their coordinate system.
-void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
+void StagingFolder::CheckOtherData(const fs::path& name, const Names& ownFiles) const {
   if (name.string().starts_with(m_target.filename().string())) return;
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path& other = entry.path();
-    const bool isMeant = HasFile(own, other) || EntryExists(*this / other.filename());  // also if Link created it
-    if (isMeant || other.stem() != name.stem() || !IsFile(entry)) continue;
+    const bool isNewOrReplaced =
+        HasFile(ownFiles, other) || EntryExists(*this / other.filename());  // also if Link created it
+    if (isNewOrReplaced || other.stem() != name.stem() || !IsFile(entry)) continue;
     // Skips files without data: with a header, GDAL would read any file.
     if (const DatasetContents contents = ContentsOf(other); contents.rasters + contents.tables == 0) continue;
     fs::create_directory(trial);
@@ -316,13 +320,13 @@ void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
 }
 
 // Side files of other data that exist already must not apply to the new files either.
-void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
+void StagingFolder::CheckSideFiles(const Names& names, const Names& ownFiles) const {
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   Names others;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path name = entry.path().filename();
     const bool hasName = IsFile(entry) && name.stem() == m_target.stem() && !HasFile(names, name);
-    if (hasName && !HasFile(own, entry.path()) && !EntryExists(*this / name)) others.push_back(name);
+    if (hasName && !HasFile(ownFiles, entry.path()) && !EntryExists(*this / name)) others.push_back(name);
   }
   if (others.empty()) return;
   fs::create_directory(trial);
@@ -336,12 +340,12 @@ void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
 }
 
 // Returns the names of the files to replace, with the target last, because it refers to the others.
-StagingFolder::Names StagingFolder::Plan() const {
+StagingFolder::Names StagingFolder::FilesToReplace() const {
   const fs::path parent = m_target.parent_path();
   if (const fs::path leading = EntryExists(m_target) ? LeadingFile(m_target) : m_target; leading != m_target)
     Refuse(E_FILE_EXISTS, m_target, u"destroy", leading, u"is read from it");
-  const Names own = OwnFilesOfDataset(m_target);
-  Names names = ListOf(own, [](const fs::path& file) { return file.filename(); });
+  const Names ownFiles = OwnFilesOfDataset(m_target);
+  Names names = ListOf(ownFiles, [](const fs::path& file) { return file.filename(); });
   for (const fs::directory_entry& made : fs::directory_iterator(m_folder->Files()))
     if (const fs::path name = made.path().filename(); !made.is_symlink() && !HasFile(names, name))
       names.push_back(name);
@@ -349,22 +353,22 @@ StagingFolder::Names StagingFolder::Plan() const {
   names.push_back(m_target.filename());
   std::erase_if(names, [&](const fs::path& name) {
     const fs::path placed = parent / name;
-    const bool isOthers = placed != m_target && !HasFile(own, placed), exists = EntryExists(placed);
+    const bool isOthers = placed != m_target && !HasFile(ownFiles, placed), exists = EntryExists(placed);
     if (isOthers && exists && HaveSameMeaning(*this / name, placed)) return true;
     CheckProtected(placed);
     if (isOthers && exists) Refuse(E_FILE_EXISTS, m_target, u"destroy", placed, u"may belong to other data");
-    if (isOthers) CheckOthers(name, own);
+    if (isOthers) CheckOtherData(name, ownFiles);
     return false;
   });
-  CheckSideFiles(names, own);
+  CheckSideFiles(names, ownFiles);
   return names;
 }
 
 void StagingFolder::MoveFiles() {
-  Names names = Plan();
+  Names names = FilesToReplace();
   if (names.size() > 1) {
-    m_folder->TakeName(DeliveryOf(m_target));
-    names = Plan();  // another delivery may have been first
+    m_folder->ClaimName(DeliveryOf(m_target));
+    names = FilesToReplace();  // another delivery may have been first
   }
   const auto moving = UnfinishedFiles::Move();
   const fs::path parent = m_target.parent_path(), path = m_folder->Path() / notesName;
@@ -372,7 +376,7 @@ void StagingFolder::MoveFiles() {
   notes << IdentityOf(m_target) << '\0';
   for (const fs::path& name : names) {
     const fs::path staged = *this / name, placed = parent / name;
-    TakeOverAccess(EntryExists(placed) ? placed : m_target, staged);
+    CopyOwnerAndPermissions(EntryExists(placed) ? placed : m_target, staged);
     notes << IdentityOf(staged) << '\0' << name.string() << '\0';
   }
   notes.close();
@@ -382,7 +386,7 @@ void StagingFolder::MoveFiles() {
     const fs::path staged = *this / name, placed = parent / name;
     const bool replaces = placed == m_target && EntryExists(staged) && !fs::is_directory(placed);
     if (replaces) fs::rename(staged, placed);
-    else ChangePlaces(staged, placed);
+    else ExchangeFiles(staged, placed);
   }
   std::error_code ignored;
   fs::remove(path, ignored);  // from here on, the delivery must not be undone

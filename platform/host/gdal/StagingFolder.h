@@ -24,8 +24,8 @@ class StagingFolder {
   // Returns the raster's path in this folder.
   std::filesystem::path Link(const std::filesystem::path& dataset) const;
 
-  // Replaces the earlier target and its own side files by the new files. Links are kept. Fails if that would change
-  // what other data are read from. Afterwards, the folder is deleted.
+  // Replaces the earlier target and its own side files by the new files. Links are kept. Fails if that would change a
+  // file from which other data are read. Afterwards, the folder is deleted.
   void Deliver();
   // Call this before reading a raster or table of several files. Waits for a delivery in progress, and undoes one whose
   // process has died. If that is not permitted, returns false and sets a GDAL error: the files do not belong together.
@@ -47,15 +47,15 @@ class StagingFolder {
     std::filesystem::path Files() const;
     // Renames the folder to the name by which readers of the target look for it. Waits for other deliveries to the same
     // target.
-    void TakeName(const std::filesystem::path& path);
+    void ClaimName(const std::filesystem::path& path);
 
    private:
-    void GiveUp();
+    void DeleteFolder();
 
     std::filesystem::path m_path;
     int m_lock = -1;
     // Reserved for deleting the folder, which needs descriptors, and would fail if too many files are open.
-    std::array<int, 3> m_spares{-1, -1, -1};
+    std::array<int, 3> m_reservedDescriptors{-1, -1, -1};
     UnfinishedFiles m_unfinished;
   };
   using Names = std::vector<std::filesystem::path>;
@@ -63,13 +63,13 @@ class StagingFolder {
   enum class Links { Follow, Replace };
   StagingFolder(const std::filesystem::path& target, std::span<const String> protectedFiles, Links links);
   void CheckProtected(const std::filesystem::path& file) const;
-  void CheckSideFiles(const Names& names, const Names& own) const;
-  void CheckOthers(const std::filesystem::path& name, const Names& own) const;
-  Names Plan() const;
+  void CheckSideFiles(const Names& names, const Names& ownFiles) const;
+  void CheckOtherData(const std::filesystem::path& name, const Names& ownFiles) const;
+  Names FilesToReplace() const;
   void MoveFiles();
 
   std::filesystem::path m_target;
-  std::vector<String> m_spared;
+  std::vector<String> m_protectedFiles;
   std::vector<std::filesystem::path> m_besideLink;  // GDAL's side files of the earlier target, with the link's name
   std::optional<Folder> m_folder;
 };

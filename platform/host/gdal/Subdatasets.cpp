@@ -104,11 +104,11 @@ std::vector<Subdataset> QuerySubdatasets(TextView given) {
 }
 
 std::optional<Subdataset> FindSubdataset(TextView file, TextView item) {
-  const std::vector<Subdataset> all = QuerySubdatasets(file);
-  for (const Subdataset& one : all)
-    if (EqualNoCase(one.item, item)) return one;
-  for (const Subdataset& one : all)
-    if (FindNoCase(one.item, item) >= 0 || FindNoCase(one.description, item) >= 0) return one;
+  const std::vector<Subdataset> subsets = QuerySubdatasets(file);
+  for (const Subdataset& subset : subsets)
+    if (EqualNoCase(subset.item, item)) return subset;
+  for (const Subdataset& subset : subsets)
+    if (FindNoCase(subset.item, item) >= 0 || FindNoCase(subset.description, item) >= 0) return subset;
   return std::nullopt;
 }
 

@@ -17,19 +17,20 @@ TiffTags::TiffTags(const std::string& path) : m_file(path) {
   // BigTIFF, for more than 4 GB, has numbers of 8 bytes instead of 4.
   const std::uint64_t version = Number(&head[2], 2);
   if (version != 42 && version != 43) return;
-  const std::size_t wide = version == 43 ? 8 : 4, countSize = version == 43 ? 8 : 2, entrySize = 4 + 2 * wide;
-  const std::uint64_t directory = Number(&head[version == 43 ? 8 : 4], wide), first = directory + countSize;
+  const std::size_t numberSize = version == 43 ? 8 : 4, countSize = version == 43 ? 8 : 2,
+                    entrySize = 4 + 2 * numberSize;
+  const std::uint64_t directory = Number(&head[version == 43 ? 8 : 4], numberSize), first = directory + countSize;
   const std::string countBytes = m_file.At(directory, countSize);
   const std::uint64_t count = countBytes.empty() ? 0 : Number(countBytes.data(), countSize);
   const std::string entries = count < mostTags ? m_file.At(first, count * entrySize) : std::string();
   for (std::size_t at = 0; at < entries.size(); at += entrySize) {
     const char* const entry = &entries[at];
     const auto type = static_cast<std::uint32_t>(Number(entry + 2, 2));
-    const std::uint64_t values = Number(entry + 4, wide);
+    const std::uint64_t values = Number(entry + 4, numberSize);
     // If there are only few values, the entry itself contains them.
-    const bool isWithin = values <= wide / std::max<std::size_t>(SizeOfTagType(type), 1);
+    const bool isInEntry = values <= numberSize / std::max<std::size_t>(SizeOfTagType(type), 1);
     m_entries.push_back({static_cast<std::uint16_t>(Number(entry, 2)), type, values,
-                         isWithin ? first + at + 4 + wide : Number(entry + 4 + wide, wide)});
+                         isInEntry ? first + at + 4 + numberSize : Number(entry + 4 + numberSize, numberSize)});
   }
 }
 

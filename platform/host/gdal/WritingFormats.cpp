@@ -15,7 +15,7 @@ struct WritingFormat {
   const char* mark;                               // only files with this text write; "" for all
   std::array<const char*, 3> endings;             // extensions that name the format
   const char* service = "";                       // prefix of a service's name
-  const char* keeping = "";                       // GDAL option that enables writing; "" if there is none
+  const char* cachingOption = "";                 // GDAL option that enables writing; "" if there is none
   GDALDataset* (*open)(GDALOpenInfo*) = nullptr;  // GDAL's own function
   int (*identify)(GDALOpenInfo*) = nullptr;
 };
@@ -36,7 +36,7 @@ bool NamesItsFormat(const WritingFormat& format, const char* name) {
   if (*format.service && (STARTS_WITH_CI(name, format.service) || STARTS_WITH_CI(name, "http"))) return true;
   const std::string ending = CPLGetExtension(name);
   return !ending.empty() &&
-         std::ranges::any_of(format.endings, [&](const char* own) { return EQUAL(own, ending.c_str()); });
+         std::ranges::any_of(format.endings, [&](const char* known) { return EQUAL(known, ending.c_str()); });
 }
 
 // Instead of a file name, GDAL also accepts the content of a file.
@@ -55,8 +55,8 @@ GDALDataset* OpenGuarded(GDALOpenInfo* info) {
   if (format.identify && !format.identify(info)) return nullptr;
   if (!MayWrite(format, *info)) return format.open(info);
   const char* const name = info->pszFilename;
-  if (*format.keeping && (NamesItsFormat(format, name) || std::strchr(name, '<'))) {
-    const CPLConfigOptionSetter keepsNothing(format.keeping, "NO", /*bSetOnlyIfUndefined=*/false);
+  if (*format.cachingOption && (NamesItsFormat(format, name) || std::strchr(name, '<'))) {
+    const CPLConfigOptionSetter keepsNothing(format.cachingOption, "NO", /*bSetOnlyIfUndefined=*/false);
     return format.open(info);
   }
   CPLError(CE_Failure, CPLE_NotSupported,

@@ -7,22 +7,22 @@
 
 namespace tovi {
 
-bool MapSide::Projects() const { return NeedProjecting(ofModel, wanted); }
+bool MapSide::Projects() const { return NeedProjecting(ofModel, ofOutput); }
 
 void MapSide::SetOutputReference(ISpatialReference* reference) {
-  wanted = reference;
+  ofOutput = reference;
   if (!IsValidSpatialReference(ofModel)) ofModel = reference;
 }
 
-HRESULT MapSide::ToModel(std::span<WKSPoint> points) const { return Project(points, wanted, ofModel); }
-HRESULT MapSide::FromModel(std::span<WKSPoint> points) const { return Project(points, ofModel, wanted); }
+HRESULT MapSide::ToModel(std::span<WKSPoint> points) const { return Project(points, ofOutput, ofModel); }
+HRESULT MapSide::FromModel(std::span<WKSPoint> points) const { return Project(points, ofModel, ofOutput); }
 
 // Documents written by hand have only one reference, so the second is optional.
 void MapSide::Persist(Archive& archive) {
-  ComPtr<ISpatialReference> differing = ofModel == wanted ? nullptr : ofModel;
-  archive(u"SpatialReference", wanted, u"SpatialReference");
+  ComPtr<ISpatialReference> differing = ofModel == ofOutput ? nullptr : ofModel;
+  archive(u"SpatialReference", ofOutput, u"SpatialReference");
   archive(u"ModelReference", differing, u"SpatialReference");
-  if (archive.reads) ofModel = differing ? differing : wanted;
+  if (archive.reads) ofModel = differing ? differing : ofOutput;
 }
 
 GdalTransformer::GdalTransformer(void* owned) {
@@ -33,21 +33,21 @@ HRESULT GdalTransformer::ApplyModel(toviTransformDirection direction, std::span<
                                     std::span<const double> heights) const {
   if (!m_transformer) return E_PENDING;
   std::vector<double> x, y, z;
-  std::vector<WKSPoint*> places;
+  std::vector<WKSPoint*> valid;
   for (std::size_t i = 0; i < points.size(); ++i) {
     if (points[i].IsEmpty()) continue;
     x.push_back(points[i].x);
     y.push_back(points[i].y);
     z.push_back(heights.empty() ? 0 : heights[i]);
-    places.push_back(&points[i]);
+    valid.push_back(&points[i]);
   }
-  if (places.empty()) return S_OK;
+  if (valid.empty()) return S_OK;
   const GdalUse gdal;
-  std::vector<int> done(places.size());
-  GDALUseTransformer(m_transformer.get(), direction == toviMapToNative, static_cast<int>(places.size()), x.data(),
+  std::vector<int> done(valid.size());
+  GDALUseTransformer(m_transformer.get(), direction == toviMapToNative, static_cast<int>(valid.size()), x.data(),
                      y.data(), z.data(), done.data());
-  for (std::size_t i = 0; i < places.size(); ++i)
-    *places[i] = done[i] && std::isfinite(x[i]) && std::isfinite(y[i]) ? WKSPoint{x[i], y[i]} : WKSPoint{};
+  for (std::size_t i = 0; i < valid.size(); ++i)
+    *valid[i] = done[i] && std::isfinite(x[i]) && std::isfinite(y[i]) ? WKSPoint{x[i], y[i]} : WKSPoint{};
   return S_OK;
 }
 

@@ -42,9 +42,9 @@ class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
   virtual HRESULT CopySharedMembers() { return S_OK; }
 };
 
-// The map side of a model: the spatial reference in which the model computes, and the one in which results are wanted.
+// The map side of a model: the spatial reference in which the model computes, and that of the transform's points.
 struct MapSide {
-  ComPtr<ISpatialReference> ofModel, wanted;
+  ComPtr<ISpatialReference> ofModel, ofOutput;
 
   bool Projects() const;
   void SetOutputReference(ISpatialReference* reference);  // a model without a reference adopts it
@@ -60,7 +60,7 @@ class ModelTransform : public BasicTransform<Self, State, Interfaces...> {
  public:
   using BasicTransform<Self, State, Interfaces...>::BasicTransform;
 
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(this->state.side.wanted, out); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(this->state.side.ofOutput, out); }
   HRESULT put_SpatialReference(ISpatialReference* reference) override {
     this->state.side.SetOutputReference(reference);
     return S_OK;

@@ -16,7 +16,8 @@ constexpr PersistedClass aboutSpline{"9E41B7A6-52D3-4C08-B1F4-3D7C60A98E15"_guid
 constexpr PersistedClass aboutProjective{"D27F08C5-1A94-4B6E-8C53-E5B2914F7A60"_guid, u"ProjectiveTransform",
                                          transformVersions};
 
-// Points on a line do not determine a transform, but GDAL notices that only if no rounding hides it.
+// Whether all points are on a line, so that they do not determine a transform. GDAL does not notice this if coordinates
+// are rounded.
 bool LieOnALine(const std::vector<WKSPoint>& points) {
   double xx = 0, xy = 0, yy = 0;
   for (const WKSPoint& point : points) {
@@ -25,8 +26,8 @@ bool LieOnALine(const std::vector<WKSPoint>& points) {
     xy += x * y;
     yy += y * y;
   }
-  constexpr double thinnest = 1e-14;
-  return !(xx * yy - xy * xy > thinnest * xx * yy);  // also true if a coordinate is not finite
+  constexpr double tolerance = 1e-14;
+  return !(xx * yy - xy * xy > tolerance * xx * yy);  // also true if a coordinate is not finite
 }
 
 struct PointPairs {
@@ -38,10 +39,10 @@ struct PointPairs {
   }
 
   std::vector<GDAL_GCP> ForGdal() const {
-    static char none[] = "";
+    static char noText[] = "";
     std::vector<GDAL_GCP> points;
     for (std::size_t i = 0; i < native.size(); ++i)
-      points.push_back({none, none, native[i].x, native[i].y, map[i].x, map[i].y, 0});
+      points.push_back({noText, noText, native[i].x, native[i].y, map[i].x, map[i].y, 0});
     return points;
   }
 
@@ -105,7 +106,7 @@ class PolynomialTransform final : public ModelTransform<PolynomialTransform, Fit
     if (order < 1) return E_INVALIDARG;
     return Guard([&] {
       const auto fitted = Make<PolynomialTransform>();
-      fitted->state = {{std::move(native), std::move(map)}, {state.side.wanted, state.side.wanted}, order};
+      fitted->state = {{std::move(native), std::move(map)}, {state.side.ofOutput, state.side.ofOutput}, order};
       if (!fitted->Solve()) return E_INVALIDARG;
       state = fitted->state;
       return S_OK;
@@ -206,7 +207,7 @@ class ProjectiveTransform final : public ModelTransform<ProjectiveTransform, Pro
  public:
   ProjectiveTransform() : ModelTransform(aboutProjective) {}
 
-  bool Take(const Matrix& forward) {
+  bool SetMatrix(const Matrix& forward) {
     state.forward = forward;
     state.backward = forward.inverse();
     return state.forward.allFinite() && state.backward.allFinite();
@@ -225,7 +226,7 @@ class ProjectiveTransform final : public ModelTransform<ProjectiveTransform, Pro
     if (archive.form == Archive::Json) pairs.Persist(archive);
     const bool hasMatrix = std::ssize(numbers) == forward.size();
     if (hasMatrix) forward = Eigen::Map<const Matrix>(numbers.data());
-    if (!(hasMatrix || FitProjective(pairs, forward)) || !Take(forward)) archive.Note(E_FAIL);
+    if (!(hasMatrix || FitProjective(pairs, forward)) || !SetMatrix(forward)) archive.Note(E_FAIL);
   }
 
  protected:
@@ -244,7 +245,7 @@ class ProjectiveTransform final : public ModelTransform<ProjectiveTransform, Pro
 ComPtr<IGeodataXform> MakeProjective(const Matrix& forward, ISpatialReference* reference) {
   const auto transform = Make<ProjectiveTransform>();
   transform->state.side = {reference, reference};
-  return transform->Take(forward) ? transform : nullptr;
+  return transform->SetMatrix(forward) ? transform : nullptr;
 }
 
 const ClassRegistration PolynomialClass{aboutPolynomial.clsid, aboutPolynomial.name, CreateObject<PolynomialTransform>};

@@ -171,7 +171,7 @@ ComPtr<IGeodataXform> MakeRectangleTransform(const WKSEnvelope& native, const WK
 
 ComPtr<IGeodataXform> MakeToleranceTransform(IGeodataXform* wrapped, double tolerance) {
   const auto transform = Make<ToleranceTransform>();
-  transform->state = {Unwrapped(wrapped), tolerance};
+  transform->state = {WithoutTolerance(wrapped), tolerance};
   return transform;
 }
 
@@ -184,14 +184,14 @@ ComPtr<IGeodataXform> JoinTransforms(const std::vector<ComPtr<IGeodataXform>>& t
   return composite;
 }
 
-ComPtr<IGeodataXform> Unwrapped(IGeodataXform* transform) {
+ComPtr<IGeodataXform> WithoutTolerance(IGeodataXform* transform) {
   ComPtr<IGeodataXform> inner = transform;
   if (const auto wrapper = Query<IToleranceTransform>(transform)) wrapper->get_Transform(&inner);
   return inner;
 }
 
 std::vector<ComPtr<IGeodataXform>> StepsOf(IGeodataXform* transform) {
-  const ComPtr<IGeodataXform> inner = Unwrapped(transform);
+  const ComPtr<IGeodataXform> inner = WithoutTolerance(transform);
   const auto composite = inner.Query<ICompositeTransform>();
   if (!composite) return inner ? Steps{inner} : Steps{};
   Steps steps;
@@ -259,9 +259,9 @@ HRESULT TransformCellSize(IGeodataXform& transform, toviTransformDirection direc
                      {place.x, place.y + cell.y / 2}};
   RETURN_IF_FAILED(transform.TransformPoints(direction, std::size(ends), ends));
   const auto distance = [](WKSPoint a, WKSPoint b) { return std::hypot(a.x - b.x, a.y - b.y); };
-  const PointPair carried{distance(ends[0], ends[1]), distance(ends[2], ends[3])};
-  if (!(carried.x > 0 && carried.y > 0)) return E_FAIL;
-  cell = carried;
+  const PointPair transformed{distance(ends[0], ends[1]), distance(ends[2], ends[3])};
+  if (!(transformed.x > 0 && transformed.y > 0)) return E_FAIL;
+  cell = transformed;
   return S_OK;
 }
 

@@ -215,10 +215,10 @@ HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) {
 
 HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>& out) {
   if (IsGeoJson(json)) {
-    toviGeometryType own = toviGeometryNull;
+    toviGeometryType readType = toviGeometryNull;
     out = ReadGeoJson(json);
-    if (out) out->get_GeometryType(&own);
-    if (own != (type == toviGeometryPath ? toviGeometryPolyline : type)) out = nullptr;
+    if (out) out->get_GeometryType(&readType);
+    if (readType != (type == toviGeometryPath ? toviGeometryPolyline : type)) out = nullptr;
     return out ? S_OK : E_FAIL;
   }
   ComPtr<IJSONObject> system;

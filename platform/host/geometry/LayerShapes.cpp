@@ -29,7 +29,7 @@ String NeedsBuffers(TextView file, OGRLayer& layer, TextView shape, bool areDegr
                           QuoteForShell(file), shape, areDegrees ? u"0.0005" : u"50", FromUtf8(layer.GetName()));
 }
 
-// The same for points in columns, or only that there are no shapes.
+// Explains why a table has no shapes. If it has columns with coordinates, the text has a command that makes buffers.
 String WhyNoShapes(TextView file, OGRLayer& layer) {
   OGRFeatureDefn& columns = *layer.GetLayerDefn();
   const std::vector<String> names =
@@ -60,18 +60,18 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
     return GDALDatasetUniquePtr(
         GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR, nullptr, options));
   };
-  const std::filesystem::path whole = ToFileName(WithSignature(GrantCloudAccess(path)));
-  file = open(whole);
+  const std::filesystem::path fullPath = ToFileName(WithSignature(GrantCloudAccess(path)));
+  file = open(fullPath);
   if (file) RETURN_IF_FAILED(FindOnlyLayer(*file, path, layer));
-  if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
+  if (!file && (file = open(fullPath.parent_path()))) layer = file->GetLayerByName(fullPath.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
     if (layer) return ChainError(E_FAIL, path, {}, WhyNoShapes(path, *layer));
-    if (file && std::filesystem::is_regular_file(whole.parent_path())) return RefuseTable(*file, path);
-    if (GDALIdentifyDriverEx(whole.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
+    if (file && std::filesystem::is_regular_file(fullPath.parent_path())) return RefuseTable(*file, path);
+    if (GDALIdentifyDriverEx(fullPath.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       return ChainError(E_FAIL, path, {},
                         u"It is a raster: Clip takes it as ClippingRaster, and P2V converts it to vector features.");
     std::error_code ignored;
-    return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
+    return ChainGdalError(path, std::filesystem::exists(fullPath, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
 
   OpenedFileLog::Note(*file);
@@ -103,7 +103,7 @@ WKSEnvelope BoundsOf(const OGRFeature& feature) {
   return {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
 }
 
-// Opens one handle for each thread that reads at the same time.
+// Reads the shapes of a large layer when they are needed. Each thread that reads at the same time has its own handle.
 class LargeLayer final : public ShapeSource {
  public:
   explicit LargeLayer(String path) : m_path(std::move(path)) {}
@@ -123,7 +123,7 @@ class LargeLayer final : public ShapeSource {
   std::vector<Place> m_places;  // used if there is no index
   WKSEnvelope m_extent;
   mutable std::mutex m_mutex;
-  mutable std::vector<OpenedLayer> m_waiting;
+  mutable std::vector<OpenedLayer> m_idle;
 };
 
 HRESULT LargeLayer::Init(OpenedLayer opened) {
@@ -140,7 +140,7 @@ HRESULT LargeLayer::Init(OpenedLayer opened) {
       }
     if (HasGdalError()) return ChainGdalError(m_path);
   }
-  m_waiting.push_back(std::move(opened));
+  m_idle.push_back(std::move(opened));
   return S_OK;
 }
 
@@ -151,9 +151,9 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
   OpenedLayer opened;
   {
     const std::lock_guard lock(m_mutex);
-    if (!m_waiting.empty()) {
-      opened = std::move(m_waiting.back());
-      m_waiting.pop_back();
+    if (!m_idle.empty()) {
+      opened = std::move(m_idle.back());
+      m_idle.pop_back();
     }
   }
   if (!opened.file) RETURN_IF_FAILED(OpenLayer(m_path, opened));
@@ -165,9 +165,9 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
     if (!shape) return S_OK;
     if (shape->hasCurveGeometry()) shape.reset(shape->getLinearGeometry());
     const bool isAlone = shape->WkbSize() > mostBytes;
-    OGRGeometryCollection own;
-    (isAlone ? own : bag).addGeometryDirectly(shape.release());
-    if (isAlone) return use(own, feature->GetFID());
+    OGRGeometryCollection largeShape;
+    (isAlone ? largeShape : bag).addGeometryDirectly(shape.release());
+    if (isAlone) return use(largeShape, feature->GetFID());
     if (bag.getNumGeometries() < mostInBag) return S_OK;
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(use(bag, -1));
@@ -185,7 +185,7 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
   if (HasGdalError()) return ChainGdalError(m_path);
   {
     const std::lock_guard lock(m_mutex);
-    m_waiting.push_back(std::move(opened));
+    m_idle.push_back(std::move(opened));
   }
   return bag.IsEmpty() ? S_OK : use(bag, -1);
 }
@@ -235,21 +235,22 @@ HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {
   out = {};
   ForgetGdalError();
   OGREnvelope stated;
-  bool isReached = layer.GetExtent(&stated, TRUE) == OGRERR_NONE && layer.TestCapability(OLCFastSpatialFilter);
+  // If there are shapes at each side of the stated extent, or beyond it, these determine the extent of the layer.
+  bool touchesAllSides = layer.GetExtent(&stated, TRUE) == OGRERR_NONE && layer.TestCapability(OLCFastSpatialFilter);
   const double west = stated.MinX - farAway, south = stated.MinY - farAway;
   const double east = stated.MaxX + farAway, north = stated.MaxY + farAway;
-  for (const WKSEnvelope& beyond : {WKSEnvelope{west, south, stated.MinX, north},
-                                    {stated.MaxX, south, east, north},
-                                    {west, south, east, stated.MinY},
-                                    {west, stated.MaxY, east, north}}) {
-    if (!isReached) break;
-    layer.SetSpatialFilterRect(beyond.xmin, beyond.ymin, beyond.xmax, beyond.ymax);
+  for (const WKSEnvelope& side : {WKSEnvelope{west, south, stated.MinX, north},
+                                  {stated.MaxX, south, east, north},
+                                  {west, south, east, stated.MinY},
+                                  {west, stated.MaxY, east, north}}) {
+    if (!touchesAllSides) break;
+    layer.SetSpatialFilterRect(side.xmin, side.ymin, side.xmax, side.ymax);
     const WKSEnvelope found = find();
-    isReached = !found.IsEmpty();
+    touchesAllSides = !found.IsEmpty();
     out = Union(out, found);
   }
   layer.SetSpatialFilter(nullptr);
-  if (!isReached) out = find();
+  if (!touchesAllSides) out = find();
   return HasGdalError() ? ChainGdalError(FromUtf8(layer.GetName())) : S_OK;
 }
 
@@ -284,13 +285,13 @@ bool HasShapes(const String& path, bool areAreas) {
   const GdalUse gdal;
   OpenedLayer opened;
   if (Failed(OpenLayer(path, opened))) return false;
-  bool hasOthers = false;
+  bool hasOtherShapes = false;
   for (const OGRFeatureUniquePtr& feature : *opened.layer) {
     const OGRGeometry* const shape = feature->GetGeometryRef();
     if (shape && (!areAreas || shape->getDimension() > 1)) return true;
-    hasOthers = hasOthers || shape;
+    hasOtherShapes = hasOtherShapes || shape;
   }
-  ChainError(E_FAIL, path, {}, hasOthers ? WhyNoAreas(Variant(path)) : String(noShapes));
+  ChainError(E_FAIL, path, {}, hasOtherShapes ? WhyNoAreas(Variant(path)) : String(noShapes));
   return false;
 }
 

@@ -11,7 +11,7 @@ namespace tovi {
 // Returns the only layer with shapes or, if the file has only tables, the only table with rows; the first layer if all
 // are empty. E_FAIL if there are several: the error lists them.
 HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out);
-// For a path "file/table" whose file has no such table. The error lists its tables.
+// Returns an error for a path "file/table" whose file has no such table. It lists the tables of the file.
 HRESULT RefuseTable(GDALDataset& file, TextView path);
 
 // Adds the shapes of a layer, in its reference; null for a row without one. The path is "file/layer", or a file in

@@ -39,7 +39,8 @@ static WKSPoint MiddleOnGround(WKSPoint a, WKSPoint b) {
   return {std::atan2(y, x) / radian, std::atan2(z, std::hypot(x, y)) / radian};
 }
 
-// Bisects the paths from positions that the map shows to others that it does not, until `shown` are at its edge.
+// Moves the positions in `shown` to the edge of the map, by bisecting their paths to the positions in `beyond`, which
+// the map does not show.
 static HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> beyond,
                             WKSPoint (*middleOf)(WKSPoint, WKSPoint), ISpatialReference* degrees,
                             ISpatialReference* map) {
@@ -54,14 +55,15 @@ static HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> bey
   return S_OK;
 }
 
-// Moves each position along `way`, as far as the map shows it without a gap.
-static HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference* degrees, ISpatialReference* map) {
+// Moves each position by `way`, but not beyond the first edge of the map.
+static HRESULT MoveWithinMap(std::span<WKSPoint> places, PointPair distance, ISpatialReference* degrees,
+                             ISpatialReference* map) {
   constexpr std::size_t steps = 36;
   std::vector<WKSPoint> passed;
   for (const WKSPoint& place : places)
     for (std::size_t step = 0; step <= steps; ++step) {
       const double part = static_cast<double>(step) / steps;
-      passed.push_back({place.x + way.x * part, place.y + way.y * part});
+      passed.push_back({place.x + distance.x * part, place.y + distance.y * part});
     }
   std::vector<WKSPoint> images = passed, beyond;
   RETURN_IF_FAILED(Project(images, degrees, map));
@@ -75,8 +77,9 @@ static HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference
   return ApproachEdge(places, std::move(beyond), MiddleInDegrees, degrees, map);
 }
 
-// Azimuthal projections show the whole world except the antipode of their centre, which becomes the rim. Returns the
-// latitude of that point, on the meridian opposite to the central one; empty for other maps, and if it is a pole.
+// Azimuthal projections show the whole world except the antipode of their centre, which becomes the outline of the map.
+// Returns the latitude of that point, on the meridian opposite to the central one; empty for other maps, and if it is a
+// pole.
 static std::optional<double> FindOpposite(double middle, ISpatialReference* degrees, ISpatialReference* map) {
   constexpr int halvings = 20;  // from one degree to ten centimetres
   const auto distance = [](const WKSPoint& a, const WKSPoint& b) { return std::hypot(a.x - b.x, a.y - b.y); };
@@ -113,20 +116,21 @@ static std::optional<double> FindOpposite(double middle, ISpatialReference* degr
   return distance(southImage, northImage) > jump / 2 ? std::optional(south) : std::nullopt;
 }
 
-// Leads a side of the area around a position on it, through the inside of the area.
+// Changes a side of the area so that it avoids a position on it, by a half circle through the inside of the area.
 static void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle) {
   constexpr double radius = 0.7;  // in degrees; on an ellipsoid, the shortest paths to the antipode end this far apart
   constexpr int steps = 360;
   const double north = side.front().y < side.back().y ? 1 : -1, inwards = place.x > middle ? -1 : 1;
   std::erase_if(side, [&](const WKSPoint& point) { return std::fabs(point.y - place.y) <= radius; });
-  std::vector<WKSPoint> way;
+  std::vector<WKSPoint> halfCircle;
   for (int step = 0; step <= steps; ++step) {
     const double angle = std::numbers::pi * step / steps;
-    way.push_back({place.x + inwards * radius * std::sin(angle) / std::cos(place.y * std::numbers::pi / halfTurn),
-                   place.y - north * radius * std::cos(angle)});
+    halfCircle.push_back(
+        {place.x + inwards * radius * std::sin(angle) / std::cos(place.y * std::numbers::pi / halfTurn),
+         place.y - north * radius * std::cos(angle)});
   }
   const auto next = std::ranges::find_if(side, [&](const WKSPoint& point) { return (point.y - place.y) * north > 0; });
-  side.insert(next, way.begin(), way.end());
+  side.insert(next, halfCircle.begin(), halfCircle.end());
 }
 
 ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map) {
@@ -140,7 +144,7 @@ ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map) {
 }
 
 // Traces the area from south to north, and on each parallel from the central meridian to both sides.
-HRESULT MapReach::Find(ISpatialReference* map) {
+HRESULT MapReach::TraceArea(ISpatialReference* map) {
   constexpr std::size_t rows = 1440;
   m_map = map;
   m_degrees = DegreesOf(map);
@@ -153,8 +157,8 @@ HRESULT MapReach::Find(ISpatialReference* map) {
   const auto first = std::ranges::find_if(images, [](const WKSPoint& image) { return !image.IsEmpty(); });
   if (first == images.end()) return E_FAIL;
   WKSPoint south = meridian[static_cast<std::size_t>(first - images.begin())], north = south;
-  RETURN_IF_FAILED(Walk({&south, 1}, {0, -pole - south.y}, m_degrees, map));
-  RETURN_IF_FAILED(Walk({&north, 1}, {0, pole - north.y}, m_degrees, map));
+  RETURN_IF_FAILED(MoveWithinMap({&south, 1}, {0, -pole - south.y}, m_degrees, map));
+  RETURN_IF_FAILED(MoveWithinMap({&north, 1}, {0, pole - north.y}, m_degrees, map));
   m_middle = {middle, std::midpoint(south.y, north.y)};
 
   std::vector<WKSPoint> east;  // rows are denser towards the ends of a round map
@@ -162,8 +166,8 @@ HRESULT MapReach::Find(ISpatialReference* map) {
     east.push_back(
         {middle, m_middle.y - (north.y - south.y) / 2 * std::cos(std::numbers::pi * static_cast<double>(row) / rows)});
   std::vector<WKSPoint> west(east.rbegin(), east.rend());
-  RETURN_IF_FAILED(Walk(east, {farthestEast, 0}, m_degrees, map));
-  RETURN_IF_FAILED(Walk(west, {-farthestEast, 0}, m_degrees, map));
+  RETURN_IF_FAILED(MoveWithinMap(east, {farthestEast, 0}, m_degrees, map));
+  RETURN_IF_FAILED(MoveWithinMap(west, {-farthestEast, 0}, m_degrees, map));
   if (const std::optional<double> opposite = FindOpposite(middle, m_degrees, map)) {
     GoAround(east, {middle + farthestEast, *opposite}, middle);
     GoAround(west, {middle - farthestEast, *opposite}, middle);
@@ -181,23 +185,23 @@ const MapReach* MapReach::Of(ISpatialReference* map) {
   const std::lock_guard lock(mutex);
   const auto [entry, isNew] = known.try_emplace(flat.Get());
   MapReach& reach = entry->second;
-  if (isNew && Failed(reach.Find(flat))) reach.m_area = nullptr;
+  if (isNew && Failed(reach.TraceArea(flat))) reach.m_area = nullptr;
   return reach.m_area ? &reach : nullptr;
 }
 
-HRESULT MapReach::Show(std::span<WKSPoint> places) const {
-  const std::vector<WKSPoint> own(places.begin(), places.end());
+HRESULT MapReach::ProjectToMap(std::span<WKSPoint> places) const {
+  const std::vector<WKSPoint> degrees(places.begin(), places.end());
   RETURN_IF_FAILED(Project(places, m_degrees, m_map));
   std::vector<std::size_t> missing;
-  std::vector<WKSPoint> beyond;
-  for (std::size_t i = 0; i < own.size(); ++i)
+  std::vector<WKSPoint> outside;
+  for (std::size_t i = 0; i < degrees.size(); ++i)
     if (places[i].IsEmpty()) {
       missing.push_back(i);
-      beyond.push_back(own[i]);
+      outside.push_back(degrees[i]);
     }
   if (missing.empty()) return S_OK;
   std::vector<WKSPoint> shown(missing.size(), m_middle);
-  RETURN_IF_FAILED(ApproachEdge(shown, std::move(beyond), MiddleOnGround, m_degrees, m_map));
+  RETURN_IF_FAILED(ApproachEdge(shown, std::move(outside), MiddleOnGround, m_degrees, m_map));
   RETURN_IF_FAILED(Project(shown, m_degrees, m_map));
   for (std::size_t i = 0; i < missing.size(); ++i) places[missing[i]] = shown[i];
   return S_OK;

@@ -19,10 +19,10 @@ class MapReach {
   // The area that the map shows, in Degrees(); a full turn wide if the map shows all longitudes.
   const ComPtr<IGeometry>& Area() const { return m_area; }
   // Projects positions from Degrees() to the map. Positions that the map does not show are moved to its edge.
-  HRESULT Show(std::span<WKSPoint> places) const;
+  HRESULT ProjectToMap(std::span<WKSPoint> places) const;
 
  private:
-  HRESULT Find(ISpatialReference* map);
+  HRESULT TraceArea(ISpatialReference* map);
 
   ComPtr<ISpatialReference> m_map, m_degrees;
   WKSPoint m_middle;

@@ -18,7 +18,7 @@ constexpr struct {
                   {u"Eastings", u"Northings"},
                   {u"Rechtswert", u"Hochwert"}};
 
-static String Letters(TextView name) {
+static String WithoutSeparators(TextView name) {
   String letters(name);
   std::erase_if(letters, [](char16_t c) { return c == u' ' || c == u'_' || c == u'-'; });
   return letters;
@@ -26,7 +26,9 @@ static String Letters(TextView name) {
 
 std::optional<PointColumns> FindPointColumns(std::span<const String> names) {
   const auto find = [&](TextView wanted) {
-    const auto isWanted = [&](const String& name) { return EqualNoCase(Letters(name), Letters(wanted)); };
+    const auto isWanted = [&](const String& name) {
+      return EqualNoCase(WithoutSeparators(name), WithoutSeparators(wanted));
+    };
     const auto found = std::ranges::find_if(names, isWanted);
     return found == names.end() ? -1 : static_cast<int>(found - names.begin());
   };

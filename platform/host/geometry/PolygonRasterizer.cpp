@@ -55,7 +55,7 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
     for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) m_edges[next[strip]++] = edge;
 }
 
-void PolygonRasterizer::Cross(double y, std::vector<Crossing>& crossings) const {
+void PolygonRasterizer::FindCrossings(double y, std::vector<Crossing>& crossings) const {
   crossings.clear();
   if (!(y >= m_low && y < m_high)) return;
   const std::size_t strip = StripOf(y);

@@ -22,8 +22,8 @@ class PolygonRasterizer {
                   Use&& use) const {
     const double left = grid.extent.xmin + static_cast<double>(column) * grid.CellWidth();
     const WKSEnvelope window{left, m_low, left + width * grid.CellWidth(), m_high};
-    for (const double turn : ShiftsOnto(window, grid.reference, m_left, m_right))
-      ForEachRun(grid, turn, column, row, width, height, use);
+    for (const double shift : ShiftsOnto(window, grid.reference, m_left, m_right))
+      ForEachRun(grid, shift, column, row, width, height, use);
   }
 
  private:
@@ -53,7 +53,7 @@ class PolygonRasterizer {
     };
     const std::int32_t endRow = rowOf(m_low, 1);
     for (std::int32_t r = rowOf(m_high, 0); r < endRow; ++r) {
-      Cross(grid.extent.ymax - (static_cast<double>(row + r) + 0.5) * cellHeight, crossings);
+      FindCrossings(grid.extent.ymax - (static_cast<double>(row + r) + 0.5) * cellHeight, crossings);
       for (std::size_t i = 0; i + 1 < crossings.size(); i += 2)
         if (const std::int32_t first = columnOf(crossings[i].x), end = columnOf(crossings[i + 1].x); first < end)
           use(r, first, end);
@@ -61,7 +61,7 @@ class PolygonRasterizer {
   }
 
   // Finds where borders cross a horizontal line, sorted by polygon, then from left to right.
-  void Cross(double y, std::vector<Crossing>& crossings) const;
+  void FindCrossings(double y, std::vector<Crossing>& crossings) const;
   std::size_t StripOf(double y) const { return static_cast<std::size_t>((y - m_low) / m_stripHeight); }
 
   // Edges are grouped by horizontal strips, so that a row tests few more than it crosses.

@@ -32,7 +32,7 @@ bool IsMercator(ISpatialReference* map) {
 struct Step {
   WKSPoint from, to, fromImage, toImage;
 
-  bool Lands() const { return !fromImage.IsEmpty() || !toImage.IsEmpty(); }
+  bool HasImage() const { return !fromImage.IsEmpty() || !toImage.IsEmpty(); }
   // Returns the distance of the projected positions relative to `size`, on the axis where it is larger; infinite if one
   // is missing.
   double Jump(PointPair size) const {
@@ -44,9 +44,9 @@ struct Step {
 // Projects points in place.
 using MapPoints = FunctionRef<HRESULT(std::span<WKSPoint>)>;
 
-// If a step crosses an edge of the map, like the date line or the horizon, the bounds must reach that edge. Bisects the
-// step to find it.
-HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bounds) {
+// Extends the bounds to an edge of the map, like the date line or the horizon, that lies between the points of a step.
+// Bisects the step to find it.
+HRESULT ExtendToEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bounds) {
   constexpr int halvings = 48;
   const double jump = step.Jump(size);
   for (int i = 0; i < halvings; ++i) {
@@ -55,8 +55,8 @@ HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bound
     RETURN_IF_FAILED(toMap({&image, 1}));
     const Step first{step.from, middle, step.fromImage, image}, second{middle, step.to, image, step.toImage};
     if (image.IsEmpty() && !step.fromImage.IsEmpty() && !step.toImage.IsEmpty())  // a gap, which has two edges
-      RETURN_IF_FAILED(ReachEdge(second, size, toMap, bounds));
-    step = first.Lands() && !(second.Jump(size) > first.Jump(size)) ? first : second;
+      RETURN_IF_FAILED(ExtendToEdge(second, size, toMap, bounds));
+    step = first.HasImage() && !(second.Jump(size) > first.Jump(size)) ? first : second;
     if (std::isfinite(jump) && !(step.Jump(size) > jump / 2)) break;  // the map is only stretched here, not cut open
   }
   const WKSPoint sides[] = {step.fromImage, step.toImage};
@@ -64,8 +64,8 @@ HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bound
   return S_OK;
 }
 
-// An area around a pole includes all longitudes.
-void ReachPoles(const WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to, WKSEnvelope& bounds) {
+// Extends the bounds to all longitudes if the envelope contains a pole.
+void IncludePoles(const WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to, WKSEnvelope& bounds) {
   if (!IsGeographic(to)) return;
   for (const double latitude : {-90.0, 90.0}) {
     WKSPoint pole{0, latitude};
@@ -126,24 +126,25 @@ double WidthOfGlobe(ISpatialReference* reference) {
 }
 
 std::vector<double> ShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
-  const double turn = WidthOfGlobe(reference), farthest = 2 * turn;  // coordinates farther away are not on this map
+  const double globeWidth = WidthOfGlobe(reference);
+  const double farthest = 2 * globeWidth;  // coordinates farther away are not on this map
   const double west = std::min(extent.xmin, xmin), east = std::max(extent.xmax, xmax);
-  std::vector<double> turns;
-  if (turn > 0 && west >= -farthest && east <= farthest)
-    for (double way = std::ceil((extent.xmin - xmax) / turn); way * turn <= extent.xmax - xmin; ++way)
-      turns.push_back(way * turn);
-  else if (xmin <= extent.xmax && xmax >= extent.xmin) turns.push_back(0);
-  return turns;
+  std::vector<double> shifts;
+  if (globeWidth > 0 && west >= -farthest && east <= farthest)
+    for (double turns = std::ceil((extent.xmin - xmax) / globeWidth); turns * globeWidth <= extent.xmax - xmin; ++turns)
+      shifts.push_back(turns * globeWidth);
+  else if (xmin <= extent.xmax && xmax >= extent.xmin) shifts.push_back(0);
+  return shifts;
 }
 
 WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
                            ISpatialReference* reference) {
   constexpr double rounding = 1e-6, mostTurns = 1.1;  // a raster of the whole globe may repeat its first column
-  const double turn = WidthOfGlobe(reference);
-  if (!(turn > 0 && together.Width() > turn * (1 + rounding))) return together;
-  WKSEnvelope once{together.xmin, together.ymin, together.xmin + turn, together.ymax};
+  const double globeWidth = WidthOfGlobe(reference);
+  if (!(globeWidth > 0 && together.Width() > globeWidth * (1 + rounding))) return together;
+  WKSEnvelope once{together.xmin, together.ymin, together.xmin + globeWidth, together.ymax};
   for (const WKSEnvelope& raster : rasters) {
-    if (raster.Width() < turn * (1 - rounding) || raster.Width() > turn * mostTurns) continue;
+    if (raster.Width() < globeWidth * (1 - rounding) || raster.Width() > globeWidth * mostTurns) continue;
     once.xmin = raster.xmin;
     once.xmax = raster.xmax;
     break;
@@ -153,9 +154,9 @@ WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvel
 
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope) {
   WKSEnvelope part, touched;  // `touched` has no width, and is used only if there is no other part
-  for (const double turn : ShiftsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
+  for (const double shift : ShiftsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
     const WKSEnvelope piece =
-        Intersection(extent, {envelope.xmin + turn, envelope.ymin, envelope.xmax + turn, envelope.ymax});
+        Intersection(extent, {envelope.xmin + shift, envelope.ymin, envelope.xmax + shift, envelope.ymax});
     if (piece.Width() > 0) part = Union(part, piece);
     else if (touched.IsEmpty()) touched = piece;
   }
@@ -178,7 +179,7 @@ static HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvel
   for (std::size_t i = 0; i < points.size(); ++i)
     for (const std::size_t next : {i % side + 1 < side ? i + 1 : i, i + side < points.size() ? i + side : i})
       if (const Step step{points[i], points[next], images[i], images[next]}; step.Jump(size) > 0.5)
-        RETURN_IF_FAILED(ReachEdge(step, size, toMap, out));
+        RETURN_IF_FAILED(ExtendToEdge(step, size, toMap, out));
   return S_OK;
 }
 
@@ -187,7 +188,7 @@ HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialR
   WKSEnvelope bounds;
   const auto toMap = [&](std::span<WKSPoint> points) { return Project(points, from, to); };
   RETURN_IF_FAILED(FindBounds(envelope, toMap, bounds));
-  ReachPoles(envelope, from, to, bounds);
+  IncludePoles(envelope, from, to, bounds);
   // Clips to the map, except if everything lies outside.
   if (WKSEnvelope horizon; GetHorizon(to, horizon))
     if (const WKSEnvelope cut = Intersection(bounds, horizon); cut.Width() > 0 && cut.Height() > 0) bounds = cut;
@@ -196,32 +197,32 @@ HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialR
 }
 
 HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
-  WKSEnvelope there = envelope;
-  RETURN_IF_FAILED(ProjectVisible(there, from, to));
-  if (there.IsEmpty() && !envelope.IsEmpty()) return E_FAIL;
-  envelope = there;
+  WKSEnvelope projected = envelope;
+  RETURN_IF_FAILED(ProjectVisible(projected, from, to));
+  if (projected.IsEmpty() && !envelope.IsEmpty()) return E_FAIL;
+  envelope = projected;
   return S_OK;
 }
 
 HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to) {
   constexpr double nearlyAll = 0.9;  // as a fraction of the map's width
-  const WKSEnvelope own = extent;
+  const WKSEnvelope source = extent;
   RETURN_IF_FAILED(Project(extent, from, to));
-  const double around = NeedProjecting(from, to) ? WidthOfGlobe(to) : 0;
-  if (!(around > 0 && extent.Width() > nearlyAll * around)) return S_OK;
-  WKSEnvelope beyond;
+  const double globeWidth = NeedProjecting(from, to) ? WidthOfGlobe(to) : 0;
+  if (!(globeWidth > 0 && extent.Width() > nearlyAll * globeWidth)) return S_OK;
+  WKSEnvelope shifted;
   RETURN_IF_FAILED(FindBounds(
-      own,
+      source,
       [&](std::span<WKSPoint> points) {
         const HRESULT result = Project(points, from, to);
         for (WKSPoint& point : points)
-          if (point.x < 0) point.x += around;
+          if (point.x < 0) point.x += globeWidth;
         return result;
       },
-      beyond));
-  if (beyond.Width() > nearlyAll * around || beyond.IsEmpty()) return S_OK;
-  extent.xmin = beyond.xmin;
-  extent.xmax = beyond.xmax;
+      shifted));
+  if (shifted.Width() > nearlyAll * globeWidth || shifted.IsEmpty()) return S_OK;
+  extent.xmin = shifted.xmin;
+  extent.xmax = shifted.xmax;
   return S_OK;
 }
 
@@ -239,7 +240,7 @@ HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialRef
 
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell) {
   if (!NeedProjecting(from, to)) return S_OK;
-  const double around = WidthOfGlobe(to);
+  const double globeWidth = WidthOfGlobe(to);
   std::vector<PointPair> sizes;
   const auto measureAt = [&](std::span<const PointPair> places) -> HRESULT {
     std::vector<WKSPoint> ends;  // ends of the cell's axes, at each position
@@ -248,11 +249,11 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
       ends.insert(ends.end(), {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}});
     }
     RETURN_IF_FAILED(Project(ends, from, to));
-    const auto way = [&](WKSPoint a, WKSPoint b) {
-      return WKSPoint{around > 0 ? std::remainder(b.x - a.x, around) : b.x - a.x, b.y - a.y};
+    const auto difference = [&](WKSPoint a, WKSPoint b) {
+      return WKSPoint{globeWidth > 0 ? std::remainder(b.x - a.x, globeWidth) : b.x - a.x, b.y - a.y};
     };
     for (std::size_t i = 0; i < ends.size(); i += 4) {
-      const PointPair size = SizeOnAxes(way(ends[i], ends[i + 1]), way(ends[i + 2], ends[i + 3]));
+      const PointPair size = SizeOnAxes(difference(ends[i], ends[i + 1]), difference(ends[i + 2], ends[i + 3]));
       if (size.x > 0 && size.y > 0 && std::isfinite(size.x + size.y)) sizes.push_back(size);
     }
     return S_OK;

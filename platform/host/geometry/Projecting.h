@@ -29,7 +29,7 @@ HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialRefe
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell);
 
 // Returns the cell size for a raster in another reference: square cells of the same area on the ground, because
-// functions that look at neighbours, like those for terrain, work best with these. In its own reference, the raster
+// functions that use neighbouring cells, like those for terrain, work best with these. In its own reference, the raster
 // keeps its cells.
 HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell);
 
@@ -66,8 +66,9 @@ double WidthOfGlobe(ISpatialReference* reference);
 // east to touch the extent. Only 0, if any, for maps that do not repeat.
 std::vector<double> ShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);
 
-// Returns the common bounds of several rasters on such a map. If these are wider than a full turn, because some rasters
-// count longitudes from 0 and others from -180, they get the sides of the first raster that shows the whole globe.
+// Limits the common bounds of several rasters (`together`) to one full turn around the globe. If they are wider,
+// because some rasters count longitudes from 0 and others from -180, they get the left and right edge of the first
+// raster that shows the whole globe.
 WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
                            ISpatialReference* reference);
 

@@ -68,9 +68,9 @@ class SourcedVertices {
 
   const std::shared_ptr<const OGRGeometry>& All() const {
     const std::shared_ptr<const OGRGeometry>* all = nullptr;
-    const HRESULT result = m_all.Get(all, [&](std::shared_ptr<const OGRGeometry>& fresh) {
+    const HRESULT result = m_all.Get(all, [&](std::shared_ptr<const OGRGeometry>& built) {
       const std::shared_ptr<OGRGeometryCollection> whole(areAreas ? new OGRMultiPolygon : new OGRGeometryCollection);
-      fresh = whole;
+      built = whole;
       return source->Read(source->Extent(), [&](const OGRGeometryCollection& bag, std::int64_t) {
         const std::unique_ptr<OGRMultiPolygon> areas = areAreas ? ValidPolygons(bag) : nullptr;
         for (const OGRGeometry* shape : areas ? *areas : bag) whole->addGeometry(shape);
@@ -143,10 +143,10 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
         RETURN_IF_FAILED(Project(degrees));
         if (IsSameSpatialReference(degrees, target)) return S_OK;
       }
-    OGRCoordinateTransformation* way = ThreadTransformation(m_reference, target);
-    if (!way) return E_FAIL;
+    OGRCoordinateTransformation* transformation = ThreadTransformation(m_reference, target);
+    if (!transformation) return E_FAIL;
     // In geographic systems, GDAL cuts areas around a pole or across the date line there.
-    std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(Ogr().get(), way, nullptr));
+    std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(Ogr().get(), transformation, nullptr));
     if (!moved || !KindOf(*moved)) return E_FAIL;
     moved->assignSpatialReference(nullptr);
     m_coords = {std::move(moved)};
@@ -267,11 +267,11 @@ HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
   const ShapeSource& source = *Query<Shape>(geometry)->Sourced()->source;
   const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
   const auto useBag = [&](const OGRGeometryCollection& shapes, std::int64_t number) {
-    const std::shared_ptr<const OGRGeometry> lent(std::shared_ptr<const void>(), &shapes);
-    return use(Make<Shape>(Vertices{lent}, reference), number);
+    const std::shared_ptr<const OGRGeometry> notOwned(std::shared_ptr<const void>(), &shapes);
+    return use(Make<Shape>(Vertices{notOwned}, reference), number);
   };
-  for (const double turn : ShiftsOnto(source.Extent(), reference, place.xmin, place.xmax))
-    RETURN_IF_FAILED(source.Read({place.xmin + turn, place.ymin, place.xmax + turn, place.ymax}, useBag));
+  for (const double shift : ShiftsOnto(source.Extent(), reference, place.xmin, place.xmax))
+    RETURN_IF_FAILED(source.Read({place.xmin + shift, place.ymin, place.xmax + shift, place.ymax}, useBag));
   return S_OK;
 }
 
@@ -314,7 +314,7 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
                           : MakeGeometry(std::unique_ptr<OGRGeometry>(areas->UnionCascaded()).get(), reference);
 }
 
-ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b) {
+ComPtr<IGeometry> UniteShapes(IGeometry* a, IGeometry* b) {
   const GdalUse gdal;
   const auto first = OgrGeometry(a), second = OgrGeometry(b);
   if (!first || !second) return nullptr;
@@ -397,8 +397,8 @@ class PointMover final : public OGRCoordinateTransformation {
 // Null if a vertex cannot be moved.
 std::unique_ptr<OGRGeometry> MoveVertices(const OGRGeometry& source, MovePoints move) {
   std::unique_ptr<OGRGeometry> moved = TakeOwnership(source.clone());
-  PointMover way(std::move(move));
-  return moved->transform(&way) == OGRERR_NONE ? std::move(moved) : nullptr;
+  PointMover mover(std::move(move));
+  return moved->transform(&mover) == OGRERR_NONE ? std::move(moved) : nullptr;
 }
 
 // The longest edge of a shape to be projected, relative to its diagonal. The error grows with the square of the length:
@@ -424,7 +424,7 @@ std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialRe
   return dense;
 }
 
-// Whether an edge that was short before the projection leads across the map.
+// Whether an edge that was short before the projection now crosses most of the map.
 bool IsTorn(const OGRGeometry& projected) {
   struct Visitor final : OGRDefaultConstGeometryVisitor {
     using OGRDefaultConstGeometryVisitor::visit;
@@ -456,10 +456,10 @@ bool IsInsideOut(const OGRGeometry& shape, const OGRGeometry& projected) {
     });
     return parts;
   };
-  constexpr double nothing = 1e-6;
+  constexpr double smallestRatio = 1e-6;
   const std::vector<double> before = fillings(shape), after = fillings(projected);
   for (std::size_t i = 0; i < std::min(before.size(), after.size()); ++i)
-    if (before[i] != 0 && !(after[i] / before[i] > nothing)) return true;
+    if (before[i] != 0 && !(after[i] / before[i] > smallestRatio)) return true;
   return false;
 }
 
@@ -479,7 +479,7 @@ HRESULT PutOnMap(IGeometry* source, const MapReach& map, ISpatialReference* targ
   ComPtr<IGeometry> placed;
   RETURN_IF_FAILED(ProjectShape(source, map.Degrees(), placed));
   const std::unique_ptr<OGRGeometry> shown = WithShortEdges(*OgrGeometry(CutShape(placed, map.Area())), map.Degrees());
-  const auto show = [&](std::span<WKSPoint> points) { return map.Show(points); };
+  const auto show = [&](std::span<WKSPoint> points) { return map.ProjectToMap(points); };
   out = MakeGeometry(MoveVertices(*shown, show).get(), target);
   return out ? S_OK : E_FAIL;
 }
@@ -550,8 +550,8 @@ ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cell
   return shape ? MakeGeometry(MoveVertices(*shape, toMap).get(), reference) : nullptr;
 }
 
-ComPtr<IGeometry> Shifted(IGeometry* source, PointPair way) {
-  return FromPixels(source, way, {1, -1}, ReferenceOf(source));
+ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset) {
+  return FromPixels(source, offset, {1, -1}, ReferenceOf(source));
 }
 
 // Adds the pieces of a part that lie inside an area, after moving it by full turns. Adds none if the two only touch.
@@ -576,8 +576,8 @@ static void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isB
     out.addGeometry(placed.back().get());
     return;
   }
-  for (const std::unique_ptr<OGRGeometry>& whole : placed) {
-    const std::unique_ptr<OGRGeometry> valid(whole->MakeValid());
+  for (const std::unique_ptr<OGRGeometry>& copy : placed) {
+    const std::unique_ptr<OGRGeometry> valid(copy->MakeValid());
     const std::unique_ptr<OGRGeometry> cut(valid ? valid->Intersection(&area) : nullptr);
     if (!cut) continue;
     ForEachSimplePart(*cut, [&](const OGRGeometry& piece) {
@@ -594,9 +594,9 @@ ComPtr<IGeometry> CutShape(IGeometry* source, IGeometry* area) {
   frame->getEnvelope(&edges);
   shape->getEnvelope(&bounds);
   if (shape->IsEmpty() || (isBox && edges.Contains(bounds))) {
-    ComPtr<IGeometry> whole;
-    CloneAs(source, &whole);
-    return whole;
+    ComPtr<IGeometry> copy;
+    CloneAs(source, &copy);
+    return copy;
   }
 
   const OGRwkbGeometryType type = wkbFlatten(shape->getGeometryType());
@@ -614,19 +614,19 @@ ShapeProjector::ShapeProjector(const WKSEnvelope& extent, ISpatialReference* ref
     : m_extent(extent), m_reference(reference) {}
 
 HRESULT ShapeProjector::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
-  const ComPtr<ISpatialReference> own = ReferenceOf(shape);
-  if (!NeedProjecting(own, m_reference)) return ProjectShape(shape, m_reference, out);
-  if (own != m_own) {
+  const ComPtr<ISpatialReference> shapeReference = ReferenceOf(shape);
+  if (!NeedProjecting(shapeReference, m_reference)) return ProjectShape(shape, m_reference, out);
+  if (shapeReference != m_lastReference) {
     constexpr double growth = 1.5;
     WKSEnvelope box = m_extent;
-    m_own = own;
-    m_near = nullptr;
-    if (Succeeded(Project(box, m_reference, own))) {
-      m_near = MakeEnvelope(box, own);
-      m_near->Expand(growth, growth, VARIANT_TRUE);
+    m_lastReference = shapeReference;
+    m_surroundings = nullptr;
+    if (Succeeded(Project(box, m_reference, shapeReference))) {
+      m_surroundings = MakeEnvelope(box, shapeReference);
+      m_surroundings->Expand(growth, growth, VARIANT_TRUE);
     }
   }
-  return ProjectShape(m_near ? CutShape(shape, m_near) : ComPtr<IGeometry>(shape), m_reference, out);
+  return ProjectShape(m_surroundings ? CutShape(shape, m_surroundings) : ComPtr<IGeometry>(shape), m_reference, out);
 }
 
 const ClassRegistration MultipointClass{multipoint.clsid, u"Multipoint", CreateEmpty<OGRMultiPoint>};

@@ -51,7 +51,7 @@ ComPtr<IGeometry> CollectAreas(IGeometry* geometry);
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
 // Unites two geometries, which must have the same reference: to an area if both are areas, to a bag if they are of
 // different kinds. Null if that fails.
-ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b);
+ComPtr<IGeometry> UniteShapes(IGeometry* a, IGeometry* b);
 // Puts several geometries into one bag, with the reference of the first, or returns the geometries in a bag, with its
 // reference. Any other geometry is its own only part.
 ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts);
@@ -82,15 +82,15 @@ class ShapeProjector {
 
  private:
   WKSEnvelope m_extent;
-  ComPtr<ISpatialReference> m_reference, m_own;
-  ComPtr<IEnvelope> m_near;  // in the reference of the last shape
+  ComPtr<ISpatialReference> m_reference, m_lastReference;  // the latter of the last shape
+  ComPtr<IEnvelope> m_surroundings;                        // of the raster, in the reference of the last shape
 };
 // Moves the border of an area. `move` changes all its points in place, in one call. Points that become empty are left
 // out, and edges longer than `step` get more points first. The result is valid; null if no area is left.
 HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std::span<WKSPoint>)>& move,
                  ISpatialReference* reference, ComPtr<IGeometry>& out);
-// Returns a copy that is moved east and north by `way`; null for null.
-ComPtr<IGeometry> Shifted(IGeometry* source, PointPair way);
+// Returns a copy that is moved east and north by `offset`; null for null.
+ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset);
 // Converts a shape from columns and rows to map coordinates. `origin` is the upper left corner of the first pixel. Null
 // for null.
 ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference);

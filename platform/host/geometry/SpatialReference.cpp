@@ -106,9 +106,9 @@ bool IsPlaceholder(const OGRSpatialReference& system) {
 }
 
 // Null if the reference is missing, unknown, or was created but never loaded.
-ComPtr<SpatialReference> Concrete(ISpatialReference* reference) {
-  const ComPtr<SpatialReference> concrete = Query<SpatialReference>(reference);
-  return concrete && concrete->whole ? concrete : nullptr;
+ComPtr<SpatialReference> AsLoaded(ISpatialReference* reference) {
+  const ComPtr<SpatialReference> loaded = Query<SpatialReference>(reference);
+  return loaded && loaded->whole ? loaded : nullptr;
 }
 
 using Pair = std::pair<const SpatialReference*, const SpatialReference*>;
@@ -140,7 +140,7 @@ const OGRSpatialReference& OwnSystem(const SpatialReference* known) {
 
 // Each thread has its own transformations, because PROJ's objects are not thread-safe. A rendered chain needs few
 // pairs.
-OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const SpatialReference* b) {
+OGRCoordinateTransformation* TransformationBetween(const SpatialReference* a, const SpatialReference* b) {
   struct Destroy {
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
   };
@@ -178,7 +178,7 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
   ComPtr<SpatialReference> horizontal;
   if (OGRSpatialReference flat(*source); flat.GetAxesCount() == 3 && !flat.IsGeocentric())
     if (flat.DemoteTo2D(nullptr) == OGRERR_NONE && flat.GetAxesCount() == 2)
-      horizontal = Concrete(MakeSpatialReference(&flat));
+      horizontal = AsLoaded(MakeSpatialReference(&flat));
   Known& known = KnownReferences();
   const std::lock_guard lock(known.mutex);
   ComPtr<SpatialReference>& entry = known.byText[text];
@@ -215,22 +215,22 @@ ComPtr<ISpatialReference> MakeSpatialReference(const std::string& definition) {
 ComPtr<ISpatialReference> MakeUnknownReference() { return Make<UnknownSystem>(); }
 
 const OGRSpatialReference* OgrReference(ISpatialReference* reference) {
-  const ComPtr<SpatialReference> concrete = Concrete(reference);
-  return concrete ? &OwnSystem(concrete->whole) : nullptr;
+  const ComPtr<SpatialReference> loaded = AsLoaded(reference);
+  return loaded ? &OwnSystem(loaded->whole) : nullptr;
 }
 
 bool IsValidSpatialReference(ISpatialReference* reference) { return reference && !Query<IUnknownSystem>(reference); }
 
 bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
   if (a == b) return true;
-  const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
+  const ComPtr<SpatialReference> first = AsLoaded(a), second = AsLoaded(b);
   if (!first || !second) return !IsValidSpatialReference(a) && !IsValidSpatialReference(b);
   return AreEquivalent(first->horizontal, second->horizontal);
 }
 
 ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference) {
-  const ComPtr<SpatialReference> concrete = Concrete(reference);
-  return concrete ? const_cast<SpatialReference*>(concrete->horizontal) : reference;
+  const ComPtr<SpatialReference> loaded = AsLoaded(reference);
+  return loaded ? const_cast<SpatialReference*>(loaded->horizontal) : reference;
 }
 
 ComPtr<ISpatialReference> WithHeightsOf(ISpatialReference* map, ISpatialReference* heights) {
@@ -250,15 +250,15 @@ ComPtr<ISpatialReference> WithHeightsOf(ISpatialReference* map, ISpatialReferenc
 }
 
 double SizeOfBody(ISpatialReference* reference) {
-  const ComPtr<SpatialReference> concrete = Concrete(reference);
-  return concrete ? concrete->facts.sizeOfBody : 1;
+  const ComPtr<SpatialReference> loaded = AsLoaded(reference);
+  return loaded ? loaded->facts.sizeOfBody : 1;
 }
 
 HeightOrigin HeightOriginOf(ISpatialReference* reference) {
-  const ComPtr<SpatialReference> concrete = Concrete(reference);
-  if (!concrete || !concrete->facts.hasHeights) return HeightOrigin::Unstated;
+  const ComPtr<SpatialReference> loaded = AsLoaded(reference);
+  if (!loaded || !loaded->facts.hasHeights) return HeightOrigin::Unstated;
   const std::lock_guard lock(KnownReferences().mutex);
-  return concrete->whole->system.IsCompound() ? HeightOrigin::Sea : HeightOrigin::Ellipsoid;
+  return loaded->whole->system.IsCompound() ? HeightOrigin::Sea : HeightOrigin::Ellipsoid;
 }
 
 constexpr int heightAxis = 2;
@@ -271,7 +271,7 @@ static OGRAxisOrientation HeightAxisOf(const OGRSpatialReference& system) {
 }
 
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
-  const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
+  const ComPtr<SpatialReference> first = AsLoaded(a), second = AsLoaded(b);
   if (!first || !second || !first->facts.hasHeights || !second->facts.hasHeights) return true;
   const std::lock_guard lock(KnownReferences().mutex);
   const OGRSpatialReference &one = first->whole->system, &other = second->whole->system;
@@ -285,7 +285,7 @@ VerticalSystem VerticalSystemOf(ISpatialReference* reference) {
   if (origin == HeightOrigin::Unstated) return {};
   if (origin == HeightOrigin::Ellipsoid) return {u"height above the ellipsoid", {}};
   const std::lock_guard lock(KnownReferences().mutex);
-  const OGRSpatialReference& system = Concrete(reference)->whole->system;
+  const OGRSpatialReference& system = AsLoaded(reference)->whole->system;
   const auto textOf = [&](const char* node) {
     const char* const text = system.GetAttrValue(node);
     return FromUtf8(text ? text : "unknown");
@@ -295,9 +295,9 @@ VerticalSystem VerticalSystemOf(ISpatialReference* reference) {
 
 double SizeOfHeightUnit(ISpatialReference* reference) {
   double metres = 1;
-  const ComPtr<SpatialReference> concrete = Concrete(reference);
+  const ComPtr<SpatialReference> loaded = AsLoaded(reference);
   const std::lock_guard lock(KnownReferences().mutex);
-  if (concrete && concrete->facts.hasHeights) concrete->whole->system.GetAxis(nullptr, heightAxis, nullptr, &metres);
+  if (loaded && loaded->facts.hasHeights) loaded->whole->system.GetAxis(nullptr, heightAxis, nullptr, &metres);
   return metres;
 }
 
@@ -314,9 +314,10 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
 }
 
 OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
-  const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
-  OGRCoordinateTransformation* const way = a && b ? WayBetween(a->horizontal, b->horizontal) : nullptr;
-  if (way || !a || !b || !ErrorText().empty()) return way;
+  const ComPtr<SpatialReference> a = AsLoaded(from), b = AsLoaded(to);
+  OGRCoordinateTransformation* const transformation =
+      a && b ? TransformationBetween(a->horizontal, b->horizontal) : nullptr;
+  if (transformation || !a || !b || !ErrorText().empty()) return transformation;
   if (SizeOfBody(from) != SizeOfBody(to))
     ChainError(E_FAIL, {}, {}, u"The coordinates are of different bodies, like the Earth and Mars.");
   const auto isLocal = [](ISpatialReference* reference) { return !IsGeographic(reference) && !IsProjected(reference); };
@@ -326,13 +327,13 @@ OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpat
         FormatString(
             u"'%s' is a local spatial reference without known position in %s. Give both the same spatial reference.",
             FromUtf8((isLocal(from) ? a : b)->facts.name), FromUtf8((isLocal(from) ? b : a)->facts.name)));
-  return way;
+  return transformation;
 }
 
 HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::span<const WKSPoint> points,
                          std::span<double> heights) {
-  const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
-  OGRCoordinateTransformation* transformation = a && b ? WayBetween(a->whole, b->whole) : nullptr;
+  const ComPtr<SpatialReference> a = AsLoaded(from), b = AsLoaded(to);
+  OGRCoordinateTransformation* transformation = a && b ? TransformationBetween(a->whole, b->whole) : nullptr;
   if (!transformation) return E_FAIL;
   if (points.empty()) return S_OK;
   std::vector<double> x, y;
@@ -355,8 +356,9 @@ static void DropBeyondOutline(ISpatialReference* map, std::span<const double> x,
   constexpr double tolerance = 1000;  // metres; PROJ's error is larger only far outside the useful range of a map
   const double metersPerUnit = CallGetter(map, &ISpatialReference::get_MetersPerUnit);
   const ComPtr<ISpatialReference> degrees = DegreesOf(map);
-  OGRCoordinateTransformation *there = ThreadTransformation(map, degrees), *back = ThreadTransformation(degrees, map);
-  if (!there || !back) return;
+  OGRCoordinateTransformation *toDegrees = ThreadTransformation(map, degrees),
+                              *toMap = ThreadTransformation(degrees, map);
+  if (!toDegrees || !toMap) return;
   std::vector<std::size_t> shown;
   std::vector<double> backX, backY;
   for (std::size_t i = 0; i < x.size(); ++i) {
@@ -366,8 +368,8 @@ static void DropBeyondOutline(ISpatialReference* map, std::span<const double> x,
     backY.push_back(y[i]);
   }
   const auto count = static_cast<int>(shown.size());
-  there->Transform(count, backX.data(), backY.data(), nullptr, nullptr);
-  back->Transform(count, backX.data(), backY.data(), nullptr, nullptr);
+  toDegrees->Transform(count, backX.data(), backY.data(), nullptr, nullptr);
+  toMap->Transform(count, backX.data(), backY.data(), nullptr, nullptr);
   for (std::size_t k = 0; k < shown.size(); ++k) {
     const std::size_t i = shown[k];
     isShown[i] = std::hypot(backX[k] - x[i], backY[k] - y[i]) * metersPerUnit < tolerance;

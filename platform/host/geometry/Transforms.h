@@ -27,7 +27,7 @@ struct IToleranceTransform : Interface<> {
   virtual HRESULT get_Tolerance(double* out) = 0;  // in native pixels
 };
 
-// Lets a transform prepare for many points of an area. This never changes a result.
+// Implemented by transforms that can prepare for many points of an area. This never changes a result.
 struct ITransformArea : Interface<> {
   static constexpr GUID iid = "45B14F29-01B8-489A-9F55-CD21EA84FD7F"_guid;
   virtual HRESULT Prepare(toviTransformDirection direction, double cellWidth, double cellHeight, IEnvelope* area) = 0;
@@ -82,7 +82,7 @@ ComPtr<IGeodataXform> MakeAffineTransform(std::span<const double, 6> c, ISpatial
 
 ComPtr<IGeodataXform> MakeToleranceTransform(IGeodataXform* wrapped, double tolerance);
 // Returns the transform that a tolerance transform wraps; any other transform as it is.
-ComPtr<IGeodataXform> Unwrapped(IGeodataXform* transform);
+ComPtr<IGeodataXform> WithoutTolerance(IGeodataXform* transform);
 // Returns the members of a composite, from native to map space; any other transform as the only one.
 std::vector<ComPtr<IGeodataXform>> StepsOf(IGeodataXform* transform);
 // Combines two transforms, which are applied in order, to one composite. A tolerance of either holds for the whole.

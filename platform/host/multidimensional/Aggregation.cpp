@@ -15,7 +15,7 @@ static DimensionValue Hull(std::span<const DimensionValue> values) {
   for (const DimensionValue& value : values) hull = {std::min(hull.start, value.start), std::max(hull.end, value.end)};
   return hull;
 }
-// Returns a value that selects exactly these.
+// Returns one value that selects the slices of all these values.
 static DimensionValue Gathered(std::span<const DimensionValue> values, const CubeDimension& dimension) {
   if (values.size() == 1) return values.front();
   if (!dimension.IsClimatology()) return Hull(values);
@@ -70,11 +70,13 @@ static bool IsPartial(std::span<const double> places, const DimensionValue& inte
   return longest <= longestPeriod * mean && missing > leastPart * (interval.end - interval.start);
 }
 
-// Returns steps that gather the values within them, except empty ones.
+// Returns a value for each step (interval) that contains slices. It selects these slices.
 static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension, String& doubt) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
-  const auto placeOf = [own = PlacesOf(dimension)](const DimensionValue& value) { return PositionOf(own(value)); };
+  const auto placeOf = [toPlace = PlacesOf(dimension)](const DimensionValue& value) {
+    return PositionOf(toPlace(value));
+  };
   std::ranges::sort(values, {}, placeOf);
   const auto firstBehind = [&](double position) { return std::ranges::lower_bound(values, position, {}, placeOf); };
   const bool isTime = dimension.IsTime(), startsAnywhere = std::isnan(how.minimum);

@@ -22,8 +22,8 @@ struct Aggregation {
   double minimum = unsetBound, maximum = unsetBound;
   double duration = -1;
   std::vector<double> starts = {}, ends = {};  // explicit intervals; one of the lists may be empty
-  String fault = {};                           // describes what a document says and the reader does not understand
-  bool isSum = false;                          // whether values are summed: an interval that lacks some has too little
+  String fault = {};                           // a sentence about a part of the document that was not understood
+  bool isSum = false;                          // values are summed, so the result is too small if some are missing
 };
 
 struct IAggregationDefinition : Interface<> {
@@ -83,7 +83,7 @@ std::vector<double> PositionsOf(const CubeDimension& dimension);  // each as one
 // Whether the values are to become seasons that recur every year or every day.
 bool MakesSeasons(const Aggregation& how);
 
-// Replaces the dimension's values in every variable that has it. Each new value selects the slices that it gathers.
+// Replaces the dimension's values in every variable that has it. Each new value selects the slices that it combines.
 // E_INVALIDARG for an empty or unknown dimension, and for seasons that cannot recur. `doubt` gets a warning if the
 // series ends within its last interval, like a year.
 HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* doubt = nullptr);
@@ -92,8 +92,8 @@ HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, S
 // of a few images in May stands for all of May. Empty if the steps are unknown, or if the values have changed since.
 std::vector<DimensionValue> IntervalsOf(const CubeDimension& dimension);
 
-// Start k is the minimum and k intervals, as long as it does not exceed the maximum. Its end is a duration later, or
-// the next start if the duration is negative. Without `ranges`, all values are points.
+// Describes a series of values. Value k starts at the minimum plus k intervals; the last one at the maximum or before.
+// It ends a duration later, or at the next start if the duration is negative. Without `ranges`, all values are points.
 struct GeneratedValues {
   double minimum, maximum, duration, interval;
   toviTimeUnits unit = toviTimeUnknown;  // unknown: plain numbers

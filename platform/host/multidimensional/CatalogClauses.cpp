@@ -59,9 +59,9 @@ class ClauseWriter {
     const bool isTime = EqualNoCase(dimension, c_name_StdTime);
     const String field = isTime ? m_options.timeField : dimension;
     if (field.empty() || values.empty() || !HasField(field)) return {};
-    Field about;
-    if (m_fields) m_fields->get_Field(IndexOf(field), &about);
-    const bool isDate = about.type == toviFieldDate || (isTime && !EqualNoCase(field, c_name_StdTime));
+    Field definition;
+    if (m_fields) m_fields->get_Field(IndexOf(field), &definition);
+    const bool isDate = definition.type == toviFieldDate || (isTime && !EqualNoCase(field, c_name_StdTime));
     std::vector<String> tests;
     for (const DimensionValue& value : values) {
       if (RECURRING(value.start) && !m_isExact) return {};  // no comparison selects the days of a recurring season
@@ -126,8 +126,8 @@ String ConstructQueryExpression(const SliceDefinition& definition, const CubeInf
                                 const ClauseOptions& options) {
   if (definition.entries.empty()) return {};
   const ClauseWriter writer(fields, options, cube != nullptr);
-  SliceDefinition asked = definition;
-  std::vector<String> ofFields;  // tests on the table's other fields, like the identifier of its rows
+  SliceDefinition requested = definition;
+  std::vector<String> fieldTests;  // on the table's other fields, like the identifier of its rows
   if (cube) {
     const auto isOwnField = [&](const SliceDefinition::Entry& entry) {
       const auto hasDimension = [&](const CubeVariable& variable) { return variable.Find(entry.dimension) != nullptr; };
@@ -135,24 +135,24 @@ String ConstructQueryExpression(const SliceDefinition& definition, const CubeInf
              writer.HasField(entry.dimension);
     };
     for (const SliceDefinition::Entry& entry : definition.entries)
-      if (isOwnField(entry)) ofFields.push_back(ClauseWriter(fields, options, false).OfVariable(u"", {&entry}));
-    asked = Resolve(*cube, definition);
-    if (asked.entries.empty()) return u"1 = 0";
+      if (isOwnField(entry)) fieldTests.push_back(ClauseWriter(fields, options, false).OfVariable(u"", {&entry}));
+    requested = Resolve(*cube, definition);
+    if (requested.entries.empty()) return u"1 = 0";
   }
 
-  std::vector<String> ofVariables, done;
-  for (const SliceDefinition::Entry& entry : asked.entries) {
+  std::vector<String> variableTests, done;
+  for (const SliceDefinition::Entry& entry : requested.entries) {
     if (std::ranges::find(done, entry.variable) != done.end()) continue;
     done.push_back(entry.variable);
     std::vector<const SliceDefinition::Entry*> entries;
-    for (const SliceDefinition::Entry& other : asked.entries)
+    for (const SliceDefinition::Entry& other : requested.entries)
       if (other.variable == entry.variable || IsAnyVariable(other.variable)) entries.push_back(std::addressof(other));
     String clause = writer.OfVariable(entry.variable, entries);
-    if (clause.empty()) return AllOf(ofFields);  // this variable selects every row, so the others do not matter
-    if (std::ranges::find(ofVariables, clause) == ofVariables.end()) ofVariables.push_back(std::move(clause));
+    if (clause.empty()) return AllOf(fieldTests);  // this variable selects every row, so the others do not matter
+    if (std::ranges::find(variableTests, clause) == variableTests.end()) variableTests.push_back(std::move(clause));
   }
-  ofFields.insert(ofFields.begin(), AnyOf(ofVariables));
-  return AllOf(ofFields);
+  fieldTests.insert(fieldTests.begin(), AnyOf(variableTests));
+  return AllOf(fieldTests);
 }
 
 HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextView variable, TextView dimensions,

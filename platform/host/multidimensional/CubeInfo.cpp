@@ -68,8 +68,8 @@ double LastMomentOf(const DimensionValue& range) {
 constexpr double daysOfMonth = 31, daysOfYear = 12 * daysOfMonth;
 double DayInYear(const SourceTime::Place& place) { return place.month * daysOfMonth + place.day; }
 
-// The season that a range of several years means in each of them, or on each day, like the first hours of all days in
-// April.
+// In a climatology, a range of several years means a season in each year, like spring, or a part of each day, like the
+// first hours of all days in April.
 class Season {
  public:
   // `next` is the season that follows it.
@@ -214,8 +214,8 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
 }
 
 bool CubeDimension::Holds(DimensionValue value) const {
-  return std::ranges::any_of(values, [&, tolerance = Tolerance(*this)](const DimensionValue& own) {
-    return IsSameValue(own, value, tolerance);
+  return std::ranges::any_of(values, [&, tolerance = Tolerance(*this)](const DimensionValue& other) {
+    return IsSameValue(other, value, tolerance);
   });
 }
 
@@ -235,9 +235,9 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
       values, pair, [](const auto& a, const auto& b) { return std::pair(a.start, a.end) < std::pair(b.start, b.end); });
   if (found != values.end() && found->IsAt(pair)) {
     const auto place = static_cast<std::size_t>(found - values.begin());
-    const std::size_t own = place + static_cast<std::size_t>(found->twin == 1 ? std::max(pair.twin, 1) - 1 : 0);
+    const std::size_t position = place + static_cast<std::size_t>(found->twin == 1 ? std::max(pair.twin, 1) - 1 : 0);
     const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(pair));
-    if (isAlone || (pair.twin > 0 && own < values.size() && values[own] == pair)) return {own};
+    if (isAlone || (pair.twin > 0 && position < values.size() && values[position] == pair)) return {position};
   }
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
@@ -301,13 +301,13 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   const auto seasonAt = [&](std::size_t i) { return Season(values[i], values[(i + 1) % values.size()], calendar); };
   const auto seasonsAt = [&](const DimensionValue& period) {
     const SourceTime::Place place = calendar.PlaceOf(period);
-    std::vector<std::size_t> around;
+    std::vector<std::size_t> matches;
     for (std::size_t i = 0; i < values.size(); ++i) {
-      const DimensionValue& own = values[i];
-      if (RECURRING(own.start) ? SeasonOf(period, own.start, calendar) == own.end : seasonAt(i).Holds(place))
-        around.push_back(i);
+      const DimensionValue& value = values[i];
+      if (RECURRING(value.start) ? SeasonOf(period, value.start, calendar) == value.end : seasonAt(i).Holds(place))
+        matches.push_back(i);
     }
-    return around;
+    return matches;
   };
   // A period longer than a year is a season of another climatology.
   const bool isSeason = time.end - time.start > longestYear;
@@ -317,9 +317,9 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   if (found.empty()) return found;
   // Seasons may overlap or recur in other years, so the nearest one counts.
   const auto distance = [&](std::size_t i) {
-    const DimensionValue own = PlacesOf(*this)(values[i]);
-    const double days = std::abs(DayInYear(calendar.PlaceOf(own)) - DayInYear(calendar.PlaceOf(period)));
-    return std::pair(std::min(days, daysOfYear - days), std::abs(PositionOf(own) - PositionOf(period)));
+    const DimensionValue place = PlacesOf(*this)(values[i]);
+    const double days = std::abs(DayInYear(calendar.PlaceOf(place)) - DayInYear(calendar.PlaceOf(period)));
+    return std::pair(std::min(days, daysOfYear - days), std::abs(PositionOf(place) - PositionOf(period)));
   };
   if (found.size() > 1) found = {std::ranges::min(found, {}, distance)};
   // The mean of a quarter is not that of a month, unless the dimension has no other months.
@@ -327,8 +327,8 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   const double length = isSeason ? Season(time, time, calendar).Length() : time.end - time.start;
   const double longest = longestPeriod * (RECURRING(start) ? LengthOfSeason(start) : seasonAt(found[0]).Length());
   const auto isInOther = [&](double end) {
-    const std::vector<std::size_t> around = seasonsAt({end, end});
-    return !around.empty() && around != found;
+    const std::vector<std::size_t> matches = seasonsAt({end, end});
+    return !matches.empty() && matches != found;
   };
   if (length > longest && (isInOther(time.start) || isInOther(LastMomentOf(time)))) return {};
   return found;
@@ -488,7 +488,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
   for (std::size_t i = 0; i < cube.variables.size(); ++i) {
     const CubeVariable& variable = cube.variables[i];
     SliceSelection::OfVariable chosen{i, {}, {}, {}};
-    std::vector<std::optional<std::vector<std::size_t>>> asked(variable.dimensions.size());  // empty if not restricted
+    std::vector<std::optional<std::vector<std::size_t>>> requested(variable.dimensions.size());  // empty: all
     bool isAddressed = definition.entries.empty(), lacksDimension = false;
     for (const SliceDefinition::Entry& entry : definition.entries) {
       if (!takesAnyName && !IsAnyVariable(entry.variable) && entry.variable != variable.name) continue;
@@ -497,7 +497,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
       const CubeDimension* dimension = variable.Find(entry.dimension);
       lacksDimension |= !dimension;
       if (!dimension || entry.values.empty()) continue;
-      auto& positions = asked[static_cast<std::size_t>(dimension - variable.dimensions.data())];
+      auto& positions = requested[static_cast<std::size_t>(dimension - variable.dimensions.data())];
       if (!positions) positions.emplace();
       for (const DimensionValue& value : entry.values) {
         const std::vector<std::size_t> places = dimension->Match(value);
@@ -508,11 +508,11 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
     for (std::size_t d = 0; d < variable.dimensions.size(); ++d) {
       const std::vector<DimensionValue>& all = variable.dimensions[d].values;
       std::vector<std::size_t> positions =
-          asked[d] ? std::move(*asked[d]) : PositionsWhere(all, [](const DimensionValue&) { return true; });
+          requested[d] ? std::move(*requested[d]) : PositionsWhere(all, [](const DimensionValue&) { return true; });
       if (!std::ranges::is_sorted(positions, std::ranges::less_equal())) std::ranges::sort(positions);
       positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
       chosen.lengths.push_back(all.size());
-      chosen.isAsked.push_back(asked[d].has_value());
+      chosen.isAsked.push_back(requested[d].has_value());
       chosen.values.push_back(std::move(positions));
     }
     if (chosen.RasterCount() > 0) selection.variables.push_back(std::move(chosen));
@@ -523,10 +523,10 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
 CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   CubeInfo cut{.properties = cube.properties};
   for (const auto& [index, values, lengths, isAsked] : selection.variables) {
-    const CubeVariable& whole = cube.variables[index];
-    CubeVariable variable{whole.name, {}, whole.properties, whole.slicesInBlock, whole.quantities};
+    const CubeVariable& source = cube.variables[index];
+    CubeVariable variable{source.name, {}, source.properties, source.slicesInBlock, source.quantities};
     for (std::size_t i = 0; i < values.size(); ++i) {
-      const CubeDimension& dimension = whole.dimensions[i];
+      const CubeDimension& dimension = source.dimensions[i];
       if (values[i].size() == lengths[i]) {
         variable.dimensions.push_back(dimension);
         continue;

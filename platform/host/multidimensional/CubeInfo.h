@@ -10,7 +10,7 @@
 
 namespace tovi {
 
-// A property set with one owner: copies get a set of their own. Set() may be handed out as a live object.
+// A property set with one owner: copies get a set of their own. Set() returns the object itself, not a copy.
 class OwnProperties {
  public:
   OwnProperties() : m_set(MakePropertySet()) {}
@@ -112,7 +112,7 @@ void NumberTwins(std::vector<DimensionValue>& values);
 double PositionOf(const DimensionValue& value);
 constexpr double longestPeriod = 1.15;  // relative to another one: a mean of 31 days may stand for February
 
-// The selected values of each selected variable. All their combinations are selected.
+// The selected values of each selected variable. A slice is selected if its values on all dimensions are.
 struct SliceSelection {
   struct OfVariable {
     std::size_t variable;                          // position in the information
@@ -144,8 +144,9 @@ inline CubeInfo Subset(const CubeInfo& cube, const SliceDefinition& definition, 
 
 // Returns the definition with real names and exactly the values that it selects; no entries if it selects nothing.
 SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition);
-// Returns what a raster requests from its sources, which may have more slices than it shows: its first selected slice
-// for a plain block or, with `wantsSeries`, all selected ones. No entries if nothing is selected.
+// Returns the definition by which a raster reads its sources, which may have more slices than the raster. For a plain
+// block, it selects the first slice that `definition` selects; with `wantsSeries`, all of them. No entries if nothing
+// is selected.
 SliceDefinition AskSources(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries);
 
 }  // namespace tovi

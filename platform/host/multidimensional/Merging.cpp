@@ -10,7 +10,7 @@
 namespace tovi {
 namespace {
 
-// ---- informations
+// ---- descriptions of rasters
 
 using Dimensions = std::span<const CubeDimension* const>;  // dimensions with the same name, each from another raster
 
@@ -35,29 +35,31 @@ bool MayLieInSeason(const CubeDimension& dimension, const DimensionValue& value)
   return HasSeasons(dimension) || value.end - value.start <= longestYear;
 }
 
-// Returns one of the dimensions, with the values that all others have or contain. It may be empty.
+// Returns one of the dimensions, with those of its values that all others have, or that lie within their values. The
+// result may be empty.
 template <class Condition>
 CubeDimension MatchValues(Dimensions dimensions, const Condition& isWithin) {
-  CubeDimension met;
+  CubeDimension matched;
   for (const CubeDimension* dimension : dimensions) {
-    met = *dimension;
-    std::erase_if(met.values, [&](const DimensionValue& value) {
+    matched = *dimension;
+    std::erase_if(matched.values, [&](const DimensionValue& value) {
       return !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
         return other == dimension || other->Holds(value) || isWithin(*dimension, value, *other);
       });
     });
-    if (!met.values.empty()) break;
+    if (!matched.values.empty()) break;
   }
-  return met;
+  return matched;
 }
 CubeDimension MatchSeasons(Dimensions dimensions) {
-  return MatchValues(dimensions, [](const CubeDimension& own, const DimensionValue& value, const CubeDimension& other) {
-    return MayLieInSeason(own, value) && !other.SeasonsWith(value).empty();
-  });
+  return MatchValues(dimensions,
+                     [](const CubeDimension& dimension, const DimensionValue& value, const CubeDimension& other) {
+                       return MayLieInSeason(dimension, value) && !other.SeasonsWith(value).empty();
+                     });
 }
-// Returns the times that all have: in the same month or on the same day if each has only one slice in it, else at the
-// same time or in a declared period of the others. A month matches the mean of its year, and a date the month that
-// contains it.
+// Returns the times that all dimensions have. If each has only one slice a month, or a day, times in the same one
+// match; else equal times, or times in a declared period of the others. So a month matches the mean of its year, and a
+// date the month that contains it.
 CubeDimension MatchTimes(Dimensions dimensions) {
   for (const toviTimeUnits unit : {toviTimeMonths, toviTimeDays})
     if (HaveOneSliceEach(unit, dimensions))
@@ -65,33 +67,33 @@ CubeDimension MatchTimes(Dimensions dimensions) {
                          [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
                            return !FindSameDate(other, value, unit).empty();
                          });
-  std::vector<const CubeDimension*> lasting;
-  std::ranges::copy_if(dimensions, std::back_inserter(lasting), [](const CubeDimension* dimension) {
+  std::vector<const CubeDimension*> withPeriods;
+  std::ranges::copy_if(dimensions, std::back_inserter(withPeriods), [](const CubeDimension* dimension) {
     return dimension->IsTime() && (dimension->HasRanges() || !IntervalsOf(*dimension).empty());
   });
   return MatchValues(dimensions, [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
-    return std::ranges::count(lasting, &other) > 0 && !other.PeriodWith(value).empty();
+    return std::ranges::count(withPeriods, &other) > 0 && !other.PeriodWith(value).empty();
   });
 }
 
-// For dimensions without a common value. A dimension with a single value matches every slice of the others, unless the
-// value lies in one of their seasons.
+// Matches dimensions without a common value. A dimension with a single value matches every slice of the others, unless
+// the value lies in one of their seasons.
 CubeDimension MatchSingleValue(Dimensions dimensions) {
-  CubeDimension met = MatchSeasons(dimensions);
-  if (!met.values.empty()) return met;
+  CubeDimension matched = MatchSeasons(dimensions);
+  if (!matched.values.empty()) return matched;
   std::vector<const CubeDimension*> series;
   std::ranges::copy_if(dimensions, std::back_inserter(series),
                        [](const CubeDimension* dimension) { return dimension->values.size() != 1; });
   if (series.empty()) return *dimensions.front();
-  met = MatchSeasons(series);
-  if (met.values.empty() && series.size() < dimensions.size()) met = MatchTimes(series);
+  matched = MatchSeasons(series);
+  if (matched.values.empty() && series.size() < dimensions.size()) matched = MatchTimes(series);
   for (const CubeDimension* dimension : dimensions) {
-    if (!HasSeasons(met)) break;
+    if (!HasSeasons(matched)) break;
     series.push_back(dimension);
-    if (CubeDimension one = MatchSeasons(series); !one.values.empty()) met = std::move(one);
+    if (CubeDimension seasons = MatchSeasons(series); !seasons.values.empty()) matched = std::move(seasons);
     else series.pop_back();
   }
-  return met;
+  return matched;
 }
 
 // A single date says nothing about the time that its slice describes, which may be a mean of many years.
@@ -107,16 +109,17 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   std::vector<const CubeDimension*> dimensions, singles;
   for (const CubeDimension& dimension : comparable)
     (hasSeries && IsSingleDate(dimension) && !isUnion ? singles : dimensions).push_back(&dimension);
-  const auto isOther = [&](const CubeDimension& dimension) { return dimension.values != dimensions[0]->values; };
-  const bool areOne = std::ranges::none_of(comparable, isOther);
+  const auto differs = [&](const CubeDimension& dimension) { return dimension.values != dimensions[0]->values; };
+  const bool areEqual = std::ranges::none_of(comparable, differs);
   CubeDimension merged = *dimensions.front();
   if (isUnion) merged.values = UniteValues(dimensions);
-  else if (!areOne) merged = MatchTimes(dimensions);
+  else if (!areEqual) merged = MatchTimes(dimensions);
   if (merged.values.empty() && !isUnion) merged = MatchSingleValue(dimensions);
   std::vector<DimensionValue> values = std::move(merged.values);
   for (DimensionValue& value : values)
-    if (!isUnion && !areOne)
-      value.combinesTimes |= std::ranges::any_of(comparable, [&](const auto& own) { return !own.Holds(value); });
+    if (!isUnion && !areEqual)
+      value.combinesTimes |=
+          std::ranges::any_of(comparable, [&](const auto& dimension) { return !dimension.Holds(value); });
   if (merged.IsTime() == comparable.front().IsTime()) merged.name = comparable.front().name;
   merged.PutValues(std::move(values));
   return merged;
@@ -125,14 +128,14 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
 // Finds a variable's dimension by the name or the alias of another one. Dates are renamed to "StdTime" and have the
 // name in their file as alias; times without a date keep that name.
 const CubeDimension* FindSame(const CubeVariable& variable, const CubeDimension& dimension) {
-  const CubeDimension* const own = variable.Find(dimension.name);
-  return own ? own : variable.Find(dimension.properties.Text(c_name_MdInfo_Dimension_Alias));
+  const CubeDimension* const found = variable.Find(dimension.name);
+  return found ? found : variable.Find(dimension.properties.Text(c_name_MdInfo_Dimension_Alias));
 }
 std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable* const> variables,
                                                    const CubeDimension& dimension) {
   std::vector<const CubeDimension*> shared;
   for (const CubeVariable* variable : variables)
-    if (const CubeDimension* own = FindSame(*variable, dimension)) shared.push_back(own);
+    if (const CubeDimension* same = FindSame(*variable, dimension)) shared.push_back(same);
   return shared;
 }
 
@@ -160,9 +163,9 @@ std::vector<std::vector<const CubeVariable*>> PairVariables(std::span<const Cube
     std::vector<const CubeVariable*> paired;
     for (const CubeInfo* cube : cubes) {
       const bool hasPosition = i < cube->variables.size();
-      const CubeVariable* own =
+      const CubeVariable* variable =
           byPosition ? (hasPosition ? &cube->variables[i] : nullptr) : cube->Find(cubes.front()->variables[i].name);
-      if (own) paired.push_back(own);
+      if (variable) paired.push_back(variable);
     }
     if (paired.size() == cubes.size()) pairs.push_back(std::move(paired));
   }
@@ -268,9 +271,10 @@ bool Join(const Constraints& a, const Constraints& b, Constraints& out) {
     }
     if (entry.values.empty()) continue;
     std::vector<DimensionValue> common;
-    for (const DimensionValue& one : shared->values)
-      for (const DimensionValue& other : entry.values)
-        if (DimensionValue value{}; Intersect(one, other, value) && std::ranges::find(common, value) == common.end())
+    for (const DimensionValue& value1 : shared->values)
+      for (const DimensionValue& value2 : entry.values)
+        if (DimensionValue value{};
+            Intersect(value1, value2, value) && std::ranges::find(common, value) == common.end())
           common.push_back(value);
     if (common.empty()) return false;
     shared->values = std::move(common);
@@ -311,11 +315,12 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostSha
 }
 
 bool CombinesDifferentTimes(const CubeInfo& merged) {
-  const auto isMet = [](const CubeDimension& dimension) {
+  const auto hasCombinedTimes = [](const CubeDimension& dimension) {
     return std::ranges::any_of(dimension.values, &DimensionValue::combinesTimes);
   };
-  return std::ranges::any_of(
-      merged.variables, [&](const CubeVariable& variable) { return std::ranges::any_of(variable.dimensions, isMet); });
+  return std::ranges::any_of(merged.variables, [&](const CubeVariable& variable) {
+    return std::ranges::any_of(variable.dimensions, hasCombinedTimes);
+  });
 }
 
 String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const MergeRules& rules,
@@ -324,19 +329,19 @@ String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const Mer
   if (described.size() < 2) return {};
   if (rules.unionDimension) return {};
   for (const auto& paired : PairVariables(described, rules)) {
-    const CubeVariable* const together = merged.Find(paired.front()->name);
-    for (const CubeDimension& dimension : together ? together->dimensions : std::vector<CubeDimension>()) {
+    const CubeVariable* const mergedVariable = merged.Find(paired.front()->name);
+    for (const CubeDimension& dimension : mergedVariable ? mergedVariable->dimensions : std::vector<CubeDimension>()) {
       std::vector<String> counts;  // the counts of each raster that loses slices
       bool hasSingle = false;
-      for (const CubeDimension* own : SharedDimensions(paired, dimension)) {
-        hasSingle = hasSingle || own->values.size() == 1;
-        const bool hasSeasons = HasSeasons(dimension.IsTime() ? AsSeasons(*own) : *own);
-        if (own->values.size() == 1 || (hasSeasons && !HasSeasons(dimension))) continue;
-        std::set<std::size_t> met;
+      for (const CubeDimension* source : SharedDimensions(paired, dimension)) {
+        hasSingle = hasSingle || source->values.size() == 1;
+        const bool hasSeasons = HasSeasons(dimension.IsTime() ? AsSeasons(*source) : *source);
+        if (source->values.size() == 1 || (hasSeasons && !HasSeasons(dimension))) continue;
+        std::set<std::size_t> matched;
         for (const DimensionValue& value : dimension.values)
-          for (const std::size_t position : own->Match(value)) met.insert(position);
-        const auto all = static_cast<std::int64_t>(own->values.size()), left = all - std::ssize(met);
-        const String count = NumberToText(left) + u" of " + NumberToText(all);
+          for (const std::size_t position : source->Match(value)) matched.insert(position);
+        const auto total = static_cast<std::int64_t>(source->values.size()), left = total - std::ssize(matched);
+        const String count = NumberToText(left) + u" of " + NumberToText(total);
         if (left > 0 && std::ranges::count(counts, count) == 0) counts.push_back(count);
       }
       if (counts.empty()) continue;
@@ -352,17 +357,17 @@ String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const Mer
 }
 
 MissingVariables FindMissingVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  MissingVariables lacked;
-  if (PairsByPosition(cubes, rules)) return lacked;
+  MissingVariables missing;
+  if (PairsByPosition(cubes, rules)) return missing;
   for (const CubeInfo* cube : cubes)
     for (const CubeVariable& variable : cube->variables) {
       const auto lacking =
           std::ranges::find_if(cubes, [&](const CubeInfo* other) { return !other->Find(variable.name); });
-      if (lacking == cubes.end() || std::ranges::count(lacked.names, variable.name) > 0) continue;
-      if (lacked.names.empty()) lacked.raster = static_cast<std::size_t>(lacking - cubes.begin());
-      lacked.names.push_back(variable.name);
+      if (lacking == cubes.end() || std::ranges::count(missing.names, variable.name) > 0) continue;
+      if (missing.names.empty()) missing.raster = static_cast<std::size_t>(lacking - cubes.begin());
+      missing.names.push_back(variable.name);
     }
-  return lacked;
+  return missing;
 }
 
 String WhyNothingMatches(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {

@@ -10,8 +10,8 @@ struct MergeRules {
   bool matchVariable = true;    // pairs variables by name, otherwise by position
   bool unionDimension = false;  // keeps all values of the dimensions, otherwise the common ones
 };
-// Returns the slices of a function over these rasters. Null stands for a raster that takes part in every slice. No
-// variable is left if they have nothing in common.
+// Returns the slices of the output of a function with these rasters. Null stands for a raster without slices, which is
+// used for every slice of the output. The result has no variables if the rasters have nothing in common.
 //
 // Two times match if they are equal, or if one is in a range or interval that the other raster declares. If each raster
 // has at most one slice a month, or a day, times in the same one match. A raster with a single date is used for every

@@ -69,7 +69,8 @@ SliceDefinition::Entry ValueOf(IDefinitionEntry& entry) {
   const std::vector<double> first = ElementsOf(starts.Get()), last = ElementsOf(ends.Get());
   if (first.size() != last.size()) throw ResultError(E_INVALIDARG);
   for (std::size_t i = 0; i < first.size(); ++i) value.values.push_back({first[i], last[i]});
-  if (const auto* const own = dynamic_cast<const DefinitionEntry*>(&entry)) own->RestoreTwins(value.values);
+  if (const auto* const definitionEntry = dynamic_cast<const DefinitionEntry*>(&entry))
+    definitionEntry->RestoreTwins(value.values);
   return value;
 }
 
@@ -91,7 +92,7 @@ HRESULT DefinitionEntry::IsEqual(IClone* other, VARIANT_BOOL* out) {
 class MultidimensionalDefinition final
     : public Object<IMultidimensionalDefinition, ISliceDefinition, IClone, IPersistStream, IJSONObjectSerialize> {
  public:
-  explicit MultidimensionalDefinition(const SliceDefinition& definition = {}) { Take(definition); }
+  explicit MultidimensionalDefinition(const SliceDefinition& definition = {}) { SetEntries(definition); }
 
   HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_entries.size()), out); }
   HRESULT GetEntry(std::int32_t index, IDefinitionEntry** out) override {
@@ -131,8 +132,8 @@ class MultidimensionalDefinition final
     const auto described = Query<MultidimensionalInfo>(info);
     if (!described) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      const SliceDefinition own = Value(), resolved = tovi::Resolve(described->cube, own);
-      if (resolved.entries.empty() || resolved == own) return S_FALSE;
+      const SliceDefinition definition = Value(), resolved = tovi::Resolve(described->cube, definition);
+      if (resolved.entries.empty() || resolved == definition) return S_FALSE;
       return CopyToOut(MakeDefinition(resolved), out);
     });
   }
@@ -187,7 +188,7 @@ class MultidimensionalDefinition final
       RETURN_IF_FAILED(Read(stream, read.index));
       if (Failed(ParseDefinition(text, nullptr, read))) return E_FAIL;
       for (SliceDefinition::Entry& entry : read.entries) RETURN_IF_FAILED(LoadObject(entry.properties, stream));
-      Take(read);
+      SetEntries(read);
       return S_OK;
     });
   }
@@ -207,13 +208,13 @@ class MultidimensionalDefinition final
       SliceDefinition read;
       RETURN_IF_FAILED(TextOf(json, text));
       RETURN_IF_FAILED(ParseDefinition(text, nullptr, read));
-      Take(read);
+      SetEntries(read);
       return S_OK;
     });
   }
 
  private:
-  void Take(const SliceDefinition& definition) {
+  void SetEntries(const SliceDefinition& definition) {
     m_entries.clear();
     for (const SliceDefinition::Entry& entry : definition.entries) m_entries.push_back(Make<DefinitionEntry>(entry));
     m_index = definition.index;
@@ -243,9 +244,10 @@ bool ReadValue(const Variant& written, const CubeDimension& dimension, Dimension
 DimensionValue NamedSlices(const CubeDimension& dimension, const DimensionValue& named, SlicesAre are) {
   if (named.start == named.end) return named;
   if (are == SlicesAre::Chosen) return dimension.Within(named);
-  const std::vector<std::size_t> own = dimension.Match(named);
-  const double place = own.size() == 1 ? PositionOf(PlacesOf(dimension)(dimension.values[own[0]])) : std::nan("");
-  return named.start <= place && place <= named.end ? dimension.values[own[0]]
+  const std::vector<std::size_t> matches = dimension.Match(named);
+  const double place =
+      matches.size() == 1 ? PositionOf(PlacesOf(dimension)(dimension.values[matches[0]])) : std::nan("");
+  return named.start <= place && place <= named.end ? dimension.values[matches[0]]
                                                     : DimensionValue{named.start, named.start};
 }
 

@@ -52,7 +52,7 @@ ComPtr<IMultidimensionalDefinition> MakeDefinition(const SliceDefinition& defini
 // [{"variable":"sst","dimension":"StdTime","values":["2020-01-01",["2020-02-01","2020-03-01"],43951]}]
 // With `cube`, texts are values of its dimensions: a year, a month or a day selects all slices in it or, if slices are
 // to be made, one position. E_INVALIDARG for anything else.
-enum class SlicesAre { Chosen, Made };
+enum class SlicesAre { Chosen, Made };  // whether a definition selects existing slices, or describes new ones
 HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out,
                         SlicesAre slices = SlicesAre::Chosen);
 // Reads the same from an argument, which may also be JSON or the object. An empty argument restricts nothing.

@@ -7,17 +7,18 @@
 namespace tovi {
 
 // Returns the variables that a name selects; none for an unknown one.
-static std::vector<CubeVariable*> Addressed(CubeInfo& cube, const char16_t* name) {
+static std::vector<CubeVariable*> SelectVariables(CubeInfo& cube, const char16_t* name) {
   std::vector<CubeVariable*> found;
   for (CubeVariable& variable : cube.variables)
     if (IsAnyVariable(View(name)) || variable.name == View(name)) found.push_back(std::addressof(variable));
   return found;
 }
 
-static std::vector<CubeDimension*> Addressed(CubeInfo& cube, const char16_t* dimension, const char16_t* variable) {
+static std::vector<CubeDimension*> SelectDimensions(CubeInfo& cube, const char16_t* dimension,
+                                                    const char16_t* variable) {
   std::vector<CubeDimension*> found;
-  for (CubeVariable* owner : Addressed(cube, variable))
-    if (CubeDimension* own = owner->Find(View(dimension))) found.push_back(own);
+  for (CubeVariable* owner : SelectVariables(cube, variable))
+    if (CubeDimension* match = owner->Find(View(dimension))) found.push_back(match);
   return found;
 }
 
@@ -102,23 +103,23 @@ HRESULT MultidimensionalInfo::RenameVariable(const char16_t* oldName, const char
 
 HRESULT MultidimensionalInfo::AddDimension(const char16_t* dimension, const char16_t* variable,
                                            IPropertySet* properties) {
-  const std::vector<CubeVariable*> owners = Addressed(cube, variable);
+  const std::vector<CubeVariable*> owners = SelectVariables(cube, variable);
   if (View(dimension).empty() || owners.empty()) return E_INVALIDARG;
   return Guard([&] {
     for (CubeVariable* owner : owners) {
-      CubeDimension* own = owner->Find(View(dimension));
-      if (!own) own = owner->Add({.name = dimension});
+      CubeDimension* target = owner->Find(View(dimension));
+      if (!target) target = owner->Add({.name = dimension});
       if (!properties) continue;
       // Several variables get a copy each, because their values may differ later.
-      if (owners.size() == 1) own->properties.Adopt(properties);
-      else own->properties = OwnProperties(properties);
+      if (owners.size() == 1) target->properties.Adopt(properties);
+      else target->properties = OwnProperties(properties);
     }
   });
 }
 
 HRESULT MultidimensionalInfo::GetDimensionNames(const char16_t* variable, IStringArray** out) {
   return Guard([&] {
-    const std::vector<CubeVariable*> owners = Addressed(cube, variable);
+    const std::vector<CubeVariable*> owners = SelectVariables(cube, variable);
     if (owners.empty() && !IsAnyVariable(View(variable))) return SetOut(nullptr, out, E_INVALIDARG);
     std::vector<String> names;
     for (const CubeVariable* owner : owners)
@@ -131,7 +132,7 @@ HRESULT MultidimensionalInfo::GetDimensionNames(const char16_t* variable, IStrin
 
 HRESULT MultidimensionalInfo::GetDimensionProperties(const char16_t* dimension, const char16_t* variable,
                                                      IPropertySet** out) {
-  const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+  const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
   return found.empty() ? SetOut(nullptr, out, E_INVALIDARG) : CopyToOut(found.front()->properties.Set(), out);
 }
 
@@ -140,7 +141,7 @@ HRESULT MultidimensionalInfo::GetDimensionValues(const char16_t* dimension, cons
   if (!starts || !ends) return E_POINTER;
   *starts = *ends = nullptr;
   return Guard([&] {
-    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+    const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
     return found.empty() ? E_INVALIDARG : HandOutValues(found.front()->values, starts, ends);
   });
 }
@@ -148,13 +149,13 @@ HRESULT MultidimensionalInfo::GetDimensionValues(const char16_t* dimension, cons
 HRESULT MultidimensionalInfo::SetDimensionValues(const char16_t* dimension, const char16_t* variable,
                                                  IDoubleArray* starts, IDoubleArray* ends) {
   return Guard([&]() -> HRESULT {
-    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+    const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
     const std::vector<double> first = ElementsOf(starts), last = ends ? ElementsOf(ends) : first;
     if (found.empty() || !starts || first.size() != last.size()) return E_INVALIDARG;
     std::vector<DimensionValue> values;
     for (std::size_t i = 0; i < first.size(); ++i) values.push_back({first[i], last[i]});
     NumberTwins(values);
-    for (CubeDimension* own : found) own->PutValues(values);
+    for (CubeDimension* target : found) target->PutValues(values);
     return S_OK;
   });
 }
@@ -162,15 +163,15 @@ HRESULT MultidimensionalInfo::SetDimensionValues(const char16_t* dimension, cons
 HRESULT MultidimensionalInfo::AddDimensionValue(const char16_t* dimension, const char16_t* variable, double start,
                                                 double end) {
   return Guard([&] {
-    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
-    for (CubeDimension* own : found) own->Insert({start, end});
+    const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
+    for (CubeDimension* target : found) target->Insert({start, end});
     return found.empty() ? E_INVALIDARG : S_OK;
   });
 }
 
 HRESULT MultidimensionalInfo::RemoveDimension(const char16_t* dimension, const char16_t* variable) {
   bool isFound = false;
-  for (CubeVariable* owner : Addressed(cube, variable)) isFound |= owner->Remove(View(dimension));
+  for (CubeVariable* owner : SelectVariables(cube, variable)) isFound |= owner->Remove(View(dimension));
   return isFound ? S_OK : E_INVALIDARG;
 }
 
@@ -188,7 +189,7 @@ HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const ch
   if (View(newName).empty()) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     bool isFound = false;
-    for (CubeVariable* owner : Addressed(cube, variable)) {
+    for (CubeVariable* owner : SelectVariables(cube, variable)) {
       CubeDimension* dimension = owner->Find(View(oldName));
       if (!dimension) continue;
       if (const CubeDimension* present = owner->Find(View(newName)); present && present != dimension)
@@ -256,10 +257,10 @@ HRESULT MultidimensionalInfo::Update(IMultidimensionalInfo* other) {
     for (CubeVariable& variable : cube.variables)
       for (const CubeVariable& described : updates.variables)
         for (const CubeDimension& update : described.dimensions) {
-          CubeDimension* own = variable.Find(update.name);
-          if (!own) own = variable.Add({.name = update.name});
-          own->values = update.values;
-          own->properties = update.properties;
+          CubeDimension* target = variable.Find(update.name);
+          if (!target) target = variable.Add({.name = update.name});
+          target->values = update.values;
+          target->properties = update.properties;
         }
   });
 }
@@ -269,7 +270,7 @@ HRESULT MultidimensionalInfo::Update(IMultidimensionalInfo* other) {
 HRESULT MultidimensionalInfo::ConvertDimensionText(const char16_t* dimension, const char16_t* variable,
                                                    const char16_t* text, double* out) {
   if (!out) return E_POINTER;
-  const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+  const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
   DimensionValue value{};
   if (found.empty() || Failed(ParseDimensionValue(*found.front(), View(text), value))) return E_INVALIDARG;
   *out = value.start;
@@ -283,7 +284,7 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(const char16_t* dimension,
   *starts = *ends = nullptr;
   return Guard([&]() -> HRESULT {
     GeneratedValues how{minimum, maximum, duration, interval, unit, ranges != VARIANT_FALSE};
-    if (const auto found = Addressed(cube, dimension, u"*"); !found.empty()) how.TakeBoundsFrom(*found.front());
+    if (const auto found = SelectDimensions(cube, dimension, u"*"); !found.empty()) how.TakeBoundsFrom(*found.front());
     std::vector<DimensionValue> values;
     RETURN_IF_FAILED(tovi::GenerateDimensionValues(how, values));
     RETURN_IF_FAILED(HandOutValues(values, starts, ends));

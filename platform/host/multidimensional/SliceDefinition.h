@@ -14,8 +14,8 @@ struct DimensionValue {
   std::int32_t twin = 0;
   // The position that the source states for a range, if any. Months of a climatology share the same thirty years.
   double centre = std::numeric_limits<double>::quiet_NaN();
-  // Whether rasters with different times are combined here. A raster that lacks the value uses the season that contains
-  // it, or its only value.
+  // Whether this slice combines rasters with different times. A raster that lacks the value uses the season that
+  // contains it, or its only value.
   bool combinesTimes = false;
 
   bool IsAt(const DimensionValue& other) const { return start == other.start && end == other.end; }

@@ -473,7 +473,7 @@ std::optional<SourceTime> SourceTime::Of(const CubeDimension& dimension) {
 }
 
 SourceTime SourceTime::CalendarOf(const CubeDimension& dimension) {
-  if (const std::optional<SourceTime> own = Of(dimension)) return *own;
+  if (const std::optional<SourceTime> stated = Of(dimension)) return *stated;
   const String calendar = dimension.properties.Text(u"calendar");
   SourceTime scale;
   if (!calendar.empty()) Parse(unitOfStdTime, calendar, scale);
@@ -493,8 +493,8 @@ bool CountsDays(const CubeDimension& dimension) {
 }
 
 HRESULT TimeFromText(const CubeDimension& dimension, TextView text, double& start, double& end) {
-  const SourceTime ours, own = SourceTime::Of(dimension).value_or(ours);
-  return Succeeded(own.FromText(text, start, end)) ? S_OK : ours.FromText(text, start, end);
+  const SourceTime standard, ofDimension = SourceTime::Of(dimension).value_or(standard);
+  return Succeeded(ofDimension.FromText(text, start, end)) ? S_OK : standard.FromText(text, start, end);
 }
 
 String TimeToText(const CubeDimension& dimension, double time) {

@@ -22,10 +22,11 @@ struct DimensionValue;
 
 class SourceTime {
  public:
-  // Returns the scale in the source of a dimension, whose values are already on that of StdTime; empty if it has none.
+  // Returns the time scale of a dimension's source, which its unit and calendar describe; empty if there is none. The
+  // dimension's values are already converted to the scale of StdTime.
   static std::optional<SourceTime> Of(const CubeDimension& dimension);
-  // Returns a scale for questions about days and months only, because recurring seasons have a calendar, but no unit.
-  // Gregorian if none is stated.
+  // Returns a scale with the dimension's calendar, or the Gregorian one if none is stated. Its unit is arbitrary,
+  // because recurring seasons have a calendar, but no unit.
   static SourceTime CalendarOf(const CubeDimension& dimension);
   // False for a unit that is no time since a date, and for an unknown calendar. The numbers then stay as they are.
   static bool Parse(TextView unit, TextView calendar, SourceTime& out);
@@ -94,7 +95,8 @@ class SourceTime {
   std::int64_t m_milliseconds = 0;  // time of day of the reference
 };
 
-// Sets or detects the unit that tells that a dimension with another name than "StdTime" has values on that scale.
+// Sets or detects the unit which declares that a dimension has values on the scale of StdTime, though it has another
+// name.
 void CountDays(CubeDimension& dimension);
 bool CountsDays(const CubeDimension& dimension);
 

@@ -7,7 +7,7 @@
 namespace tovi {
 
 // Put this around the code that fills a block. Functions leave old memory contents in invalid pixels, which may be
-// parts of somebody else's image. The outermost read of a thread clears them, so that they never leave the process, and
+// parts of another user's image. The outermost read of a thread clears them, so that they never leave the process, and
 // reading the same pixels again returns the same bytes. After a failed read, the whole block is cleared. Edits wait
 // until the read has ended.
 //
@@ -24,7 +24,7 @@ class CleanRead : NotCopied {
   }
 
  private:
-  // Clears earlier errors, because a host's thread may have worked for somebody else before.
+  // Clears earlier errors, because a host's thread may have worked for another user before.
   struct FreshErrors {
     FreshErrors() noexcept;
   };

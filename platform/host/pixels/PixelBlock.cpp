@@ -123,9 +123,9 @@ void BitMask::Union(const BitMask& sameSize) noexcept {
 
 namespace {
 
-// Reuses memory: chains create and free blocks of the same few sizes for every read. Fresh memory would cost more than
-// all their arithmetic, because the system provides it page by page. So each thread keeps what it freed last, and
-// larger blocks use huge pages, one in place of 512.
+// Reuses the memory of freed blocks. Chains create and free blocks of the same few sizes for every read. New memory
+// would take longer than all their arithmetic, because the system provides it page by page. So each thread caches the
+// pieces that it freed last, and larger blocks use huge pages, each in place of 512 ordinary ones.
 class Recycler {
  public:
   struct Piece {
@@ -138,17 +138,18 @@ class Recycler {
     s_ended = true;
   }
   // Returns at least this many bytes; null if there is not enough memory.
-  static Piece Take(std::size_t bytes) noexcept {
-    const Piece kept = s_ended ? Piece() : Mine().TakeKept(bytes);
-    return kept.memory ? kept : TakeFresh(bytes);
+  static Piece Allocate(std::size_t bytes) noexcept {
+    const Piece cached = s_ended ? Piece() : OfThread().FindCached(bytes);
+    return cached.memory ? cached : AllocateNew(bytes);
   }
-  static void Drop(std::uint8_t* memory, std::size_t bytes) noexcept {
+  static void Release(std::uint8_t* memory, std::size_t bytes) noexcept {
     if (s_ended || bytes > largest) return std::free(memory);
-    Recycler& mine = Mine();
-    if (bytes > mine.m_mostBytes) return std::free(memory);  // on machines with little memory
-    while (mine.m_count == mostPieces || mine.m_bytes + bytes > mine.m_mostBytes) std::free(mine.Remove(0).memory);
-    mine.m_pieces[mine.m_count++] = {memory, bytes};
-    mine.m_bytes += bytes;
+    Recycler& recycler = OfThread();
+    if (bytes > recycler.m_mostBytes) return std::free(memory);  // on machines with little memory
+    while (recycler.m_count == mostPieces || recycler.m_bytes + bytes > recycler.m_mostBytes)
+      std::free(recycler.Remove(0).memory);
+    recycler.m_pieces[recycler.m_count++] = {memory, bytes};
+    recycler.m_bytes += bytes;
   }
 
  private:
@@ -157,13 +158,13 @@ class Recycler {
   static constexpr std::size_t mostPieces = 32;
   const std::size_t m_mostBytes =
       std::min(std::size_t{96} << 20, MemoryUpTo(SIZE_MAX / 2) / static_cast<std::size_t>(GetProcessorCount()));
-  static Recycler& Mine() noexcept {
+  static Recycler& OfThread() noexcept {
     thread_local Recycler recycler;
     return recycler;
   }
   // Rounds up to whole huge pages if the last one is mostly used. Otherwise, like for a block of a million bytes,
   // clearing a huge page would cost too much.
-  static Piece TakeFresh(std::size_t bytes) noexcept {
+  static Piece AllocateNew(std::size_t bytes) noexcept {
     const std::size_t rest = bytes % hugePage;
     if (rest > hugePage / 4 * 3) bytes += hugePage - rest;
     void* memory = nullptr;
@@ -174,7 +175,7 @@ class Recycler {
   // Returns the smallest piece that is large enough, but not much too large, so that smaller blocks at a raster's edge
   // need no memory of their own. Of equal pieces, returns the last one freed, which may still be in the processor's
   // caches.
-  Piece TakeKept(std::size_t bytes) noexcept {
+  Piece FindCached(std::size_t bytes) noexcept {
     constexpr std::size_t mostOversize = 5;
     std::size_t best = m_count;
     for (std::size_t i = 0; i < m_count; ++i) {
@@ -202,14 +203,14 @@ thread_local bool Recycler::s_ended = false;
 void FillWithGarbage([[maybe_unused]] std::uint8_t* memory, [[maybe_unused]] std::size_t bytes) {
 #ifndef NDEBUG
   constexpr std::uint8_t step = 37;
-  thread_local std::uint8_t soil = 0;
-  std::memset(memory, soil += step, bytes);
+  thread_local std::uint8_t fillByte = 0;
+  std::memset(memory, fillByte += step, bytes);
 #endif
 }
 
 }  // namespace
 
-void PixelBlock::Free::operator()(std::uint8_t* memory) const noexcept { Recycler::Drop(memory, bytes); }
+void PixelBlock::Free::operator()(std::uint8_t* memory) const noexcept { Recycler::Release(memory, bytes); }
 
 ComPtr<PixelBlock> PixelBlock::Create(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type,
                                       std::int32_t seriesLength) {
@@ -222,19 +223,20 @@ ComPtr<PixelBlock> PixelBlock::Create(std::int32_t width, std::int32_t height, s
 ComPtr<PixelBlock> PixelBlock::ForReading(std::int32_t width, std::int32_t height, std::int32_t bands,
                                           rstPixelType type, std::int32_t seriesLength) {
   auto block = Make<PixelBlock>();
-  const HRESULT result = block->MakeRoom(bands, width, height, type == rstUnknown ? type : type | seriesLength << 8);
+  const HRESULT result =
+      block->AllocateMemory(bands, width, height, type == rstUnknown ? type : type | seriesLength << 8);
   if (Failed(result)) throw ResultError(result);
   return block;
 }
 
 HRESULT PixelBlock::Init(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) {
-  RETURN_IF_FAILED(MakeRoom(bands, width, height, typeWord));
+  RETURN_IF_FAILED(AllocateMemory(bands, width, height, typeWord));
   std::memset(m_memory.get(), 0, m_bandBytes * static_cast<std::size_t>(bands));
   SetAllValid();
   return S_OK;
 }
 
-HRESULT PixelBlock::MakeRoom(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) {
+HRESULT PixelBlock::AllocateMemory(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) {
   const rstPixelType type = TypeOfWord(typeWord);
   if (typeWord < 0 || !IsKnown(type) || bands < 0 || width < 0 || height < 0) return E_INVALIDARG;
   const std::int32_t series = SeriesOfWord(typeWord);
@@ -248,10 +250,10 @@ HRESULT PixelBlock::MakeRoom(std::int32_t bands, std::int32_t width, std::int32_
     return E_OUTOFMEMORY;
   total = std::max(total, alignment);
   m_memory = nullptr;
-  const auto [memory, taken] = Recycler::Take(total);
+  const auto [memory, allocated] = Recycler::Allocate(total);
   if (!memory) return E_OUTOFMEMORY;
   FillWithGarbage(memory, total);
-  m_memory = {memory, Free{taken}};
+  m_memory = {memory, Free{allocated}};
   m_bandBytes = bandBytes;
   m_maskBytes = maskBytes;
   m_bands = bands;

@@ -142,7 +142,7 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
  private:
-  HRESULT MakeRoom(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord);
+  HRESULT AllocateMemory(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord);
 
   struct Free {
     std::size_t bytes;

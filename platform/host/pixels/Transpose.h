@@ -23,11 +23,11 @@ void TransposeSquare(const Number* const* rows, std::int64_t first, Number* out,
   const Four lowerLeft = __builtin_shufflevector(in[2], in[3], 0, 4, 1, 5);
   const Four upperRight = __builtin_shufflevector(in[0], in[1], 2, 6, 3, 7);
   const Four lowerRight = __builtin_shufflevector(in[2], in[3], 2, 6, 3, 7);
-  const Four turned[] = {__builtin_shufflevector(upperLeft, lowerLeft, 0, 1, 4, 5),
-                         __builtin_shufflevector(upperLeft, lowerLeft, 2, 3, 6, 7),
-                         __builtin_shufflevector(upperRight, lowerRight, 0, 1, 4, 5),
-                         __builtin_shufflevector(upperRight, lowerRight, 2, 3, 6, 7)};
-  for (const Four& column : turned) {
+  const Four transposed[] = {__builtin_shufflevector(upperLeft, lowerLeft, 0, 1, 4, 5),
+                             __builtin_shufflevector(upperLeft, lowerLeft, 2, 3, 6, 7),
+                             __builtin_shufflevector(upperRight, lowerRight, 0, 1, 4, 5),
+                             __builtin_shufflevector(upperRight, lowerRight, 2, 3, 6, 7)};
+  for (const Four& column : transposed) {
     std::memcpy(out, &column, sizeof(Four));
     out += stride;
   }
@@ -35,7 +35,8 @@ void TransposeSquare(const Number* const* rows, std::int64_t first, Number* out,
 
 // Transposes `count` rows: writes the numbers column by column. Columns are `stride` numbers apart.
 template <class Number>
-void Turn(const Number* const* rows, std::int32_t count, std::int64_t columns, Number* out, std::ptrdiff_t stride) {
+void TransposeRows(const Number* const* rows, std::int32_t count, std::int64_t columns, Number* out,
+                   std::ptrdiff_t stride) {
   std::int64_t column = 0;
   if constexpr (sizeof(Number) <= 4)  // larger ones do not fit into the vectors of every processor
     if (count % 4 == 0)

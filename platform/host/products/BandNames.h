@@ -1,4 +1,4 @@
-// Reads the names of bands, which tell the part of the spectrum that they show.
+// Finds out from the names of bands which part of the spectrum they show.
 #pragma once
 
 #include "platform/runtime/Text.h"

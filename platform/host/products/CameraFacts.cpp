@@ -12,7 +12,7 @@ pugi::xml_document XmpOf(GDALDataset& frame) {
 }
 
 std::string ValueOfXmp(const pugi::xml_document& packet, std::string_view name) {
-  const auto isWanted = [name](std::string_view own) { return own.substr(own.find(':') + 1) == name; };
+  const auto isWanted = [name](std::string_view element) { return element.substr(element.find(':') + 1) == name; };
   std::string found;
   packet.find_node([&](const pugi::xml_node& node) {
     for (const pugi::xml_attribute& attribute : node.attributes())

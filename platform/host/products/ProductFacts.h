@@ -33,7 +33,7 @@ class LazyValues {
 // The facts about an image, by the names that functions use, with the type that belongs to each name.
 struct ProductFacts {
   NamedValues dataset;
-  std::shared_ptr<LazyValues> late;  // more values of the dataset; may be null
+  std::shared_ptr<LazyValues> lazy;  // more values of the dataset, which take long to read; may be null
   std::vector<BandFacts> bands;      // empty if the documents do not tell which bands the file has
 
   // Returns the value of pixels without data, for bands with the product's own stored values or classes. Many files do

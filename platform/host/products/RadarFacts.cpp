@@ -15,18 +15,18 @@ static bool ReadDomain(GDALDataset& dataset, ProductFacts& facts) {
     const char* const equal = std::strchr(*item, '=');
     if (!equal || std::string_view(*item, static_cast<std::size_t>(equal - *item)) == spaceItem) continue;
     const String name = FromUtf8({*item, equal});
-    if (!facts.late) facts.late = std::make_shared<LazyValues>();
+    if (!facts.lazy) facts.lazy = std::make_shared<LazyValues>();
     if (name.starts_with(noiseTablesKey))
-      facts.late->Put(noiseVectorsKey + name.substr(View(noiseTablesKey).size()), [text = std::string(equal + 1)] {
+      facts.lazy->Put(noiseVectorsKey + name.substr(View(noiseTablesKey).size()), [text = std::string(equal + 1)] {
         const ComPtr<IJSONArray> vectors = ReadNoiseVectors(text);
         return vectors ? Variant(vectors) : Variant();
       });
-    facts.late->Put(name, [name, text = std::string(equal + 1)] {
+    facts.lazy->Put(name, [name, text = std::string(equal + 1)] {
       const Variant value(FromUtf8(text));
       return IsSARKey(name) ? AsSARValue(name, value) : value;
     });
   }
-  return facts.late != nullptr;
+  return facts.lazy != nullptr;
 }
 
 WKSEnvelope PixelSpaceOf(GDALDataset& file) {
@@ -35,13 +35,13 @@ WKSEnvelope PixelSpaceOf(GDALDataset& file) {
   return {-0.5, 0.5 - file.GetRasterYSize(), file.GetRasterXSize() - 0.5, 0.5};
 }
 
-void KeepPixelSpace(const WKSEnvelope& space, GDALDataset& file) {
+void StorePixelSpace(const WKSEnvelope& space, GDALDataset& file) {
   const String text = NumberToText(space.xmin) + u" " + NumberToText(space.ymin) + u" " + NumberToText(space.xmax) +
                       u" " + NumberToText(space.ymax);
   file.SetMetadataItem(spaceItem, ToUtf8(text).c_str(), radarDomain);
 }
 
-void PutMeaningOfPixels(const String& path, bool isComplex, NamedValues& values) {
+void PutUnitAndCalibration(const String& path, bool isComplex, NamedValues& values) {
   constexpr std::pair<const char16_t*, toviRadarCalibration> calibrations[] = {
       {u"_CALIB:BETA0", toviBetaNought}, {u"_CALIB:SIGMA0", toviSigmaNought}, {u"_CALIB:GAMMA", toviGammaNought}};
   values.Put(c_name_Unit, path.ends_with(u":INTENSITY") ? u"Intensity" : isComplex ? u"Complex" : u"Amplitude");

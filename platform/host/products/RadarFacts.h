@@ -19,11 +19,10 @@ bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts);
 // Returns the extent of a file that is not georeferenced, in columns and rows. If the file is a part of a radar image,
 // or has coarser cells, it stores the columns and rows of the original image, and these are used.
 WKSEnvelope PixelSpaceOf(GDALDataset& file);
-void KeepPixelSpace(const WKSEnvelope& space, GDALDataset& file);
+void StorePixelSpace(const WKSEnvelope& space, GDALDataset& file);
 
-// Sets the unit of the pixels. If GDAL has calibrated them, which it tells by names like
-// RADARSAT_2_CALIB:SIGMA0:/data/product.xml, this is added to the processing history, so that they are not calibrated
-// again.
-void PutMeaningOfPixels(const String& path, bool isComplex, NamedValues& values);
+// Sets the unit of the pixels. If GDAL has calibrated them, as in RADARSAT_2_CALIB:SIGMA0:/data/product.xml, adds this
+// to the processing history, so that they are not calibrated again.
+void PutUnitAndCalibration(const String& path, bool isComplex, NamedValues& values);
 
 }  // namespace tovi

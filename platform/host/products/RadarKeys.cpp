@@ -95,11 +95,11 @@ Variant AsJSON(const VARIANT& value, const ComPtr<Made>& made) {
 bool IsMisspeltSARKey(TextView name) {
   for (const auto& [beginning, form] : beginnings)
     if (IsOtherCase(name.substr(0, View(beginning).size()), beginning)) return true;
-  const TextView own = name.substr(std::min(name.size(), productKey.size()));
+  const TextView productName = name.substr(std::min(name.size(), productKey.size()));
   if (IsOtherCase(name.substr(0, productKey.size()), productKey)) return true;
   for (const auto& [form, names] : forms)
     for (const char16_t* known : names)
-      if (IsOtherCase(own, known)) return true;
+      if (IsOtherCase(productName, known)) return true;
   return false;
 }
 

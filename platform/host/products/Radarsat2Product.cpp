@@ -175,7 +175,7 @@ bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
   const pugi::xml_node type = product.first_element_by_path("imageAttributes/rasterAttributes/dataType");
   const bool isComplex = std::string_view(type.child_value()) == "Complex";
   values.Put(u"SAR_Product_PixelValue", Variant(isComplex ? u"Complex" : u"Detected"));
-  PutMeaningOfPixels(FromFileName(dataset.GetDescription()), isComplex, values);
+  PutUnitAndCalibration(FromFileName(dataset.GetDescription()), isComplex, values);
   values.Put(c_name_SensorName, Variant(FromUtf8(product.child("sourceAttributes").child_value("satellite"))));
   values.Put(u"SAR_SourceMetadata", Variant(FromFileName(place)));
   for (GDALRasterBand* band : dataset.GetBands())
@@ -183,13 +183,13 @@ bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
 
   const Variant* const first = values.Find(u"SAR_Product_FirstLineUtcTime");
   const Variant time = first ? *first : TimeIn(product.child("sourceAttributes").child("rawDataStartTime"));
-  facts.late = std::make_shared<LazyValues>();
-  facts.late->Put(u"SAR_Product_OrbitStateVectors", [document] { return ReadOrbit(document->Root()); });
-  facts.late->Put(u"SAR_Calibration_CalibrationVectors",
+  facts.lazy = std::make_shared<LazyValues>();
+  facts.lazy->Put(u"SAR_Product_OrbitStateVectors", [document] { return ReadOrbit(document->Root()); });
+  facts.lazy->Put(u"SAR_Calibration_CalibrationVectors",
                   [document, time, folder = std::string(CPLGetPath(place.c_str()))] {
                     return ReadGains(document->Root(), folder, time);
                   });
-  facts.late->Put(u"SAR_Noise_NoiseVectors", [document, time] { return ReadNoise(document->Root(), time); });
+  facts.lazy->Put(u"SAR_Noise_NoiseVectors", [document, time] { return ReadNoise(document->Root(), time); });
   return true;
 }
 

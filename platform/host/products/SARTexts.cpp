@@ -7,7 +7,7 @@ namespace tovi {
 
 using namespace std::chrono;
 
-constexpr sys_days firstDay{year{1858} / 11 / 17};
+constexpr sys_days firstDay{year{1858} / 11 / 17};  // on which times are 0, as in modified Julian dates
 constexpr std::int64_t microsecondsOfDay = 86400'000'000;
 
 // Reads the decimals of a second, rounded to microseconds.

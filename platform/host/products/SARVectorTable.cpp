@@ -40,13 +40,13 @@ class VectorTable final : public Object<IVectorTable> {
 
   HRESULT GetTable(std::shared_ptr<const SARVectorTable>& out) override {
     const std::shared_ptr<const SARVectorTable>* built = nullptr;
-    RETURN_IF_FAILED(m_table.Get(built, [&](std::shared_ptr<const SARVectorTable>& fresh) -> HRESULT {
+    RETURN_IF_FAILED(m_table.Get(built, [&](std::shared_ptr<const SARVectorTable>& newTable) -> HRESULT {
       const auto table = std::make_shared<SARVectorTable>();
       RETURN_IF_FAILED(m_build(*table));
       for (SARVector& vector : table->vectors)
         for (std::vector<double>& values : vector.values)
           for (double& value : values) value = WithSevenDigits(value);
-      fresh = table;
+      newTable = table;
       m_build = nullptr;  // frees the documents that it may hold
       return S_OK;
     }));

@@ -95,8 +95,8 @@ struct Stretch {
   std::vector<double> columns, noiseBefore, noiseAfter;
   std::vector<std::size_t> partOfColumn;  // `parts.size()` if the column lies in no part
 
-  Stretch(const RangeVector& first, const RangeVector& last, std::vector<const Part*> own)
-      : before(&first), after(&last), parts(std::move(own)) {
+  Stretch(const RangeVector& first, const RangeVector& last, std::vector<const Part*> partsOfLines)
+      : before(&first), after(&last), parts(std::move(partsOfLines)) {
     std::set<double> all(first.noise.places.begin(), first.noise.places.end());
     all.insert(last.noise.places.begin(), last.noise.places.end());
     const double end = *all.rbegin();
@@ -157,11 +157,11 @@ struct AnnotatedNoise {
       const auto next = std::ranges::upper_bound(vectors, time, {}, &RangeVector::time);
       const RangeVector& after = next == vectors.end() ? vectors.back() : *next;
       const RangeVector& before = next == vectors.begin() ? after : *std::prev(next);
-      std::vector<const Part*> own;
+      std::vector<const Part*> partsOfLine;
       for (const Part& part : parts)
-        if (part.HasLine(static_cast<double>(line))) own.push_back(&part);
-      if (!stretch || stretch->before != &before || stretch->after != &after || stretch->parts != own)
-        stretch.emplace(before, after, std::move(own));
+        if (part.HasLine(static_cast<double>(line))) partsOfLine.push_back(&part);
+      if (!stretch || stretch->before != &before || stretch->after != &after || stretch->parts != partsOfLine)
+        stretch.emplace(before, after, std::move(partsOfLine));
       add(time, line, ColumnsOf(stretch->columns), stretch->NoiseAt(line, time));
     }
   }

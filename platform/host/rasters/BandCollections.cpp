@@ -5,9 +5,9 @@
 namespace tovi {
 namespace {
 
-class BandWalk final : public Object<IEnumRasterBand> {
+class BandEnumerator final : public Object<IEnumRasterBand> {
  public:
-  explicit BandWalk(ComPtr<Raster> raster) : m_raster(std::move(raster)) {}
+  explicit BandEnumerator(ComPtr<Raster> raster) : m_raster(std::move(raster)) {}
 
   HRESULT Next(IRasterBand** out) override {
     return m_next < m_raster->BandCount() ? m_raster->Item(m_next++, out) : SetOut(nullptr, out, S_FALSE);
@@ -42,7 +42,7 @@ HRESULT Raster::get_BandByName(const char16_t* name, IRasterBand** out) {
 }
 
 HRESULT Raster::get_Bands(IEnumRasterBand** out) {
-  return Guard([&] { return CopyToOut(Make<BandWalk>(Copy()), out); });
+  return Guard([&] { return CopyToOut(Make<BandEnumerator>(Copy()), out); });
 }
 
 HRESULT Raster::Add(IRasterBand* band, std::int32_t index) {
@@ -57,9 +57,9 @@ HRESULT Raster::Add(IRasterBand* band, std::int32_t index) {
     auto noData = ListOf(BandCount(), [this](std::int32_t i) { return NoDataElement(view.noData, i); });
     noData.insert(noData.begin() + index, NoDataElement(dataset->About().noData, added.index));
     if (view.bands.empty()) {  // the first band determines the grid
-      RasterView whole = dataset->FullRaster()->view;
-      whole.bands.clear();
-      view = std::move(whole);
+      RasterView fullView = dataset->FullRaster()->view;
+      fullView.bands.clear();
+      view = std::move(fullView);
     } else {
       view.pixelType = CommonPixelType(view.pixelType, dataset->About().pixelType);
     }

@@ -9,7 +9,7 @@ namespace tovi {
 
 constexpr TileSize tile{1024, 1024};
 constexpr std::size_t maximumBins = 2048;
-constexpr std::int32_t mostCovariedBands = 16;  // the cost grows with the square
+constexpr std::int32_t mostBandsWithCovariances = 16;  // the cost grows with the square
 
 // Creates the bins of a band with a known range. Types of up to 8 bits do not need it.
 static BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
@@ -22,17 +22,18 @@ static BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistic
   return {range.low, range.high, std::vector<double>(maximumBins)};
 }
 
-using TakeBlock = FunctionRef<void(const PixelBlock&)>;
+using VisitBlock = FunctionRef<void(const PixelBlock&)>;
 
-// Summarises the pixels of all blocks that `walk` delivers. It is called once for each pass.
-static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, FunctionRef<HRESULT(TakeBlock)> walk,
-                         std::vector<BandSummary>& out) {
+// Summarises the pixels of all blocks. `visitBlocks` is called once for each pass, and passes the blocks to its
+// argument.
+static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass,
+                         FunctionRef<HRESULT(VisitBlock)> visitBlocks, std::vector<BandSummary>& out) {
   std::vector<BandSummary> all(static_cast<std::size_t>(bands));
   std::vector<Tally> tallies(all.size());
   std::optional<Moments> moments;  // for the first pass
-  if (bands > 1 && bands <= mostCovariedBands) moments.emplace(bands);
-  const auto forRuns = [&](auto&& use) {
-    return walk([&](const PixelBlock& block) {
+  if (bands > 1 && bands <= mostBandsWithCovariances) moments.emplace(bands);
+  const auto visitValues = [&](auto&& use) {
+    return visitBlocks([&](const PixelBlock& block) {
       if (moments) moments->Add(block);
       double values[pixelsPerRun];
       for (std::int32_t band = 0; band < block.Bands(); ++band)
@@ -51,11 +52,11 @@ static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass,
       bins.emplace_back(band.histogram);
     }
   };
-  const bool small = type <= rstS8;
-  if (small) makeBins();
-  RETURN_IF_FAILED(forRuns([&](std::size_t band, const double* values, std::int64_t count) {
+  const bool needsOnePass = type <= rstS8;
+  if (needsOnePass) makeBins();
+  RETURN_IF_FAILED(visitValues([&](std::size_t band, const double* values, std::int64_t count) {
     tallies[band].Add(values, count);
-    if (small) bins[band].Add(values, count);
+    if (needsOnePass) bins[band].Add(values, count);
   }));
   const BandMatrix covariances = moments ? moments->Summarise().covariance : BandMatrix(all.size());
   moments.reset();
@@ -63,19 +64,19 @@ static HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass,
     all[band].statistics = tallies[band].Summarise();
     all[band].statistics.covariances = covariances[band];
   }
-  if (secondPass && !small) {
+  if (secondPass && !needsOnePass) {
     makeBins();
     const HRESULT result =
-        forRuns([&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); });
+        visitValues([&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); });
     if (Failed(result)) return result == E_CANCELLED ? result : E_HISTOGRAMS;
   }
   out = std::move(all);
   return S_OK;
 }
 
-// Returns the value at this percentile, in the given order. Rearranges the values.
+// Returns the value at this percentile, if the values are sorted by `order`. Rearranges them.
 template <class Order>
-static double ValueAfter(std::vector<double>& values, double percent, Order order) {
+static double FindPercentile(std::vector<double>& values, double percent, Order order) {
   const auto count = static_cast<double>(values.size());
   const double rank = percent > 0 ? std::min(count * percent / 100, count - 1) : 0;
   const auto found = values.begin() + static_cast<std::ptrdiff_t>(rank);
@@ -107,24 +108,24 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
   const std::vector<ComPtr<Raster>> slices = raster.Copy()->EachSlice();
   const Grid& grid = raster.view.grid;
   const bool isOneBlock = slices.size() == 1 && grid.columns <= tile.width && grid.rows <= tile.height;
-  ComPtr<PixelBlock> kept;  // cached for the second pass
-  const auto walk = [&](TakeBlock take) -> HRESULT {
-    if (kept) {
-      take(*kept);
+  ComPtr<PixelBlock> onlyBlock;  // cached for the second pass if there is only one
+  const auto visitBlocks = [&](VisitBlock visit) -> HRESULT {
+    if (onlyBlock) {
+      visit(*onlyBlock);
       return S_OK;
     }
     const auto prepare = [&](std::size_t, std::int32_t, std::int32_t, PixelBlock& block) -> FinishTile {
       for (std::int32_t band = 0; band < block.Bands(); ++band)
         for (const double value : ignored) MaskValue(block, band, value, true, false);
       return [&] {
-        take(block);
-        if (isOneBlock) kept = &block;
+        visit(block);
+        if (isOneBlock) onlyBlock = &block;
         return S_OK;
       };
     };
     return PrepareTiles(slices, {}, type, tile, prepare);
   };
-  RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); }));
+  RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, visitBlocks, out); }));
   // Covariances are listed by the dataset's bands, so they need all of these in order.
   const bool inDatasetOrder =
       raster.view.Dataset() && ListOf(raster.view.bands, &BandOf::index) == ListOf(raster.BandCount(), std::identity());
@@ -134,12 +135,12 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
 }
 
 std::vector<BandSummary> ComputeSummaries(const PixelBlock& block, bool secondPass) {
-  const auto walk = [&](TakeBlock take) -> HRESULT {
-    take(block);
+  const auto visitBlocks = [&](VisitBlock visit) -> HRESULT {
+    visit(block);
     return S_OK;
   };
   std::vector<BandSummary> summaries;
-  Summarize(block.Bands(), block.Type(), secondPass, walk, summaries);
+  Summarize(block.Bands(), block.Type(), secondPass, visitBlocks, summaries);
   return summaries;
 }
 
@@ -166,8 +167,8 @@ BandHistogram ComputeInnerHistogram(const PixelBlock& block, std::int32_t band, 
       static_cast<std::size_t>(GatherNumbers(block, band, block.Mask(band), 0, block.Count(), values.data())));
   if (values.empty()) return MakeBins(block.Type(), {});
 
-  const double low = ValueAfter(values, lowPercent, std::less());
-  const double high = std::max(low, ValueAfter(values, highPercent, std::greater()));
+  const double low = FindPercentile(values, lowPercent, std::less());
+  const double high = std::max(low, FindPercentile(values, highPercent, std::greater()));
   // The margin makes a stored histogram usable for somewhat smaller percentages.
   const double margin = IsInteger(block.Type()) ? std::floor((high - low) / 2) : high / 2 - low / 2;
   const auto [minimum, maximum] = std::ranges::minmax(values);

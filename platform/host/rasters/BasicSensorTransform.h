@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// The sensor model of a derived class. Points are longitude and latitude in WGS 84; heights are above its ellipsoid.
+// Implemented by each sensor model. Points are longitude and latitude in WGS 84; heights are above its ellipsoid.
 class SensorModel {
  public:
   // Transforms points in place, between native space and the ground at the given heights. Must be thread-safe.
@@ -18,18 +18,19 @@ class SensorModel {
   ~SensorModel() = default;
 };
 
-// Transforms pixels to the ground, in place, and sets `heights` to those of the ground: above the geoid or the
-// ellipsoid, according to the terrain's settings.
+// Transforms pixels to points on the ground, in place, and sets `heights` to the heights of these points: above the
+// geoid or the ellipsoid, according to the terrain's settings.
 HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights);
-// Transforms ground points to pixels, in place. Heights that are NaN are replaced by those of the ground.
+// Transforms ground points to pixels, in place. Replaces heights that are NaN by the height of the ground.
 HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights);
-// Calls the one of the two that belongs to the direction.
+// Calls FindGround or FindPixels, according to the direction. `side` converts between the map and WGS 84.
 HRESULT TransformWithHeights(const SensorModel& model, const Terrain& terrain, const MapSide& side,
                              toviTransformDirection direction, std::span<WKSPointZ> points);
 
-// `State` needs a MapSide `side`, whose model is in WGS 84, and a Terrain `terrain`.
+// Base class of transforms by a sensor model. `State` needs a MapSide `side`, whose model is in WGS 84, and a Terrain
+// `terrain`.
 template <class Self, class State, class... Interfaces>
 class SensorTransform
     : public ModelTransform<Self, State, IElevationSettings2, IPointTransform3D, IGround, Interfaces...>,
@@ -68,17 +69,17 @@ class SensorTransform
   HRESULT put_ZOffset(double offset) override { return SetMember(Ground().zOffset, offset); }
   HRESULT get_ElevationRaster(IRaster** out) override { return CopyToOut(Ground().raster, out); }
   HRESULT put_ElevationRaster(IRaster* raster) override {
-    const ComPtr<Raster> own = Query<Raster>(raster);
-    if (raster && !own) return E_INVALIDARG;
-    return Guard([&] { return SetMember(Ground().raster, own ? own->Copy() : nullptr); });
+    const ComPtr<Raster> heights = Query<Raster>(raster);
+    if (raster && !heights) return E_INVALIDARG;
+    return Guard([&] { return SetMember(Ground().raster, heights ? heights->Copy() : nullptr); });
   }
   HRESULT get_UseElevationRaster(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(Ground().usesRaster), out); }
   HRESULT put_UseElevationRaster(VARIANT_BOOL value) override { return SetMember(Ground().usesRaster, value != 0); }
   HRESULT get_CorrectGeoid(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(Ground().correctsGeoid), out); }
   HRESULT put_CorrectGeoid(VARIANT_BOOL value) override {
-    Terrain tried;
-    tried.correctsGeoid = value != 0;
-    RETURN_IF_FAILED(Guard([&] { return tried.ToEllipsoid({}, {}); }));
+    Terrain test;  // fails if the geoid's grid is not installed
+    test.correctsGeoid = value != 0;
+    RETURN_IF_FAILED(Guard([&] { return test.ToEllipsoid({}, {}); }));
     return SetMember(Ground().correctsGeoid, value != 0);
   }
   HRESULT get_MinimumZ(double* out) override { return SetOut(Ground().minimumZ, out); }

@@ -36,14 +36,14 @@ bool ReadEntry(const std::vector<Variant>& numbers, std::vector<std::uint32_t>& 
 // Reports why these numbers are not a valid entry.
 HRESULT RefuseEntry(const std::vector<Variant>& numbers, TextView path, const String& place) {
   double value = 0;
-  const bool isEntryOfOthers =
+  const bool isUnsupportedCode =
       !numbers.empty() && JSONTo(numbers[0], value) && (value < 0 || value != std::trunc(value));
   return ChainError(
       E_INVALIDARG, path, {},
       FormatString(u"%s is not a value from 0 to %d with red, green and blue from 0 to 255.%s", place, mostValues - 1,
-                   isEntryOfOthers ? uR"( Remap makes classes first: render Remap Raster=FILE )"
-                                     uR"(InputRanges="-100 0 0 100" OutputValues="1 2" -o classes.tif)"
-                                   : u""));
+                   isUnsupportedCode ? uR"( Remap makes classes first: render Remap Raster=FILE )"
+                                       uR"(InputRanges="-100 0 0 100" OutputValues="1 2" -o classes.tif)"
+                                     : u""));
 }
 
 // The path may come from a table and lead anywhere. So the size is limited, and messages do not quote the file.
@@ -170,9 +170,9 @@ static ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
   const ColourColumns columns(table);
   std::int32_t valueField = -1;
   ComPtr<ICursor> cursor;
-  if (!columns.AreThere() || Failed(table.FindField(u"Value", &valueField)) || valueField < 0) return nullptr;
+  if (!columns.AreComplete() || Failed(table.FindField(u"Value", &valueField)) || valueField < 0) return nullptr;
   if (Failed(table.Search(nullptr, VARIANT_TRUE, &cursor))) return nullptr;
-  std::vector<ColourEntry> colours, last;
+  std::vector<ColourEntry> colours, onlyEntry;  // `onlyEntry` receives the colour of a code outside the array
   ColoursOfCodes others;
   HRESULT result = S_OK;
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
@@ -182,10 +182,10 @@ static ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
     const std::optional<double> code = NumberIn(value);
     if (!code || !columns.Read(*row, colour)) continue;  // e.g. a row with totals
     const bool isOther = *code == std::trunc(*code) && (*code < 0 || *code >= mostValues);
-    if (!ReadEntry({isOther ? Variant(0) : value, colour[0], colour[1], colour[2]}, isOther ? last : colours))
+    if (!ReadEntry({isOther ? Variant(0) : value, colour[0], colour[1], colour[2]}, isOther ? onlyEntry : colours))
       return nullptr;
     if (isOther && *code >= -0x1p31 && *code < 0x1p32)
-      others[static_cast<std::int32_t>(static_cast<std::int64_t>(*code))] = last.front();
+      others[static_cast<std::int32_t>(static_cast<std::int64_t>(*code))] = onlyEntry.front();
   }
   if (Failed(result) || (colours.empty() && others.empty())) return nullptr;
   return MakeColormap(std::move(colours), std::move(others));

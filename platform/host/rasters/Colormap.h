@@ -31,7 +31,8 @@ struct IColormapFile : Interface<> {
   // not listed have no colour. A failure is added to the error chain and changes nothing.
   virtual HRESULT ReadFile(const char16_t* path) = 0;
 };
-// Colours of codes that do not fit into an array from 0 on, like -9999 or 9162000, by the lower 32 bits.
+// Colours of codes that do not fit into an array that begins at 0, like -9999 or 9162000. The key is the code's lower
+// 32 bits.
 using ColoursOfCodes = std::unordered_map<std::int32_t, ColourEntry>;
 struct IColoursOfCodes : Interface<> {
   static constexpr GUID iid = "B1C6E1B4-6A0D-4B52-9E0E-6B0C1F3D7A25"_guid;
@@ -58,7 +59,7 @@ struct ColourTable {
     return other == others.end() ? noColour : other->second;
   }
   // Returns the colour at an offset from the first value. The colours repeat endlessly in both directions.
-  ColourEntry Repeated(std::int64_t offset) const {
+  ColourEntry RepeatedColour(std::int64_t offset) const {
     if (colours.empty()) return noColour;
     const std::int64_t count = std::ssize(colours), remainder = offset % count;
     return colours[static_cast<std::size_t>(remainder < 0 ? remainder + count : remainder)];

@@ -6,28 +6,28 @@
 namespace tovi {
 namespace {
 
-thread_local SharedRead* nextShared = nullptr;
-thread_local int depth = 0;
+thread_local SharedRead* unclaimedRead = nullptr;  // the innermost one, until the read of its block claims it
+thread_local int nestedCalls = 0;                  // of ComputeOnce
 thread_local std::map<std::uint64_t, CachedPixels> lastBlocks;  // by the dataset's serial number
 
-struct DepthCounter {
-  DepthCounter() noexcept { ++depth; }
-  ~DepthCounter() {
-    if (--depth == 0) lastBlocks.clear();
+struct NestingCounter {
+  NestingCounter() noexcept { ++nestedCalls; }
+  ~NestingCounter() {
+    if (--nestedCalls == 0) lastBlocks.clear();
   }
 };
 
-// Fills the block from cached pixels of the same dataset, or a part of them. The whole grids must be equal, and not
-// only the cells, since a function's results may depend on its reader's grid.
-bool TakeFrom(const CachedPixels& last, const CachedPixels& wanted, PixelBlock& block, SharedRead* shared) {
+// Fills the block from cached pixels of the same dataset, if they contain it. Returns false if not. Both grids must be
+// equal, and not only their cells, since a function's results may depend on its reader's grid.
+bool ReuseCached(const CachedPixels& last, const CachedPixels& wanted, PixelBlock& block, SharedRead* shared) {
   const std::optional<CellOffset> window = last.Find(wanted, block);
   if (!window || !(last.key == wanted.key)) return false;
-  const PixelBlock& kept = *last.pixels;
-  if (shared && kept.Width() == block.Width() && kept.Height() == block.Height()) {
-    shared->Answer(last.pixels);
+  const PixelBlock& cached = *last.pixels;
+  if (shared && cached.Width() == block.Width() && cached.Height() == block.Height()) {
+    shared->Share(last.pixels);
     return true;
   }
-  CopyWindow(kept, static_cast<std::int32_t>(window->column), static_cast<std::int32_t>(window->row), block, 0, 0,
+  CopyWindow(cached, static_cast<std::int32_t>(window->column), static_cast<std::int32_t>(window->row), block, 0, 0,
              block.Width(), block.Height());
   return true;
 }
@@ -35,21 +35,21 @@ bool TakeFrom(const CachedPixels& last, const CachedPixels& wanted, PixelBlock& 
 }  // namespace
 
 SharedRead::SharedRead(const ComPtr<PixelBlock>& block) noexcept
-    : m_block(block), m_outer(std::exchange(nextShared, this)) {}
-SharedRead::~SharedRead() { nextShared = m_outer; }
+    : m_block(block), m_outer(std::exchange(unclaimedRead, this)) {}
+SharedRead::~SharedRead() { unclaimedRead = m_outer; }
 
-SharedRead* SharedRead::Of(const PixelBlock& block) noexcept {
-  return nextShared && nextShared->m_block.Get() == &block ? std::exchange(nextShared, nullptr) : nullptr;
+SharedRead* SharedRead::Claim(const PixelBlock& block) noexcept {
+  return unclaimedRead && unclaimedRead->m_block.Get() == &block ? std::exchange(unclaimedRead, nullptr) : nullptr;
 }
 
 HRESULT ComputeOnce(BasicRasterDataset& dataset, std::int64_t column, std::int64_t row, const Raster& raster,
                     PixelBlock& block, SharedRead* shared) {
-  const DepthCounter nesting;
+  const NestingCounter nesting;
   if (!dataset.hasSeveralReaders) return dataset.ReadPixels(column, row, raster, block);
   const std::uint64_t serial = dataset.About().serial;
   CachedPixels wanted{PixelKey(raster.view), {column, row}, nullptr};
   if (const auto last = lastBlocks.find(serial);
-      last != lastBlocks.end() && TakeFrom(last->second, wanted, block, shared))
+      last != lastBlocks.end() && ReuseCached(last->second, wanted, block, shared))
     return S_OK;
   if (const HRESULT result = dataset.ReadPixels(column, row, raster, block); result != S_OK) return result;
   if (shared) {

@@ -43,13 +43,13 @@ HRESULT FootprintFilter::CutCells(PixelBlock& cells, const Place& place, bool ar
   std::vector<std::int64_t> edge;
   for (std::int32_t band = 0; band < cells.Bands(); ++band) {
     BitMask mask = cells.Mask(band);
-    const OwnMask had(mask);
+    const OwnMask wasValid(mask);
     std::uint8_t* const pixels = cells.Pixels(band);
     mask.Intersect(inside);
     for (int ring = 0; ring < (areMeans ? 2 : 1); ++ring) {
       edge.clear();
       VisitEdge(mask, [&](std::int64_t at, std::int64_t neighbour) {
-        if (!had.IsValid(at) || inside.IsValid(at)) return;
+        if (!wasValid.IsValid(at) || inside.IsValid(at)) return;
         std::memcpy(pixels + static_cast<std::size_t>(at) * size, pixels + static_cast<std::size_t>(neighbour) * size,
                     size);
         edge.push_back(at);

@@ -5,11 +5,11 @@
 
 namespace tovi {
 
-// Outside the footprint there may be a collar that is not declared as NoData. Resampled pixels must not contain any of
-// it.
+// Outside the footprint, an image may have a black or white collar that is not declared as NoData. Resampled pixels
+// must not contain any of it.
 class FootprintFilter final : public GeometryClipFilter {
  public:
-  // Number of cells that must be known beyond those that contribute to a pixel.
+  // Number of cells that CutCells needs on each side, beyond those that contribute to a pixel.
   static constexpr std::int32_t reach = 3;
 
   explicit FootprintFilter(ComPtr<IGeometry> area) : GeometryClipFilter(std::move(area), toviClippingOutside) {}

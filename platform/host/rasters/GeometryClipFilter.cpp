@@ -14,12 +14,12 @@ const std::optional<PolygonRasterizer>& GeometryClipFilter::AreaIn(ISpatialRefer
   const std::lock_guard lock(m_mutex);
   for (const Prepared& prepared : m_prepared)
     if (IsSameSpatialReference(prepared.reference, reference)) return prepared.area;
-  Prepared& fresh = m_prepared.emplace_back(Prepared{reference, {}});
-  if (ComPtr<IGeometry> projected; Succeeded(ProjectShape(m_area, reference, projected))) fresh.area.emplace(projected);
-  return fresh.area;
+  Prepared& added = m_prepared.emplace_back(Prepared{reference, {}});
+  if (ComPtr<IGeometry> projected; Succeeded(ProjectShape(m_area, reference, projected))) added.area.emplace(projected);
+  return added.area;
 }
 
-static void Mark(const PolygonRasterizer& area, const PixelFilter::Place& place, BitMask& inside) {
+static void MarkCells(const PolygonRasterizer& area, const PixelFilter::Place& place, BitMask& inside) {
   area.ForEachRun(
       place.grid, place.column, place.row, inside.GetWidth(), inside.GetHeight(),
       [&](std::int32_t row, std::int32_t first, std::int32_t end) { inside.SetValid(first, row, end - first, 1); });
@@ -32,11 +32,11 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
   const double top = grid.extent.ymax - static_cast<double>(corner.row) * grid.CellHeight();
   const WKSEnvelope tile{left, top - inside.GetHeight() * grid.CellHeight(),
                          left + inside.GetWidth() * grid.CellWidth(), top};
-  const ComPtr<ISpatialReference> own = ReferenceOf(m_area);
+  const ComPtr<ISpatialReference> areaReference = ReferenceOf(m_area);
   const ComPtr<IEnvelope> near = MakeEnvelope(tile, grid.reference);
-  if (NeedProjecting(grid.reference, own)) {
-    if (!ThreadTransformation(grid.reference, own)) return E_FAIL;
-    if (Failed(near->Project(own))) return S_OK;  // the tile is outside the range of the shapes' projection
+  if (NeedProjecting(grid.reference, areaReference)) {
+    if (!ThreadTransformation(grid.reference, areaReference)) return E_FAIL;
+    if (Failed(near->Project(areaReference))) return S_OK;  // the tile is outside the range of the shapes' projection
     near->Expand(growth, growth, VARIANT_TRUE);
   }
   const auto prepare = [&](IGeometry* bag, const WKSEnvelope& around,
@@ -53,17 +53,17 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
     if (number < 0) {
       Area area;
       RETURN_IF_FAILED(prepare(bag, tile, area));
-      Mark(*area, corner, inside);
+      MarkCells(*area, corner, inside);
       return S_OK;
     }
     std::shared_ptr<const Area> area;
-    RETURN_IF_FAILED(
-        largeShapes->Get<Area>(static_cast<std::size_t>(number), area, [&](Area& fresh, std::size_t& bytes) -> HRESULT {
-          constexpr std::size_t timesOfVertices = 5;  // memory per byte of WKB
-          bytes = timesOfVertices * OgrGeometry(bag)->WkbSize();
-          return prepare(bag, grid.extent, fresh);
-        }));
-    Mark(**area, corner, inside);
+    RETURN_IF_FAILED(largeShapes->Get<Area>(static_cast<std::size_t>(number), area,
+                                            [&](Area& newArea, std::size_t& bytes) -> HRESULT {
+                                              constexpr std::size_t timesOfVertices = 5;  // memory per byte of WKB
+                                              bytes = timesOfVertices * OgrGeometry(bag)->WkbSize();
+                                              return prepare(bag, grid.extent, newArea);
+                                            }));
+    MarkCells(**area, corner, inside);
     return S_OK;
   });
 }
@@ -79,24 +79,24 @@ HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) con
   const auto numberOf = [](const CellOffset& tile) {
     return static_cast<std::size_t>(tile.row) << 32 | static_cast<std::uint32_t>(tile.column);
   };
-  const auto take = [&](const CellOffset& tile) -> HRESULT {
+  const auto copyTile = [&](const CellOffset& tile) -> HRESULT {
     const std::int64_t column = tile.column * width, row = tile.row * height;
-    std::shared_ptr<const Tile> kept;
-    RETURN_IF_FAILED(tiles->Get<Tile>(numberOf(tile), kept, [&](Tile& fresh, std::size_t& bytes) {
+    std::shared_ptr<const Tile> mask;
+    RETURN_IF_FAILED(tiles->Get<Tile>(numberOf(tile), mask, [&](Tile& newMask, std::size_t& bytes) {
       bytes = MaskBytes(std::int64_t{width} * height);
-      return FillTile({place.grid, column, row}, fresh.emplace(width, height));
+      return FillTile({place.grid, column, row}, newMask.emplace(width, height));
     }));
-    found.Copy(**kept, static_cast<std::int32_t>(column - place.column), static_cast<std::int32_t>(row - place.row), 0,
+    found.Copy(**mask, static_cast<std::int32_t>(column - place.column), static_cast<std::int32_t>(row - place.row), 0,
                0, width, height);
     return S_OK;
   };
-  std::vector<CellOffset> ofOthers;  // tiles that other threads are filling
+  std::vector<CellOffset> busyTiles;  // tiles that other threads are filling
   const std::int64_t endColumn = place.column + inside.GetWidth(), endRow = place.row + inside.GetHeight();
   for (std::int64_t row = tileOf(place.row, height); row * height < endRow; ++row)
     for (std::int64_t column = tileOf(place.column, width); column * width < endColumn; ++column)
-      if (const CellOffset tile{column, row}; !tiles->Claim(numberOf(tile))) ofOthers.push_back(tile);
-      else RETURN_IF_FAILED(take(tile));
-  for (const CellOffset& tile : ofOthers) RETURN_IF_FAILED(take(tile));
+      if (const CellOffset tile{column, row}; !tiles->Claim(numberOf(tile))) busyTiles.push_back(tile);
+      else RETURN_IF_FAILED(copyTile(tile));
+  for (const CellOffset& tile : busyTiles) RETURN_IF_FAILED(copyTile(tile));
   inside.Union(found);
   return S_OK;
 }
@@ -105,22 +105,22 @@ HRESULT GeometryClipFilter::MarkArea(const Place& place, BitMask& inside) const 
   if (IsReadInParts(m_area)) return MarkByTiles(place, inside);
   const std::optional<PolygonRasterizer>& area = AreaIn(place.grid.reference);
   if (!area) return E_FAIL;
-  Mark(*area, place, inside);
+  MarkCells(*area, place, inside);
   return S_OK;
 }
 
-HRESULT GeometryClipFilter::Select(const Place& place, BitMask& staying) const {
-  staying.SetAllInvalid();
-  const HRESULT result = MarkArea(place, staying);
-  if (Failed(result)) staying.SetAllValid();
-  else if (m_type == toviClippingInside) staying.Invert();
+HRESULT GeometryClipFilter::Select(const Place& place, BitMask& remaining) const {
+  remaining.SetAllInvalid();
+  const HRESULT result = MarkArea(place, remaining);
+  if (Failed(result)) remaining.SetAllValid();
+  else if (m_type == toviClippingInside) remaining.Invert();
   return result;
 }
 
 HRESULT GeometryClipFilter::Transform(PixelBlock& block, const Place& place) const {
-  OwnMask staying(block.Width(), block.Height());
-  RETURN_IF_FAILED(Select(place, staying));
-  for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(staying);
+  OwnMask remaining(block.Width(), block.Height());
+  RETURN_IF_FAILED(Select(place, remaining));
+  for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(remaining);
   return S_OK;
 }
 

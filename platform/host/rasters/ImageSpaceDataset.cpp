@@ -5,7 +5,7 @@ namespace {
 
 class ImageReference final : public Object<ISpatialReference, IUnknownSystem, IImageSystem, IClone> {
  public:
-  ImageReference(String place, std::int32_t identifier) : m_place(std::move(place)), m_identifier(identifier) {}
+  ImageReference(String path, std::int32_t identifier) : m_path(std::move(path)), m_identifier(identifier) {}
 
   HRESULT get_Name(BSTR* out) override { return CopyToOut(u"Image", out); }
   HRESULT get_FactoryCode(std::int32_t* out) override { return SetOut(0, out); }
@@ -16,7 +16,7 @@ class ImageReference final : public Object<ISpatialReference, IUnknownSystem, II
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
     const auto theirs = Query<ImageReference>(other);
-    return SetOut(ToVariantBool(theirs && theirs->m_place == m_place && theirs->m_identifier == m_identifier), out);
+    return SetOut(ToVariantBool(theirs && theirs->m_path == m_path && theirs->m_identifier == m_identifier), out);
   }
 
   static constexpr GUID iid = "5C4B1D5E-7A35-4A52-9D0B-7B4F3F0D6E21"_guid;
@@ -25,7 +25,7 @@ class ImageReference final : public Object<ISpatialReference, IUnknownSystem, II
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
  private:
-  const String m_place;
+  const String m_path;
   const std::int32_t m_identifier;
 };
 

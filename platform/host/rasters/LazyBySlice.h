@@ -11,7 +11,7 @@ namespace tovi {
 // A Lazy for each slice that is read. Rasters without slices have one value.
 //   const Input slice = m_input.SliceOf(request);
 //   std::shared_ptr<const Range> range;
-//   RETURN_IF_FAILED(m_ranges.Get({slice.raster}, range, [&](Range& fresh) { return FindRange(slice, fresh); }));
+//   RETURN_IF_FAILED(m_ranges.Get({slice.raster}, range, [&](Range& out) { return FindRange(slice, out); }));
 template <class T>
 class LazyBySlice {
  public:
@@ -33,33 +33,33 @@ class LazyBySlice {
   // Returns the value for rasters without slices; null if it has not been built yet.
   std::shared_ptr<const T> WithoutSlices() const {
     const std::lock_guard lock(m_mutex);
-    const auto found = m_kept.find(u"");
-    if (found == m_kept.end()) return nullptr;
+    const auto found = m_values.find(u"");
+    if (found == m_values.end()) return nullptr;
     return {found->second.value, found->second.value->IfBuilt()};
   }
 
  private:
   // Writers of cubes go through all slices for each part of the map, so the cache has room for a long series.
   static constexpr std::size_t mostSlices = 4096;
-  struct Kept {
+  struct CachedValue {
     std::shared_ptr<const Lazy<T>> value;
     std::uint64_t lastUse;
   };
 
   std::shared_ptr<const Lazy<T>> Find(const String& key) const {
     const std::lock_guard lock(m_mutex);
-    auto found = m_kept.find(key);
-    if (found == m_kept.end()) {
-      if (m_kept.size() == mostSlices)
-        m_kept.erase(std::ranges::min_element(m_kept, {}, [](const auto& entry) { return entry.second.lastUse; }));
-      found = m_kept.emplace(key, Kept{std::make_shared<Lazy<T>>(), 0}).first;
+    auto found = m_values.find(key);
+    if (found == m_values.end()) {
+      if (m_values.size() == mostSlices)
+        m_values.erase(std::ranges::min_element(m_values, {}, [](const auto& entry) { return entry.second.lastUse; }));
+      found = m_values.emplace(key, CachedValue{std::make_shared<Lazy<T>>(), 0}).first;
     }
     found->second.lastUse = ++m_uses;
     return found->second.value;
   }
 
   mutable std::mutex m_mutex;
-  mutable std::map<String, Kept> m_kept;
+  mutable std::map<String, CachedValue> m_values;
   mutable std::uint64_t m_uses = 0;
 };
 

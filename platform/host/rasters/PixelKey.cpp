@@ -4,8 +4,8 @@ namespace tovi {
 
 constexpr double tolerance = 1e-5;  // in cells
 
-// Returns where `cells` cells of another grid begin, if both their ends are on borders of this grid's cells, as many
-// apart.
+// `begin` and `end` are the edges of another grid with `cells` columns (or rows), measured in cells of this grid.
+// Returns the index of its first cell in this grid; empty if their cells do not coincide.
 static std::optional<std::int64_t> FirstCell(double begin, double end, std::int32_t cells) {
   constexpr double farthest = 1e15;  // up to here, doubles are exact for whole numbers
   const double first = std::floor(begin + 0.5);

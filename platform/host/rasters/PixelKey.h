@@ -20,8 +20,9 @@ class PixelKey {
 
   // Whether both views show the same pixels on the same grid.
   bool operator==(const PixelKey& other) const;
-  // For views that differ only in their window on the same cells: the position of the other's pixel (0, 0) in this
-  // view. Empty for all others. Outside its own grid, a view has the other's pixels only if it is read with `beyond`.
+  // If both views show the same cells, returns the position of the other's pixel (0, 0) in this view; empty if they
+  // differ in more than their extent. To get pixels of the other view that are outside this view's grid, read this view
+  // with `beyond`.
   std::optional<CellOffset> OffsetOf(const PixelKey& other) const;
 
  private:
@@ -31,13 +32,14 @@ class PixelKey {
   RasterView m_view;                                            // without its bands
 };
 
-// Cached pixels, for all readers that need them or a part of them.
+// Cached pixels of a view, which all readers of the same pixels, or of a part of them, can use.
 struct CachedPixels {
   PixelKey key;
   CellOffset place;  // of the first pixel, on the key's grid
   ComPtr<PixelBlock> pixels;
 
-  // Returns where the wanted block, which has the size of `shape`, begins in `pixels`. Empty unless all of it is there.
+  // Returns where the wanted block, which has the size, bands and type of `shape`, begins in `pixels`. Empty unless the
+  // whole block is cached.
   std::optional<CellOffset> Find(const CachedPixels& wanted, const PixelBlock& shape) const;
 };
 

@@ -47,7 +47,7 @@ void Placement::FindLongitudes() {
   }
 }
 
-HRESULT Placement::Exact(std::span<WKSPoint> points) const {
+HRESULT Placement::TransformExactly(std::span<WKSPoint> points) const {
   const double cellWidth = m_grid.CellWidth(), cellHeight = m_grid.CellHeight();
   for (WKSPoint& point : points)
     point = {m_grid.extent.xmin + (point.x + 0.5) * cellWidth, m_grid.extent.ymax - (point.y + 0.5) * cellHeight};
@@ -55,10 +55,10 @@ HRESULT Placement::Exact(std::span<WKSPoint> points) const {
   const double nativeWidth = m_native.CellWidth(), nativeHeight = m_native.CellHeight();
   // A meridian has several numbers: 190 in one file is -170 in another. Use the one nearest to the dataset.
   if (!std::isnan(m_west)) {
-    const double farWest = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : cellTolerance * nativeWidth;
+    const double westLimit = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : cellTolerance * nativeWidth;
     for (WKSPoint& point : points)
       if (const double x = point.x + nudge; x < m_west || x >= m_east)
-        point.x -= m_fullTurn * std::floor((x - farWest) / m_fullTurn);
+        point.x -= m_fullTurn * std::floor((x - westLimit) / m_fullTurn);
   }
   if (m_transform)
     RETURN_IF_FAILED(
@@ -89,10 +89,10 @@ PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_
   }
   constexpr double unknown = std::numeric_limits<double>::infinity();
   PointPair fewest{unknown, unknown};
-  if (Failed(Exact(points))) return {1, 1};
+  if (Failed(TransformExactly(points))) return {1, 1};
   for (std::size_t i = 0; i < points.size(); i += 3) {
-    const WKSPoint own = points[i], right = points[i + 1], below = points[i + 2];
-    const PointPair size = SizeOnAxes({right.x - own.x, right.y - own.y}, {below.x - own.x, below.y - own.y});
+    const WKSPoint place = points[i], right = points[i + 1], below = points[i + 2];
+    const PointPair size = SizeOnAxes({right.x - place.x, right.y - place.y}, {below.x - place.x, below.y - place.y});
     if (std::isfinite(size.x + size.y)) fewest = {std::min(fewest.x, size.x), std::min(fewest.y, size.y)};
   }
   return std::isfinite(fewest.x) ? fewest : PointPair{1, 1};
@@ -165,8 +165,8 @@ class Placement::CurvedWindow {
     const auto skipped = static_cast<std::int32_t>(part.left - quarter.left);
     const auto count = static_cast<std::int32_t>(part.right - part.left);
     for (std::int64_t row = part.top; row < part.bottom; ++row) {
-      const double way = static_cast<double>(row - quarter.top) * perPixel;
-      const WKSPoint left = Between(node[0], node[3], way), right = Between(node[1], node[4], way);
+      const double fraction = static_cast<double>(row - quarter.top) * perPixel;
+      const WKSPoint left = Between(node[0], node[3], fraction), right = Between(node[1], node[4], fraction);
       const double dx = (right.x - left.x) * perPixel, dy = (right.y - left.y) * perPixel;
       double *x = &m_out.x[At(part.left, row)], *y = &m_out.y[At(part.left, row)];
       for (std::int32_t i = 0; i < count; ++i) x[i] = left.x + (skipped + i) * dx;
@@ -181,20 +181,20 @@ class Placement::CurvedWindow {
       for (const std::int64_t row : {patch.top, (patch.top + patch.bottom) / 2, patch.bottom})
         for (const std::int64_t column : {patch.left, (patch.left + patch.right) / 2, patch.right})
           nodes.push_back({static_cast<double>(column), static_cast<double>(row)});
-    RETURN_IF_FAILED(m_placement.Exact(nodes));
-    std::vector<Box> bent;
+    RETURN_IF_FAILED(m_placement.TransformExactly(nodes));
+    std::vector<Box> curved;
     for (std::size_t i = 0; i < patches.size(); ++i) {
-      const WKSPoint* own = &nodes[i * nodesOfPatch];
-      const bool isFlat = IsFlat(patches[i], own);
+      const WKSPoint* patchNodes = &nodes[i * nodesOfPatch];
+      const bool isFlat = IsFlat(patches[i], patchNodes);
       for (const int down : {0, 1})
         for (const int across : {0, 1}) {
           const Box quarter = patches[i].Quarter(across, down);
           if (Visible(quarter).IsEmpty()) continue;
-          if (isFlat) FillLinearly(quarter, &own[3 * down + across]);
-          else bent.push_back(quarter);
+          if (isFlat) FillLinearly(quarter, &patchNodes[3 * down + across]);
+          else curved.push_back(quarter);
         }
     }
-    patches = std::move(bent);
+    patches = std::move(curved);
     return S_OK;
   }
 
@@ -210,7 +210,7 @@ class Placement::CurvedWindow {
           indices.push_back(At(column, row));
         }
     }
-    RETURN_IF_FAILED(m_placement.Exact(points));
+    RETURN_IF_FAILED(m_placement.TransformExactly(points));
     for (std::size_t i = 0; i < points.size(); ++i) {
       m_out.x[indices[i]] = points[i].x;
       m_out.y[indices[i]] = points[i].y;
@@ -234,7 +234,7 @@ HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t wi
   std::vector<WKSPoint> diagonal;
   for (std::int64_t i = 0; i < std::ssize(out.x); ++i)
     diagonal.push_back({static_cast<double>(column + i), static_cast<double>(row + i)});
-  RETURN_IF_FAILED(Exact(diagonal));
+  RETURN_IF_FAILED(TransformExactly(diagonal));
   for (std::size_t i = 0; i < count; ++i) {
     out.x[i] = diagonal[i].x;
     out.y[i] = diagonal[i].y;

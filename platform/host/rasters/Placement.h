@@ -9,7 +9,7 @@ namespace tovi {
 // Tolerance in cells: a coordinate just below a cell's border counts as on it, since sums are off by a few bits.
 inline constexpr double cellTolerance = 1e-6;
 
-// Positions of the centres of a window's pixels; NaN where there is none.
+// Positions of the centres of a window's pixels; NaN if a pixel has none, for example outside a projection.
 struct Places {
   // On an axis-aligned grid, x depends only on the column and y only on the row, so each is stored once. On others,
   // both are stored for every pixel, row by row.
@@ -34,9 +34,10 @@ class Placement {
   Placement(const RasterView& view, const Grid& native);
 
   bool IsAxisAligned() const { return m_isAxisAligned; }
+  // Finds the positions of all pixels in a window of the raster.
   HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, Places& out) const;
-  // Returns how many native columns and rows one pixel covers, where these are fewest in the window; (1, 1) if the
-  // window has no position.
+  // Returns how many native columns and rows the smallest pixel in the window covers; (1, 1) if no pixel has a
+  // position.
   PointPair CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const;
   // The same for the whole raster, along the axis with fewer cells.
   double Coarseness() const;
@@ -44,7 +45,7 @@ class Placement {
  private:
   class CurvedWindow;
   // Transforms positions on the raster (column, row; whole numbers are centres) to native ones, in place.
-  HRESULT Exact(std::span<WKSPoint> points) const;
+  HRESULT TransformExactly(std::span<WKSPoint> points) const;
   void FindLongitudes();
 
   const Grid &m_grid, &m_native;

@@ -56,7 +56,7 @@ struct PixelFilter {
   virtual HRESULT Transform(PixelBlock& block, const Place& place) const = 0;
 };
 
-struct BandOf {
+struct BandOf {  // a band of a dataset
   ComPtr<BasicRasterDataset> dataset;
   std::int32_t index;  // index of the band in the dataset, from 0
 };
@@ -75,11 +75,11 @@ struct ReaderPreferences {
   // When to change to the next coarser overview, as a fraction of the way to its cell size. With values near 1 no
   // detail is lost; with lower values fewer cells have to be averaged.
   double overviewStep = 0.99;
-  // The cell size was set by the chain, and not by a host that zooms out. Methods that use all cells under a pixel then
-  // read the data itself instead of overviews.
+  // The cell size was set by a function of the chain, and not by a host that zooms out. Methods that use all cells
+  // under a pixel then read the full resolution instead of overviews.
   bool wantsAllCells = false;
-  // Compute no means from overviews. They may contain single cells, which is enough for display, but not for the mean
-  // of a whole raster.
+  // Do not compute means from overviews. Overviews may contain single cells instead of means, which is enough for
+  // display, but not for the mean of a whole raster.
   bool avoidsOverviews = false;
   bool hasNaNGaps = false;  // in series of floating pixels, NaN stands for slices that have no valid pixel
 
@@ -92,7 +92,7 @@ struct PixelRules : ReaderPreferences {
   // From native space to the space of the grid; null or an identity if both are the same.
   ComPtr<IGeodataXform> transform;
   rstPixelType pixelType = rstUnknown;
-  // Set by a host, and narrower than the pixels: all readers get values converted to this type.
+  // The type that a host has set, if it is narrower than that of the pixels: all readers get values converted to it.
   rstPixelType putType = rstUnknown;
   Variant noData;  // one value, or an array with one per band; NoData of a stored dataset is always invalid
   // For measurements. Bands of codes use nearest neighbour instead of a mean, unless the method was chosen for them.
@@ -129,9 +129,9 @@ struct RasterView : PixelRules {
   // Whether all bands hold codes, or some of them, in all variables that the view may show.
   bool HoldsOnlyCodes() const;
   bool HoldsSomeCodes() const;
-  // The narrow type of all datasets together; none if the view has another type than they have.
-  NarrowType Narrow() const;
-  bool HasOwnCells() const;  // whether its grid is that of the datasets, so that nothing is resampled
+  // Returns the narrow type that all datasets have in common; none if the view has another type than the datasets.
+  NarrowType CommonNarrowType() const;
+  bool HasOwnCells() const;  // whether it has the cells of its datasets, so that nothing is resampled
   // Sets the resampling method. If only some bands hold codes, it applies to the others.
   void ChooseMethod(rstResamplingTypes method);
   rstResamplingTypes Method() const;  // as hosts see it
@@ -193,8 +193,8 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   std::vector<ShownFacts> Facts() const;
 
   // Reads the window at (column, row) in the block's own type. Bands that the raster does not have stay invalid. With
-  // `beyond`, pixels of the datasets outside the grid's extent are read too.
-  HRESULT Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond = false) const;
+  // `readsOutside`, pixels of the datasets outside the grid's extent are read too.
+  HRESULT Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool readsOutside = false) const;
 
   HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) override;
   HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;

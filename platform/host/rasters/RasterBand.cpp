@@ -16,7 +16,7 @@ Variant NoDataOfHosts(const VARIANT& noData, std::int32_t band) {
 
 BasicRasterBand::~BasicRasterBand() { m_dataset->ForgetBand(this); }
 
-ComPtr<Raster> BasicRasterBand::OwnRaster() const { return m_dataset->FullRaster()->WithBands({&m_index, 1}); }
+ComPtr<Raster> BasicRasterBand::RasterOfBand() const { return m_dataset->FullRaster()->WithBands({&m_index, 1}); }
 
 HRESULT BasicRasterBand::get_RasterDataset(IRasterDataset** out) {
   return UnlessReleased([&] { return CopyToOut(m_dataset, out); });
@@ -41,7 +41,7 @@ HRESULT BasicRasterBand::get_Bandname(BSTR* out) {
 
 HRESULT BasicRasterBand::get_CompleteName(BSTR* out) {
   BString dataset;
-  RETURN_IF_FAILED(Forward(&IRasterDataset::get_CompleteName, &dataset));
+  RETURN_IF_FAILED(CallDataset(&IRasterDataset::get_CompleteName, &dataset));
   return Guard([&] { return CopyToOut(String(dataset.Text()) + u"(" + m_dataset->BandName(m_index) + u")", out); });
 }
 
@@ -49,7 +49,7 @@ HRESULT BasicRasterBand::get_CompleteName(BSTR* out) {
 HRESULT BasicRasterBand::get_BrowseName(BSTR* out) {
   if (!m_browseName.empty()) return CopyToOut(m_browseName, out);
   BString dataset;
-  RETURN_IF_FAILED(Forward(&IDataset::get_BrowseName, &dataset));
+  RETURN_IF_FAILED(CallDataset(&IDataset::get_BrowseName, &dataset));
   return Guard([&] { return CopyToOut(FormatString(u"%s - Band_%ld", String(dataset.Text()), m_index + 1), out); });
 }
 HRESULT BasicRasterBand::put_BrowseName(const char16_t* text) {
@@ -85,22 +85,22 @@ HRESULT BasicRasterBand::get_FullName(IName** out) {
 
 HRESULT BasicRasterBand::get_PropertySet(IPropertySet** out) {
   RETURN_IF_FAILED(SetOut(nullptr, out));
-  ComPtr<IPropertySet> all;
-  RETURN_IF_FAILED(Forward(&IDataset::get_PropertySet, &all));
-  const ComPtr<IPropertySet> own = SetOfBand(all, m_index);
-  return own ? CopyToOut(own, out) : E_FAIL;
+  ComPtr<IPropertySet> ofDataset;
+  RETURN_IF_FAILED(CallDataset(&IDataset::get_PropertySet, &ofDataset));
+  const ComPtr<IPropertySet> ofBand = SetOfBand(ofDataset, m_index);
+  return ofBand ? CopyToOut(ofBand, out) : E_FAIL;
 }
 
 // ---- properties of the pixels
 
 HRESULT BasicRasterBand::get_Width(std::int32_t* out) {
-  return UnlessReleased([&] { return OwnRaster()->get_Width(out); });
+  return UnlessReleased([&] { return RasterOfBand()->get_Width(out); });
 }
 HRESULT BasicRasterBand::get_Height(std::int32_t* out) {
-  return UnlessReleased([&] { return OwnRaster()->get_Height(out); });
+  return UnlessReleased([&] { return RasterOfBand()->get_Height(out); });
 }
 HRESULT BasicRasterBand::get_MeanCellSize(IPnt** out) {
-  return UnlessReleased([&] { return OwnRaster()->get_MeanCellSize(out); });
+  return UnlessReleased([&] { return RasterOfBand()->get_MeanCellSize(out); });
 }
 HRESULT BasicRasterBand::get_PixelType(rstPixelType* out) {
   return UnlessReleased([&] { return SetOut(m_dataset->About().pixelType, out); });
@@ -135,7 +135,7 @@ HRESULT BasicRasterBand::get_Colormap(IUnknown** out) {
 
 HRESULT BasicRasterBand::get_Present(VARIANT_BOOL* out) {
   std::int32_t levels = 0;
-  RETURN_IF_FAILED(Forward(&IRasterDataset3::get_MaximumPyramidLevel, &levels));
+  RETURN_IF_FAILED(CallDataset(&IRasterDataset3::get_MaximumPyramidLevel, &levels));
   return SetOut(ToVariantBool(levels > 0), out);
 }
 
@@ -173,18 +173,18 @@ HRESULT BasicRasterBand::ComputeStatsHistograms(std::int32_t skipX, std::int32_t
 // ---- pixels
 
 HRESULT BasicRasterBand::CreateDefaultRaster(IRaster** out) {
-  return UnlessReleased([&] { return CopyToOut(OwnRaster(), out); });
+  return UnlessReleased([&] { return CopyToOut(RasterOfBand(), out); });
 }
 HRESULT BasicRasterBand::CreatePixelBlock(IPnt* size, IPixelBlock** out) {
-  return UnlessReleased([&] { return OwnRaster()->CreatePixelBlock(size, out); });
+  return UnlessReleased([&] { return RasterOfBand()->CreatePixelBlock(size, out); });
 }
 HRESULT BasicRasterBand::Read(IPnt* topLeft, IPixelBlock* block) {
-  return UnlessReleased([&] { return OwnRaster()->Read(topLeft, block); });
+  return UnlessReleased([&] { return RasterOfBand()->Read(topLeft, block); });
 }
 
 HRESULT BasicRasterBand::AcquireCache(IUnknown** out) {
   return UnlessReleased([&]() -> HRESULT {
-    RETURN_IF_FAILED(CopyToOut(OwnRaster()->Identity(), out));
+    RETURN_IF_FAILED(CopyToOut(RasterOfBand()->Identity(), out));
     ++m_cacheCount;
     return S_OK;
   });

@@ -1,4 +1,4 @@
-// The bands of datasets. A band stores nothing itself: it asks its dataset, which it keeps alive.
+// The bands of datasets. A band stores no data: it calls its dataset, which it keeps alive.
 #pragma once
 
 #include "platform/host/rasters/DatasetInterfaces.h"
@@ -72,11 +72,11 @@ struct IRasterBandName : Interface<> {
 };
 inline constexpr GUID CLSID_RasterBandName = "BC25E113-168B-11D2-8D25-0000F8780535"_guid;
 
-// Returns the NoData value of a band from a value that may be an array. Empty if there is none, or if the value is the
-// number with which hosts state that there is none.
+// Returns the NoData value of a band from a value that may be an array. Empty if there is none, or if it is -999999999,
+// with which hosts declare that there is none.
 Variant NoDataOfHosts(const VARIANT& noData, std::int32_t band);
 
-// Returns E_FAIL after its dataset has released it: when the dataset closed, or when it has fewer bands.
+// All operations return E_FAIL after the dataset has released the band, because it was closed or has fewer bands now.
 class BasicRasterBand
     : public Object<IRasterBand, IDataset, IGeoDataset2, IRasterProps, IRasterDataset, INativeTypeInfo, IRasterBandImpl,
                     IRasterBandEdit2, IRasterBandColormap, IRasterPyramid, IRawPixels, IMultidimensionalRasterBand,
@@ -107,7 +107,7 @@ class BasicRasterBand
   HRESULT get_Type(std::int32_t* out) override { return SetOut(toviRasterDataset, out); }
   HRESULT get_Category(BSTR* out) override { return CopyToOut(u"Raster Band", out); }
   HRESULT get_Subsets(IEnumDataset** out) override { return SetOut(nullptr, out); }
-  HRESULT get_Workspace(IWorkspace** out) override { return Forward(&IDataset::get_Workspace, out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return CallDataset(&IDataset::get_Workspace, out); }
   HRESULT get_PropertySet(IPropertySet** out) override;
   HRESULT CanCopy(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT Copy(const char16_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
@@ -115,13 +115,13 @@ class BasicRasterBand
   HRESULT Delete() override { return E_NOTIMPL; }
   HRESULT CanRename(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT get_Format(BSTR* out) override { return Forward(&IRasterDataset::get_Format, out); }
+  HRESULT get_Format(BSTR* out) override { return CallDataset(&IRasterDataset::get_Format, out); }
   HRESULT get_SensorType(BSTR* out) override { return SetOut(nullptr, out); }
-  HRESULT get_CompressionType(BSTR* out) override { return Forward(&IRasterDataset::get_CompressionType, out); }
+  HRESULT get_CompressionType(BSTR* out) override { return CallDataset(&IRasterDataset::get_CompressionType, out); }
   HRESULT CreateDefaultRaster(IRaster** out) override;
   HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ComputeStatisticsForBands(const VARIANT& bands) override {
-    return Forward(&IRasterDataset::ComputeStatisticsForBands, bands);
+    return CallDataset(&IRasterDataset::ComputeStatisticsForBands, bands);
   }
   HRESULT get_CompleteName(BSTR* out) override;
   HRESULT OpenFromFile(const char16_t*) override { return E_NOTIMPL; }
@@ -129,14 +129,14 @@ class BasicRasterBand
 
   // Extent, size and type are those of the dataset; only a raster can change them.
   HRESULT get_SpatialReference(ISpatialReference** out) override {
-    return Forward(&IGeoDataset::get_SpatialReference, out);
+    return CallDataset(&IGeoDataset::get_SpatialReference, out);
   }
-  HRESULT get_Extent(IEnvelope** out) override { return Forward(&IGeoDataset::get_Extent, out); }
-  HRESULT get_GeodataXform(IGeodataXform** out) override { return Forward(&IGeoDataset2::get_GeodataXform, out); }
+  HRESULT get_Extent(IEnvelope** out) override { return CallDataset(&IGeoDataset::get_Extent, out); }
+  HRESULT get_GeodataXform(IGeodataXform** out) override { return CallDataset(&IGeoDataset2::get_GeodataXform, out); }
   HRESULT get_NativeSpatialReference(ISpatialReference** out) override {
-    return Forward(&IGeoDataset2::get_NativeSpatialReference, out);
+    return CallDataset(&IGeoDataset2::get_NativeSpatialReference, out);
   }
-  HRESULT get_NativeExtent(IEnvelope** out) override { return Forward(&IGeoDataset2::get_NativeExtent, out); }
+  HRESULT get_NativeExtent(IEnvelope** out) override { return CallDataset(&IGeoDataset2::get_NativeExtent, out); }
   HRESULT get_Width(std::int32_t* out) override;
   HRESULT put_Width(std::int32_t) override { return E_NOTIMPL; }
   HRESULT get_Height(std::int32_t* out) override;
@@ -153,13 +153,13 @@ class BasicRasterBand
   HRESULT GetStatistics(const char16_t* variable, IRasterStatistics** out) override;
   HRESULT GetHistogram(const char16_t*, IRasterHistogram** out) override { return SetOut(nullptr, out, S_FALSE); }
   HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override {
-    return Forward(&IMultidimensionalDataset::putref_MultidimensionalInfo, info);
+    return CallDataset(&IMultidimensionalDataset::putref_MultidimensionalInfo, info);
   }
   HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) override {
-    return Forward(&IMultidimensionalDataset::get_MultidimensionalInfo, out);
+    return CallDataset(&IMultidimensionalDataset::get_MultidimensionalInfo, out);
   }
   HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override {
-    return Forward(&IMultidimensionalDataset::get_IsMultidimensional, out);
+    return CallDataset(&IMultidimensionalDataset::get_IsMultidimensional, out);
   }
 
   HRESULT SetStatistics(IRasterStatistics* statistics) override;
@@ -169,13 +169,15 @@ class BasicRasterBand
                                  VARIANT_BOOL secondPass) override;
   HRESULT HasColormap(VARIANT_BOOL* out) override;
   HRESULT get_Colormap(IUnknown** out) override;
-  HRESULT AlterColormap(IUnknown* colormap) override { return Forward(&IRasterDatasetEdit::AlterColormap, colormap); }
+  HRESULT AlterColormap(IUnknown* colormap) override {
+    return CallDataset(&IRasterDatasetEdit::AlterColormap, colormap);
+  }
 
   // Pyramids are built for all bands together.
   HRESULT get_Present(VARIANT_BOOL* out) override;
-  HRESULT put_MinimumSize(IPnt* size) override { return Forward(&IRasterPyramid::put_MinimumSize, size); }
-  HRESULT get_MinimumSize(IPnt** out) override { return Forward(&IRasterPyramid::get_MinimumSize, out); }
-  HRESULT Create() override { return Forward(&IRasterPyramid::Create); }
+  HRESULT put_MinimumSize(IPnt* size) override { return CallDataset(&IRasterPyramid::put_MinimumSize, size); }
+  HRESULT get_MinimumSize(IPnt** out) override { return CallDataset(&IRasterPyramid::get_MinimumSize, out); }
+  HRESULT Create() override { return CallDataset(&IRasterPyramid::Create); }
 
   HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) override;
   HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
@@ -185,10 +187,10 @@ class BasicRasterBand
   HRESULT get_NumCacheRefs(std::int32_t* out) override { return SetOut(m_cacheCount, out); }
 
  protected:
-  // Calls `ask`, unless the dataset has released the band.
-  template <class Question>
-  HRESULT UnlessReleased(Question&& ask) const {
-    return m_isReleased ? E_FAIL : Guard([&]() -> HRESULT { return ask(); });
+  // Calls `operation`, unless the dataset has released the band.
+  template <class Operation>
+  HRESULT UnlessReleased(Operation&& operation) const {
+    return m_isReleased ? E_FAIL : Guard([&]() -> HRESULT { return operation(); });
   }
 
  private:
@@ -196,11 +198,11 @@ class BasicRasterBand
 
   // Calls an operation of the dataset; E_NOTIMPL if it lacks the interface.
   template <class I, class... Parameters, class... Values>
-  HRESULT Forward(HRESULT (I::*operation)(Parameters...), Values&&... values) const {
+  HRESULT CallDataset(HRESULT (I::*operation)(Parameters...), Values&&... values) const {
     const auto dataset = m_dataset.Query<I>();
     return UnlessReleased([&] { return dataset ? (dataset.Get()->*operation)(values...) : E_NOTIMPL; });
   }
-  ComPtr<Raster> OwnRaster() const;
+  ComPtr<Raster> RasterOfBand() const;
   HRESULT MakeFullName(ComPtr<IName>& out);
 
   const ComPtr<BasicRasterDataset> m_dataset;

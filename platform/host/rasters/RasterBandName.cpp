@@ -29,8 +29,8 @@ class RasterBandName final : public StoredName<IRasterBandName> {
       ComPtr<IUnknown> opened;
       RETURN_IF_FAILED(name->Open(&opened));
       const auto dataset = opened.Query<BasicRasterDataset>();
-      const String own = m_name.substr(m_name.rfind(u'\\') + 1);
-      const ComPtr<IRasterBand> band = dataset ? dataset->Band(FindBand(*dataset, own)) : nullptr;
+      const String bandName = m_name.substr(m_name.rfind(u'\\') + 1);
+      const ComPtr<IRasterBand> band = dataset ? dataset->Band(FindBand(*dataset, bandName)) : nullptr;
       return band ? CopyToOut(band.Query<IUnknown>(), out) : ChainError(E_BAND_MISSING, m_name, {});
     });
   }

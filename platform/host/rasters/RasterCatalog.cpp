@@ -26,14 +26,15 @@ struct IStoredPath : Interface<> {
   virtual HRESULT get_Path(BSTR* out) = 0;
 };
 
-// The path of a table may be "file/table", so this returns the first parent that is a folder.
+// Returns the nearest parent that is a folder, since the path of a table may be "file/table".
 String ExistingFolderOf(TextView path) {
   String folder(FolderOf(path));
   while (!folder.empty() && !IsFolder(folder)) folder = String(FolderOf(folder));
   return folder;
 }
 
-String PlacedPath(TextView table, TextView path) {
+// Returns the full path of an item, whose path may be relative to the folder of its table.
+String ItemPath(TextView table, TextView path) {
   if (path.empty() || table.empty()) return String(path);
   return ReplaceFilePath(path, [&](const String& own) { return JoinPath(ExistingFolderOf(FullPath(table)), own); });
 }
@@ -45,13 +46,14 @@ bool IsImage(TextView path) {
   return driver && !GDALGetMetadataItem(driver, GDAL_DCAP_VECTOR, nullptr);
 }
 
-// The result is not sorted. An existing folder is taken literally, even if its name looks like a pattern.
-std::vector<std::filesystem::path> PathsLike(const std::filesystem::path& pattern) {
+// Returns the paths that match a pattern, not sorted. An existing path is returned as it is, even if its name looks
+// like a pattern.
+std::vector<std::filesystem::path> MatchingPaths(const std::filesystem::path& pattern) {
   std::error_code none;
   if (pattern.empty() || std::filesystem::exists(pattern, none)) return {pattern};
-  if (!pattern.has_filename()) return PathsLike(pattern.parent_path());  // the pattern ends with "/"
+  if (!pattern.has_filename()) return MatchingPaths(pattern.parent_path());  // the pattern ends with "/"
   std::vector<std::filesystem::path> found;
-  for (const std::filesystem::path& folder : PathsLike(pattern.parent_path()))
+  for (const std::filesystem::path& folder : MatchingPaths(pattern.parent_path()))
     for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, none))
       if (const std::filesystem::path name = entry.path().filename();
           fnmatch(pattern.filename().c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0)
@@ -67,16 +69,16 @@ bool IsRaster(const std::filesystem::path& path) {
          (HasExtension(name, u"SAFE") && IsFolder(name) && !FindProductFile(name).empty());
 }
 
-// Includes files that are no rasters, but have the same extension, like a failed download: opening them fails with a
-// message that names the file.
-std::vector<String> RastersLike(TextView pattern) {
-  std::vector<std::filesystem::path> paths = PathsLike(ToNative(pattern));
+// Returns the rasters that match a pattern. Includes other files with the same extension as a raster, like a failed
+// download: opening them fails with a message that names the file.
+std::vector<String> MatchingRasters(TextView pattern) {
+  std::vector<std::filesystem::path> paths = MatchingPaths(ToNative(pattern));
   std::set<std::filesystem::path> extensions;
   const auto others = std::partition(paths.begin(), paths.end(), IsRaster);
   for (auto raster = paths.begin(); raster != others; ++raster) extensions.insert(raster->extension());
-  for (const char* const ofAnything : {"", ".csv", ".json", ".txt", ".xml"}) extensions.erase(ofAnything);
-  const auto isApart = [&](const auto& path) { return !extensions.contains(path.extension()) || IsPipe(path); };
-  if (others != paths.begin()) paths.erase(std::remove_if(others, paths.end(), isApart), paths.end());
+  for (const char* const commonExtension : {"", ".csv", ".json", ".txt", ".xml"}) extensions.erase(commonExtension);
+  const auto isUnrelated = [&](const auto& path) { return !extensions.contains(path.extension()) || IsPipe(path); };
+  if (others != paths.begin()) paths.erase(std::remove_if(others, paths.end(), isUnrelated), paths.end());
   auto found = ListOf(paths, [](const std::filesystem::path& path) { return FromFileName(path.string()); });
   std::ranges::sort(found, ComesBefore);
   return found;
@@ -109,13 +111,13 @@ Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField) 
   Variant value;
   if (rasterField < 0 || Failed(row.get_Value(rasterField, &value))) return {};
   if (value.vt == VT_BSTR) {
-    const String path = PlacedPath(table.Path(), View(value.bstrVal));
+    const String path = ItemPath(table.Path(), View(value.bstrVal));
     return path.empty() ? Variant() : Variant(path);
   }
   const ComPtr<IUnknown> object = ObjectOf<IUnknown>(value);
   if (const auto stored = object.Query<IStoredPath>()) {
     BString path;
-    return stored->get_Path(&path) == S_OK ? Variant(PlacedPath(table.Path(), path)) : Variant();
+    return stored->get_Path(&path) == S_OK ? Variant(ItemPath(table.Path(), path)) : Variant();
   }
   if (const auto field = object.Query<IRasterFieldValue>()) {
     ComPtr<IRasterDataset> dataset;
@@ -130,7 +132,7 @@ std::vector<String> PathsOfItems(TextView path, std::span<const String> containi
   if (IsPipe(ToFileName(path)) || IsImage(path) || !IsTableFile(path)) return {};
   const auto choose = [](const Fields& fields) { return FindRasterField(fields); };
   std::vector<String> paths = ReadColumn(path, choose, containing);
-  for (String& item : paths) item = PlacedPath(path, item);
+  for (String& item : paths) item = ItemPath(path, item);
   return paths;
 }
 
@@ -141,9 +143,9 @@ std::vector<String> FindRasters(TextView path) {
     if (std::vector<String> items = PathsOfItems(path); !items.empty()) return items;
   if (FileExists(path) || path.find_first_of(u"*?[") == TextView::npos) return {String(path)};
   const GdalUse gdal;
-  std::vector<String> found = RastersLike(path);
+  std::vector<String> found = MatchingRasters(path);
   if (const std::size_t item = path.rfind(u'\\'); found.empty() && item != TextView::npos) {
-    found = RastersLike(path.substr(0, item));
+    found = MatchingRasters(path.substr(0, item));
     for (String& file : found) file += path.substr(item);
   }
   return found.empty() ? std::vector{String(path)} : found;

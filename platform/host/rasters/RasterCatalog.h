@@ -9,8 +9,8 @@ namespace tovi {
 // Returns the field that refers to an item's raster: the one called `name`; without a name the field of rasters, else
 // the first of "URI", "Path", "location" (gdaltindex) and "ImagePath" that can hold a path. -1 if there is none.
 std::int32_t FindRasterField(const Fields& fields, TextView name = {});
-// Returns the field with the role of an item in a mosaic: 1 for an image, other numbers for overviews and hidden items.
-// -1 if the table does not belong to a mosaic, since any table may have a column "Category".
+// Returns the field "Category" of a mosaic, which contains 1 for images, and other numbers for overviews and hidden
+// items. -1 if the table does not belong to a mosaic, since any table may have a column with this name.
 std::int32_t FindCategoryField(const Fields& fields);
 inline constexpr const char16_t* noRasterField =
     u"It has no column that names rasters, like location, URI, Path or ImagePath.";

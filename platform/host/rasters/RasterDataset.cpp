@@ -83,8 +83,8 @@ Grid BasicRasterDataset::LevelGrid(std::int32_t level) const {
 }
 
 bool BasicRasterDataset::HasFractionsOn(const Grid& grid) const {
-  const bool areOfResults = m_about.cells == Cells::Own || m_about.pixelDecision != PixelDecision::Nothing;
-  return areOfResults && !HaveCommonCells(grid, m_about.native);
+  const bool areResampled = m_about.cells == Cells::Own || m_about.pixelDecision != PixelDecision::Nothing;
+  return areResampled && !HaveCommonCells(grid, m_about.native);
 }
 
 ComPtr<Raster> BasicRasterDataset::FullRaster() {
@@ -122,9 +122,9 @@ HRESULT BasicRasterDataset::CreateRasters(IArray** out) {
   return Guard([&]() -> HRESULT {
     const ComPtr<Raster> raster = FullRaster();
     if (m_about.slices) return raster->GetSliceRasters(out);
-    const ComPtr<IArray> one = MakeObjectArray();
-    one->Add(raster->Identity());
-    return CopyToOut(one, out);
+    const ComPtr<IArray> list = MakeObjectArray();
+    list->Add(raster->Identity());
+    return CopyToOut(list, out);
   });
 }
 
@@ -198,7 +198,7 @@ HRESULT BasicRasterDataset::CreatePixelBlock(IPixelBlock** out) {
   const ReadLock hold;
   if (m_about.bandCount < 1) return SetOut(nullptr, out, E_FAIL);
   constexpr std::int32_t usualSide = 128;  // for a dataset without blocks
-  const auto side = [&](std::int32_t own) { return own > 0 ? own : usualSide; };
+  const auto side = [&](std::int32_t blockSide) { return blockSide > 0 ? blockSide : usualSide; };
   return Guard([&] {
     return CopyToOut(
         PixelBlock::Create(side(m_about.blockWidth), side(m_about.blockHeight), m_about.bandCount, m_about.pixelType),

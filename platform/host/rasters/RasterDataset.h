@@ -63,7 +63,8 @@ struct IRasterDataset3 : Interface<IRasterDataset2> {
   virtual HRESULT ReadPixelsEx(IPnt* topLeft, IUnknown* unused, IRaster* raster, IPixelBlock* block) = 0;
 };
 
-// Pixels by the column and row of their block, whose size is that of the caller's. Level 0 is full resolution.
+// Reads pixels by the column and row of their block. All blocks have the size of the caller's pixel block. Level 0 is
+// full resolution.
 struct IRawBlocks : Interface<> {
   static constexpr GUID iid = "F20FF8FF-643A-4669-A465-E14A5095E7DD"_guid;
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
@@ -146,22 +147,23 @@ struct NativeWindow {
   std::int64_t column, row;
 };
 
-// The grid on which pixels are computed. Readers with other grids get the result resampled.
+// The grid on which pixels are computed: that of the reader, or the dataset's own. In the latter case, the result is
+// resampled for readers with other grids.
 enum class Cells {
-  OfReader,  // the reader's, if it has the same spatial reference
-  OfReaderOnAnyMap,
-  OfCoarserReader,  // the reader's if it is coarser: after resampling, marks like points would vanish
-  // The reader's, if a host zooms out. Windows are defined on the dataset's own cells: on a grid between, they would
-  // contain averaged or interpolated values.
+  OfReader,          // the reader's grid, if it has the same spatial reference
+  OfReaderOnAnyMap,  // the reader's grid, in any spatial reference
+  OfCoarserReader,   // the reader's grid if it is coarser, since resampling would remove small marks like points
+  // The reader's grid if a host zooms out. For functions with a window, like 3 × 3 cells, which is defined on the
+  // dataset's own cells: on slightly different ones, it would contain averaged or interpolated values.
   OfDistantReader,
-  Own,  // the dataset's
+  Own,
 };
 
-// Whether the value or the validity of a pixel decides what becomes of it, as with a threshold or a mask. Resampling
-// the input first would mix it with its neighbours, so readers with other grids get the results resampled.
+// Whether a function decides about each pixel by its value or its validity, like a threshold or a mask. If the input
+// was resampled first, the pixel would be mixed with its neighbours. So the results are resampled instead.
 enum class PixelDecision {
   Nothing,  // the input may be resampled before the function computes on it
-  Joins,    // the same, but interpolation between two parts gives values that neither part has
+  Joins,    // the same, but at the seam between two inputs, interpolation gives values that neither input has
   Results,  // some values have no result, or are replaced
   // valid pixels become NoData; overviews then leave out the cells next to them, which contain a part of their values
   Validity,
@@ -174,10 +176,10 @@ enum class Fractions {
   Lost,       // they are lost in a step of an expression
 };
 
-// What a function's own pixel type cannot hold, if the function has taken another one (WholeNumbers.h).
+// What the narrow pixel type of a function cannot hold, if the function returns a wider one (WholeNumbers.h).
 enum class TypeLimitation { Nothing, Range, FractionsOfMeans, Fractions };
 struct NarrowType {
-  rstPixelType type = rstUnknown;  // the function's own, or that of the input that it passes on
+  rstPixelType type = rstUnknown;  // of the function, or of the input that it passes on
   TypeLimitation lacks = TypeLimitation::Nothing;
 };
 
@@ -231,7 +233,7 @@ class BasicRasterDataset
     // Size of the tiles in which the pixels, or those behind them, are always computed or decompressed, whatever a
     // reader requests; 0 if there are none.
     PointPair tileSize;
-    bool hasPackedTiles = false;  // tiles of a compressed file: a reader of a few rows does not compute the others
+    bool hasPackedTiles = false;  // the tiles are those of a compressed file, so single rows of them can be computed
     // The slices, for pixels with further dimensions than the map's; null for all others. Not modified after it is set.
     ComPtr<MultidimensionalInfo> slices;
     // Whether a function computes all slices of a pixel together, so that a series costs no more than one slice.
@@ -254,7 +256,7 @@ class BasicRasterDataset
   // Returns a raster of all bands on the dataset's own grid.
   ComPtr<Raster> FullRaster();
   ComPtr<IRasterBand> Band(std::int32_t index);  // the same object while it is in use; null if out of range
-  // Returns the name that stands for the dataset in documents. It does not depend on when and where it is made.
+  // Returns the name that documents store in place of the dataset. It is the same in each process and on each computer.
   virtual HRESULT NameInDocuments(ComPtr<IName>& out) { return get_FullName(&out); }
 
   // Reads the raster's bands, which all belong to this dataset, on its grid. Function datasets compute them here.
@@ -381,7 +383,7 @@ class BasicRasterDataset
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
-  // Adds what the dataset knows about itself to its metadata.
+  // Adds the dataset's own description to its metadata.
   virtual HRESULT Describe(IMetadataDocument&) { return S_OK; }
   HRESULT AnswerWhetherFile(VARIANT_BOOL* out) const;  // false comes with S_FALSE
   virtual ComPtr<BasicRasterBand> MakeBand(std::int32_t index);
@@ -411,7 +413,7 @@ class NativeRasterDataset : public BasicRasterDataset {
 
 // Opens whatever GDAL opens, and files of function datasets. On failure, the reason is in the error chain.
 HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);
-// Writes a raster to a file of that format, and opens the file. Fails if the raster reads from the file that would be
+// Writes a raster to a file of this format, and opens the file. Fails if the raster reads the file that would be
 // replaced.
 extern ProvidedFunction<HRESULT(const Raster& raster, const String& path, TextView format,
                                 ComPtr<BasicRasterDataset>& out)>

@@ -36,12 +36,12 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
     return SetOut(found, out);
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
-    const WKSEnvelope here = CoordsOf(extent);
-    WKSEnvelope there = here;
-    if (!(here.Width() > 0 && here.Height() > 0)) return E_INVALIDARG;
-    RETURN_IF_FAILED(Project(there, ReferenceOf(extent), reference));
+    const WKSEnvelope original = CoordsOf(extent);
+    WKSEnvelope projected = original;
+    if (!(original.Width() > 0 && original.Height() > 0)) return E_INVALIDARG;
+    RETURN_IF_FAILED(Project(projected, ReferenceOf(extent), reference));
     for (PointPair& size : m_cellSizes)
-      size = {size.x * there.Width() / here.Width(), size.y * there.Height() / here.Height()};
+      size = {size.x * projected.Width() / original.Width(), size.y * projected.Height() / original.Height()};
     return S_OK;
   }
   HRESULT FirstHostOperation(VARIANT*) override { return S_FALSE; }

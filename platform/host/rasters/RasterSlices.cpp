@@ -44,7 +44,7 @@ ComPtr<Raster> Raster::SliceAt(const SliceDefinition& definition) {
   if (!Slices()) return this;
   const ComPtr<Raster> slice = Copy();
   if (!definition.entries.empty()) slice->view.slices = definition;
-  // Without the index, which is valid only for this selection.
+  // Leaves out the slice's index, which is valid only for this selection.
   const SliceDefinition exact = AskSources(slice->Slices()->cube, {}, false);
   if (!exact.entries.empty()) slice->view.slices = {.entries = exact.entries};
   slice->view.slicesAreFixed = true;
@@ -112,9 +112,9 @@ HRESULT Raster::GetSliceEnumeration(IRasterEnumeration** out) {
   });
 }
 HRESULT Raster::GetSliceRasters(IArray** out) {
-  ComPtr<IRasterEnumeration> all;
-  RETURN_IF_FAILED(GetSliceEnumeration(&all));
-  return all ? all->GetAll(out) : CopyToOut(MakeObjectArray(), out);
+  ComPtr<IRasterEnumeration> slices;
+  RETURN_IF_FAILED(GetSliceEnumeration(&slices));
+  return slices ? slices->GetAll(out) : CopyToOut(MakeObjectArray(), out);
 }
 
 }  // namespace tovi

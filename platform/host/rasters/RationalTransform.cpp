@@ -1,6 +1,6 @@
 // Camera model with rational polynomial coefficients (RPC) of longitude, latitude and height: Tao and Hu, "A
 // comprehensive study of the rational function model for photogrammetric processing", 2001. GDAL evaluates the
-// polynomials; heights are found here.
+// polynomials; this class finds the heights.
 #include <cpl_string.h>
 #include <gdal_alg.h>
 
@@ -24,7 +24,7 @@ class RationalTransform final : public SensorTransform<RationalTransform, Camera
  public:
   RationalTransform() : SensorTransform(about) {}
 
-  bool Take(const std::vector<String>& items);
+  bool ReadItems(const std::vector<String>& items);  // false if some are missing or invalid
   void Persist(Archive& archive) override;
 
  protected:
@@ -34,7 +34,7 @@ class RationalTransform final : public SensorTransform<RationalTransform, Camera
   WKSPoint Middle() const override { return {state.middle.x, state.middle.y}; }
 };
 
-bool RationalTransform::Take(const std::vector<String>& items) {
+bool RationalTransform::ReadItems(const std::vector<String>& items) {
   const GdalUse gdal;
   CPLStringList list, options;
   for (const String& item : items) list.AddString(ToUtf8(item).c_str());
@@ -55,9 +55,9 @@ bool RationalTransform::Take(const std::vector<String>& items) {
 void RationalTransform::Persist(Archive& archive) {
   ComPtr<IStringArray> items = MakeStringArray(state.items);
   archive(u"RationalModel", items, u"ArrayOfString");
-  archive(u"SpatialReference", state.side.wanted, u"SpatialReference");
+  archive(u"SpatialReference", state.side.ofOutput, u"SpatialReference");
   state.terrain.Persist(archive);
-  if (archive.reads && Succeeded(archive.Result()) && !Take(ElementsOf(items.Get()))) archive.Note(E_FAIL);
+  if (archive.reads && Succeeded(archive.Result()) && !ReadItems(ElementsOf(items.Get()))) archive.Note(E_FAIL);
 }
 
 // In GDAL, coordinates start at the corner of the image, and y points down.
@@ -77,7 +77,7 @@ const ClassRegistration RationalTransformClass{about.clsid, about.name, CreateOb
 
 ComPtr<IGeodataXform> MakeRationalTransform(const std::vector<String>& items) {
   const auto transform = Make<RationalTransform>();
-  return transform->Take(items) ? transform : nullptr;
+  return transform->ReadItems(items) ? transform : nullptr;
 }
 
 }  // namespace tovi

@@ -20,20 +20,20 @@ class VoidFiller {
   // All cells within reach must be available. Returns NaN if the void is too large.
   double HeightAt(std::int64_t cell) const {
     double sum = 0, weights = 0;
-    for (const std::int64_t way : {std::int64_t{1}, m_width}) {
-      const std::int64_t ahead = StepsToGround(cell, way), behind = StepsToGround(cell, -way);
+    for (const std::int64_t stride : {std::int64_t{1}, m_width}) {
+      const std::int64_t ahead = StepsToGround(cell, stride), behind = StepsToGround(cell, -stride);
       if (ahead + behind - 1 > reach) continue;  // the width of the void, which is the same for all its cells
-      sum += m_cells[cell + ahead * way] / static_cast<double>(ahead);
-      sum += m_cells[cell - behind * way] / static_cast<double>(behind);
+      sum += m_cells[cell + ahead * stride] / static_cast<double>(ahead);
+      sum += m_cells[cell - behind * stride] / static_cast<double>(behind);
       weights += 1 / static_cast<double>(ahead) + 1 / static_cast<double>(behind);
     }
     return sum / weights;
   }
 
  private:
-  std::int64_t StepsToGround(std::int64_t cell, std::int64_t way) const {
+  std::int64_t StepsToGround(std::int64_t cell, std::int64_t stride) const {
     std::int64_t steps = 1;
-    while (steps <= reach && std::isnan(m_cells[cell + steps * way])) ++steps;
+    while (steps <= reach && std::isnan(m_cells[cell + steps * stride])) ++steps;
     return steps;
   }
 
@@ -56,7 +56,7 @@ class Surface {
     // Counted from the centres of an additional first column and row, so that no number is negative.
     const auto column = static_cast<std::int64_t>(x + 0.5), row = static_cast<std::int64_t>(y + 0.5);
     const double s = x + 0.5 - static_cast<double>(column), t = y + 0.5 - static_cast<double>(row);
-    RETURN_IF_FAILED(Fetch({column / tileSize, row / tileSize}));
+    RETURN_IF_FAILED(SelectTile({column / tileSize, row / tileSize}));
     const double* first = m_tile->data() + row % tileSize * stride + column % tileSize;
     const double cells[] = {first[0], first[1], first[stride], first[stride + 1]};
     const double weights[] = {(1 - s) * (1 - t), s * (1 - t), (1 - s) * t, s * t};
@@ -76,7 +76,7 @@ class Surface {
   static constexpr std::int32_t tileSize = 64, stride = tileSize + 1;  // tiles overlap by one cell
   static constexpr std::size_t mostTiles = 512;
 
-  HRESULT Fetch(const Key& key) {
+  HRESULT SelectTile(const Key& key) {
     if (m_tile && key == m_key) return S_OK;
     if (m_tiles.size() >= mostTiles) m_tiles.clear();
     m_key = key;
@@ -181,17 +181,17 @@ struct GroundSearch {
   WKSPoint pixel;
   double guess;  // above the ellipsoid
   double low = -INFINITY, high = INFINITY;
-  double lastGuess = noCoordinate, lastMiss = noCoordinate;
+  double lastGuess = noCoordinate, lastError = noCoordinate;
 
   // Returns false if this guess was good enough. The next one assumes an even slope (secant method).
-  bool Continue(double miss) {
+  bool Continue(double error) {
     constexpr double closeEnough = 1e-3;  // metres
-    (miss > 0 ? low : high) = guess;
-    if (!(std::fabs(miss) > closeEnough) || high - low < closeEnough) return false;
-    double next = guess - miss * (guess - lastGuess) / (miss - lastMiss);
-    if (!(next > low && next < high)) next = std::isfinite(high - low) ? (low + high) / 2 : guess + miss;
+    (error > 0 ? low : high) = guess;
+    if (!(std::fabs(error) > closeEnough) || high - low < closeEnough) return false;
+    double next = guess - error * (guess - lastGuess) / (error - lastError);
+    if (!(next > low && next < high)) next = std::isfinite(high - low) ? (low + high) / 2 : guess + error;
     lastGuess = std::exchange(guess, next);
-    lastMiss = miss;
+    lastError = error;
     return true;
   }
 };
@@ -201,34 +201,34 @@ struct GroundSearch {
 HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights) {
   constexpr int mostRounds = 40;
-  std::vector<GroundSearch> open;
-  open.reserve(points.size());
-  for (std::size_t i = 0; i < points.size(); ++i) open.push_back({i, points[i], model.UsualHeight()});
+  std::vector<GroundSearch> searches;
+  searches.reserve(points.size());
+  for (std::size_t i = 0; i < points.size(); ++i) searches.push_back({i, points[i], model.UsualHeight()});
 
   std::vector<WKSPoint> places;
   std::vector<double> guesses, found;
-  for (int round = 0; round < mostRounds && !open.empty(); ++round) {
-    places.resize(open.size());
-    guesses.resize(open.size());
-    found.resize(open.size());
-    for (std::size_t i = 0; i < open.size(); ++i) {
-      places[i] = open[i].pixel;
-      guesses[i] = open[i].guess;
+  for (int round = 0; round < mostRounds && !searches.empty(); ++round) {
+    places.resize(searches.size());
+    guesses.resize(searches.size());
+    found.resize(searches.size());
+    for (std::size_t i = 0; i < searches.size(); ++i) {
+      places[i] = searches[i].pixel;
+      guesses[i] = searches[i].guess;
     }
     RETURN_IF_FAILED(model.ProjectAtHeights(toviNativeToMap, places, guesses));
     RETURN_IF_FAILED(FindHeights(model, terrain, places, found));
-    for (std::size_t i = 0; i < open.size(); ++i) {
-      points[open[i].index] = places[i];
-      heights[open[i].index] = found[i];
+    for (std::size_t i = 0; i < searches.size(); ++i) {
+      points[searches[i].index] = places[i];
+      heights[searches[i].index] = found[i];
     }
     RETURN_IF_FAILED(terrain.ToEllipsoid(places, found));
-    std::size_t still = 0;
-    for (std::size_t i = 0; i < open.size(); ++i) {
-      const double miss = found[i] - open[i].guess;
-      heights[open[i].index] -= miss;  // the height that belongs to the position
-      if (!places[i].IsEmpty() && open[i].Continue(miss)) open[still++] = open[i];
+    std::size_t remaining = 0;
+    for (std::size_t i = 0; i < searches.size(); ++i) {
+      const double error = found[i] - searches[i].guess;
+      heights[searches[i].index] -= error;  // the height that belongs to the position
+      if (!places[i].IsEmpty() && searches[i].Continue(error)) searches[remaining++] = searches[i];
     }
-    open.resize(still);
+    searches.resize(remaining);
   }
   return S_OK;
 }

@@ -64,18 +64,18 @@ ComPtr<IRaster> ElevationRasterOf(IGeodataXform* transform);  // the one in use,
 // Creates a camera model from rational polynomial coefficients (RPC), in items like "LINE_OFF=…". Null if some are
 // missing. Its map is in WGS 84.
 ComPtr<IGeodataXform> MakeRationalTransform(const std::vector<String>& items);
-// Returns the camera model of a file that is placed on a map as if the ground were even; null for any other file. The
-// model's native space is that map.
+// Returns the camera model of a file that also has a geotransform, which is correct only on flat ground; null for any
+// other file. The model's native space is the map of the geotransform.
 ComPtr<IGeodataXform> CameraOfMappedFile(const String& file);
 
 // Evaluates elevation settings for the classes that implement them. Points are longitude and latitude in WGS 84.
 struct Terrain {
   double constantZ = noCoordinate, zFactor = 1, zOffset = 0;  // constantZ is NaN until it is set
   double minimumZ = std::numeric_limits<double>::lowest(), maximumZ = std::numeric_limits<double>::max();
-  ComPtr<Raster> raster, lentRaster;  // `lentRaster` is used if `raster` is null
+  ComPtr<Raster> raster, defaultRaster;  // `defaultRaster` is used if `raster` is null
   bool usesRaster = true, correctsGeoid = false;
 
-  const Raster* RasterInUse() const { return !usesRaster ? nullptr : raster ? raster.Get() : lentRaster.Get(); }
+  const Raster* RasterInUse() const { return !usesRaster ? nullptr : raster ? raster.Get() : defaultRaster.Get(); }
   // Returns the heights of the ground, above the geoid or the ellipsoid. NaN if neither the raster nor a constant has
   // one.
   HRESULT Heights(std::span<const WKSPoint> places, std::span<double> out) const;
@@ -85,7 +85,7 @@ struct Terrain {
   void Persist(Archive& archive);
 };
 
-// Implemented by transforms with IElevationSettings.
+// Direct access to the settings of a transform with IElevationSettings.
 struct IGround : Interface<> {
   static constexpr GUID iid = "5D0C1E7A-3F6B-4B52-9C0E-8A1B7F24D6E3"_guid;
   virtual Terrain& Ground() = 0;

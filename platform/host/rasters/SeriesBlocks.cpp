@@ -52,8 +52,8 @@ static void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t f
         series.Mask(band).Union(valid);
         rows[k] = pixels;
       }
-      Turn(rows.data(), static_cast<std::int32_t>(slices.size()), series.Count(), series.Pixels<Pixel>(band) + first,
-           series.SeriesLength());
+      TransposeRows(rows.data(), static_cast<std::int32_t>(slices.size()), series.Count(),
+                    series.Pixels<Pixel>(band) + first, series.SeriesLength());
     });
 }
 
@@ -109,7 +109,7 @@ static void TransposeSlices(const PixelBlock& slices, std::int32_t bands, std::i
       const std::int32_t together = std::min(slicesAtOnce, series.SeriesLength() - slice);
       for (std::int32_t k = 0; k < together; ++k)
         LoadPixelsOrNaN(slices, (slice + k) * bands + band, first + done, count, numbers.data() + k * most);
-      Turn(rows.data(), together, count, out + slice, series.SeriesLength());
+      TransposeRows(rows.data(), together, count, out + slice, series.SeriesLength());
     }
   }
 }
@@ -128,7 +128,8 @@ double GapValue(const RasterView& view, rstPixelType type, std::int32_t band) {
   return NoDataOfBand(view.noData, band, value) || To(GetNoDataValue(type), value) ? value : 0;
 }
 
-HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) {
+HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block,
+                         bool readsOutside) {
   const std::vector<SliceDefinition> slices = SelectedSlices(raster.view);
   if (slices.size() != static_cast<std::size_t>(block.SeriesLength())) return E_INVALIDARG;
   const auto gaps = GapsOf(raster.view, block);
@@ -136,31 +137,31 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
   std::vector<ComPtr<PixelBlock>> plain(std::min<std::size_t>(slices.size(), slicesAtOnce));
   for (ComPtr<PixelBlock>& each : plain)
     each = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type());
-  const ComPtr<Raster> one = raster.Copy();
+  const ComPtr<Raster> slice = raster.Copy();
   for (std::size_t first = 0; first < slices.size(); first += plain.size()) {
-    const std::span these = std::span(plain).first(std::min(plain.size(), slices.size() - first));
-    for (std::size_t k = 0; k < these.size(); ++k) {
-      one->view.slices = slices[first + k];
-      these[k]->SetAllValid();
-      RETURN_IF_FAILED(one->Read(column, row, *these[k], beyond));
+    const std::span group = std::span(plain).first(std::min(plain.size(), slices.size() - first));
+    for (std::size_t k = 0; k < group.size(); ++k) {
+      slice->view.slices = slices[first + k];
+      group[k]->SetAllValid();
+      RETURN_IF_FAILED(slice->Read(column, row, *group[k], readsOutside));
     }
-    PutSlices(these, static_cast<std::int32_t>(first), gaps, block);
+    PutSlices(group, static_cast<std::int32_t>(first), gaps, block);
   }
   return S_OK;
 }
 
 void SliceStack::Put(std::int32_t index, const PixelBlock& slice) {
   for (std::int32_t band = 0; band < m_bands; ++band) {
-    const std::int32_t own = index * m_bands + band;
-    const bool isKept = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, own)
-                                               : CopyExactly<double>(slice, band, *m_pixels, own);
+    const std::int32_t target = index * m_bands + band;
+    const bool isKept = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, target)
+                                               : CopyExactly<double>(slice, band, *m_pixels, target);
     if (!isKept && m_pixels->Type() != slice.Type()) {
       const auto wide = PixelBlock::ForReading(slice.Width(), slice.Height(), m_pixels->Bands(), slice.Type());
       Convert(*m_pixels, *wide);
       m_pixels = wide;
     }
-    if (!isKept) CopyBandWindow({slice, band}, 0, 0, *m_pixels, own, 0, 0, slice.Width(), slice.Height());
-    else m_pixels->Mask(own).Copy(slice.Mask(band), 0, 0, 0, 0, slice.Width(), slice.Height());
+    if (!isKept) CopyBandWindow({slice, band}, 0, 0, *m_pixels, target, 0, 0, slice.Width(), slice.Height());
+    else m_pixels->Mask(target).Copy(slice.Mask(band), 0, 0, 0, 0, slice.Width(), slice.Height());
   }
 }
 

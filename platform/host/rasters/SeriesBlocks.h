@@ -1,22 +1,23 @@
-// Series blocks, with one value per pixel for each slice: assembled from sources that read single slices, and split for
-// readers of sources that compute whole series.
+// Series blocks, which have one value per pixel for each slice. They are assembled from single slices if the source
+// reads only these, and split into slices if the source computes whole series.
 #pragma once
 
 #include "platform/host/rasters/PixelKey.h"
 
 namespace tovi {
 
-// Returns the value for a slice without a valid pixel in a series: the raster's NoData, else the pixel type's default.
-// In series for the layer's own loops it is NaN, which no valid pixel equals.
+// Returns the value that marks a missing slice of a pixel in a series: the raster's NoData value, else the default of
+// the pixel type. If the reader has set `hasNaNGaps`, it is NaN.
 double GapValue(const RasterView& view, rstPixelType type, std::int32_t band);
 
 // Returns a definition for each selected slice, in order, from the first dataset that has slices.
 std::vector<SliceDefinition> SelectedSlices(const RasterView& view);
 
-HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond);
+HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block,
+                         bool readsOutside);
 
-// The slices of a window, from which series are assembled row by row. Values are stored in 16 bits if they fit, as
-// those of most files do: the less memory they need, the larger the windows, and the fewer times each file is read.
+// The slices of a window, from which series are assembled row by row. Values are stored in 16 bits if they fit, like
+// those of most files. This saves memory, so windows can be larger, and each file is read fewer times.
 class SliceStack {
  public:
   SliceStack(std::int32_t width, std::int32_t height, std::int32_t bands, std::int32_t length, rstPixelType type)
@@ -34,8 +35,8 @@ class SliceStack {
   ComPtr<PixelBlock> m_pixels;  // all bands of the first slice, then those of the next
 };
 
-// A compressed block of series, from which slices are picked. A value that repeats in consecutive slices, as in models
-// that hold for years, is stored once.
+// A compressed block of series, from which slices are copied. A value that repeats in consecutive slices is stored
+// once, like the result of a trend that is the same for years.
 class PackedSeries {
  public:
   PackedSeries() = default;

@@ -21,9 +21,9 @@ static bool IsColour(const Field& column) { return UsageOf(column) >= GFU_Red &&
 static bool CountsPixels(const Field& column) { return UsageOf(column) == GFU_PixelCount; }
 
 void SharedClasses::Add(const Raster& raster) {
-  if (m_havePicture) return;
-  m_havePicture = raster.BandCount() != 1;
-  if (m_havePicture) {
+  if (m_haveSeveralBands) return;
+  m_haveSeveralBands = raster.BandCount() != 1;
+  if (m_haveSeveralBands) {
     m_differInColours = m_differInColours || HaveColours();
     m_colours = {};
     m_columns.clear();
@@ -70,10 +70,10 @@ void SharedClasses::AddTable(ITable& table) {
     Variant code, value;
     row->get_Value(codes, &code);
     if (!IsNumeric(code)) continue;
-    for (const auto& [there, here] : places) {
-      row->get_Value(there, &value);
+    for (const auto& [tableColumn, index] : places) {
+      row->get_Value(tableColumn, &value);
       if (To<String>(value).empty()) continue;
-      Column& column = m_columns[here];
+      Column& column = m_columns[index];
       const auto [known, isNew] = column.values.emplace(To<double>(code), value);
       column.differs = column.differs || (!isNew && !HaveSameMeaning(known->second, value));
     }
@@ -90,13 +90,13 @@ std::vector<const SharedClasses::Column*> SharedClasses::CommonColumns() const {
 
 std::vector<String> SharedClasses::DescribeLostClasses() const {
   std::vector<String> lost;
-  const auto tell = [&](const char16_t* what, const char16_t* remedy) {
+  const auto addMessage = [&](const char16_t* what, const char16_t* remedy) {
     lost.push_back(
         FormatString(u"The rasters have different %s for the same numbers, so the output has none. Add them with %s.",
                      what, remedy));
   };
-  if (m_differInColours) tell(u"colours", u"Colormap");
-  if (m_columns.size() > 1 && CommonColumns().empty()) tell(u"names", u"Table");
+  if (m_differInColours) addMessage(u"colours", u"Colormap");
+  if (m_columns.size() > 1 && CommonColumns().empty()) addMessage(u"names", u"Table");
   return lost;
 }
 

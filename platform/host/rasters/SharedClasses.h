@@ -9,8 +9,8 @@ namespace tovi {
 
 class SharedClasses {
  public:
-  // Adds the classes of a raster. One without colours or a table does not conflict with others. Colours are kept while
-  // no code has two different ones, and a column while all tables that have a value for a code agree.
+  // Adds the classes of a raster. The common colours remain as long as no code has two different ones; a column remains
+  // as long as all tables have the same value for the same code. A raster without colours or a table changes nothing.
   void Add(const Raster& raster);
 
   bool HaveColours() const { return !m_colours.colours.empty() || !m_colours.others.empty(); }
@@ -30,7 +30,7 @@ class SharedClasses {
   void AddTable(ITable& table);
   std::vector<const Column*> CommonColumns() const;
 
-  bool m_havePicture = false;  // a raster has several bands, and so no classes
+  bool m_haveSeveralBands = false;  // a raster has several bands, so the rasters have no common classes
   bool m_differInColours = false;
   ColourTable m_colours;  // from code 0 on
   std::vector<Column> m_columns;

@@ -1,4 +1,4 @@
-// Marks statistics and histograms that a user has declared, and not computed from pixels.
+// Marks statistics and histograms that a user has declared, instead of computing them from pixels.
 #pragma once
 
 #include "platform/host/rasters/Statistics.h"

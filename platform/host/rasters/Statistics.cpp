@@ -13,7 +13,7 @@ constexpr PersistedClass aboutHistogram{CLSID_RasterHistogram, u"RasterHistogram
 
 // Older streams and other programs write 0 for values that were not computed. If minimum and maximum differ, the
 // deviation cannot be 0, and the median is between them.
-void ForgetUncounted(BandStatistics& values) {
+void RemoveUncomputed(BandStatistics& values) {
   if (!(values.minimum < values.maximum)) return;
   if (values.mean == 0 && values.standardDeviation == 0) values.mean = unknownNumber;
   if (values.standardDeviation == 0) values.standardDeviation = unknownNumber;
@@ -41,7 +41,7 @@ class RasterStatistics final : public PersistedSummary<IRasterStatistics> {
   }
   HRESULT put_Values(const BandStatistics& values) override {
     m_values = values;
-    ForgetUncounted(m_values);
+    RemoveUncomputed(m_values);
     return S_OK;
   }
 
@@ -64,7 +64,7 @@ class RasterStatistics final : public PersistedSummary<IRasterStatistics> {
     if (archive.form != Archive::Stream)
       m_values.isValid = !std::isnan(m_values.minimum) && !std::isnan(m_values.maximum);
     if (!m_values.isValid) m_values = {};
-    ForgetUncounted(m_values);
+    RemoveUncomputed(m_values);
   }
 
  private:

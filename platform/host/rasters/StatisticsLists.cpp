@@ -49,7 +49,7 @@ BandHistogram RecordOf(IRasterHistogram* histogram) {
   return histogram && Succeeded(histogram->get_Values(&record)) ? record : BandHistogram();
 }
 
-ComPtr<IRasterStatistics> StateUnpacked(IRasterStatistics* statistics, const Packing& packing) {
+ComPtr<IRasterStatistics> UnpackSummary(IRasterStatistics* statistics, const Packing& packing) {
   BandStatistics record = RecordOf(statistics);
   for (double* number : {&record.minimum, &record.maximum, &record.mean, &record.median})
     *number = packing.Unpack(*number);
@@ -60,7 +60,7 @@ ComPtr<IRasterStatistics> StateUnpacked(IRasterStatistics* statistics, const Pac
   return MarkAsStated(MakeStatistics(record));
 }
 
-ComPtr<IRasterHistogram> StateUnpacked(IRasterHistogram* histogram, const Packing& packing) {
+ComPtr<IRasterHistogram> UnpackSummary(IRasterHistogram* histogram, const Packing& packing) {
   BandHistogram record = RecordOf(histogram);
   record.low = packing.Unpack(record.low);
   record.high = packing.Unpack(record.high);

@@ -32,7 +32,7 @@ BandStatistics RecordOf(IRasterStatistics* statistics);
 BandHistogram RecordOf(IRasterHistogram* histogram);
 
 // Converts declared statistics of packed values to those of the unpacked ones.
-ComPtr<IRasterStatistics> StateUnpacked(IRasterStatistics* statistics, const Packing& packing);
-ComPtr<IRasterHistogram> StateUnpacked(IRasterHistogram* histogram, const Packing& packing);
+ComPtr<IRasterStatistics> UnpackSummary(IRasterStatistics* statistics, const Packing& packing);
+ComPtr<IRasterHistogram> UnpackSummary(IRasterHistogram* histogram, const Packing& packing);
 
 }  // namespace tovi

@@ -26,8 +26,8 @@ class Tally {
   double m_mean = 0, m_squares = 0;  // m_squares: sum of squared differences from the mean
 };
 
-// Copies those of `count` pixels that are counted and finite into a dense array, and returns their number. The block
-// must not hold complex numbers.
+// Copies the finite values of the counted pixels, among the `count` pixels from `first` on, to `out`, and returns their
+// number. The block must not hold complex numbers.
 std::int64_t GatherNumbers(const PixelBlock& block, std::int32_t band, const BitMask& counted, std::int64_t first,
                            std::int64_t count, double* out);
 

@@ -16,7 +16,7 @@ class TileReader {
   HRESULT Run(std::int32_t threads) {
     const ThreadLimit limit(threads);  // the rows of a tile are shared among threads only if it is the only one
     const auto wanted = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_count));
-    m_places = std::vector<Place>(static_cast<std::size_t>(2 * std::max(wanted, 1)));
+    m_slots = std::vector<Slot>(static_cast<std::size_t>(2 * std::max(wanted, 1)));
     RETURN_IF_FAILED(WorkTogether(wanted, [this] {
       Work();
       return S_OK;
@@ -33,16 +33,16 @@ class TileReader {
     FinishTile finish;
   };
   // Each thread has one finished tile and one in progress, so this is enough for all that are waiting.
-  struct Place {
+  struct Slot {
     Ready* ready = nullptr;
-    std::condition_variable isTaken;
+    std::condition_variable isDelivered;
   };
-  Place& PlaceOf(std::int64_t index) { return m_places[static_cast<std::size_t>(index) % m_places.size()]; }
+  Slot& SlotOf(std::int64_t index) { return m_slots[static_cast<std::size_t>(index) % m_slots.size()]; }
 
   void Work() {
     Ready last;
     for (std::int64_t index; (index = m_next++) < m_count && !m_failed;) {
-      const HRESULT result = Guard([&] { return HandleTile(index, last); });
+      const HRESULT result = Guard([&] { return PrepareNext(index, last); });
       if (Succeeded(result)) continue;
       const std::lock_guard lock(m_mutex);
       Fail(result);
@@ -57,12 +57,12 @@ class TileReader {
       GetErrorInfo(&m_error);
     }
     m_failed = true;
-    for (Place& place : m_places) place.isTaken.notify_all();
+    for (Slot& slot : m_slots) slot.isDelivered.notify_all();
   }
 
-  HRESULT HandleTile(std::int64_t index, Ready& last) {
-    const auto place = static_cast<std::size_t>(index / (m_across * m_down));
-    const Raster& raster = *m_rasters[place];
+  HRESULT PrepareNext(std::int64_t index, Ready& last) {
+    const auto rasterIndex = static_cast<std::size_t>(index / (m_across * m_down));
+    const Raster& raster = *m_rasters[rasterIndex];
     const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
     const auto row = static_cast<std::int32_t>(index / m_across % m_down * m_size.height);
     const auto tile =
@@ -70,10 +70,10 @@ class TileReader {
                                std::min(m_size.height, m_window.height - row), raster.BandCount(), m_type, m_slices);
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(raster.Read(m_window.column + column, m_window.row + row, *tile));
-    FinishTile finish = m_prepare(place, column, row, *tile);
+    FinishTile finish = m_prepare(rasterIndex, column, row, *tile);
     WaitFor(last);
     last = {index, tile, std::move(finish)};
-    HandIn(last);
+    Deliver(last);
     constexpr std::size_t large = 4 << 20;  // bytes; a thread should not hold two tiles of that size
     if (tile->Bytes() > large) WaitFor(last);
     return S_OK;
@@ -81,30 +81,32 @@ class TileReader {
 
   // The thread whose tile is next in turn also delivers the finished ones after it: waking their threads would take
   // longer than writing the tiles.
-  void HandIn(Ready& own) {
+  void Deliver(Ready& tile) {
     std::unique_lock lock(m_mutex);
-    PlaceOf(own.index).ready = &own;
-    if (m_isTaking) return;
-    m_isTaking = true;
+    SlotOf(tile.index).ready = &tile;
+    if (m_isDelivering) return;
+    m_isDelivering = true;
     while (!m_failed) {
-      Place& place = PlaceOf(m_taken);
-      if (!place.ready) break;
+      Slot& slot = SlotOf(m_delivered);
+      if (!slot.ready) break;
       lock.unlock();
-      const HRESULT result = Guard([&] { return place.ready->finish(); });
+      const HRESULT result = Guard([&] { return slot.ready->finish(); });
       lock.lock();
-      place.ready = nullptr;
-      ++m_taken;
+      slot.ready = nullptr;
+      ++m_delivered;
       if (Failed(result)) Fail(result);
-      place.isTaken.notify_all();
+      slot.isDelivered.notify_all();
     }
-    m_isTaking = false;
+    m_isDelivering = false;
     if (m_failed) Fail(m_result);  // other threads wait until their tiles are no longer in use
   }
 
   void WaitFor(const Ready& tile) {
     if (tile.index < 0) return;
     std::unique_lock lock(m_mutex);
-    PlaceOf(tile.index).isTaken.wait(lock, [&] { return m_taken > tile.index || (m_failed && !m_isTaking); });
+    SlotOf(tile.index).isDelivered.wait(lock, [&] {
+      return m_delivered > tile.index || (m_failed && !m_isDelivering);
+    });
   }
 
   const std::span<const Raster* const> m_rasters;
@@ -119,9 +121,9 @@ class TileReader {
   std::atomic<std::int64_t> m_next{0};
   std::atomic<bool> m_failed{false};
   std::mutex m_mutex;
-  std::vector<Place> m_places;
-  std::int64_t m_taken = 0;
-  bool m_isTaking = false;  // a thread is delivering tiles
+  std::vector<Slot> m_slots;
+  std::int64_t m_delivered = 0;  // number of tiles
+  bool m_isDelivering = false;   // a thread is delivering tiles
   HRESULT m_result = S_OK;
   ComPtr<IErrorInfo> m_error;
 };
@@ -133,7 +135,7 @@ PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid) {
   return window;
 }
 
-TileSize BlocksOf(const Raster& raster, TileSize smallest) {
+TileSize ChooseBlockSize(const Raster& raster, TileSize smallest) {
   constexpr std::size_t mostBytes = std::size_t{1} << 27;  // of one block
   TileSize blocks = smallest;
   const auto cover = [](double tile, std::int32_t step, std::int32_t& side) {
@@ -170,9 +172,9 @@ HRESULT PrepareTiles(std::span<const ComPtr<Raster>> rasters, const PixelWindow&
 }
 
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
-                  const TakeTile& take, std::int32_t threads, std::int32_t slices) {
+                  const HandleTile& handle, std::int32_t threads, std::int32_t slices) {
   const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& tile) -> FinishTile {
-    return [&, column, row] { return take(column, row, tile); };
+    return [&, column, row] { return handle(column, row, tile); };
   };
   return PrepareTiles(raster, window, type, size, prepare, threads, slices);
 }

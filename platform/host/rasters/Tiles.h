@@ -18,18 +18,18 @@ PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid);
 
 // Returns the block size for a reader that needs multiples of `smallest`. If the raster's pixels are computed in tiles,
 // blocks contain whole tiles, so that threads do not wait for each other.
-TileSize BlocksOf(const Raster& raster, TileSize smallest);
+TileSize ChooseBlockSize(const Raster& raster, TileSize smallest);
 
 // Receives a tile whose first pixel is at (column, row) of the window. Tiles at the right and lower edge are smaller.
-using TakeTile = std::function<HRESULT(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
+using HandleTile = std::function<HRESULT(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
 
-// Reads tiles row by row, from the top left. `take` is called by one thread at a time. If it or a read fails, the work
-// stops and returns the failure. If `slices` is the raster's slice count, each pixel has its values in all slices.
+// Reads tiles row by row, from the top left. `handle` is called by one thread at a time. If it or a read fails, the
+// work stops and returns the failure. If `slices` is the raster's slice count, each pixel has its values in all slices.
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
-                  const TakeTile& take, std::int32_t threads = GetProcessorCount(), std::int32_t slices = 1);
+                  const HandleTile& handle, std::int32_t threads = GetProcessorCount(), std::int32_t slices = 1);
 
-// The same for work that can be done in any order: `prepare` is called by many threads at once, and the function that
-// it returns is called when it is the tile's turn.
+// The same, but many threads call `prepare` at once, for work that can be done in any order. The function that it
+// returns is called in the order of the tiles, by one thread at a time.
 using FinishTile = std::function<HRESULT()>;
 using PrepareTile = std::function<FinishTile(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
 HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,

@@ -5,22 +5,22 @@ namespace tovi {
 ComPtr<Raster> OpenOwnRaster(const Raster& raster, const String& variable) {
   BasicRasterDataset* const dataset = raster.view.Dataset();
   const auto variables = dataset ? Query<IVariableRasters>(dataset->Identity()) : nullptr;
-  ComPtr<IRaster> own;
-  if (!variables || variables->OpenVariable(variable.c_str(), &own) != S_OK) return nullptr;
-  const auto whole = own.Query<Raster>();
-  whole->view.ApplyReaderOptions(raster.view);
-  if (raster.view.pixelType != dataset->About().pixelType) whole->view.pixelType = raster.view.pixelType;
-  const ComPtr<Raster> all = raster.Copy();
-  all->view.slices = {};
-  all->view.showsAllItems = false;  // an option for mosaics, which functions always set
-  if (all->ShowsWholeDataset()) return whole;
-  for (BandOf& band : all->view.bands) {
-    if (band.index >= whole->BandCount()) return nullptr;
-    band.dataset = whole->view.Dataset();
+  ComPtr<IRaster> opened;
+  if (!variables || variables->OpenVariable(variable.c_str(), &opened) != S_OK) return nullptr;
+  const auto variableRaster = opened.Query<Raster>();
+  variableRaster->view.ApplyReaderOptions(raster.view);
+  if (raster.view.pixelType != dataset->About().pixelType) variableRaster->view.pixelType = raster.view.pixelType;
+  const ComPtr<Raster> copy = raster.Copy();
+  copy->view.slices = {};
+  copy->view.showsAllItems = false;  // an option for mosaics, which functions always set
+  if (copy->ShowsWholeDataset()) return variableRaster;
+  for (BandOf& band : copy->view.bands) {
+    if (band.index >= variableRaster->BandCount()) return nullptr;
+    band.dataset = variableRaster->view.Dataset();
   }
-  all->view.pixelType = whole->view.pixelType;
-  all->view.noData = whole->view.noData;
-  return all;
+  copy->view.pixelType = variableRaster->view.pixelType;
+  copy->view.noData = variableRaster->view.noData;
+  return copy;
 }
 
 }  // namespace tovi

@@ -81,13 +81,13 @@ class FolderWorkspace final
 class EventForwarder final : public Object<IWorkspaceEvents> {
  public:
   explicit EventForwarder(IWorkspaceEvents& sink) : m_sink(sink), m_object(dynamic_cast<Unknown*>(&sink)) {}
-  HRESULT OnCreateDataset(IDataset* dataset) override { return Tell(&IWorkspaceEvents::OnCreateDataset, dataset); }
-  HRESULT OnDeleteDataset(const char16_t* name) override { return Tell(&IWorkspaceEvents::OnDeleteDataset, name); }
-  HRESULT OnCloseWorkspace() override { return Tell(&IWorkspaceEvents::OnCloseWorkspace); }
+  HRESULT OnCreateDataset(IDataset* dataset) override { return Notify(&IWorkspaceEvents::OnCreateDataset, dataset); }
+  HRESULT OnDeleteDataset(const char16_t* name) override { return Notify(&IWorkspaceEvents::OnDeleteDataset, name); }
+  HRESULT OnCloseWorkspace() override { return Notify(&IWorkspaceEvents::OnCloseWorkspace); }
 
  private:
   template <class... Values>
-  HRESULT Tell(HRESULT (IWorkspaceEvents::*event)(Values...), Values... values) {
+  HRESULT Notify(HRESULT (IWorkspaceEvents::*event)(Values...), Values... values) {
     if (m_object && !m_object->AddRefIfAlive()) return S_FALSE;
     const auto held = ComPtr<IUnknown>::Attach(m_object ? m_object->Identity() : nullptr);
     return (m_sink.*event)(values...);
@@ -120,10 +120,12 @@ class WorkspaceEventConnection final : public Object<IConnectionHelper> {
 
   HRESULT Disconnect(IUnknown* source) override {
     const std::lock_guard lock(eventsMutex);
-    const auto isMeant = [&](const Connection& one) { return !source || IsSameObject(one.source.Get(), source); };
+    const auto isSelected = [&](const Connection& connection) {
+      return !source || IsSameObject(connection.source.Get(), source);
+    };
     for (const Connection& connection : m_connections)
-      if (isMeant(connection)) connection.point->Unadvise(connection.cookie);
-    std::erase_if(m_connections, isMeant);
+      if (isSelected(connection)) connection.point->Unadvise(connection.cookie);
+    std::erase_if(m_connections, isSelected);
     return S_OK;
   }
 

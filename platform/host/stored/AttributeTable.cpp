@@ -177,31 +177,31 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
   // In these files, a row's number is its pixel value, and the colours of the rows are the palette.
   const bool isNumbered = !keepsRows && EQUAL(band.GetDataset()->GetDriverName(), "HFA");
   const int codes = isNumbered && valueField >= 0 ? CountCodes(rows, static_cast<std::size_t>(valueField)) : 0;
-  const bool leavesColours = isNumbered && (codes == 0 || band.GetColorTable());
+  const bool omitsColours = isNumbered && (codes == 0 || band.GetColorTable());
 
   GDALDefaultRasterAttributeTable target;
-  std::vector<std::size_t> kept;  // the field for each column
+  std::vector<std::size_t> fieldOfColumn;
   int valueColumn = -1, countColumn = -1;
   for (std::int32_t index = 0; index < fieldCount; ++index) {
     Field field;
     RETURN_IF_FAILED(fields->get_Field(index, &field));
     const std::optional<GDALRATFieldType> type = ColumnTypeOf(field.type);
     const bool isCount = counts && UsageOf(field) == GFU_PixelCount && IsNumeric(field.type);
-    if (!type || (leavesColours && IsColour(UsageOf(field))) || (isCount && (counts->empty() || countColumn >= 0)))
+    if (!type || (omitsColours && IsColour(UsageOf(field))) || (isCount && (counts->empty() || countColumn >= 0)))
       continue;
-    if (isCount) countColumn = static_cast<int>(kept.size());
-    if (index == valueField) valueColumn = static_cast<int>(kept.size());
+    if (isCount) countColumn = static_cast<int>(fieldOfColumn.size());
+    if (index == valueField) valueColumn = static_cast<int>(fieldOfColumn.size());
     const bool isTooLarge = isCount && std::ranges::any_of(*counts, [](const auto& row) {
                               return row.second > std::numeric_limits<std::int32_t>::max();
                             });
-    const auto isGap = [own = static_cast<std::size_t>(index)](const RowValues& row) {
-      return IsEmpty(row[own]) || row[own].vt == VT_NULL;
+    const auto isGap = [column = static_cast<std::size_t>(index)](const RowValues& row) {
+      return IsEmpty(row[column]) || row[column].vt == VT_NULL;
     };
     const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && UsageOf(field) == GFU_Generic &&
                                        std::ranges::any_of(rows, isGap));
     target.CreateColumn(ToUtf8(field.name).c_str(), isWide ? GFT_Real : *type,
                         static_cast<GDALRATFieldUsage>(UsageOf(field)));
-    kept.push_back(static_cast<std::size_t>(index));
+    fieldOfColumn.push_back(static_cast<std::size_t>(index));
   }
   const auto putCount = [&](int row, double value) {
     if (countColumn < 0) return;
@@ -218,7 +218,7 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
   for (int next = 0; const RowValues& row : rows) {
     const Variant code = valueField >= 0 ? row[static_cast<std::size_t>(valueField)] : Variant();
     const int number = codes > 0 ? To<std::int32_t>(code) : next++;
-    for (int column = 0; const std::size_t field : kept) PutValueAt(target, number, column++, row[field]);
+    for (int column = 0; const std::size_t field : fieldOfColumn) PutValueAt(target, number, column++, row[field]);
     putCount(number, To<double>(code));
   }
   return band.SetDefaultRAT(&target) == CE_None ? S_OK : E_FAIL;

@@ -15,8 +15,8 @@ bool HasClassTable(GDALRasterBand& band);
 // Returns the names of the values from 0 on; null if there are none.
 char** ClassNamesOf(GDALRasterBand& band);
 
-// Returns a table with the field "OID", those of the file, and always one called "Value". Null if the band has none, or
-// only a histogram.
+// Returns a table with the fields "OID" and "Value", and the other columns of the file's table. Null if the band has no
+// table, or only a histogram.
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);
 
 // Returns the classes that a variable describes by its attributes flag_values, flag_meanings and flag_colors. Null if

@@ -39,8 +39,8 @@ static bool Holds(const std::string& text, TextView part) {
   return MakeLower(FromUtf8(text)).find(MakeLower(String(part))) != String::npos;
 }
 
-// Returns the unit of the downwelling light sensor's values. Newer sensors use hundredths; some state that, and only
-// they measure the irradiance on level ground.
+// Returns the unit of the downwelling light sensor's values. Newer sensors use hundredths of the older unit. Some of
+// them declare this; the others are recognised by their irradiance on level ground, which older sensors do not measure.
 static double UnitOfIrradiance(const pugi::xml_document& xmp) {
   if (double stated = 0; ParseNumber(FromUtf8(ValueOfXmp(xmp, "IrradianceScaleToSIUnits")), stated) && stated > 0)
     return stated;

@@ -8,7 +8,7 @@ namespace tovi {
 // Coordinates beyond these mark cells without a position.
 constexpr double farthestLongitude = 360, farthestLatitude = 90;
 
-void Unwrap(std::vector<double>& longitudes) {
+void UnwrapLongitudes(std::vector<double>& longitudes) {
   constexpr double wholeCircle = 360, halfCircle = 180;
   double turns = 0, last = std::nan("");
   for (double& longitude : longitudes) {
@@ -17,8 +17,8 @@ void Unwrap(std::vector<double>& longitudes) {
     longitude += turns;
   }
   if (turns == 0 || std::isnan(longitudes.front())) return;
-  const double aside = wholeCircle * std::floor((longitudes.front() + halfCircle) / wholeCircle);
-  for (double& longitude : longitudes) longitude -= aside;
+  const double fullTurns = wholeCircle * std::floor((longitudes.front() + halfCircle) / wholeCircle);
+  for (double& longitude : longitudes) longitude -= fullTurns;
 }
 
 HRESULT CellCoordinateReader::Degrees::Open(const String& path, const std::string& array) {
@@ -78,7 +78,7 @@ HRESULT CellCoordinateReader::Read(std::int32_t firstRow, std::int32_t rows, Cel
   }
   std::vector<double> latitudes;
   RETURN_IF_FAILED(m_longitudes.Read(0, 1, out.longitudes));
-  Unwrap(out.longitudes);
+  UnwrapLongitudes(out.longitudes);
   RETURN_IF_FAILED(m_latitudes.Read(0, 1, latitudes));
   out.latitudes.assign(latitudes.begin() + firstRow, latitudes.begin() + firstRow + rows);
   return S_OK;

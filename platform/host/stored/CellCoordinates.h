@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Instead of a resampling method: uses that of the reader, as for any other file.
+// This value in place of a resampling method selects the method of the reader, as for any other file.
 inline constexpr std::int32_t methodOfReader = -1;
 
 // The positions of all rows or of some.
@@ -26,7 +26,7 @@ struct CellCoordinates {
 };
 
 // Makes longitudes along one side of a map continuous: 359, 0, 1 becomes -1, 0, 1.
-void Unwrap(std::vector<double>& longitudes);
+void UnwrapLongitudes(std::vector<double>& longitudes);
 
 // Returns a message that explains why an array has no longitudes and latitudes.
 String WhyNoCoordinates(const CubeArray& array);
@@ -44,7 +44,7 @@ class CellCoordinateReader {
   std::int32_t RowsOfChunk() const;  // number of rows that cost as much to read as one; at least 1
 
  private:
-  struct Degrees {
+  struct Degrees {  // the array of longitudes or of latitudes
     std::shared_ptr<const CubeFile> file = {};
     Slice slice = {};
     bool isVector = false;

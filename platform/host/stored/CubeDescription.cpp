@@ -30,8 +30,8 @@ std::string TextOf(const GDALIHasAttribute& object, const char* name) {
 }
 
 bool IsOneOf(std::string_view text, std::initializer_list<const char16_t*> names) {
-  const String own = FromUtf8(text);
-  return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(own, View(name)); });
+  const String converted = FromUtf8(text);
+  return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(converted, View(name)); });
 }
 
 constexpr const char16_t* goodWavelengths = u"good_wavelengths";
@@ -94,16 +94,16 @@ std::vector<String> TextsIn(const Array& array) {
   return whole;
 }
 
-// GDAL marks the items of a raster that it has copied into such a file. With `other`, copies only attributes that both
-// have in common.
+// Copies the attributes of an object; with `other`, only those that both objects have in common. Removes the prefix of
+// metadata items that GDAL copied from an ordinary raster into the file.
 void PutAttributes(const GDALIHasAttribute& object, OwnProperties& out, const GDALIHasAttribute* other = nullptr) {
-  constexpr std::string_view mark = "GDAL_";
+  constexpr std::string_view prefix = "GDAL_";
   for (const Attribute& attribute : object.GetAttributes(allAttributes)) {
     std::string name = attribute->GetName();
     const Attribute theirs = other ? other->GetAttribute(name) : nullptr;
     if (other && !(theirs && ValueOf(*theirs) == ValueOf(*attribute))) continue;
-    if (name.starts_with(mark)) {
-      name.erase(0, mark.size());
+    if (name.starts_with(prefix)) {
+      name.erase(0, prefix.size());
       if (IsAboutPixels(name)) continue;
     }
     if (Variant value = ValueOf(*attribute); !IsEmpty(value)) out.Put(FromUtf8(name).c_str(), value);
@@ -193,7 +193,7 @@ Spacing SpacingOf(const Array& coordinates) {
     return {};
   std::vector<double> numbers = NumbersOf(coordinates);
   if (numbers.empty()) return {};
-  if (FindSideOf(*coordinates) == MapSide::Longitude) Unwrap(numbers);
+  if (FindSideOf(*coordinates) == MapSide::Longitude) UnwrapLongitudes(numbers);
   if (numbers.size() == 1) return {numbers[0], 0, true};
   const double step = (numbers.back() - numbers.front()) / static_cast<double>(numbers.size() - 1);
   const bool isSingle = coordinates->GetDataType().GetNumericDataType() == GDT_Float32;
@@ -213,9 +213,9 @@ Array MappingOf(const GDALMDArray& source, const GDALGroup& root) {
   return root.ResolveMDArray(TextOf(source, "grid_mapping"), folder);
 }
 
-// Sets the cell size of a single row or column, which its coordinate does not tell: GDAL states it beside the
-// reference.
-void TakeCells(const Array& mapping, double xFactor, double yFactor, Spacing& across, Spacing& down) {
+// Sets the cell size of a single row or column, which cannot be computed from one coordinate. GDAL writes it into the
+// array that describes the map.
+void ReadCellSize(const Array& mapping, double xFactor, double yFactor, Spacing& across, Spacing& down) {
   const std::vector<String> placement = Split(FromUtf8(mapping ? TextOf(*mapping, "GeoTransform") : ""), u" ");
   double width = 0, height = 0;
   if (placement.size() != 6 || !ParseNumber(placement[1], width) || !ParseNumber(placement[5], height)) return;
@@ -223,18 +223,18 @@ void TakeCells(const Array& mapping, double xFactor, double yFactor, Spacing& ac
   if (down.step == 0) down.step = height / yFactor;
 }
 
-// Returns the reference of an array. GDAL knows few of the projections that files describe by parameters. For the
-// others, it returns only a geographic system, as if metres were degrees, so some of them are made here. Null for the
-// rest.
-std::shared_ptr<OGRSpatialReference> SystemOf(const GDALMDArray& source, const GDALGroup& root) {
+// Returns the spatial reference of an array. GDAL knows few of the projections that files describe by parameters. For
+// the others, it returns a geographic system, as if metres were degrees. This function creates some of them, and
+// returns null for the rest.
+std::shared_ptr<OGRSpatialReference> ReferenceOfArray(const GDALMDArray& source, const GDALGroup& root) {
   const std::shared_ptr<OGRSpatialReference> known = source.GetSpatialRef();
   if (!known || !known->IsGeographic()) return known;
   const Array mapping = MappingOf(source, root);
   const std::string name = mapping ? TextOf(*mapping, "grid_mapping_name") : "";
   if (name.empty() || name == "latitude_longitude" || name == "rotated_latitude_longitude") return known;
   const auto number = [&](std::initializer_list<const char*> names) {
-    for (const char* const one : names)
-      if (const Attribute attribute = mapping->GetAttribute(one)) return attribute->ReadAsDouble();
+    for (const char* const attributeName : names)
+      if (const Attribute attribute = mapping->GetAttribute(attributeName)) return attribute->ReadAsDouble();
     return 0.0;
   };
   const double longitude = number({"longitude_of_projection_origin", "longitude_of_central_meridian"});
@@ -254,11 +254,13 @@ std::shared_ptr<OGRSpatialReference> SystemOf(const GDALMDArray& source, const G
 // Returns the size of the coordinates' unit in units of the reference.
 double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* system) {
   if (!system || !system->IsProjected()) return 1;
-  const double own = system->GetLinearUnits();
+  const double referenceUnit = system->GetLinearUnits();
   const std::int32_t unit = StringToToviUnits(FromUtf8(coordinates.GetUnit()));
   // Viewing angles of a satellite.
-  if (unit == toviRadians) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / own;
-  return IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != LengthOfSize(own) ? SizeOfUnit(unit) / own : 1;
+  if (unit == toviRadians) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / referenceUnit;
+  return IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != LengthOfSize(referenceUnit)
+             ? SizeOfUnit(unit) / referenceUnit
+             : 1;
 }
 
 }  // namespace
@@ -268,10 +270,10 @@ double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* sys
 struct CubeArrays {
   std::shared_ptr<GDALGroup> root;
   std::vector<Array> all;
-  std::map<std::string, MapSide> sides;  // by the arrays' paths
-  std::set<std::string> coordinates;     // paths of arrays that describe others
-  std::set<std::string> ofCells;         // paths of arrays with a longitude or latitude for each cell
-  std::set<std::string> moving;          // paths of such arrays whose positions differ from slice to slice
+  std::map<std::string, MapSide> sides;   // by the arrays' paths
+  std::set<std::string> coordinates;      // paths of arrays that describe others
+  std::set<std::string> cellCoordinates;  // paths of arrays with a longitude or latitude for each cell
+  std::set<std::string> moving;           // paths of such arrays whose positions differ from slice to slice
   std::vector<std::vector<Dimension>> longitudes;
   std::vector<Array> mapped;                          // arrays that refer to a description of their map
   std::string driver, conventions, product;           // of the file
@@ -304,7 +306,7 @@ struct CubeArrays {
       count += axes.size() == 2;
       if (!hasTimes(array)) continue;
       std::map<std::string, std::string> about;
-      for (const Attribute& own : array->GetAttributes()) about[own->GetName()] = own->ReadAsString();
+      for (const Attribute& attribute : array->GetAttributes()) about[attribute->GetName()] = attribute->ReadAsString();
       for (GUInt64 place = 0; place < axes[0]->GetSize(); ++place) {
         GDALRasterBand* const band = file && count < file->GetRasterCount() ? file->GetRasterBand(++count) : nullptr;
         const char* const element = band ? band->GetMetadataItem("GRIB_ELEMENT") : nullptr;
@@ -348,7 +350,7 @@ struct CubeArrays {
 
   // Collects arrays that only describe the coordinates of others, and are no variables. The name of an array that
   // others use as coordinates may have a suffix, as in "latitude_pm".
-  void NoteCoordinates(const GDALMDArray& array) {
+  void FindCoordinates(const GDALMDArray& array) {
     const std::string folder = array.GetFullName().substr(0, array.GetFullName().rfind('/') + 1);
     for (const char* name : {"bounds", "climatology", "formula_terms"})
       if (const std::string bounds = TextOf(array, name); !bounds.empty()) coordinates.insert(folder + bounds);
@@ -364,24 +366,24 @@ struct CubeArrays {
 
   void FindCellCoordinates(const GDALMDArray& array) {
     const MapSide side = sides.try_emplace(array.GetFullName(), FindSideOf(array)).first->second;
-    const Cells cells = side == MapSide::None ? Cells::Unknown : CellsOf(array);
-    if (cells == Cells::Move) moving.insert(array.GetFullName());
-    if (cells == Cells::Stay) {
+    const CellPositions cells = side == MapSide::None ? CellPositions::Unknown : FindPositions(array);
+    if (cells == CellPositions::Moving) moving.insert(array.GetFullName());
+    if (cells == CellPositions::Fixed) {
       coordinates.insert(array.GetFullName());
-      ofCells.insert(array.GetFullName());
+      cellCoordinates.insert(array.GetFullName());
       const auto& dimensions = array.GetDimensions();
       if (side == MapSide::Longitude) longitudes.emplace_back(dimensions.end() - 2, dimensions.end());
     }
   }
 
-  // Coordinates of cells may vary only over the map, and must be the same along other dimensions, such as time.
-  // Compares only some of the layers, because all of them can be as large as the data.
-  enum class Cells { Unknown, Stay, Move };
-  static Cells CellsOf(const GDALMDArray& array) {
+  // Whether the coordinates of cells are the same along other dimensions than the map's, such as time. Compares only
+  // some of the layers, because all of them can be as large as the data.
+  enum class CellPositions { Unknown, Fixed, Moving };
+  static CellPositions FindPositions(const GDALMDArray& array) {
     const std::vector<std::size_t> sizes = SizesOf(array);
     if (sizes.size() < 2 || std::ranges::count(sizes, std::size_t{0}) > 0 ||
         array.GetDataType().GetClass() != GEDTC_NUMERIC)
-      return Cells::Unknown;
+      return CellPositions::Unknown;
     const std::size_t layers = std::accumulate(sizes.begin(), sizes.end() - 2, std::size_t{1}, std::multiplies());
     std::vector<GUInt64> start(sizes.size());
     std::vector<std::size_t> count(sizes.size(), 1);
@@ -394,13 +396,13 @@ struct CubeArrays {
     const std::size_t steps = std::min(layers, mostRead) - 1;
     std::vector<double> first, other;
     for (std::size_t step = 1; step <= steps; ++step) {
-      if ((step == 1 && !read(0, first)) || !read(step * (layers - 1) / steps, other)) return Cells::Unknown;
-      if (std::memcmp(first.data(), other.data(), first.size() * sizeof(double)) != 0) return Cells::Move;
+      if ((step == 1 && !read(0, first)) || !read(step * (layers - 1) / steps, other)) return CellPositions::Unknown;
+      if (std::memcmp(first.data(), other.data(), first.size() * sizeof(double)) != 0) return CellPositions::Moving;
     }
-    return Cells::Stay;
+    return CellPositions::Fixed;
   }
 
-  bool IsOfCells(const GDALMDArray& array) const { return ofCells.contains(array.GetFullName()); }
+  bool IsCellCoordinate(const GDALMDArray& array) const { return cellCoordinates.contains(array.GetFullName()); }
 
   MapSide SideOf(const GDALMDArray& array) const {
     const auto found = sides.find(array.GetFullName());
@@ -416,7 +418,7 @@ std::shared_ptr<const CubeArrays> CollectArrays(GDALDataset& file) {
   arrays->driver = file.GetDriverName();
   arrays->Collect(*root);
   arrays->SplitMessages(file.GetDescription());
-  for (const Array& array : arrays->all) arrays->NoteCoordinates(*array);
+  for (const Array& array : arrays->all) arrays->FindCoordinates(*array);
   for (const Array& array : arrays->all) arrays->FindCellCoordinates(*array);
   std::ranges::copy_if(arrays->all, std::back_inserter(arrays->mapped),
                        [](const Array& array) { return !TextOf(*array, "grid_mapping").empty(); });
@@ -461,8 +463,8 @@ class Describer {
       } else if (namesakes[text] > 1) text = source->GetFullName().substr(1);
       if (const std::size_t number = ++numbers[text]; number > 1) text += "_" + std::to_string(number);
       const String name = FromUtf8(text);
-      const auto isThis = [&](const String& wanted) { return EqualNoCase(wanted, name); };
-      if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isThis)) continue;
+      const auto isSameName = [&](const String& wanted) { return EqualNoCase(wanted, name); };
+      if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isSameName)) continue;
       CubeVariable variable{.name = name};
       CubeArray array;
       DescribeArray(series, variable, array);
@@ -479,6 +481,8 @@ class Describer {
 
   // Forecasts that are sorted by their steps have an array for each time of a variable. Arrays that differ only in
   // their time are one series. If two of them have the same time, each run of the model is a series of its own.
+  // A Detail says what the arrays of a series must have in common: the subject, even if they are sums or means over
+  // periods of different lengths (AnySpan); also the length; also the model run; or everything.
   enum class Detail { AnySpan, Subject, Run, Array };
   void FindSeries(const Series& arrays, Detail detail, std::vector<Series>& out) const {
     for (Series& series : GroupBy(arrays, detail))
@@ -504,35 +508,35 @@ class Describer {
     return GroupBy(arrays, [&](const Array& array) { return IdentityOf(*array, detail); });
   }
 
-  // Sums and means since the start of a run are one series, and so are those of equal length. A forecast may have both:
-  // its first hour then belongs to both, and may be in the file twice.
+  // A forecast may contain sums (or means) since the start of the run, and sums over periods of equal length, like each
+  // hour. These are two series. The sum of the first hour belongs to both, and may be in the file twice.
   void SplitSpans(const Series& arrays, std::vector<Series>& out) const {
     const std::vector<Series> ofOneLength = GroupBy(arrays, Detail::Subject);
-    Series left = arrays;
+    Series remaining = arrays;
     if (ofOneLength.size() > 1) {
       const auto stepOf = [](const Array& array) { return TextOf(*array, "forecast_time"); };
       const bool beginWithRuns = GroupBy(arrays, stepOf).size() == 1;
       const auto isAlone = [&](const Array& array) { return std::ranges::count(ofOneLength, Series{array}) > 0; };
-      for (const Series& together : GroupBy(
+      for (const Series& sameStart : GroupBy(
                arrays, [&](const Array& array) { return TextOf(*array, "reference_time") + " " + stepOf(array); })) {
-        const Series series = WithoutRepeated(together);
+        const Series series = WithoutRepeated(sameStart);
         if (series.size() < 2 || !HasOwnTimes(series) || !(beginWithRuns || std::ranges::any_of(series, isAlone)))
           continue;
         out.push_back(series);
-        std::erase_if(left, [&](const Array& array) { return std::ranges::count(together, array) > 0; });
+        std::erase_if(remaining, [&](const Array& array) { return std::ranges::count(sameStart, array) > 0; });
       }
     }
     for (const Series& series : ofOneLength)
-      if (std::ranges::any_of(series, [&](const Array& array) { return std::ranges::count(left, array) > 0; }))
-        FindSeries(left.size() < arrays.size() ? WithoutRepeated(series) : series, Detail::Subject, out);
+      if (std::ranges::any_of(series, [&](const Array& array) { return std::ranges::count(remaining, array) > 0; }))
+        FindSeries(remaining.size() < arrays.size() ? WithoutRepeated(series) : series, Detail::Subject, out);
   }
 
   static Series WithoutRepeated(const Series& arrays) {
     Series each;
-    for (const Series& same : GroupBy(arrays, [](const Array& array) {
+    for (const Series& repeated : GroupBy(arrays, [](const Array& array) {
            return TextOf(*array, "validity_time") + TextOf(*array, "product_definition_numbers");
          }))
-      each.push_back(same.front());
+      each.push_back(repeated.front());
     return each;
   }
 
@@ -551,8 +555,8 @@ class Describer {
     std::vector<double> numbers;
     std::size_t subjectEnd, date;
   };
-  static constexpr std::size_t toStep = 5, toLevel = 7;  // offsets from subjectEnd
-  static constexpr std::size_t toSpan = 10;              // offset from date
+  static constexpr std::size_t stepOffset = 5, levelOffset = 7;  // offsets from subjectEnd
+  static constexpr std::size_t spanOffset = 10;                  // offset from date
   static Definition DefinitionOf(const GDALMDArray& array) {
     struct Template {
       int kind = 0;
@@ -564,11 +568,11 @@ class Describer {
     const Attribute numbers = array.GetAttribute("product_definition_numbers");
     const Attribute kind = array.GetAttribute("product_definition_template_number");
     if (!numbers) return {{}, 0, 0};
-    const std::vector<double> all = numbers->ReadAsDoubleArray();
-    Template own;
+    const std::vector<double> values = numbers->ReadAsDoubleArray();
+    Template definitionTemplate;
     for (const Template& each : templates)
-      if (kind && each.kind == kind->ReadAsInt()) own = each;
-    return {all, own.subjectEnd, std::min(own.date, all.size())};
+      if (kind && each.kind == kind->ReadAsInt()) definitionTemplate = each;
+    return {values, definitionTemplate.subjectEnd, std::min(definitionTemplate.date, values.size())};
   }
 
   // Returns a suffix like "_PM10", or with the wavelength of optical quantities, "_62000_550nm". Empty for other
@@ -588,8 +592,9 @@ class Describer {
     return text;
   }
 
-  // Moves a time forwards or backwards. `span` is the index of the unit, which precedes the length.
-  static double Moved(double time, int direction, const std::vector<double>& numbers, std::size_t span) {
+  // Adds a period to a time, or subtracts it if `direction` is -1. `numbers[span]` is the code of its unit, and the
+  // next number its length.
+  static double AddPeriod(double time, int direction, const std::vector<double>& numbers, std::size_t span) {
     constexpr std::pair<int, std::pair<double, toviTimeUnits>> units[] = {
         {0, {1, toviTimeMinutes}}, {1, {1, toviTimeHours}},   {2, {1, toviTimeDays}},
         {3, {1, toviTimeMonths}},  {4, {1, toviTimeYears}},   {10, {3, toviTimeHours}},
@@ -600,10 +605,10 @@ class Describer {
     return time;
   }
 
-  // Returns the time that a message describes, which ends when it is valid.
-  static DimensionValue LastingUntil(double time, const GDALMDArray& array) {
+  // Returns the period that a message describes. `time` is its end.
+  static DimensionValue PeriodUntil(double time, const GDALMDArray& array) {
     const Definition about = DefinitionOf(array);
-    const double start = Moved(time, -1, about.numbers, about.date + toSpan);
+    const double start = AddPeriod(time, -1, about.numbers, about.date + spanOffset);
     return start < time ? DimensionValue{.start = start, .end = time, .centre = time} : DimensionValue{time, time};
   }
 
@@ -624,8 +629,8 @@ class Describer {
       const auto isIn = [i, end = date](std::size_t first, std::size_t length) {
         return i >= end + first && i < end + first + length;
       };
-      const bool isLeftOut = isIn(0, lengthOfDate) || (isOfAnySpan && isIn(toSpan, lengthOfSpan));
-      if (i < subjectEnd || (i >= subjectEnd + toLevel && !isLeftOut)) identity += std::to_string(numbers[i]) + " ";
+      const bool isLeftOut = isIn(0, lengthOfDate) || (isOfAnySpan && isIn(spanOffset, lengthOfSpan));
+      if (i < subjectEnd || (i >= subjectEnd + levelOffset && !isLeftOut)) identity += std::to_string(numbers[i]) + " ";
     }
     return identity;
   }
@@ -638,6 +643,7 @@ class Describer {
     });
   }
 
+  // Adds a dimension of time to a variable that has one array for each time.
   void JoinMoments(Series series, CubeVariable& variable, CubeArray& array) const {
     std::ranges::sort(series, {}, [&](const Array& source) { return TimeOf(*source); });
     for (std::size_t* const axis : {&array.axisCount, &array.xAxis, &array.yAxis}) ++*axis;
@@ -646,7 +652,7 @@ class Describer {
     for (const Array& source : series) {
       axis.places.push_back(array.moments.size());
       array.moments.push_back(m_file.PixelsOf(*source));
-      times.push_back(LastingUntil(TimeOf(*source), *source));
+      times.push_back(PeriodUntil(TimeOf(*source), *source));
     }
     // Sums since the start of a run overlap, so only their ends are kept.
     const auto overlap = [](const DimensionValue& one, const DimensionValue& next) { return next.start < one.end; };
@@ -659,8 +665,8 @@ class Describer {
     variable.dimensions = {std::move(dimension)};
   }
 
-  // Combines the runs of a forecast and the steps of each to one series of the times that they are for. If runs
-  // overlap, both dimensions stay.
+  // Combines the two dimensions of a forecast, its runs and the steps of each run, into one dimension of valid times.
+  // If two runs have the same valid time, both dimensions remain.
   void JoinSteps(const GDALMDArray& source, CubeVariable& variable, CubeArray& array) const {
     if (variable.dimensions.empty() || !variable.dimensions[0].IsTime() || variable.dimensions[0].IsRecurring()) return;
     const CubeDimension& runs = variable.dimensions[0];
@@ -677,10 +683,10 @@ class Describer {
         SourceTime scale;
         if (!SourceTime::Parse(unit + u" since " + TimeToText(runs, runs.values[run].start), calendar, scale)) return;
         for (std::size_t step = 0; step < steps.values.size(); ++step) {
-          const DimensionValue& own = steps.values[step];
-          times.push_back({{.start = scale.ToStdTime(own.start),
-                            .end = scale.ToStdTime(own.end),
-                            .centre = scale.ToStdTime(own.centre)},
+          const DimensionValue& period = steps.values[step];
+          times.push_back({{.start = scale.ToStdTime(period.start),
+                            .end = scale.ToStdTime(period.end),
+                            .centre = scale.ToStdTime(period.centre)},
                            ofRuns.places[run] * ofSteps.places.size() + ofSteps.places[step]});
         }
       }
@@ -785,8 +791,8 @@ class Describer {
     return MapAxes{last[1], last[0], false};
   }
 
-  // The wavelengths along a dimension; empty if it is no spectrum. They are in an array of the same length, which need
-  // not be the dimension's own coordinates.
+  // The wavelengths along a dimension; empty if it is no spectrum. They are in an array of the same length, which may
+  // be another one than the dimension's own coordinates.
   struct SpectralAxis {
     Array source = nullptr;
     std::vector<double> wavelengths = {};  // in nanometres
@@ -813,9 +819,9 @@ class Describer {
     for (const Array& array : m_file.all)
       if (LiesAlong(*array, dimension) && IsOneOf(array->GetName(), {goodWavelengths, u"bbl"}))
         flags = NumbersOf(array);
-    const Array light = flags.empty() ? FindSpectralAxis(dimension).source : nullptr;
-    if (const Attribute own = light ? light->GetAttribute(ToUtf8(goodWavelengths)) : nullptr)
-      flags = own->ReadAsDoubleArray();
+    const Array spectrum = flags.empty() ? FindSpectralAxis(dimension).source : nullptr;
+    if (const Attribute attribute = spectrum ? spectrum->GetAttribute(ToUtf8(goodWavelengths)) : nullptr)
+      flags = attribute->ReadAsDoubleArray();
     if (flags.size() != dimension->GetSize()) flags.clear();
     return flags;
   }
@@ -837,9 +843,9 @@ class Describer {
     array.axisCount = dimensions.size();
     array.xAxis = map.x;
     array.yAxis = map.y;
-    Place(*source, map, array);
+    DescribeGrid(*source, map, array);
     if (!array.isPlaced) {
-      FindPlaces(*source, map, array);
+      FindLongitudesAndLatitudes(*source, map, array);
       array.isRegular = array.isRegular && array.longitudes.empty();
       // Without coordinates, rows begin with the upper one, as in images, except in files written by GDAL.
       array.isUpsideDown = array.isRegular && map.y <= last && m_file.holdsBands;
@@ -898,11 +904,12 @@ class Describer {
     else JoinSteps(*source, variable, array);
     if (hasTime || hasMoments) return;
     array.time = TimeOf(*source);
-    array.isLasting = m_hasMoments || std::ranges::any_of(m_file.all, [&](const Array& other) {
-                        return HasTimeDimension(other) ||
-                               std::ranges::any_of(other->GetDimensions(),
-                                                   [&](const auto& own) { return TimesAlong(own) != nullptr; });
-                      });
+    array.isLasting =
+        m_hasMoments || std::ranges::any_of(m_file.all, [&](const Array& other) {
+          return HasTimeDimension(other) || std::ranges::any_of(other->GetDimensions(), [&](const auto& dimension) {
+                   return TimesAlong(dimension) != nullptr;
+                 });
+        });
   }
 
   static bool HasTimeDimension(const Array& array) { return std::ranges::any_of(array->GetDimensions(), HasTimes); }
@@ -911,14 +918,14 @@ class Describer {
     return coordinates && SourceTime::LooksLikeTime(FromUtf8(coordinates->GetUnit()));
   }
 
-  // Whether the dimension's own times are the starts of forecasts.
+  // Whether the dimension's own times are the starts of model runs.
   static bool CountsRuns(const Dimension& dimension) {
     const Array coordinates = dimension->GetIndexingVariable();
     return coordinates && TextOf(*coordinates, "standard_name") == "forecast_reference_time";
   }
 
-  // Returns the times for which forecasts are, if the dimension only counts their steps or runs; null if there are
-  // none.
+  // Returns the array with the valid times of forecasts, if the dimension only counts their steps or runs; null if
+  // there is none.
   Array TimesAlong(const Dimension& dimension) const {
     const auto found = std::ranges::find_if(m_file.all, [&](const Array& array) {
       const std::string meaning = TextOf(*array, "standard_name");
@@ -942,8 +949,8 @@ class Describer {
       const auto [numbers, subjectEnd, date] = DefinitionOf(source);
       // GDAL cannot read the times of many templates, and returns 0.
       if (valid->ReadAsDouble() != 0 || !run || numbers.empty()) return read(valid->ReadAsDouble(), unitOfGrib, "");
-      const double begin = Moved(read(run->ReadAsDouble(), unitOfGrib, ""), 1, numbers, subjectEnd + toStep);
-      return Moved(begin, 1, numbers, date + toSpan);
+      const double begin = AddPeriod(read(run->ReadAsDouble(), unitOfGrib, ""), 1, numbers, subjectEnd + stepOffset);
+      return AddPeriod(begin, 1, numbers, date + spanOffset);
     }
     std::vector<Array> coordinates = source.GetCoordinateVariables();
     std::ranges::copy_if(m_file.all, std::back_inserter(coordinates),
@@ -967,9 +974,9 @@ class Describer {
     return time;
   }
 
-  // Finds the longitudes and latitudes of an array. Those of each cell take precedence over vectors, and those that the
-  // source names over others.
-  void FindPlaces(const GDALMDArray& source, const MapAxes& map, CubeArray& array) const {
+  // Finds the arrays with the longitudes and latitudes of an array's cells. Arrays with a value for each cell take
+  // precedence over vectors, and arrays that the source names over others.
+  void FindLongitudesAndLatitudes(const GDALMDArray& source, const MapAxes& map, CubeArray& array) const {
     const auto& dimensions = source.GetDimensions();
     if (map.y >= dimensions.size()) return;
     const std::string x = dimensions[map.x]->GetFullName(), y = dimensions[map.y]->GetFullName();
@@ -981,11 +988,11 @@ class Describer {
         const MapSide side = m_file.SideOf(*candidate);
         if (side == MapSide::None || !IsNumeric(*candidate)) continue;
         const bool isLongitude = side == MapSide::Longitude;
-        const auto& own = candidate->GetDimensions();
-        const std::size_t count = own.size();
-        const bool fits = isVector ? count == 1 && own[0]->GetFullName() == (isLongitude ? x : y)
-                                   : count >= 2 && own[count - 2]->GetFullName() == y &&
-                                         own[count - 1]->GetFullName() == x && m_file.IsOfCells(*candidate);
+        const auto& axes = candidate->GetDimensions();
+        const std::size_t count = axes.size();
+        const bool fits = isVector ? count == 1 && axes[0]->GetFullName() == (isLongitude ? x : y)
+                                   : count >= 2 && axes[count - 2]->GetFullName() == y &&
+                                         axes[count - 1]->GetFullName() == x && m_file.IsCellCoordinate(*candidate);
         if (std::string& path = found[isLongitude]; fits && path.empty()) path = candidate->GetFullName();
       }
       if (found[0].empty() || found[1].empty()) continue;
@@ -995,15 +1002,15 @@ class Describer {
     }
     for (const std::string& path : m_file.moving) {
       const Array coordinates = m_file.root->OpenMDArrayFromFullname(path);
-      const auto& own = coordinates->GetDimensions();
-      if (own[own.size() - 2]->GetFullName() == y && own[own.size() - 1]->GetFullName() == x)
+      const auto& axes = coordinates->GetDimensions();
+      if (axes[axes.size() - 2]->GetFullName() == y && axes[axes.size() - 1]->GetFullName() == x)
         array.movingCoordinates.push_back(FromUtf8(coordinates->GetName()));
     }
   }
 
-  // Weather radar files in HDF5 describe numbers in a group "what" beside an array, or beside several. Null for other
-  // files.
-  Attribute OfRadar(const GDALMDArray& source, const char* name) const {
+  // Returns an attribute of a weather radar file in HDF5. It is in a group "what" beside the array, or in a parent
+  // group. Null for other files.
+  Attribute RadarAttribute(const GDALMDArray& source, const char* name) const {
     std::string group = m_file.driver == "HDF5" ? source.GetFullName() : "";
     for (std::size_t end = group.rfind('/'); end != std::string::npos; end = group.rfind('/')) {
       group.erase(end);
@@ -1020,12 +1027,12 @@ class Describer {
     StatedPacking packing;
     packing.scale = source.GetScale(&packing.hasScale);
     packing.offset = source.GetOffset(&packing.hasOffset);
-    const auto read = [&](const char* name, const char* ofRadar, double& number, bool& hasIt) {
-      Attribute attribute = hasIt ? nullptr : source.GetAttribute(name);  // not every driver does it itself
-      if (!hasIt && !attribute) attribute = OfRadar(source, ofRadar);
+    const auto read = [&](const char* name, const char* ofRadar, double& number, bool& isKnown) {
+      Attribute attribute = isKnown ? nullptr : source.GetAttribute(name);  // not every driver does it itself
+      if (!isKnown && !attribute) attribute = RadarAttribute(source, ofRadar);
       if (!attribute || attribute->GetDataType().GetClass() != GEDTC_NUMERIC) return;
       number = attribute->ReadAsDouble();
-      hasIt = true;
+      isKnown = true;
     };
     read("scale_factor", "gain", packing.scale, packing.hasScale);
     read("add_offset", "offset", packing.offset, packing.hasOffset);
@@ -1049,8 +1056,8 @@ class Describer {
     bool hasNoData = false;
     const double noData = source.GetNoDataValueAsDouble(&hasNoData);
     if (hasNoData) addFill(noData);
-    if (const Attribute missing = OfRadar(source, "nodata")) addFill(missing->ReadAsDouble());
-    if (const Attribute unseen = OfRadar(source, "undetect"); unseen && unseen->ReadAsDouble() < 0)
+    if (const Attribute missing = RadarAttribute(source, "nodata")) addFill(missing->ReadAsDouble());
+    if (const Attribute unseen = RadarAttribute(source, "undetect"); unseen && unseen->ReadAsDouble() < 0)
       addFill(unseen->ReadAsDouble());  // a float far below all others
     for (const Attribute& attribute : source.GetAttributes(allAttributes))
       if (attribute->GetName() == "missing_value" && attribute->GetDataType().GetClass() == GEDTC_NUMERIC)
@@ -1094,13 +1101,13 @@ class Describer {
 
   // Restates the limits as stored numbers, which readers of the attributes expect.
   static void RestateLimits(const CubeArray& array, OwnProperties& attributes) {
-    const auto restate = [&](const char16_t* name, const Variant& value) {
+    const auto replace = [&](const char16_t* name, const Variant& value) {
       if (!IsEmpty(attributes.Get(name))) attributes.Put(name, value);
     };
     const bool hasLowest = std::isfinite(array.lowest), hasHighest = std::isfinite(array.highest);
-    if (hasLowest) restate(u"valid_min", Variant(array.lowest));
-    if (hasHighest) restate(u"valid_max", Variant(array.highest));
-    if (hasLowest && hasHighest) restate(u"valid_range", InBraces(std::array{array.lowest, array.highest}));
+    if (hasLowest) replace(u"valid_min", Variant(array.lowest));
+    if (hasHighest) replace(u"valid_max", Variant(array.highest));
+    if (hasLowest && hasHighest) replace(u"valid_range", InBraces(std::array{array.lowest, array.highest}));
   }
 
   static GDALDataType TypeOf(const GDALMDArray& source, const char* name) {
@@ -1108,14 +1115,16 @@ class Describer {
     return attribute ? attribute->GetDataType().GetNumericDataType() : GDT_Unknown;
   }
 
-  // A mask that was added later may not refer to a map. Returns another array on the same cells that does.
+  // Returns the array that describes the map of `source`. A mask that was added later may lack this, so the result may
+  // be another array on the same cells.
   const GDALMDArray& MappedLike(const GDALMDArray& source, const Dimension& x, const Dimension& y) const {
-    const auto isLikeIt = [&](const Array& other) { return AxisOf(*other, x) && AxisOf(*other, y); };
-    const auto other = std::ranges::find_if(m_file.mapped, isLikeIt);
+    const auto hasSameAxes = [&](const Array& other) { return AxisOf(*other, x) && AxisOf(*other, y); };
+    const auto other = std::ranges::find_if(m_file.mapped, hasSameAxes);
     return source.GetSpatialRef() || other == m_file.mapped.end() ? source : **other;
   }
 
-  void Place(const GDALMDArray& source, const MapAxes& map, CubeArray& array) const {
+  // Sets the array's grid, and whether its cells are evenly spaced.
+  void DescribeGrid(const GDALMDArray& source, const MapAxes& map, CubeArray& array) const {
     const Dimension x = source.GetDimensions()[map.x];
     const Dimension y = map.y < source.GetDimensionCount() ? source.GetDimensions()[map.y] : nullptr;
     Grid& grid = array.grid;
@@ -1131,7 +1140,7 @@ class Describer {
     }
     Spacing across = SpacingOf(columns), down = SpacingOf(rows);
     const GDALMDArray& mapped = MappedLike(source, x, y);
-    const std::shared_ptr<OGRSpatialReference> system = SystemOf(mapped, *m_file.root);
+    const std::shared_ptr<OGRSpatialReference> system = ReferenceOfArray(mapped, *m_file.root);
     const bool isInDegrees = m_file.SideOf(*columns) == MapSide::Longitude && m_file.SideOf(*rows) == MapSide::Latitude;
     // Plain counters are no map coordinates if each cell has a longitude and a latitude.
     array.isRegular = across.isEven && down.isEven && (!map.hasCurvedCoordinates || system || isInDegrees);
@@ -1144,18 +1153,19 @@ class Describer {
     else if (isInDegrees) grid.reference = MakeSpatialReference("EPSG:4326");
 
     const double xFactor = UnitFactor(*columns, system.get()), yFactor = UnitFactor(*rows, system.get());
-    if (across.step == 0 || down.step == 0) TakeCells(MappingOf(mapped, *m_file.root), xFactor, yFactor, across, down);
+    if (across.step == 0 || down.step == 0)
+      ReadCellSize(MappingOf(mapped, *m_file.root), xFactor, yFactor, across, down);
     if (across.step == 0) across.step = down.step != 0 ? std::fabs(down.step) : 1;
     if (down.step == 0) down.step = -std::fabs(across.step);
     array.isMirrored = across.step < 0;
     array.isUpsideDown = down.step > 0;
     const double width = std::fabs(across.step), height = std::fabs(down.step);
-    double left = array.isMirrored ? across.first - (grid.columns - 1) * width : across.first;
+    double remaining = array.isMirrored ? across.first - (grid.columns - 1) * width : across.first;
     // GRIB counts longitudes from 0 to 360, whatever the original map.
-    if (m_file.driver == "GRIB" && system && system->IsGeographic() && left >= 180) left -= 360;
+    if (m_file.driver == "GRIB" && system && system->IsGeographic() && remaining >= 180) remaining -= 360;
     const double top = array.isUpsideDown ? down.first + (grid.rows - 1) * height : down.first;
-    grid.extent.xmin = (left - width / 2) * xFactor;
-    grid.extent.xmax = (left + (grid.columns - 0.5) * width) * xFactor;
+    grid.extent.xmin = (remaining - width / 2) * xFactor;
+    grid.extent.xmax = (remaining + (grid.columns - 0.5) * width) * xFactor;
     grid.extent.ymax = (top + height / 2) * yFactor;
     grid.extent.ymin = (top - (grid.rows - 0.5) * height) * yFactor;
   }
@@ -1170,12 +1180,12 @@ class Describer {
     std::vector<DimensionValue> counted(size);
     for (std::size_t i = 0; i < size; ++i) counted[i].start = counted[i].end = static_cast<double>(i);
     std::vector<DimensionValue> values = counted;
-    const Array light = FindSpectralAxis(source).source;
-    if (const Array coordinates = light ? light : times ? times : source->GetIndexingVariable()) {
+    const Array spectrum = FindSpectralAxis(source).source;
+    if (const Array coordinates = spectrum ? spectrum : times ? times : source->GetIndexingVariable()) {
       PutAttributes(*coordinates, dimension.properties);
       if (const String calendar = dimension.properties.Text(u"calendar"); !calendar.empty())
         dimension.properties.Put(u"calendar", Variant(SourceTime::UsualCalendar(calendar)));
-      if (light) dimension.properties.Put(u"standard_name", Variant(u"radiation_wavelength"));  // whatever its name
+      if (spectrum) dimension.properties.Put(u"standard_name", Variant(u"radiation_wavelength"));  // whatever its name
       ReadValues(coordinates, values);
       const auto isYear = [](const DimensionValue& value) {
         return value.start >= 1000 && value.start < 3000 && value.start == std::floor(value.start);
@@ -1232,8 +1242,8 @@ class Describer {
 
   // Series of deformations have dates like "20190131" in an array of texts, which belongs to no dimension.
   std::vector<double> WrittenDates(const Dimension& dimension) const {
-    const Array own = dimension->GetIndexingVariable();
-    if (own && own->GetDataType().GetClass() == GEDTC_NUMERIC) return {};
+    const Array coordinates = dimension->GetIndexingVariable();
+    if (coordinates && coordinates->GetDataType().GetClass() == GEDTC_NUMERIC) return {};
     for (const Array& array : m_file.all) {
       std::vector<double> dates;
       if (IsOneOf(array->GetName(), {u"date", u"dates", u"time"}))
@@ -1244,7 +1254,7 @@ class Describer {
     return {};
   }
 
-  void DropMissing(const GDALMDArray& array, std::vector<double>& numbers) const {
+  void ReplaceMissingByNaN(const GDALMDArray& array, std::vector<double>& numbers) const {
     const std::optional<double> unwritten = UnwrittenNumber(array, m_file.driver);
     bool hasNoData = false;
     const double noData = array.GetNoDataValueAsDouble(&hasNoData);
@@ -1255,7 +1265,7 @@ class Describer {
   void ReadValues(const Array& coordinates, std::vector<DimensionValue>& values) const {
     std::vector<double> points = NumbersOf(coordinates);
     if (points.size() != values.size()) return;  // names instead of numbers
-    DropMissing(*coordinates, points);
+    ReplaceMissingByNaN(*coordinates, points);
     const auto recurring = coordinates->GetAttribute("Recurring");  // the kind of season; older files have it in bounds
     const double kind = recurring ? recurring->ReadAsDouble() : 0;
     for (std::size_t i = 0; i < values.size(); ++i) values[i] = {RECURRING(kind) ? kind : points[i], points[i]};
@@ -1265,7 +1275,7 @@ class Describer {
     const auto found = std::ranges::find(m_file.all, path, [](const Array& array) { return array->GetFullName(); });
     if (bounds.empty() || found == m_file.all.end()) return;
     std::vector<double> ends = NumbersOf(*found);
-    DropMissing(**found, ends);
+    ReplaceMissingByNaN(**found, ends);
     if (ends.size() != 2 * values.size() || std::ranges::any_of(ends, [](double end) { return std::isnan(end); }))
       return;
     for (std::size_t i = 0; i < values.size(); ++i)

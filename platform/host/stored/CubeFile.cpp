@@ -100,13 +100,13 @@ class HandleOpener {
 
 // Whether an option "NAME=text" matters only to this layer.
 bool IsOwnOption(std::string_view option) {
-  constexpr std::string_view own[] = {"GDAL_NETCDF_OPEN_HTTP_URLS=",
-                                      "GDAL_NETCDF_UNPACK_PIXELS=",
-                                      "GRIB_AUTO_OPEN_SUBDATASETS=",
-                                      "ND_SRS=",
-                                      "OPEN_AS_MDIM=",
-                                      "Variables="};
-  return std::ranges::any_of(own, [&](std::string_view name) { return option.starts_with(name); });
+  constexpr std::string_view names[] = {"GDAL_NETCDF_OPEN_HTTP_URLS=",
+                                        "GDAL_NETCDF_UNPACK_PIXELS=",
+                                        "GRIB_AUTO_OPEN_SUBDATASETS=",
+                                        "ND_SRS=",
+                                        "OPEN_AS_MDIM=",
+                                        "Variables="};
+  return std::ranges::any_of(names, [&](std::string_view name) { return option.starts_with(name); });
 }
 
 }  // namespace
@@ -121,8 +121,8 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
  public:
   explicit Handles(const std::string& name) : Handles(name, IsHdf4(name)) {}
 
-  // Hold this lock as long as a handle is borrowed.
-  LibraryLock Enter() const { return m_isHdf4 ? LockHdf4() : LibraryLock(); }
+  // Locks the library of HDF4 files. Hold this lock as long as a handle is borrowed.
+  LibraryLock LockLibrary() const { return m_isHdf4 ? LockHdf4() : LibraryLock(); }
   // Returns the handles of a file. If it is already open, they are shared, with everything that is known about it.
   static std::shared_ptr<Handles> For(const String& path, const std::string& name);
 
@@ -132,8 +132,8 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
     if (!blocks) blocks = std::make_shared<SharedBlocks>(m_name, key.first, array.xAxis, array.yAxis);
     return blocks;
   }
-  void ForgetAll() const {
-    Forget();
+  void Refresh() const {
+    CloseIdle();
     const std::lock_guard lock(m_mutex);
     m_blocks.clear();
   }
@@ -183,7 +183,8 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   out = nullptr;
   CubeOptions options = given;
   const std::optional<ZarrName> zarr = ParseZarrName(signedPath);
-  const String whole = GrantCloudAccess(zarr && !zarr->isSlice ? zarr->item : signedPath), path(ContainerOf(whole));
+  const String fullPath = GrantCloudAccess(zarr && !zarr->isSlice ? zarr->item : signedPath);
+  const String path(ContainerOf(fullPath));
   RETURN_IF_FAILED(RefusePipe(path));
   std::string name = ToFileName(WithSignature(path));
   if (path.starts_with(u"http://") || path.starts_with(u"https://")) {
@@ -194,16 +195,16 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   name = NameWithFormat(name);
   const std::shared_ptr<CubeFile> file(new CubeFile);
   file->m_path = path;
-  file->m_name = whole;
+  file->m_name = fullPath;
   file->m_handles = Handles::For(path, name);
-  const LibraryLock lock = file->m_handles->Enter();
+  const LibraryLock lock = file->m_handles->LockLibrary();
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
   if (!cube && !HasGdalError() && FileExists(path)) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
   if (!cube) return ChainGdalError(path, IsDatasetURL(path) || FileExists(path) ? E_FAIL : E_FILE_NOT_FOUND);
   OpenedFileLog::Note(*cube->dataset);
   file->m_format = FromUtf8(cube->dataset->GetDriverName());
-  if (path.size() < whole.size() && options.array.empty()) {
-    const TextView item = TextView(whole).substr(path.size() + 1);
+  if (path.size() < fullPath.size() && options.array.empty()) {
+    const TextView item = TextView(fullPath).substr(path.size() + 1);
     options.variables.clear();
     const String variable = VariableOf(cube->Describe(options), item);
     options.variables = {variable.empty() ? String(item) : variable};
@@ -222,7 +223,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   return S_OK;
 }
 
-void CubeFile::Forget() const { m_handles->ForgetAll(); }
+void CubeFile::Refresh() const { m_handles->Refresh(); }
 
 std::vector<String> ChosenVariables(const String& path) {
   const std::vector<String> wanted = CubeOptions::GetCurrent().variables;
@@ -342,7 +343,7 @@ class Unpacker {
 
   // Unpacks one row. Works in tiles of some slices and columns, which stay in the fastest cache while they are
   // transposed: the file has slice after slice, and a block the series of pixel after pixel.
-  void Row(const StoredNumbers& from, const Target& to, std::int32_t row, std::int32_t slices) const {
+  void UnpackRow(const StoredNumbers& from, const Target& to, std::int32_t row, std::int32_t slices) const {
     Pixel tile[slicesAtOnce][columnsAtOnce];
     const Pixel* rows[slicesAtOnce];
     const Stored* const numbers = static_cast<const Stored*>(from.data) + from.origin + row * from.rowStride;
@@ -355,7 +356,7 @@ class Unpacker {
           rows[k] = Unpack(numbers + (slice + k) * from.sliceStride + column * from.columnStride, from.columnStride,
                            columns, tile[k], anyValid);
         Pixel* pixel = static_cast<Pixel*>(to.pixels) + row * to.rowStride + column * to.pixelStride + slice;
-        Turn(rows, count, columns, pixel, to.pixelStride);
+        TransposeRows(rows, count, columns, pixel, to.pixelStride);
       }
     }
   }
@@ -370,10 +371,10 @@ class Unpacker {
   // changes them, else `out`.
   const Pixel* Unpack(const Stored* numbers, std::ptrdiff_t stride, std::int32_t count, Pixel* out,
                       std::uint8_t* anyValid) const {
-    Stored inARow[columnsAtOnce];
+    Stored adjacent[columnsAtOnce];
     if (stride != 1) {
-      for (std::int32_t i = 0; i < count; ++i) inARow[i] = numbers[i * stride];
-      numbers = inARow;
+      for (std::int32_t i = 0; i < count; ++i) adjacent[i] = numbers[i * stride];
+      numbers = adjacent;
     }
     const bool isWhole = !isLong && !HasMissing(numbers, count);
     if (isWhole) std::fill_n(anyValid, count, std::uint8_t{1});
@@ -452,7 +453,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
   if (band < array.bandCount) {
     const GdalUse gdal;
     ForgetGdalError();
-    const LibraryLock lock = m_handles->Enter();
+    const LibraryLock lock = m_handles->LockLibrary();
     const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
     const GDALMDArray* const first = cube ? cube->Array({array.path, array.axisCount}) : nullptr;
     if (!first) return ChainGdalError(m_path);
@@ -471,8 +472,8 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       const bool hasRows = array.yAxis < array.axisCount;
       counts[array.xAxis] = width;
       if (hasRows) counts[array.yAxis] = height;
-      const auto start = [](std::int64_t first, std::int32_t count, std::int32_t all, bool isTurned) {
-        return static_cast<GUInt64>(isTurned ? all - first - count : first);
+      const auto start = [](std::int64_t first, std::int32_t count, std::int32_t all, bool isReversed) {
+        return static_cast<GUInt64>(isReversed ? all - first - count : first);
       };
       run.start[array.xAxis] = start(window.column, window.columns, array.grid.columns, array.isMirrored);
       if (hasRows) run.start[array.yAxis] = start(window.row, window.rows, array.grid.rows, array.isUpsideDown);
@@ -509,7 +510,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
         constexpr std::int64_t fewestNumbers = 1 << 16;  // for each thread, because unpacking is as fast as reading
         const auto count = static_cast<std::int32_t>(run.count);
         const auto unpack = [&](std::int32_t from, std::int32_t end) {
-          for (; from < end; ++from) unpacker.Row(numbers, target, from, count);
+          for (; from < end; ++from) unpacker.UnpackRow(numbers, target, from, count);
         };
         ParallelRows(window.rows, std::int64_t{window.columns} * count, unpack, fewestNumbers);
         losesDigits = losesDigits || unpacker.LosesDigits();
@@ -534,7 +535,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
 
 std::optional<BandStatistics> CubeFile::Statistics(std::size_t variable) const {
   const GdalUse gdal;
-  const LibraryLock lock = m_handles->Enter();
+  const LibraryLock lock = m_handles->LockLibrary();
   const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
   const CubeArray& array = m_arrays[variable];
   GDALMDArray* const source = cube && array.moments.empty() ? cube->Array({array.path, array.axisCount}) : nullptr;

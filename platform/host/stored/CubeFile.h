@@ -19,8 +19,8 @@ struct CubeOptions {
   bool operator==(const CubeOptions&) const = default;
 };
 
-// Returns the variables of a file that the thread's RasterOpenOptions select. Empty if the file has none of them: then
-// it shows all, because the names belong to another file that is opened too.
+// Returns the variables of a file that the thread's RasterOpenOptions select. If the file has none of these, the result
+// is empty, which selects all of its variables: the names then belong to another file that is opened, too.
 std::vector<String> ChosenVariables(const String& path);
 
 // Describes where the slices of one variable are in its array, and how to read its numbers.
@@ -100,8 +100,7 @@ class CubeFile {
   // slice without a value gets `missing`.
   HRESULT Read(std::span<const Slice> slices, std::int32_t band, const CubeWindow& window, double missing,
                PixelBlock& block, std::int32_t bandOfBlock, std::int32_t column, std::int32_t row) const;
-  // Later reads use the current state of the file.
-  void Forget() const;
+  void Refresh() const;  // later reads use the current state of the file
 
   std::optional<BandStatistics> Statistics(std::size_t variable) const;  // as stored in the file
 

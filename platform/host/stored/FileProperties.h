@@ -1,4 +1,4 @@
-// Properties of a file and its bands that GDAL knows, by the names that functions use.
+// Properties of a file and its bands, read with GDAL and accessed by the names that functions use.
 #pragma once
 
 #include "platform/host/pixels/PixelType.h"
@@ -12,7 +12,7 @@ namespace tovi {
 class BasicRasterDataset;
 enum class NumberKind;
 
-// Returns the object that has the items of a band, or of the whole raster; null if there is no such band.
+// Returns the object with the metadata items of a band, or of the whole raster; null if there is no such band.
 GDALMajorObject* OwnerOf(GDALDataset& dataset, std::int32_t band);
 // Returns a property with the type that belongs to its name; empty if unknown. Values that were set later take
 // precedence over those in the product's documents, then come items that the files of some sensors have, and any other
@@ -49,9 +49,9 @@ bool IsThematic(GDALDataset& dataset);
 // Returns what the file or its product states about the values of a band, counted from 0.
 NumberKind StatedKind(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, const BandFacts& facts);
 // Stores in a file whether its bands have codes or measurements.
-void NoteKinds(std::span<const NumberKind> kinds, GDALDataset& dataset);
+void StoreNumberKinds(std::span<const NumberKind> kinds, GDALDataset& dataset);
 // Stores that a file's only band has classes. The band gets an item that says "thematic".
 inline constexpr const char* layerTypeItem = "LAYER_TYPE";
-void NoteClasses(GDALDataset& dataset);
+void MarkAsThematic(GDALDataset& dataset);
 
 }  // namespace tovi

@@ -20,9 +20,9 @@ static GIntBig& ThreadNumber() {
   return *number;
 }
 
-static GIntBig UnknownNumber() {
+static GIntBig NewThreadNumber() {
   static std::atomic<GIntBig> last{0};
-  return --last;  // real ones are positive
+  return --last;  // negative, because those of real threads are positive
 }
 
 static thread_local GIntBig realNumber = 0;
@@ -32,7 +32,7 @@ static Handle Open(const std::string& path) {
   // option is read when a file is opened.
   const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
   const NamedDataset named(path);
-  const GIntBig before = std::exchange(ThreadNumber(), UnknownNumber());
+  const GIntBig before = std::exchange(ThreadNumber(), NewThreadNumber());
   Handle handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
   // Some parts are opened only when the first pixel is read.
   std::uint8_t pixel = 0;
@@ -41,8 +41,9 @@ static Handle Open(const std::string& path) {
     ForgetGdalError();  // the caller that needs this pixel gets the error
   ThreadNumber() = before;
   // GDAL does not report the system's errors. Names of GDAL's own are no files.
-  if (const HRESULT kept = handle || HasGdalError() ? S_OK : TryReading(path); Failed(kept) && kept != E_FILE_NOT_FOUND)
-    NoteGdalError(ToUtf8(View(RasterErrorMessage(kept))).c_str());
+  if (const HRESULT result = handle || HasGdalError() ? S_OK : TryReading(path);
+      Failed(result) && result != E_FILE_NOT_FOUND)
+    NoteGdalError(ToUtf8(View(RasterErrorMessage(result))).c_str());
   return handle;
 }
 
@@ -59,7 +60,7 @@ Handle OpenHandle(const std::string& path) {
   }
 }
 
-std::size_t MostWaitingHandles() {
+std::size_t MostIdleHandles() {
   static const std::size_t most = [] {
     constexpr rlim_t fewest = 64, enough = 1000;
     rlimit files{};
@@ -68,7 +69,7 @@ std::size_t MostWaitingHandles() {
   return most;
 }
 
-bool WatchedFile::TakesHandle() const {
+bool WatchedFile::FitsNewHandle() const {
   const FileState now = StateOfFile(m_path);
   const std::lock_guard lock(m_mutex);
   if (m_state.number == 0) m_state = now;
@@ -80,13 +81,13 @@ bool WatchedFile::TakesHandle() const {
 bool WatchedFile::IsUnchanged() const {
   const FileState now = StateOfFile(m_path);
   const std::lock_guard lock(m_mutex);
-  // A reader of a replaced file still has all of the old one.
+  // If the file was replaced, the handles still read the old one.
   if (m_state.number != now.number || m_state == now) return true;
   CPLError(CE_Failure, CPLE_FileIO, "It was changed while it was read.");
   return false;
 }
 
-void WatchedFile::Forget() const {
+void WatchedFile::Reset() const {
   const std::lock_guard lock(m_mutex);
   m_state = {};
 }
@@ -94,7 +95,7 @@ void WatchedFile::Forget() const {
 Handle HandlePool::Borrow() const {
   GIntBig& number = ThreadNumber();
   if (number > 0) realNumber = number;
-  number = UnknownNumber();
+  number = NewThreadNumber();
   return Pool::Borrow();
 }
 

@@ -1,5 +1,6 @@
-// Only one thread at a time can use a GDAL handle. Readers borrow one, so there are as many as are used at once. A
-// mosaic opens thousands of files, so the number of idle handles in all pools is limited; the last ones used are kept.
+// Only one thread at a time can use a GDAL handle. Each reader borrows one, so a file has as many handles as threads
+// that read it at once. A mosaic opens thousands of files, so the number of idle handles in all pools is limited: those
+// that were not used for longest are closed.
 #pragma once
 
 #include <gdal_priv.h>
@@ -16,21 +17,22 @@ namespace tovi {
 
 using Handle = GDALDatasetUniquePtr;
 
-// Opens a raster with all of its files, and makes sure that they were delivered together.
+// Opens a raster, and makes sure that all of its files were written together.
 Handle OpenHandle(const std::string& path);
 
-// Returns how many idle handles are kept: enough for a series of images, if the process may open twice as many files.
-std::size_t MostWaitingHandles();
+// Returns how many idle handles stay open: enough for a series of images, but at most half of the files that the
+// process may open.
+std::size_t MostIdleHandles();
 
 // Watches the file behind several handles, because pixels of two files, or from before and after a change, do not fit
 // together.
 class WatchedFile {
  public:
   explicit WatchedFile(const std::string& path) : m_path(path), m_state(StateOfFile(path)) {}
-  // Both return false, with a GDAL error: the first for a handle that was just opened, the second after reading.
-  bool TakesHandle() const;
-  bool IsUnchanged() const;
-  void Forget() const;  // accepts any state of the file again
+  // Whether a handle that was just opened belongs to the same file as the others. False comes with a GDAL error.
+  bool FitsNewHandle() const;
+  bool IsUnchanged() const;  // call this after reading; false comes with a GDAL error
+  void Reset() const;        // accepts any state of the file again
 
  private:
   const std::string m_path;
@@ -42,7 +44,7 @@ template <class T>
 class Pool {
  public:
   Pool(const std::string& path, std::function<T()> open) : m_open(std::move(open)), m_file(path) {}
-  ~Pool() { Forget(); }
+  ~Pool() { CloseIdle(); }
   Pool(const Pool&) = delete;
   Pool& operator=(const Pool&) = delete;
 
@@ -53,65 +55,65 @@ class Pool {
         const auto last = m_free.back();
         T handle = std::move(last->handle);
         m_free.pop_back();
-        All().waiting.erase(last);
+        All().idle.erase(last);
         return handle;
       }
     }
     T handle = m_open();
-    return !handle || m_file.TakesHandle() ? std::move(handle) : T();
+    return !handle || m_file.FitsNewHandle() ? std::move(handle) : T();
   }
   // Call this after reading. Whether all pixels are from the same state of the file; otherwise there is a GDAL error.
   bool IsUnchanged() const { return m_file.IsUnchanged(); }
   void Return(T handle) const {
-    std::list<Waiting> closed;  // destroyed after the lock, because closing a file takes time
+    std::list<Idle> closed;  // destroyed after the lock, because closing a file takes time
     const std::lock_guard lock(All().mutex);
-    std::list<Waiting>& waiting = All().waiting;
-    waiting.push_back({std::move(handle), this});
-    m_free.push_back(std::prev(waiting.end()));
-    if (waiting.size() <= MostWaitingHandles()) return;
-    std::erase(waiting.front().pool->m_free, waiting.begin());
-    closed.splice(closed.begin(), waiting, waiting.begin());
+    std::list<Idle>& idle = All().idle;
+    idle.push_back({std::move(handle), this});
+    m_free.push_back(std::prev(idle.end()));
+    if (idle.size() <= MostIdleHandles()) return;
+    std::erase(idle.front().pool->m_free, idle.begin());
+    closed.splice(closed.begin(), idle, idle.begin());
   }
-  // Later reads use the current state of the files.
-  void Forget() const {
+  // Closes the idle handles, so that later reads use the current state of the file.
+  void CloseIdle() const {
     const GdalUse gdal{GdalUse::IfStillRunning()};
-    auto closed = std::make_unique<std::list<Waiting>>();
-    m_file.Forget();
+    auto closed = std::make_unique<std::list<Idle>>();
+    m_file.Reset();
     const std::lock_guard lock(All().mutex);
-    for (const auto own : m_free) closed->splice(closed->begin(), All().waiting, own);
+    for (const auto handle : m_free) closed->splice(closed->begin(), All().idle, handle);
     m_free.clear();
     if (!gdal) (void)closed.release();  // the end of the process closes them
   }
 
  private:
-  struct Waiting {
+  struct Idle {
     T handle;
     const Pool* pool;
   };
   struct Shared {
     std::mutex mutex;
-    std::list<Waiting> waiting;  // the last ones used are at the end
+    std::list<Idle> idle;  // the last ones used are at the end
   };
   // Never destroyed: datasets may outlive everything else in the process.
   static Shared& All() {
     static Shared& all = *new Shared;
     // A forked process would share the file positions of this one, so idle handles are closed before a fork.
-    static const int sharesNothing = pthread_atfork(CloseAll, Unlock, Unlock);
-    (void)sharesNothing;
+    static const int registration = pthread_atfork(CloseAll, Unlock, Unlock);
+    (void)registration;
     return all;
   }
 
   static void CloseAll() {
     const GdalUse gdal;
     All().mutex.lock();
-    for (const Waiting& each : All().waiting) each.pool->m_free.clear();
-    All().waiting.clear();
+    for (const Idle& each : All().idle) each.pool->m_free.clear();
+    All().idle.clear();
   }
   static void Unlock() { All().mutex.unlock(); }
 
   const std::function<T()> m_open;
   const WatchedFile m_file;
-  mutable std::vector<typename std::list<Waiting>::iterator> m_free;
+  mutable std::vector<typename std::list<Idle>::iterator> m_free;
 };
 
 class HandlePool : public Pool<Handle> {

@@ -110,20 +110,21 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
   const bool isReadAgain = IsReadAgain(start, count, blockSize);
   if (!chunks && !isReadAgain) return ReadNumbers(array, wanted, out);
 
-  std::vector<std::size_t> across;  // number of blocks on each axis
+  std::vector<std::size_t> blocksOnAxis;  // number of blocks on each axis
   std::size_t blocks = 1;
   for (std::size_t axis = 0; axis < start.size(); ++axis) {
-    across.push_back((start[axis] + count[axis] - 1) / blockSize[axis] - start[axis] / blockSize[axis] + 1);
-    blocks *= across.back();
+    blocksOnAxis.push_back((start[axis] + count[axis] - 1) / blockSize[axis] - start[axis] / blockSize[axis] + 1);
+    blocks *= blocksOnAxis.back();
   }
-  // Without `packed`, GDAL reads the block, and its arrays are not thread-safe.
-  const auto takeBlock = [&](std::size_t index, const PackedChunks* packed) -> HRESULT {
+  // Copies the wanted part of a block. Without `packed`, GDAL reads the block, and its arrays are not thread-safe.
+  const auto copyBlock = [&](std::size_t index, const PackedChunks* packed) -> HRESULT {
     Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
     std::size_t number = 0, numbersOfAll = 1;
     // whether the read covers the block's whole part of the map; if not, the rest is probably read next
     bool isWhole = true;
-    for (std::size_t axis = start.size(); axis-- > 0; index /= across[axis]) {
-      const GUInt64 length = dimensions[axis]->GetSize(), place = start[axis] / blockSize[axis] + index % across[axis];
+    for (std::size_t axis = start.size(); axis-- > 0; index /= blocksOnAxis[axis]) {
+      const GUInt64 length = dimensions[axis]->GetSize(),
+                    place = start[axis] / blockSize[axis] + index % blocksOnAxis[axis];
       const GUInt64 first = place * blockSize[axis], end = std::min(first + blockSize[axis], length);
       box.start[axis] = first;
       box.count[axis] = static_cast<std::size_t>(end - first);
@@ -132,19 +133,19 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
       if (axis == m_xAxis || axis == m_yAxis)
         isWhole = isWhole && first >= start[axis] && end <= start[axis] + count[axis];
     }
-    const auto read = [&](Block& fresh, std::size_t& bytes) -> HRESULT {
-      fresh.count = packed ? packed->Size() : box.count;
+    const auto read = [&](Block& newBlock, std::size_t& bytes) -> HRESULT {
+      newBlock.count = packed ? packed->Size() : box.count;
       bytes = packed ? packed->Bytes() : box.Numbers() * type.GetSize();
-      fresh.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
-      if (!packed) return ReadNumbers(array, box, fresh.numbers.get());
-      return packed->Read(box.start, fresh.numbers.get()) ? S_OK : E_NOTIMPL;
+      newBlock.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
+      if (!packed) return ReadNumbers(array, box, newBlock.numbers.get());
+      return packed->Read(box.start, newBlock.numbers.get()) ? S_OK : E_NOTIMPL;
     };
     std::shared_ptr<const Block> block;
     if (isWhole && !isReadAgain) {
-      const auto fresh = std::make_shared<Block>();
+      const auto newBlock = std::make_shared<Block>();
       std::size_t bytes = 0;
-      RETURN_IF_FAILED(read(*fresh, bytes));
-      block = fresh;
+      RETURN_IF_FAILED(read(*newBlock, bytes));
+      block = newBlock;
     } else {
       RETURN_IF_FAILED(m_blocks->Get<Block>(number, block, read));
     }
@@ -153,19 +154,19 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     return S_OK;
   };
 
-  std::vector<std::uint8_t> isLeft(blocks, 1);  // blocks for GDAL
+  std::vector<std::uint8_t> needsGdal(blocks, 1);  // blocks that PackedChunks cannot read
   if (chunks)
     RETURN_IF_FAILED(ParallelWork(static_cast<std::int64_t>(blocks), [&](std::int64_t first, std::int64_t end) {
       for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {
         if (IsCancelled()) return E_CANCELLED;
-        const HRESULT result = takeBlock(i, chunks);
+        const HRESULT result = copyBlock(i, chunks);
         if (Failed(result) && result != E_NOTIMPL) return result;
-        isLeft[i] = Failed(result);
+        needsGdal[i] = Failed(result);
       }
       return S_OK;
     }));
   for (std::size_t i = 0; i < blocks; ++i)
-    if (isLeft[i]) RETURN_IF_FAILED(takeBlock(i, nullptr));
+    if (needsGdal[i]) RETURN_IF_FAILED(copyBlock(i, nullptr));
   return S_OK;
 }
 

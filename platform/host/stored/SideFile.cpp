@@ -31,7 +31,7 @@ HRESULT ChangeVirtualRaster(Handle raster, const std::function<HRESULT(GDALDatas
   return WriteFile(path, text);
 }
 
-// Databases have it in tables, and change either completely or not at all.
+// A database stores the metadata in tables, and changes them in one transaction.
 HRESULT ChangeDatabase(const std::string& name, const std::function<HRESULT(GDALDataset&)>& change) {
   Handle raster(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
   if (!raster) return ChainGdalError(FromFileName(name));
@@ -65,7 +65,7 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
 
 HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GDALDataset&)>& change) {
   ForgetGdalError();
-  handles.Forget();  // an older handle would write back the side file as it was then
+  handles.CloseIdle();  // an older handle would write back the side file as it was then
   const HRESULT result = Guard([&]() -> HRESULT {
     const GdalUse gdal;
     Handle raster = handles.Borrow();
@@ -76,7 +76,7 @@ HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GD
     raster.reset();
     return format == "GPKG" ? ChangeDatabase(name, change) : ChangeBeside(name, file, change);
   });
-  handles.Forget();
+  handles.CloseIdle();
   return result;
 }
 

@@ -28,9 +28,9 @@ class StoredSummaries {
 
   void Read(GDALDataset& file);  // when the file is opened
   StoredSummary Of(std::int32_t band) const;
-  // Replaces the summaries of these bands; null removes them. GDAL writes them to a sidecar file, and changes the
-  // raster's own file only to remove what that states. False if the next reader of the file would not find the same:
-  // they are then valid only as long as this object exists.
+  // Replaces the summaries of these bands; null removes them. GDAL writes them to a sidecar file. The raster's own file
+  // is changed only to remove statistics that it contains. False if they could not be stored: then they are valid only
+  // as long as this object exists.
   bool Put(const std::map<std::int32_t, StoredSummary>& bands);
 
  private:

@@ -38,16 +38,16 @@ class StripStream {
 
  private:
   // All streams of the process, which share the memory. The mutex also guards their lists of slabs.
-  struct Shelf {
+  struct Registry {
     std::mutex mutex;
     std::set<StripStream*> streams;
     std::size_t bytes = 0;
     std::uint64_t clock = 0;
   };
-  static Shelf& TheShelf();
+  static Registry& AllStreams();
 
-  std::vector<std::shared_ptr<Slab>> Claim(int first, int last);
-  void MakeRoom();
+  std::vector<std::shared_ptr<Slab>> GetSlabs(int first, int last);
+  void LimitMemory();
   void DropOldestSlab();
   CPLErr DecodeInParallel(int first, std::span<const std::shared_ptr<Slab>> slabs);
   CPLErr DecodeInOrder(int first, std::span<const std::shared_ptr<Slab>> slabs);
@@ -73,9 +73,9 @@ class StripStream {
   int m_nextSlab = 0;
 };
 
-StripStream::Shelf& StripStream::TheShelf() {
-  static Shelf& shelf = *new Shelf;  // a host may release datasets while the process ends
-  return shelf;
+StripStream::Registry& StripStream::AllStreams() {
+  static Registry& registry = *new Registry;  // a host may release datasets while the process ends
+  return registry;
 }
 
 StripStream::StripStream(const StripReader::Layout& layout, std::span<const int> bands, const HandlePool& handles)
@@ -83,51 +83,51 @@ StripStream::StripStream(const StripReader::Layout& layout, std::span<const int>
   const std::size_t stripBytes = layout.RowBytes() * static_cast<std::size_t>(layout.stripRows) * bands.size();
   m_slabRows = layout.stripRows * static_cast<int>(std::max<std::size_t>(slabBytes / stripBytes, 1));
   m_slabsKept = layout.isSequential ? sequentialBytes / SlabBytes() : 0;
-  const std::lock_guard lock(TheShelf().mutex);
-  TheShelf().streams.insert(this);
+  const std::lock_guard lock(AllStreams().mutex);
+  AllStreams().streams.insert(this);
 }
 
 StripStream::~StripStream() {
-  const std::lock_guard lock(TheShelf().mutex);
-  TheShelf().streams.erase(this);
-  TheShelf().bytes -= m_slabs.size() * SlabBytes();
+  const std::lock_guard lock(AllStreams().mutex);
+  AllStreams().streams.erase(this);
+  AllStreams().bytes -= m_slabs.size() * SlabBytes();
 }
 
 // Returns the slabs with these numbers, decoded or not. They stay alive as long as the caller holds them.
-std::vector<std::shared_ptr<Slab>> StripStream::Claim(int first, int last) {
-  Shelf& shelf = TheShelf();
-  const std::lock_guard lock(shelf.mutex);
+std::vector<std::shared_ptr<Slab>> StripStream::GetSlabs(int first, int last) {
+  Registry& registry = AllStreams();
+  const std::lock_guard lock(registry.mutex);
   std::vector<std::shared_ptr<Slab>> slabs;
   for (int index = first; index <= last; ++index) {
     std::shared_ptr<Slab>& slab = m_slabs[index];
     if (!slab) {
       slab = std::make_shared<Slab>();
-      shelf.bytes += SlabBytes();
+      registry.bytes += SlabBytes();
     }
-    slab->lastUse = ++shelf.clock;
+    slab->lastUse = ++registry.clock;
     slabs.push_back(slab);
   }
-  m_lastUse = shelf.clock;
+  m_lastUse = registry.clock;
   m_slabsKept = std::max(m_slabsKept.load(), windowRowsKept * slabs.size());
-  MakeRoom();
+  LimitMemory();
   return slabs;
 }
 
 // Beyond the memory limit, drops the slabs of files that were not read for longest.
-void StripStream::MakeRoom() {
+void StripStream::LimitMemory() {
   while (m_slabs.size() > m_slabsKept) DropOldestSlab();
-  while (TheShelf().bytes > MemoryLimit()) {
-    StripStream* idlest = this;
-    for (StripStream* stream : TheShelf().streams)
-      if (!stream->m_slabs.empty() && stream->m_lastUse < idlest->m_lastUse) idlest = stream;
-    if (idlest == this) return;
-    while (!idlest->m_slabs.empty()) idlest->DropOldestSlab();
+  while (AllStreams().bytes > MemoryLimit()) {
+    StripStream* oldest = this;
+    for (StripStream* stream : AllStreams().streams)
+      if (!stream->m_slabs.empty() && stream->m_lastUse < oldest->m_lastUse) oldest = stream;
+    if (oldest == this) return;
+    while (!oldest->m_slabs.empty()) oldest->DropOldestSlab();
   }
 }
 
 void StripStream::DropOldestSlab() {
   m_slabs.erase(std::ranges::min_element(m_slabs, {}, [](const auto& entry) { return entry.second->lastUse; }));
-  TheShelf().bytes -= SlabBytes();
+  AllStreams().bytes -= SlabBytes();
 }
 
 // Bypasses GDAL's cache, which would hold a second copy. But decoding one band may have put the others there.
@@ -179,7 +179,7 @@ CPLErr StripStream::DecodeInOrder(int first, std::span<const std::shared_ptr<Sla
   const auto reach = static_cast<int>(m_slabsKept / windowRowsKept);
   const int begin = first - m_nextSlab <= reach ? std::min(first, m_nextSlab) : first;
   for (int index = begin; index < first + std::ssize(slabs); ++index) {
-    const std::shared_ptr<Slab> slab = index < first ? Claim(index, index).front() : slabs[index - first];
+    const std::shared_ptr<Slab> slab = index < first ? GetSlabs(index, index).front() : slabs[index - first];
     if (slab->pixels) continue;
     Handle decoder = m_decoder ? std::move(m_decoder) : m_handles.Borrow();
     if (!decoder || Decode(*decoder, index, *slab) != CE_None) return CE_Failure;
@@ -206,7 +206,7 @@ void StripStream::CopyOut(int index, const Slab& slab, const StripWindow& window
 
 CPLErr StripStream::Read(const StripWindow& window) {
   const int first = window.row / m_slabRows, last = (window.row + window.rows - 1) / m_slabRows;
-  const std::vector<std::shared_ptr<Slab>> slabs = Claim(first, last);
+  const std::vector<std::shared_ptr<Slab>> slabs = GetSlabs(first, last);
   const CPLErr result = m_layout.isSequential ? DecodeInOrder(first, slabs) : DecodeInParallel(first, slabs);
   if (result != CE_None) return result;
   int index = first;
@@ -247,7 +247,7 @@ bool StripReader::HasRoomFor(int rows, std::size_t bands) const {
          windowRowsKept * m_layout.RowBytes() * static_cast<std::size_t>(rows) * bands <= MemoryLimit();
 }
 
-void StripReader::Forget() const {
+void StripReader::DropStrips() const {
   const std::lock_guard lock(m_mutex);
   m_streams.clear();
 }

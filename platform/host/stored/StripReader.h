@@ -31,7 +31,7 @@ class StripReader {
   // Bands count from 1. After a failure, GDAL's last error has the reason.
   CPLErr Read(std::span<const int> bands, const StripWindow& window) const;
   // Later reads decode the strips again. Reads that are in progress keep theirs.
-  void Forget() const;
+  void DropStrips() const;
 
   struct Layout {
     int columns, rows, stripRows, bandCount;

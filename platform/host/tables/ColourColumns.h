@@ -11,7 +11,7 @@ class ColourColumns {
  public:
   explicit ColourColumns(ITable& table);
 
-  bool AreThere() const { return m_fields[0] >= 0 && m_fields[1] >= 0 && m_fields[2] >= 0; }
+  bool AreComplete() const { return m_fields[0] >= 0 && m_fields[1] >= 0 && m_fields[2] >= 0; }
   // Returns false for a row without a colour. Does not limit components to 255.
   bool Read(IRow& row, std::array<std::int32_t, 3>& colour) const;
 

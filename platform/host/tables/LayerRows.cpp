@@ -13,42 +13,42 @@ class LayerRows final : public RowSource {
       : RowSource(reader.TableFields()),
         m_reader(reader),
         m_name(std::move(layer)),
-        m_waiting(std::move(file)),
+        m_idleFile(std::move(file)),
         m_reopen(std::move(reopen)) {}
 
   HRESULT Count(std::int64_t& out) override;
   HRESULT FindExtent(WKSEnvelope& out) override;
-  HRESULT Search(const RowFilter& filter, Walk& out) override;
+  HRESULT Search(const RowFilter& filter, ReadNext& out) override;
 
  private:
-  friend class LayerWalk;
+  friend class LayerSearch;
   HRESULT Fail(HRESULT fallback = E_FAIL) const { return ChainGdalError(FromUtf8(m_name), fallback); }
 
   const LayerReader m_reader;
   const std::string m_name;
   std::mutex m_mutex;
-  GDALDatasetUniquePtr m_waiting;
+  GDALDatasetUniquePtr m_idleFile;
   const std::function<GDALDatasetUniquePtr()> m_reopen;
 };
 
-// Borrows the open file. Rows in an extent come from the index in any order, so they are read in advance. A search
-// without conditions reads the rows one by one.
-class LayerWalk : NotCopied {
+// A search in the layer, which borrows the open file. The index returns the rows in an extent in any order, so they are
+// read in advance. A search without conditions reads the rows one by one.
+class LayerSearch : NotCopied {
  public:
-  explicit LayerWalk(LayerRows& rows) : m_rows(rows) {
+  explicit LayerSearch(LayerRows& rows) : m_rows(rows) {
     const GdalUse gdal;
     const std::lock_guard lock(rows.m_mutex);
-    m_file = rows.m_waiting ? std::move(rows.m_waiting) : rows.m_reopen();
+    m_file = rows.m_idleFile ? std::move(rows.m_idleFile) : rows.m_reopen();
     if (m_file) m_layer = m_file->GetLayerByName(rows.m_name.c_str());
   }
-  ~LayerWalk() {
+  ~LayerSearch() {
     if (m_layer) m_layer->SetSpatialFilter(nullptr);
     const std::lock_guard lock(m_rows.m_mutex);
-    m_rows.m_waiting = std::move(m_file);
+    m_rows.m_idleFile = std::move(m_file);
   }
 
   template <class Use>
-  HRESULT Ask(const Use& use) const {
+  HRESULT WithLayer(const Use& use) const {
     const GdalUse gdal;
     return m_layer ? use(*m_layer) : m_rows.Fail(E_FILE_NOT_FOUND);
   }
@@ -67,13 +67,13 @@ class LayerWalk : NotCopied {
         RETURN_IF_FAILED(m_rows.m_reader.ReadAll(*m_layer, m_found));
       }
     } else {
-      m_readsOn = true;
+      m_readsOneByOne = true;
     }
     return S_OK;
   }
 
   HRESULT Next(std::int64_t& identifier, std::shared_ptr<const RowValues>& values) {
-    if (m_readsOn) {
+    if (m_readsOneByOne) {
       const GdalUse gdal;
       CPLErrorReset();
       const OGRFeatureUniquePtr feature{m_layer->GetNextFeature()};
@@ -94,19 +94,20 @@ class LayerWalk : NotCopied {
   GDALDatasetUniquePtr m_file;
   OGRLayer* m_layer = nullptr;
   RowMap m_found;
-  bool m_readsOn = false;
+  bool m_readsOneByOne = false;
 };
 
 HRESULT LayerRows::Count(std::int64_t& out) {
-  return LayerWalk(*this).Ask([&](OGRLayer& layer) { return SetOut(std::int64_t{layer.GetFeatureCount(TRUE)}, &out); });
+  return LayerSearch(*this).WithLayer(
+      [&](OGRLayer& layer) { return SetOut(std::int64_t{layer.GetFeatureCount(TRUE)}, &out); });
 }
 HRESULT LayerRows::FindExtent(WKSEnvelope& out) {
-  return LayerWalk(*this).Ask([&](OGRLayer& layer) { return tovi::FindExtent(layer, out); });
+  return LayerSearch(*this).WithLayer([&](OGRLayer& layer) { return tovi::FindExtent(layer, out); });
 }
-HRESULT LayerRows::Search(const RowFilter& filter, Walk& out) {
-  const auto walk = std::make_shared<LayerWalk>(*this);
-  RETURN_IF_FAILED(walk->Prepare(filter));
-  out = [walk](std::int64_t& identifier, auto& values) { return walk->Next(identifier, values); };
+HRESULT LayerRows::Search(const RowFilter& filter, ReadNext& out) {
+  const auto search = std::make_shared<LayerSearch>(*this);
+  RETURN_IF_FAILED(search->Prepare(filter));
+  out = [search](std::int64_t& identifier, auto& values) { return search->Next(identifier, values); };
   return S_OK;
 }
 

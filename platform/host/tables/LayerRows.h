@@ -5,9 +5,8 @@
 
 namespace tovi {
 
-bool HasManyRows(OGRLayer& layer);  // and the file has an index
-
-// `file` is open, `reopen` opens it again.
+bool HasManyRows(OGRLayer& layer);  // false if the file has no index
+// `file` is the open file; `reopen` opens it again, for another thread.
 std::unique_ptr<RowSource> MakeLayerRows(const LayerReader& reader, std::string layer, GDALDatasetUniquePtr file,
                                          std::function<GDALDatasetUniquePtr()> reopen);
 

@@ -70,7 +70,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
  public:
   MemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, SaveRows save)
       : Extended(std::move(fields), name), m_save(std::move(save)) {
-    TakeRows(std::move(rows));
+    SetRows(std::move(rows));
   }
   MemoryTable(TextView name, std::unique_ptr<RowSource> source, SaveRows save)
       : Extended(source->TableFields(), name), m_save(std::move(save)), m_source(std::move(source)) {}
@@ -84,7 +84,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
   // Loads all rows from the source, if this was not done before.
   HRESULT Load();
   // Returns the rows that the filter may accept, in their current state.
-  HRESULT Walk(const RowFilter& test, RowSource::Walk& out) const;
+  HRESULT FindRows(const RowFilter& test, RowSource::ReadNext& out) const;
 
   HRESULT CreateRow(IRow** out) override {
     return Guard([&] { return CopyToOut(Make<Row>(m_fields, this), out); });
@@ -126,7 +126,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
     return m_rows;
   }
   RowMap& Edit();
-  void TakeRows(RowMap rows) {
+  void SetRows(RowMap rows) {
     m_nextIdentifier = rows.empty() ? 1 : rows.rbegin()->first + 1;
     m_rows = std::make_shared<RowMap>(std::move(rows));
     m_isLoaded = true;
@@ -151,7 +151,7 @@ class SearchCursor final : public BasicCursor {
 
   HRESULT Prepare(IQueryFilter* filter) {
     RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
-    return m_owner->Walk(m_rowFilter, m_walk);
+    return m_owner->FindRows(m_rowFilter, m_readNext);
   }
 
   HRESULT UpdateRow(IRow* row) override {
@@ -166,16 +166,16 @@ class SearchCursor final : public BasicCursor {
   HRESULT FindNext(Row& row) override {
     std::shared_ptr<const RowValues> values;
     do
-      if (const HRESULT result = m_walk(m_last, values); result != S_OK) return result;
+      if (const HRESULT result = m_readNext(m_last, values); result != S_OK) return result;
     while (!m_rowFilter.Accepts(m_last, *values));
-    row.Show(m_last, values);
+    row.SetRow(m_last, values);
     return S_OK;
   }
 
   ComPtr<MemoryTable> m_owner;
   bool m_edits;
   RowFilter m_rowFilter;
-  RowSource::Walk m_walk;
+  RowSource::ReadNext m_readNext;
   std::int64_t m_last = -1;
 };
 
@@ -188,7 +188,7 @@ class InsertCursor final : public BasicCursor {
       const ComPtr<Row> source = Query<Row>(values);
       if (!source) return E_INVALIDARG;
       const auto row = Make<Row>(m_owner->TableFields());
-      RETURN_IF_FAILED(row->TakeValues(*source));
+      RETURN_IF_FAILED(row->CopyValuesOf(*source));
       row->identifier = -1;
       RETURN_IF_FAILED(m_owner->StoreRow(*row));
       if (identifier) {
@@ -215,13 +215,13 @@ HRESULT MemoryTable::Load() {
     const std::lock_guard lock(m_mutex);
     if (m_isLoaded) return S_OK;
     RowMap rows;
-    RowSource::Walk next;
+    RowSource::ReadNext next;
     RETURN_IF_FAILED(m_source->Search({}, next));
     std::int64_t identifier = 0;
     std::shared_ptr<const RowValues> values;
     HRESULT result = S_OK;
     while ((result = next(identifier, values)) == S_OK) rows.emplace_hint(rows.end(), identifier, std::move(values));
-    if (Succeeded(result)) TakeRows(std::move(rows));
+    if (Succeeded(result)) SetRows(std::move(rows));
     return Failed(result) ? result : S_OK;
   });
 }
@@ -264,7 +264,7 @@ std::shared_ptr<const RowMap> MemoryTable::Candidates(const RowFilter& test) con
   return found;
 }
 
-HRESULT MemoryTable::Walk(const RowFilter& test, RowSource::Walk& out) const {
+HRESULT MemoryTable::FindRows(const RowFilter& test, RowSource::ReadNext& out) const {
   if (!m_isLoaded) return m_source->Search(test, out);
   const std::shared_ptr<const RowMap> rows = Candidates(test);
   out = [rows, next = rows->begin()](std::int64_t& identifier, std::shared_ptr<const RowValues>& values) mutable {

@@ -90,8 +90,8 @@ ComPtr<QueryFilter> MakeQueryFilter(QueryFilter::Terms terms) {
 }
 
 QueryFilter::Terms TermsOf(IQueryFilter* filter) {
-  const ComPtr<QueryFilter> own = Query<QueryFilter>(filter);
-  return own ? own->terms : QueryFilter::Terms();
+  const ComPtr<QueryFilter> queryFilter = Query<QueryFilter>(filter);
+  return queryFilter ? queryFilter->terms : QueryFilter::Terms();
 }
 
 const ClassRegistration IdentifierSetClass{aboutIdentifiers.clsid, aboutIdentifiers.name, CreateObject<IdentifierSet>};

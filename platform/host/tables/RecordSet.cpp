@@ -99,7 +99,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
       if (read > version) return E_FAIL;
       RETURN_IF_FAILED(fields->Load(stream));
       RETURN_IF_FAILED(ReadRows(*fields, stream, rows));
-      Take(MakeMemoryTable(fields, {}, std::move(rows)));
+      SetTable(MakeMemoryTable(fields, {}, std::move(rows)));
       return S_OK;
     });
   }
@@ -131,12 +131,12 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
   HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
     ComPtr<BasicTable> table;
     RETURN_IF_FAILED(ReadTable(json, table));
-    Take(std::move(table));
+    SetTable(std::move(table));
     return S_OK;
   }
 
  private:
-  void Take(ComPtr<BasicTable> table) {
+  void SetTable(ComPtr<BasicTable> table) {
     const std::lock_guard lock(m_mutex);
     m_source = nullptr;
     m_table = std::move(table);

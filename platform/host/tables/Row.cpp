@@ -21,18 +21,18 @@ Row::Row(ComPtr<Fields> fields, ComPtr<BasicTable> table)
 }
 Row::~Row() = default;
 
-void Row::Clear() { Show(-1, std::make_shared<RowValues>(static_cast<std::size_t>(m_fields->Count()))); }
+void Row::Clear() { SetRow(-1, std::make_shared<RowValues>(static_cast<std::size_t>(m_fields->Count()))); }
 
-void Row::Show(std::int64_t id, const std::shared_ptr<const RowValues>& values) {
+void Row::SetRow(std::int64_t id, const std::shared_ptr<const RowValues>& values) {
   identifier = id;
   m_values = std::const_pointer_cast<RowValues>(values);
 }
 
-HRESULT Row::TakeValues(Row& source) {
+HRESULT Row::CopyValuesOf(Row& source) {
   const Fields &from = *source.m_fields, &to = *m_fields;
   const auto isSame = [](const Field& a, const Field& b) { return a.type == b.type && EqualNoCase(a.name, b.name); };
   if (std::equal(from.List().begin(), from.List().end(), to.List().begin(), to.List().end(), isSame)) {
-    Show(source.identifier, source.m_values);
+    SetRow(source.identifier, source.m_values);
     return S_OK;
   }
   Clear();
@@ -95,10 +95,10 @@ HRESULT Row::get_ShapeCopy(IGeometry** out) {
   *out = nullptr;
   if (m_shapeField < 0) return S_OK;
   ComPtr<IGeometry> copy;
-  const ComPtr<IGeometry> own = ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]);
-  if (own && NeedProjecting(ReferenceOf(own), outputReference))
-    RETURN_IF_FAILED(ProjectShape(own, outputReference, copy));
-  else RETURN_IF_FAILED(CloneAs(own.Get(), &copy));
+  const ComPtr<IGeometry> shape = ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]);
+  if (shape && NeedProjecting(ReferenceOf(shape), outputReference))
+    RETURN_IF_FAILED(ProjectShape(shape, outputReference, copy));
+  else RETURN_IF_FAILED(CloneAs(shape.Get(), &copy));
   if (copy && outputReference) RETURN_IF_FAILED(copy->Project(outputReference));
   return CopyToOut(copy, out);
 }

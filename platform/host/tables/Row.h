@@ -50,9 +50,9 @@ class Row final : public Object<IFeatureRow, ICatalogItem, ICatalogRowName> {
   const RowValues& Values() const { return *m_values; }
   std::shared_ptr<const RowValues> ShareValues() const { return m_values; }
   // Makes this object represent another row. It shares the values until it modifies one.
-  void Show(std::int64_t id, const std::shared_ptr<const RowValues>& values);
+  void SetRow(std::int64_t id, const std::shared_ptr<const RowValues>& values);
   // Copies the values of a row of another table, matching fields by name.
-  HRESULT TakeValues(Row& source);
+  HRESULT CopyValuesOf(Row& source);
   // Removes all values and the identifier, to reuse the object after the row was inserted.
   void Clear();
 

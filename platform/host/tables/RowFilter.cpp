@@ -24,14 +24,14 @@ static HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
   const VARTYPE kind = KindOfField((*table.TableFields())[field].type);
   if (kind == VT_UNKNOWN) return E_WHERE_CLAUSE;
   const String where = node.parts.size() > 2 ? ToText(node.parts[2]) : String();
-  const Sql better = node.kind == Sql::Minimum ? Sql::Less : Sql::Greater;
+  const Sql comparison = node.kind == Sql::Minimum ? Sql::Less : Sql::Greater;
   SqlNode best{Sql::Null};
   RETURN_IF_FAILED(ForEachRow(table, MakeQueryFilter({.whereClause = where}), [&](IRow& row) {
     Variant value;
     row.get_Value(field, &value);
     SqlNode literal = SqlLiteral(value);
     if (literal.kind == Sql::Null) return;
-    if (best.kind == Sql::Null || SqlQuery({better, {literal, best}}).Evaluate({})) best = std::move(literal);
+    if (best.kind == Sql::Null || SqlQuery({comparison, {literal, best}}).Evaluate({})) best = std::move(literal);
   }));
   node = std::move(best);
   return S_OK;
@@ -90,11 +90,11 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
     RETURN_IF_FAILED(place->get_GeometryType(&type));
     m_hasPlace = true;
     const WKSEnvelope box = CoordsOf(envelope), longitudes{-180, box.ymin, 360, box.ymax};
-    std::vector<double> turns = ShiftsOnto(longitudes, ReferenceOf(place), box.xmin, box.xmax);
-    if (std::ranges::find(turns, 0) == turns.end()) turns.push_back(0);
-    for (const double turn : turns) {
-      m_places.push_back(OgrGeometry(turn == 0 ? place : Shifted(place, {turn, 0})));
-      m_envelopes.push_back({box.xmin + turn, box.ymin, box.xmax + turn, box.ymax});
+    std::vector<double> shifts = ShiftsOnto(longitudes, ReferenceOf(place), box.xmin, box.xmax);
+    if (std::ranges::find(shifts, 0) == shifts.end()) shifts.push_back(0);
+    for (const double shift : shifts) {
+      m_places.push_back(OgrGeometry(shift == 0 ? place : MoveShape(place, {shift, 0})));
+      m_envelopes.push_back({box.xmin + shift, box.ymin, box.xmax + shift, box.ymax});
     }
     m_comparesEnvelopes = terms.relation == toviEnvelopesIntersect;
     m_isRectangle = type == toviGeometryEnvelope;
@@ -125,12 +125,13 @@ bool RowFilter::Accepts(std::int64_t identifier, const RowValues& values) const 
 
 bool RowFilter::SatisfiesQuery(std::int64_t identifier, const RowValues& values) const {
   if (!m_query) return true;
-  std::array<const VARIANT*, 8> few;
-  std::vector<const VARIANT*> many(m_columns.size() > few.size() ? m_columns.size() : 0);
-  const auto columns = many.empty() ? std::span(few).first(m_columns.size()) : std::span(many);
-  const Variant own = IdentifierValue(identifier);
+  std::array<const VARIANT*, 8> shortRow;  // avoids an allocation for each row of most tables
+  std::vector<const VARIANT*> longRow(m_columns.size() > shortRow.size() ? m_columns.size() : 0);
+  const auto columns = longRow.empty() ? std::span(shortRow).first(m_columns.size()) : std::span(longRow);
+  const Variant identifierValue = IdentifierValue(identifier);
   for (std::size_t i = 0; i < columns.size(); ++i)
-    columns[i] = m_columns[i] == m_oidField ? &own : std::addressof(values[static_cast<std::size_t>(m_columns[i])]);
+    columns[i] =
+        m_columns[i] == m_oidField ? &identifierValue : std::addressof(values[static_cast<std::size_t>(m_columns[i])]);
   return m_query->Evaluate(columns);
 }
 

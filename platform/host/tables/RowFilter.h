@@ -18,7 +18,8 @@ class RowFilter {
 
   const IdentifierSet* Identifiers() const { return m_identifiers; }  // null: any
   bool HasPlace() const { return m_hasPlace; }
-  // In the table's spatial reference. With longitudes, there may be several, because these can begin at any meridian.
+  // Returns the envelopes of the filter's geometry, in the table's spatial reference. In degrees, there may be several,
+  // because the table may count longitudes from any meridian.
   const std::vector<WKSEnvelope>& PlaceEnvelopes() const { return m_envelopes; }
 
  private:

@@ -44,8 +44,8 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
     if (type == Type::None || first == Type::None) return false;
     if (part.kind == Sql::Null || test.parts[0].kind == Sql::Null) return true;
     if (type == Type::Other) return false;
-    const auto isTextOfRow = [](const SqlNode& value, Type own) {
-      return value.kind == Sql::Column && own == Type::Text;
+    const auto isTextOfRow = [](const SqlNode& value, Type valueType) {
+      return value.kind == Sql::Column && valueType == Type::Text;
     };
     return type == first || type == Type::Number || first == Type::Number || isTextOfRow(part, type) ||
            isTextOfRow(test.parts[0], first);
@@ -98,9 +98,9 @@ struct Value {
   double number = 0;
   double last = number;  // the end of a date that is a day, a month or a year
   TextView text = {};
-  String made = {};  // a computed text, which neither a row nor the clause owns
+  String computed = {};  // a computed text, which neither a row nor the clause owns
 
-  TextView Text() const { return made.empty() ? text : TextView(made); }
+  TextView Text() const { return computed.empty() ? text : TextView(computed); }
 };
 
 Value ValueOf(const VARIANT& value) {
@@ -112,8 +112,9 @@ Value ValueOf(const VARIANT& value) {
   return {value.vt == VT_DATE ? Type::Date : Type::Number, number};
 }
 
-// Converts dates in columns of texts and numbers, like "2020-12-31" and 20201231.
-Value DateAmong(const Value& value) {
+// Converts a text or a number to a date if it has the form of one, like "2020-12-31" or 20201231. Returns any other
+// value unchanged.
+Value AsDateIfPossible(const Value& value) {
   SqlNode date{Sql::Text, {}, value.type == Type::Number ? DateInDigits(value.number) : String(value.Text())};
   return !date.text.empty() && ReadDate(date) ? Value{Type::Date, date.number, date.last, value.text} : value;
 }
@@ -132,9 +133,9 @@ Value ValueOf(const SqlNode& node, Columns columns) {
   Value value = ValueOf(node.parts[0], columns);
   if (value.type == Type::None) return value;
   if (node.kind == Sql::Negative) return {value.type, -value.number};
-  String made(value.Text());
-  std::transform(made.begin(), made.end(), made.begin(), node.kind == Sql::Lower ? LowerCase : UpperCase);
-  return {.type = Type::Text, .made = std::move(made)};
+  String computed(value.Text());
+  std::transform(computed.begin(), computed.end(), computed.begin(), node.kind == Sql::Lower ? LowerCase : UpperCase);
+  return {.type = Type::Text, .computed = std::move(computed)};
 }
 
 // Before day 0, the days are negative, but the fraction still counts forwards.
@@ -148,14 +149,14 @@ std::partial_ordering Compare(const Value& a, const Value& b) {
   const auto isText = [](const Value& value) { return value.type == Type::Text || !value.Text().empty(); };
   if (isText(a) && isText(b) && (a.type == Type::Text || b.type == Type::Text)) return a.Text() <=> b.Text();
   if (a.type == Type::Date && b.type != Type::Date)
-    if (const Value date = DateAmong(b); date.type == Type::Date) return Compare(a, date);
+    if (const Value date = AsDateIfPossible(b); date.type == Type::Date) return Compare(a, date);
   if (b.type == Type::Date && a.type != Type::Date)
-    if (const Value date = DateAmong(a); date.type == Type::Date) return Compare(date, b);
+    if (const Value date = AsDateIfPossible(a); date.type == Type::Date) return Compare(date, b);
   double x = a.number, y = b.number;
   for (const auto& [value, number] : {std::pair(&a, &x), {&b, &y}})
     if (value->type == Type::Text) {
       if (ParseNumber(value->Text(), *number)) continue;
-      const Value date = DateAmong(*value);
+      const Value date = AsDateIfPossible(*value);
       if (date.type == Type::Date) return value == &a ? Compare(date, b) : Compare(a, date);
       return std::partial_ordering::unordered;
     }
@@ -225,10 +226,10 @@ Truth Test(const SqlNode& test, Columns columns) {
   if (test.kind == Sql::IsNull) return first.type == Type::None ? Truth::Yes : Truth::No;
   if (test.kind == Sql::Like) {
     if (first.type == Type::None) return Truth::Unknown;
-    const String made = first.type == Type::Number                         ? NumberToText(first.number)
-                        : first.type == Type::Date && first.Text().empty() ? DateToText(first.number)
-                                                                           : String();
-    return IsLike(made.empty() ? first.Text() : made, test.parts[1].text) ? Truth::Yes : Truth::No;
+    const String computed = first.type == Type::Number                         ? NumberToText(first.number)
+                            : first.type == Type::Date && first.Text().empty() ? DateToText(first.number)
+                                                                               : String();
+    return IsLike(computed.empty() ? first.Text() : computed, test.parts[1].text) ? Truth::Yes : Truth::No;
   }
   if (test.kind == Sql::Between)
     return std::min(Holds(Sql::GreaterOrEqual, first, ValueOf(test.parts[1], columns)),

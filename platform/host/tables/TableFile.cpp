@@ -56,14 +56,14 @@ HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const
   m_shapeField = fields.IndexOf(toviFieldGeometry);
   const Field* const shapes = m_shapeField >= 0 ? &fields[m_shapeField] : nullptr;
   CPLStringList options;
-  const auto ask = [&](const std::string& option, const std::string& value) {
+  const auto setIfOffered = [&](const std::string& option, const std::string& value) {
     if (OffersLayerOption(dataset, "name='" + option + "'")) options.SetNameValue(option.c_str(), value.c_str());
   };
-  ask("OVERWRITE", "YES");
-  if (key >= 0) ask("FID", ToUtf8(fields[key].name));
+  setIfOffered("OVERWRITE", "YES");
+  if (key >= 0) setIfOffered("FID", ToUtf8(fields[key].name));
   // Text formats write shapes only on request, and recognise them only in a column with GDAL's own name.
-  if (shapes && OffersLayerOption(dataset, "AS_WKT")) ask("GEOMETRY", "AS_WKT");
-  else if (shapes) ask("GEOMETRY_NAME", ToUtf8(shapes->name));
+  if (shapes && OffersLayerOption(dataset, "AS_WKT")) setIfOffered("GEOMETRY", "AS_WKT");
+  else if (shapes) setIfOffered("GEOMETRY_NAME", ToUtf8(shapes->name));
   const OGRSpatialReference* reference = shapes ? OgrReference(shapes->reference) : nullptr;
   m_layer = dataset.CreateLayer(name.c_str(), const_cast<OGRSpatialReference*>(reference),
                                 shapes ? TypeForShapes(shapes->geometryType) : wkbNone, options.List());
@@ -130,9 +130,9 @@ GDALDriver* FeatureDriverFor(TextView path) {
   return nullptr;
 }
 
-// Text files declare no spatial reference. Readers use that of the .prj file beside it, which may be there for other
-// data.
-HRESULT NoteReference(const Fields& fields, const fs::path& text) {
+// Writes a .prj file beside a text file, which cannot declare its spatial reference. Without it, readers would use a
+// .prj file that is there for other data.
+HRESULT WriteReferenceFile(const Fields& fields, const fs::path& text) {
   const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
   const OGRSpatialReference* const reference = shape < 0 ? nullptr : OgrReference(fields[shape].reference);
   if (!reference) return S_OK;
@@ -168,7 +168,7 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
   if (hasTransaction && file->CommitTransaction() != OGRERR_NONE) return ChainGdalError(shownPath);
   file.reset();
   if (HasGdalError()) return ChainGdalError(shownPath);
-  return EQUAL(driver.GetDescription(), "CSV") ? NoteReference(*fields, path) : S_OK;
+  return EQUAL(driver.GetDescription(), "CSV") ? WriteReferenceFile(*fields, path) : S_OK;
 }
 
 // ---- reading
@@ -262,11 +262,11 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     RETURN_IF_FAILED(RefusePipe(path));
     OpenedTable opened(path);
     OGRLayer* layer = opened.layer;
-    constexpr TextView otherWay = u"|layername=";  // some programs name a table in this way
-    if (const std::size_t end = path.find(otherWay); !layer && end != TextView::npos)
+    constexpr TextView layerOption = u"|layername=";  // some programs name a table in this way
+    if (const std::size_t end = path.find(layerOption); !layer && end != TextView::npos)
       return ChainError(E_FILE_NOT_FOUND, path, {},
                         FormatString(u"Write the table of a file as in \"%s/%s\".", FileOf(path.substr(0, end)),
-                                     path.substr(end + otherWay.size())));
+                                     path.substr(end + layerOption.size())));
     if (!layer && opened.file && opened.container != path && fs::is_regular_file(ToNative(opened.container)))
       return RefuseTable(*opened.file, path);
     if (!layer && FileExists(path) && !HasGdalError())

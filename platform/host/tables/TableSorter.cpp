@@ -20,7 +20,7 @@ class SortedCursor final : public BasicCursor {
  private:
   HRESULT FindNext(Row& row) override {
     if (m_next == m_rows.size()) return S_FALSE;
-    row.Show(m_rows[m_next].identifier, m_rows[m_next].values);
+    row.SetRow(m_rows[m_next].identifier, m_rows[m_next].values);
     ++m_next;
     return S_OK;
   }
@@ -37,7 +37,7 @@ int CompareValues(const Variant& a, const Variant& b) {
   return To(a, x) && To(b, y) ? (x > y) - (x < y) : 0;
 }
 
-// An own merge sort, because the standard algorithms have undefined behaviour if a comparison is not transitive.
+// A merge sort, because the standard algorithms have undefined behaviour if a comparison is not transitive.
 void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare,
           FunctionRef<bool(const SortedRow&, const SortedRow&)> areReversed) {
   if (rows.size() < 2) return;
@@ -95,10 +95,10 @@ HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSor
       std::int32_t order = 0;
       for (std::size_t i = 0; i < positions.size() && order == 0; ++i) {
         if (!callback) order = CompareValues(a.keys[i], b.keys[i]);
-        else if (const HRESULT called =
+        else if (const HRESULT result =
                      callback->Compare(a.keys[i], b.keys[i], positions[i], static_cast<std::int32_t>(i), &order);
-                 Failed(called))
-          failure = called;
+                 Failed(result))
+          failure = result;
       }
       return order > 0;
     };

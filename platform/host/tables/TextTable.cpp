@@ -140,22 +140,23 @@ struct Column {
   std::optional<toviFieldType> type;  // none without any values
   bool hasCommas = false;
 
-  void Take(std::string_view cell);
+  void FitTypeTo(std::string_view cell);  // changes the type if it cannot hold the value of this cell
   Variant ValueOf(std::string_view cell) const;
 };
 
-void Column::Take(std::string_view cell) {
+void Column::FitTypeTo(std::string_view cell) {
   if (cell.empty() || type == toviFieldText) return;
-  toviFieldType own = toviFieldText;
+  toviFieldType cellType = toviFieldText;
   double date = 0;
   if (const std::optional<double> number = NumberIn(cell, hasCommas))
-    own = *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX && cell.find_first_of(".,") == cell.npos
-              ? toviFieldInteger
-              : toviFieldDouble;
+    cellType =
+        *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX && cell.find_first_of(".,") == cell.npos
+            ? toviFieldInteger
+            : toviFieldDouble;
   else if (const String text = FromTableText(cell); IsMissingMark(text)) return;
-  else if (ParseDate(text, date)) own = toviFieldDate;
-  const bool areNumbers = type && IsNumeric(*type) && IsNumeric(own);
-  type = !type || type == own ? own : areNumbers ? toviFieldDouble : toviFieldText;
+  else if (ParseDate(text, date)) cellType = toviFieldDate;
+  const bool areNumbers = type && IsNumeric(*type) && IsNumeric(cellType);
+  type = !type || type == cellType ? cellType : areNumbers ? toviFieldDouble : toviFieldText;
 }
 
 Variant Column::ValueOf(std::string_view cell) const {
@@ -183,7 +184,7 @@ class TextTable final : public RowSource {
     return S_OK;
   }
   HRESULT FindExtent(WKSEnvelope& out) override;
-  HRESULT Search(const RowFilter& filter, Walk& out) override;
+  HRESULT Search(const RowFilter& filter, ReadNext& out) override;
 
  private:
   void FindColumns();
@@ -226,7 +227,7 @@ void TextTable::FindColumns() {
     forEachCell([](Column& column, std::string_view cell) {
       column.hasCommas = column.hasCommas || (cell.find(',') != cell.npos && NumberIn(cell, true));
     });
-  forEachCell([](Column& column, std::string_view cell) { column.Take(cell); });
+  forEachCell([](Column& column, std::string_view cell) { column.FitTypeTo(cell); });
   for (std::size_t i = 0; i < names.size(); ++i) {
     String name = hasNames ? String(Trim(FromTableText(names[i]))) : String();
     if (name.empty()) name = FormatString(u"field_%d", static_cast<int>(i + 1));
@@ -271,8 +272,7 @@ HRESULT TextTable::FindExtent(WKSEnvelope& out) {
   return S_OK;
 }
 
-HRESULT TextTable::Search(const RowFilter& filter, Walk& out) {
-  // The caller keeps `filter` alive.
+HRESULT TextTable::Search(const RowFilter& filter, ReadNext& out) {
   out = [this, listed = filter.Identifiers(), next = std::int64_t{1}, cells = RowOfCells()](
             std::int64_t& identifier, std::shared_ptr<const RowValues>& values) mutable {
     if (listed) {

@@ -55,8 +55,8 @@ class RepackingFunction final : public RasterFunction {
       const Packing& step = m_steps[static_cast<std::size_t>(band)];
       const auto statistics = source.dataset->Statistics(source.index);
       const auto histogram = source.dataset->Histogram(source.index);
-      if (IsStated(statistics)) RETURN_IF_FAILED(binding.info->put_Statistics(band, StateUnpacked(statistics, step)));
-      if (IsStated(histogram)) RETURN_IF_FAILED(binding.info->put_Histogram(band, StateUnpacked(histogram, step)));
+      if (IsStated(statistics)) RETURN_IF_FAILED(binding.info->put_Statistics(band, UnpackSummary(statistics, step)));
+      if (IsStated(histogram)) RETURN_IF_FAILED(binding.info->put_Histogram(band, UnpackSummary(histogram, step)));
     }
     return S_OK;
   }

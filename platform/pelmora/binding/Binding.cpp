@@ -266,7 +266,7 @@ NarrowType Binding::TypeBeforeWidening() const {
   const ComPtr<Raster>& input = m_keyProperties.described;
   const bool isOfInput = AreOfInput(m_output.values) || m_output.pixelType.type == rstUnknown;
   if (!input || !isOfInput || input->view.pixelType != (own.type == rstUnknown ? PixelType() : own.type)) return own;
-  const NarrowType ofInput = input->view.Narrow();
+  const NarrowType ofInput = input->view.CommonNarrowType();
   const NarrowType known =
       ofInput.type == rstUnknown ? own : NarrowType{ofInput.type, std::max(own.lacks, ofInput.lacks)};
   const bool isWidest = PixelType() == rstF64 && own.type == rstUnknown && RequestedType() == rstUnknown;

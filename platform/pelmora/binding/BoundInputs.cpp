@@ -40,7 +40,7 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
 }
 
 HRESULT BoundInputs::ConvertToIntegers(const char16_t* name, Raster& raster, rstPixelType widest) const {
-  const NarrowType narrow = raster.view.Narrow();
+  const NarrowType narrow = raster.view.CommonNarrowType();
   if (raster.view.pixelType <= widest || narrow.type == rstUnknown || narrow.type > widest) return S_OK;
   if (narrow.lacks == TypeLimitation::Fractions)
     Warn(

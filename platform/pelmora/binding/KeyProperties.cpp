@@ -135,7 +135,7 @@ HRESULT BasicFunction::GetAllBandProperties(std::int32_t band, IStringArray** na
       }
     BandFacts stated;
     bound.PutStated(band, stated);
-    for (const char16_t* const name : stated.StatedNames()) put(name);
+    for (const char16_t* const name : stated.KnownNames()) put(name);
     if (const auto own = bound.own.find(band); own != bound.own.end())
       for (const auto& [name, value] : own->second)
         if (isOfBand || !IsEmpty(value)) all.Put(name, value);

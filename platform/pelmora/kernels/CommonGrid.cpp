@@ -79,7 +79,7 @@ static void SnapCornerTo(const Grid& cells, WKSEnvelope& extent) {
 static std::vector<double> ControlPointsOf(const Raster& raster) {
   std::vector<WKSPoint> native, map;
   std::int32_t order = 0;
-  const auto fitted = Unwrapped(raster.view.transform).Query<IControlPointXform>();
+  const auto fitted = WithoutTolerance(raster.view.transform).Query<IControlPointXform>();
   if (!fitted || Failed(fitted->GetControlPoints(native, map, order))) return {};
   std::vector<double> coordinates;
   for (const auto* points : {&native, &map})

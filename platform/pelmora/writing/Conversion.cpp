@@ -109,7 +109,7 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
     const HRESULT result = AreSame(block, *same, rounding) ? S_OK : E_ABORT;
     return [result] { return result; };
   };
-  const HRESULT result = PrepareTiles(*first, {}, type, BlocksOf(*second, {1024, 256}), compare);
+  const HRESULT result = PrepareTiles(*first, {}, type, ChooseBlockSize(*second, {1024, 256}), compare);
   return result == E_ABORT ? S_FALSE : result;
 }
 

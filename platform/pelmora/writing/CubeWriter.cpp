@@ -118,7 +118,7 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
   const RasterView& shown = layer.source->view;
   layer.grid = WindowOf(shown.grid, window);
   // GDAL has no type for the format's signed bytes.
-  const NarrowType narrow = shown.Narrow();
+  const NarrowType narrow = shown.CommonNarrowType();
   const bool fitsSums = rules.fitSums && narrow.lacks == TypeLimitation::Range;
   const rstPixelType own = fitsSums ? narrow.type : shown.pixelType;
   layer.type = rules.needWiderType || own == rstS8 ? WiderIntegerType(own) : own;
@@ -201,7 +201,8 @@ class CubeWriter {
       };
     };
     const PixelWindow window{own.window.column + part.column, own.window.row + part.row, part.width, part.height};
-    return PrepareTiles(layers, window, own.computed, BlocksOf(*own.source, {2048, 512}), prepare, options.threads);
+    return PrepareTiles(layers, window, own.computed, ChooseBlockSize(*own.source, {2048, 512}), prepare,
+                        options.threads);
   }
 
   // Writes all slices of a variable, for a source that computes them together, and would repeat this for each slice.

@@ -115,7 +115,7 @@ HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed,
       return pixels.IsCertainToFail() ? E_ABORT : S_OK;
     };
   };
-  return PrepareTiles(*source, options.window, computed, BlocksOf(raster, wholeTiles), prepare, options.threads);
+  return PrepareTiles(*source, options.window, computed, ChooseBlockSize(raster, wholeTiles), prepare, options.threads);
 }
 
 void ReportFindings(const WrittenPixels& pixels, const std::vector<Finding>& losses,
@@ -253,9 +253,9 @@ HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& option
       if (type == rstS8 && !format.TakesSignedBytes()) type = WiderIntegerType(type);
       if (IsComplex(type) && format.IsPicture()) type = rstF32;
       HRESULT result = S_FALSE;
-      if (const NarrowType narrow = raster.view.Narrow(); options.MayFitSums() &&
-                                                          narrow.lacks == TypeLimitation::Range &&
-                                                          (narrow.type != rstS8 || format.TakesSignedBytes())) {
+      if (const NarrowType narrow = raster.view.CommonNarrowType();
+          options.MayFitSums() && narrow.lacks == TypeLimitation::Range &&
+          (narrow.type != rstS8 || format.TakesSignedBytes())) {
         const ComPtr<Raster> fitted = raster.Copy();
         fitted->view.pixelType = narrow.type;
         result = WriteRaster(*fitted, type, narrow.type, target, options);
