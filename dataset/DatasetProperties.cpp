@@ -60,7 +60,7 @@ HRESULT FunctionRasterDataset::CheckBand(const char16_t* name, std::int32_t band
 
 ComPtr<IPropertySet> FunctionRasterDataset::OwnPropertySet(std::int32_t band) const {
   const ComPtr<IPropertySet> own = Chain().properties;
-  return band == wholeRaster ? own : SetOfBand(own, band);
+  return band == wholeRaster ? own : PropertiesOfBand(own, band);
 }
 
 HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
@@ -107,7 +107,7 @@ HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_
       const EditScope edit(m_isInUse);
       m_bandNames[static_cast<std::size_t>(band)] = View(value.bstrVal);
     }
-    const auto own = SetOfBand(all, band);  // null for a band that is newer than the list
+    const auto own = PropertiesOfBand(all, band);  // null for a band that is newer than the list
     return own && own->SetProperty(name, value) == S_OK ? S_OK : S_FALSE;
   });
 }

@@ -53,7 +53,7 @@ HRESULT FunctionRasterDataset::DescribeBand(std::int32_t band, IRasterInfo3& sou
   RETURN_IF_FAILED(m_info->put_Statistics(band, statistics));
   RETURN_IF_FAILED(m_info->put_Histogram(band, histogram));
   RETURN_IF_FAILED(m_info->put_Colormap(colormap));
-  m_about.noData = NoDataWith(band, NoDataOfHosts(noData, band));
+  m_about.noData = NoDataWith(band, DeclaredNoData(noData, band));
   return m_info->put_NoData(m_about.noData);
 }
 

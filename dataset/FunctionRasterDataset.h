@@ -98,7 +98,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Rename(const char16_t* name) override { return m_file.Rename(name); }
   HRESULT get_NativeType(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }  // a folder has no types
   // For metadata beside the file.
-  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
+  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return ReturnWhetherFile(out); }
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_FunctionRasterDataset, out); }
 
   // Caches.cpp

@@ -327,7 +327,7 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
     const std::vector<CubeVariable>& all = slices->cube.variables;
     if (!first && !SliceRules::MatchVariable(*arguments))
       place = std::ranges::find(all, name, &CubeVariable::name) - all.begin();
-    const ComPtr<Raster> shown = OpenOwnRaster(raster, place && *place < all.size() ? all[*place].name : name);
+    const ComPtr<Raster> shown = OpenVariableRaster(raster, place && *place < all.size() ? all[*place].name : name);
     if (!first) first = shown;
     isMissing = isMissing || !shown;
     return shown ? shown : raster.Copy();

@@ -254,7 +254,7 @@ HRESULT FunctionRasterDataset::PutHistogram(std::int32_t band, IRasterHistogram*
 
 Variant FunctionRasterDataset::NoDataWith(std::int32_t band, const Variant& value) const {
   std::vector<Variant> all;
-  for (const std::int32_t i : AllBands()) all.push_back(i == band ? value : NoDataOfHosts(m_about.noData, i));
+  for (const std::int32_t i : AllBands()) all.push_back(i == band ? value : DeclaredNoData(m_about.noData, i));
   return JoinNoData(std::move(all));
 }
 
@@ -262,8 +262,8 @@ HRESULT FunctionRasterDataset::PutNoData(std::int32_t band, const VARIANT& value
   if (!m_info) return E_PENDING;
   if (!IsEmpty(value) && !IsNumeric(value)) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    const Variant wanted = NoDataOfHosts(value, 0);
-    return IsEqual(wanted, NoDataOfHosts(m_about.noData, band)) ? S_OK : AlterNoDataValue(NoDataWith(band, wanted));
+    const Variant wanted = DeclaredNoData(value, 0);
+    return IsEqual(wanted, DeclaredNoData(m_about.noData, band)) ? S_OK : AlterNoDataValue(NoDataWith(band, wanted));
   });
 }
 
@@ -274,7 +274,7 @@ HRESULT FunctionRasterDataset::AlterNoDataValue(const VARIANT& value) {
   return Guard([&] {
     Variant all = MakeArray(VT_VARIANT, static_cast<std::size_t>(m_about.bandCount));
     for (const std::int32_t band : AllBands())
-      ArrayElements<VARIANT>(all, VT_VARIANT)[static_cast<std::size_t>(band)] = NoDataOfHosts(value, band).Detach();
+      ArrayElements<VARIANT>(all, VT_VARIANT)[static_cast<std::size_t>(band)] = DeclaredNoData(value, band).Detach();
     const ComPtr<IRasterInfo3> stored = StoredInfo(true);
     stored->put_NoData(all);
     stored->put_BandCount(m_about.bandCount);

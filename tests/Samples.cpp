@@ -50,7 +50,7 @@ ComPtr<IUnknown> MakeRadarTransform(const GUID& clsid) {
 
 // A transform of two steps.
 ComPtr<IGeodataXform> MakeMap() {
-  return JoinTransforms(
+  return MakeCompositeTransform(
       {MakeRectangleTransform({0, 0, 4, 2}, {10, 20, 50, 40}, nullptr), MakeIdentityTransform(nullptr)});
 }
 

@@ -52,7 +52,7 @@ class Source {
   String MissingText() const {
     const BString name = CallGetter(ObjectOf<IName>(m_value), &IName::get_NameString);
     return FormatString(u"Missing raster: [%s]",
-                        GrantCloudAccess(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
+                        WithoutSignature(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
   }
   // Logs the message, and returns it.
   String ReportMissing() const {
@@ -89,7 +89,7 @@ bool HasDefaultCells(const RasterView& view) {
 // contain the native cells.
 bool DescribesImage(IRasterInfo3* info) {
   const ComPtr<IGeodataXform> transform = CallGetter(info, &IRasterInfo::get_GeodataXform);
-  return MovesPixels(transform) && !transform.Query<IUprightTransform>();
+  return MovesPixels(transform) && !transform.Query<IAxisAlignedTransform>();
 }
 
 void CopyPyramidAndStatistics(IRasterInfo3& from, IRasterInfo3& to) {
@@ -155,7 +155,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
   // An image keeps its native pixels and passes its transform on. Pixels on the map are necessary if other cells are
   // stated, or if the transform only shifts and scales.
-  const bool keepsPixels = HasDefaultCells(view) && !view.transform.Query<IUprightTransform>();
+  const bool keepsPixels = HasDefaultCells(view) && !view.transform.Query<IAxisAlignedTransform>();
   if (keepsPixels) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   return binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                     .cells = m_input.ComputesOnAnyGrid() ? Cells::OfReaderOnAnyMap : Cells::OfReader,

@@ -48,7 +48,7 @@ class RasterInfoObject final
 
  private:
   ComPtr<IPropertySet> OwnSet(std::int32_t band) const {  // null when there is none
-    return band == wholeRaster ? m_properties : SetOfBand(m_properties, band);
+    return band == wholeRaster ? m_properties : PropertiesOfBand(m_properties, band);
   }
   void MakeBandSets();
   void SnapshotKeyProperties();

@@ -135,7 +135,7 @@ void WarnOfDistances(const Binding& binding, const PointQuery& query) {
   if (std::abs(extent.ymin + extent.ymax) / 2 < tropics) return;
   binding.Warn(
       FormatString(u"Distances are in degrees, which are shorter to the east. Give a RasterInfo in EPSG:%d for metres.",
-                   ZoneInMetres(extent)));
+                   EpsgCodeOfUtmZone(extent)));
 }
 
 class InterpolateIrregularDataFunction final : public RasterFunction {

@@ -302,7 +302,7 @@ HRESULT MosaicReader::FindTargetWindow(const Raster& raster, const PreparedItem*
 ComPtr<Raster> MosaicReader::ViewOnGrid(const Raster& raster) const {
   RasterView view = raster.view;
   view.grid = m_request.grid;
-  view.FillWithFractions(m_block);
+  view.KeepFractionsFor(m_block);
   if (m_request.output) {
     const RasterView& reader = m_request.output->view;
     view.ApplyReaderOptions(reader);

@@ -67,7 +67,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     const auto output = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(ApplyFilter(binding, output->cube));
     if (output->cube.variables.size() == 1 && info->cube.variables.size() > 1)
-      if (const ComPtr<Raster> own = OpenOwnRaster(*m_input.raster, output->cube.variables[0].name))
+      if (const ComPtr<Raster> own = OpenVariableRaster(*m_input.raster, output->cube.variables[0].name))
         m_input.raster->view = own->view;
 
     m_isOrdinary = Args::Dimensionless(binding) && output->cube.SliceCount() < 2;

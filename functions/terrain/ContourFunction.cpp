@@ -95,7 +95,7 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   }
   BandStatistics heights;
   const bool counted = GetCountedStatistics(*slice.raster, 0, heights);  // may include undeclared NoData values
-  if (!counted || heights.minimum <= -beyondMeasure || heights.maximum >= beyondMeasure) {
+  if (!counted || heights.minimum <= -noDataMagnitude || heights.maximum >= noDataMagnitude) {
     std::vector<BandSummary> sampled;
     RETURN_IF_FAILED(SummarizeSample(slice, {}, sampled));
     heights = sampled[0].statistics;

@@ -34,7 +34,7 @@ static void WarnOfDegrees(const Binding& binding, const Input& input) {
     binding.Warn(
         FormatString(u"Slopes are wrong, because cells are in degrees. Reproject the heights first, with "
                      u"SpatialReference=EPSG:%d --type F32.",
-                     ZoneInMetres(grid.extent)));
+                     EpsgCodeOfUtmZone(grid.extent)));
 }
 
 Cells ChooseSlopeCells(const Binding& binding, const Input& input, Depths depths) {

@@ -103,7 +103,7 @@ String BasicDatasetName::CompleteName() const {
 }
 
 void BasicDatasetName::PutCompleteName(TextView signedPath) {
-  const String text = GrantCloudAccess(signedPath);
+  const String text = WithoutSignature(signedPath);
   const NameWithFile parts(text, {});
   const String path = FileExists(parts.file) ? FullPath(parts.file) : parts.file;
   const bool isFile = parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty() &&
@@ -143,7 +143,7 @@ void BasicDatasetName::FindFiles(const String& notes) {
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(Write(stream, TextView(GrantCloudAccess(m_name))));
+    RETURN_IF_FAILED(Write(stream, TextView(WithoutSignature(m_name))));
     RETURN_IF_FAILED(Write(stream, TextView(NotesOfFiles())));
     RETURN_IF_FAILED(Write(stream, TextView(m_category)));
     return SaveObject(m_workspace, stream, clearDirty);
@@ -165,7 +165,7 @@ HRESULT BasicDatasetName::Load(IStream* stream) {
 
 void BasicDatasetName::PersistPlace(Archive& archive) {
   String notes = archive.reads ? String() : NotesOfFiles();
-  String name = GrantCloudAccess(m_name);  // the host may have set it with a signature
+  String name = WithoutSignature(m_name);  // the host may have set it with a signature
   archive(u"Name", name);
   if (archive.reads) m_name = name;
   archive(u"Category", m_category);

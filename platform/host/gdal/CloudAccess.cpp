@@ -54,7 +54,7 @@ class AddressSignatures {
 
 // The signature of a storage is a query with a version, "sv", and the secret, "sig". Other queries are part of the
 // request.
-String GrantAddress(TextView path, const Address& address) {
+String StoreSignatureOfUrl(TextView path, const Address& address) {
   if (address.query == address.end) return String(path);
   const std::vector<String> parameters = Split(path.substr(address.query + 1, address.end - address.query - 1), u"&");
   const auto has = [&](TextView name) {
@@ -72,19 +72,20 @@ String GrantAddress(TextView path, const Address& address) {
 }
 
 // Remembers the signatures of all paths in a JSON value, and returns the number of signed paths.
-int GrantAll(const Variant& value) {
-  if (value.vt == VT_BSTR) return GrantCloudAccess(View(value.bstrVal)) != View(value.bstrVal);
-  int granted = 0;
+int StoreSignatures(const Variant& value) {
+  if (value.vt == VT_BSTR) return WithoutSignature(View(value.bstrVal)) != View(value.bstrVal);
+  int stored = 0;
   if (const auto array = ObjectOf<IJSONArray>(value))
-    for (const Variant& element : ElementsOf(array.Get())) granted += GrantAll(element);
-  for (const JSONMember& member : MembersOf(ObjectOf<IJSONObject>(value).Get())) granted += GrantAll(member.value);
-  return granted;
+    for (const Variant& element : ElementsOf(array.Get())) stored += StoreSignatures(element);
+  for (const JSONMember& member : MembersOf(ObjectOf<IJSONObject>(value).Get()))
+    stored += StoreSignatures(member.value);
+  return stored;
 }
 
 }  // namespace
 
-String GrantCloudAccess(TextView path) {
-  if (const std::optional<Address> address = FindAddress(path)) return GrantAddress(path, *address);
+String WithoutSignature(TextView path) {
+  if (const std::optional<Address> address = FindAddress(path)) return StoreSignatureOfUrl(path, *address);
   const bool isSigned = path.starts_with(u"/vsiaz/") || path.starts_with(u"/vsiadls/");
   const std::size_t query = isSigned ? path.find(u'?') : TextView::npos;
   if (query == TextView::npos) return String(path);
@@ -111,7 +112,7 @@ String WithSignature(TextView path) {
 HRESULT RegisterConnectionsInZSTAC(TextView catalog) {
   std::vector<char> text;
   RETURN_IF_FAILED(ReadFile(catalog, text));
-  return GrantAll(ParseJSONObject(FromUtf8({text.data(), text.size()}))) > 0 ? S_OK : S_FALSE;
+  return StoreSignatures(ParseJSONObject(FromUtf8({text.data(), text.size()}))) > 0 ? S_OK : S_FALSE;
 }
 
 bool IsCloudStorage(TextView path) {

@@ -6,10 +6,10 @@
 
 namespace tovi {
 
-// Removes the signature from a path, and remembers it: for a path in GDAL's file systems, it applies to the whole
-// storage, and for a URL, to that and everything below. Other paths are returned unchanged.
-String GrantCloudAccess(TextView path);
-// Adds the signature to a path that GrantCloudAccess has returned, so that GDAL can open it. Keep the result secret.
+// Returns the path without its signature, which is stored. For a path in GDAL's file systems, the signature applies to
+// the whole storage, and for a URL, to that and everything below. Returns other paths unchanged.
+String WithoutSignature(TextView path);
+// Adds the signature to a path that WithoutSignature has returned, so that GDAL can open it. Keep the result secret.
 String WithSignature(TextView path);
 
 // Reads a ".zstac" catalog, which is JSON with the storages of its items and their signatures, and remembers these.

@@ -110,13 +110,13 @@ struct Settings {
   const CPLConfigOptionSetter keepsUnits{"GRIB_NORMALIZE_UNITS", "NO", /*bSetOnlyIfUndefined=*/false};
 };
 thread_local std::optional<Settings> settings;
-thread_local int depth = 0;
+thread_local int depth = 0;  // number of GdalUse objects on this thread
 
 // ---- the end of the process
 
 std::atomic<int> threadsAtWork{0};
 std::atomic<bool> isEnding{false};
-thread_local bool endsProcess = false;
+thread_local bool endsProcess = false;  // this thread runs the exit handlers
 
 // When the process ends, GDAL closes all files and destroys its objects. No thread may be reading then.
 void WaitForThreads(int, void*) {
@@ -142,7 +142,7 @@ bool BeginWork() {
   return true;
 }
 
-const int isAloneAfterFork = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });
+const int forkHandler = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });
 
 // Helper threads always use GDAL. They are not counted, because they only work while another thread does, which counts.
 const FunctionProvider forPool(readyThread, [] {
@@ -208,9 +208,9 @@ HRESULT ChainGdalError(TextView context, HRESULT fallback) {
                                                            : fallback;
   const String message = Translated(FromUtf8(last.text));
   ForgetGdalError();
-  const TextView ofSystem = u": No such file or directory";
-  if (!message.ends_with(ofSystem)) return ChainError(code, context, {}, message);
-  const String missing = message.substr(0, message.size() - ofSystem.size());
+  const TextView notFoundSuffix = u": No such file or directory";
+  if (!message.ends_with(notFoundSuffix)) return ChainError(code, context, {}, message);
+  const String missing = message.substr(0, message.size() - notFoundSuffix.size());
   ChainError({.code = E_FILE_NOT_FOUND, .context = String(context), .file = missing == context ? String() : missing});
   return code;
 }

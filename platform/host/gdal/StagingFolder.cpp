@@ -353,11 +353,11 @@ StagingFolder::Names StagingFolder::FilesToReplace() const {
   names.push_back(m_target.filename());
   std::erase_if(names, [&](const fs::path& name) {
     const fs::path placed = parent / name;
-    const bool isOthers = placed != m_target && !HasFile(ownFiles, placed), exists = EntryExists(placed);
-    if (isOthers && exists && HaveSameMeaning(*this / name, placed)) return true;
+    const bool isOfOtherData = placed != m_target && !HasFile(ownFiles, placed), exists = EntryExists(placed);
+    if (isOfOtherData && exists && HaveSameMeaning(*this / name, placed)) return true;
     CheckProtected(placed);
-    if (isOthers && exists) Refuse(E_FILE_EXISTS, m_target, u"destroy", placed, u"may belong to other data");
-    if (isOthers) CheckOtherData(name, ownFiles);
+    if (isOfOtherData && exists) Refuse(E_FILE_EXISTS, m_target, u"destroy", placed, u"may belong to other data");
+    if (isOfOtherData) CheckOtherData(name, ownFiles);
     return false;
   });
   CheckSideFiles(names, ownFiles);

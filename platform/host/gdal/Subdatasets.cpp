@@ -96,7 +96,7 @@ std::vector<Subdataset> QuerySubdatasets(TextView given) {
     const char* name = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_NAME", i));
     if (!name) continue;
     const char* description = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_DESC", i));
-    const String path = GrantCloudAccess(FromFileName(name));
+    const String path = WithoutSignature(FromFileName(name));
     found.push_back({ItemOf(path, file), path, FromUtf8(description ? description : "")});
   }
   ArrangeRadarImages(found);

@@ -34,7 +34,7 @@ bool IsTruncatedHdf5(const FileBytes& bytes) {
   return end != ~std::uint64_t{0} && end > bytes.Size();
 }
 
-// Return a number in a part of a file; 0 beyond its end.
+// Return a number at a position in a part of a file; 0 beyond its end.
 std::uint64_t DecimalIn(std::string_view part, std::size_t place, std::size_t digits) {
   return place + digits > part.size() ? 0 : std::strtoull(std::string(part.substr(place, digits)).c_str(), nullptr, 10);
 }
@@ -46,7 +46,7 @@ std::uint64_t BinaryIn(std::string_view part, std::size_t place) {
 }
 
 // The directory of tiles in a PCIDSK file. It lists the layers, which are images or their overviews, and the blocks of
-// segments in which each layer is stored.
+// segments in which each layer is stored. The format defines the positions and lengths of its fields.
 class TileDirectory {
  public:
   explicit TileDirectory(const FileBytes& bytes) : m_bytes(bytes) {
@@ -168,15 +168,15 @@ std::string FileWithSize(const GDALOpenInfo& info) {
   return std::string(name.starts_with('"') ? name.substr(1, name.find('"', 1) - 1) : name.substr(0, name.rfind(':')));
 }
 
-constexpr std::array guarded{"netCDF", "HDF5", "HDF5Image", "BAG", "PCIDSK", "ENVI"};
-std::array<GDALDataset* (*)(GDALOpenInfo*), guarded.size()> openPlainly{};  // GDAL's own functions
+constexpr std::array checkedDrivers{"netCDF", "HDF5", "HDF5Image", "BAG", "PCIDSK", "ENVI"};
+std::array<GDALDataset* (*)(GDALOpenInfo*), checkedDrivers.size()> originalOpen{};  // GDAL's own functions
 
 template <std::size_t driver>
-GDALDataset* OpenWhole(GDALOpenInfo* info) {
-  if (!GdalUse::IsOnThisThread()) return openPlainly[driver](info);  // called by the host
+GDALDataset* OpenUnlessTruncated(GDALOpenInfo* info) {
+  if (!GdalUse::IsOnThisThread()) return originalOpen[driver](info);  // called by the host
   std::unique_ptr<GDALDataset> dataset;
   const bool isCut = IsTruncated(FileWithSize(*info));
-  if (!isCut) dataset.reset(openPlainly[driver](info));
+  if (!isCut) dataset.reset(originalOpen[driver](info));
   if (!isCut && (!dataset || !LacksPixels(*dataset))) return dataset.release();
   CPLError(CE_Failure, CPLE_FileIO, "The file is cut short.");
   return nullptr;
@@ -184,11 +184,11 @@ GDALDataset* OpenWhole(GDALOpenInfo* info) {
 
 template <std::size_t... drivers>
 void GuardDrivers(std::index_sequence<drivers...>) {
-  const auto guard = [](const char* name, auto& plainly, auto* whole) {
+  const auto guard = [](const char* name, auto& original, auto* checked) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(name);
-    if (driver && driver->pfnOpen) plainly = std::exchange(driver->pfnOpen, whole);
+    if (driver && driver->pfnOpen) original = std::exchange(driver->pfnOpen, checked);
   };
-  (guard(guarded[drivers], openPlainly[drivers], OpenWhole<drivers>), ...);
+  (guard(checkedDrivers[drivers], originalOpen[drivers], OpenUnlessTruncated<drivers>), ...);
 }
 
 }  // namespace
@@ -209,6 +209,6 @@ String WhyUnreadable(const std::string& file) {
   return u"It is a ZIP archive. Extract its files first: unzip '" + FromFileName(file) + u"'";
 }
 
-void RefuseTruncatedFiles() { GuardDrivers(std::make_index_sequence<guarded.size()>()); }
+void RefuseTruncatedFiles() { GuardDrivers(std::make_index_sequence<checkedDrivers.size()>()); }
 
 }  // namespace tovi

@@ -36,7 +36,7 @@ struct Rectangles {
   MapSide side;
 };
 
-class RectangleTransform final : public ModelTransform<RectangleTransform, Rectangles, IUprightTransform> {
+class RectangleTransform final : public ModelTransform<RectangleTransform, Rectangles, IAxisAlignedTransform> {
  public:
   RectangleTransform() : ModelTransform(aboutRectangle) {}
 
@@ -54,7 +54,7 @@ class RectangleTransform final : public ModelTransform<RectangleTransform, Recta
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    return wanted == IUprightTransform::iid && state.side.Projects() ? nullptr : ModelTransform::Find(wanted);
+    return wanted == IAxisAlignedTransform::iid && state.side.Projects() ? nullptr : ModelTransform::Find(wanted);
   }
   HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points) const override {
     const WKSEnvelope& from = direction == toviNativeToMap ? state.native : state.map;
@@ -175,7 +175,7 @@ ComPtr<IGeodataXform> MakeToleranceTransform(IGeodataXform* wrapped, double tole
   return transform;
 }
 
-ComPtr<IGeodataXform> JoinTransforms(const std::vector<ComPtr<IGeodataXform>>& transforms) {
+ComPtr<IGeodataXform> MakeCompositeTransform(const std::vector<ComPtr<IGeodataXform>>& transforms) {
   if (transforms.empty() || std::find(transforms.begin(), transforms.end(), nullptr) != transforms.end())
     return nullptr;
   if (transforms.size() == 1) return transforms[0];
@@ -207,7 +207,7 @@ std::vector<ComPtr<IGeodataXform>> StepsOf(IGeodataXform* transform) {
 ComPtr<IGeodataXform> ChainTransforms(IGeodataXform* first, IGeodataXform* second) {
   Steps steps = StepsOf(first);
   for (const ComPtr<IGeodataXform>& step : StepsOf(second)) steps.push_back(step);
-  const ComPtr<IGeodataXform> chained = JoinTransforms(steps);
+  const ComPtr<IGeodataXform> chained = MakeCompositeTransform(steps);
   for (IGeodataXform* part : {first, second}) {
     const auto wrapper = Query<IToleranceTransform>(part);
     if (double tolerance = 0; wrapper && wrapper->get_Tolerance(&tolerance) == S_OK)

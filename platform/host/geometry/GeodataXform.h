@@ -39,6 +39,6 @@ ComPtr<IGeodataXform> MakeRectangleTransform(const WKSEnvelope& native, const WK
 
 // Returns a transform that applies all of them in order, from native to map space. A single transform is returned as it
 // is. Null if there is none, or if one of them is null.
-ComPtr<IGeodataXform> JoinTransforms(const std::vector<ComPtr<IGeodataXform>>& transforms);
+ComPtr<IGeodataXform> MakeCompositeTransform(const std::vector<ComPtr<IGeodataXform>>& transforms);
 
 }  // namespace tovi

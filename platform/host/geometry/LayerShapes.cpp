@@ -60,13 +60,13 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
     return GDALDatasetUniquePtr(
         GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR, nullptr, options));
   };
-  const std::filesystem::path fullPath = ToFileName(WithSignature(GrantCloudAccess(path)));
+  const std::filesystem::path fullPath = ToFileName(WithSignature(WithoutSignature(path)));
   file = open(fullPath);
   if (file) RETURN_IF_FAILED(FindOnlyLayer(*file, path, layer));
   if (!file && (file = open(fullPath.parent_path()))) layer = file->GetLayerByName(fullPath.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
     if (layer) return ChainError(E_FAIL, path, {}, WhyNoShapes(path, *layer));
-    if (file && std::filesystem::is_regular_file(fullPath.parent_path())) return RefuseTable(*file, path);
+    if (file && std::filesystem::is_regular_file(fullPath.parent_path())) return ReportMissingTable(*file, path);
     if (GDALIdentifyDriverEx(fullPath.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       return ChainError(E_FAIL, path, {},
                         u"It is a raster: Clip takes it as ClippingRaster, and P2V converts it to vector features.");
@@ -215,7 +215,7 @@ HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out) {
                                  count > mostNamed ? u", …" : u"."));
 }
 
-HRESULT RefuseTable(GDALDataset& file, TextView path) {
+HRESULT ReportMissingTable(GDALDataset& file, TextView path) {
   constexpr int mostNamed = 12;
   String names;
   for (int i = 0; i < std::min(file.GetLayerCount(), mostNamed); ++i)

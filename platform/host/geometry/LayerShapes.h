@@ -12,7 +12,7 @@ namespace tovi {
 // are empty. E_FAIL if there are several: the error lists them.
 HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out);
 // Returns an error for a path "file/table" whose file has no such table. It lists the tables of the file.
-HRESULT RefuseTable(GDALDataset& file, TextView path);
+HRESULT ReportMissingTable(GDALDataset& file, TextView path);
 
 // Adds the shapes of a layer, in its reference; null for a row without one. The path is "file/layer", or a file in
 // which only one layer has shapes. E_FAIL for a layer that cannot have any.

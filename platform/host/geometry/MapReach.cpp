@@ -55,7 +55,7 @@ static HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> bey
   return S_OK;
 }
 
-// Moves each position by `way`, but not beyond the first edge of the map.
+// Moves each position by `distance`, but not beyond the first edge of the map.
 static HRESULT MoveWithinMap(std::span<WKSPoint> places, PointPair distance, ISpatialReference* degrees,
                              ISpatialReference* map) {
   constexpr std::size_t steps = 36;
@@ -93,7 +93,7 @@ static std::optional<double> FindOpposite(double middle, ISpatialReference* degr
   double jump = 0;
   for (std::size_t i = 0; i + 1 < east.size(); ++i) {
     const double step = distance(east[i], east[i + 1]);
-    joined += distance(east[i], west[i]) < step / 1000;
+    joined += distance(east[i], west[i]) < step / 1000;  // the map is not cut open here
     if (step > jump) {
       jump = step;
       widest = i;

@@ -47,8 +47,8 @@ class PolygonRasterizer {
       return static_cast<std::int32_t>(std::clamp(first, 0.0, static_cast<double>(width)));
     };
     std::vector<Crossing> crossings;
-    const auto rowOf = [&](double y, double more) {
-      const double near = std::floor((grid.extent.ymax - y) / cellHeight) + more - static_cast<double>(row);
+    const auto rowOf = [&](double y, double added) {
+      const double near = std::floor((grid.extent.ymax - y) / cellHeight) + added - static_cast<double>(row);
       return static_cast<std::int32_t>(near > 0 ? std::min<double>(near, height) : 0);
     };
     const std::int32_t endRow = rowOf(m_low, 1);

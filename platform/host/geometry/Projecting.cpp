@@ -286,7 +286,7 @@ HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell) {
   return S_OK;
 }
 
-int ZoneInMetres(const WKSEnvelope& degrees) {
+int EpsgCodeOfUtmZone(const WKSEnvelope& degrees) {
   constexpr int north = 32600, south = 32700, zones = 60;
   const double x = (degrees.xmin + degrees.xmax) / 2, y = (degrees.ymin + degrees.ymax) / 2;
   const auto zone = static_cast<int>(std::floor(std::remainder(x, 360) / 6)) + zones / 2 + 1;

@@ -38,7 +38,7 @@ HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell);
 HRESULT CompareCells(const Grid& grid, const Grid& other, double& out);
 
 // Returns the EPSG code of the UTM zone in the middle of an extent in degrees, for messages.
-int ZoneInMetres(const WKSEnvelope& degrees);
+int EpsgCodeOfUtmZone(const WKSEnvelope& degrees);
 
 // Returns the square world of Mercator projections, beyond which they are not valid. False for other maps.
 bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);

@@ -61,9 +61,9 @@ std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
 }
 
 // Reads the shapes of a layer, or the areas collected from them, at first use.
-class SourcedVertices {
+class LayerVertices {
  public:
-  explicit SourcedVertices(std::shared_ptr<const ShapeSource> source, bool areAreas = false)
+  explicit LayerVertices(std::shared_ptr<const ShapeSource> source, bool areAreas = false)
       : source(std::move(source)), areAreas(areAreas) {}
 
   const std::shared_ptr<const OGRGeometry>& All() const {
@@ -90,17 +90,17 @@ class SourcedVertices {
 
 struct Vertices {
   std::shared_ptr<const OGRGeometry> ogr;
-  std::shared_ptr<const SourcedVertices> sourced = nullptr;  // instead of `ogr`, for a large layer
+  std::shared_ptr<const LayerVertices> layer = nullptr;  // instead of `ogr`, for a large layer
 
-  const std::shared_ptr<const OGRGeometry>& All() const { return sourced ? sourced->All() : ogr; }
+  const std::shared_ptr<const OGRGeometry>& All() const { return layer ? layer->All() : ogr; }
   const Kind& KindOfAll() const {
-    if (sourced) return sourced->areAreas ? polygon : bag;
+    if (layer) return layer->areAreas ? polygon : bag;
     return *KindOf(*ogr);
   }
 };
 
 bool IsSameRecord(const Vertices& a, const Vertices& b) {
-  if (a.ogr == b.ogr && a.sourced == b.sourced) return true;
+  if (a.ogr == b.ogr && a.layer == b.layer) return true;
   const OGRGeometry &first = *a.All(), &second = *b.All();
   return first.getGeometryType() == second.getGeometryType() && first.Equals(&second);
 }
@@ -133,7 +133,7 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
   static constexpr GUID iid = "19BEE80D-13C8-4BC0-BDB4-0125948E7386"_guid;
 
   const std::shared_ptr<const OGRGeometry>& Ogr() const { return m_coords.All(); }
-  const std::shared_ptr<const SourcedVertices>& Sourced() const { return m_coords.sourced; }
+  const std::shared_ptr<const LayerVertices>& Layer() const { return m_coords.layer; }
 
   HRESULT Transform(ISpatialReference* target) {
     const GdalUse gdal;
@@ -155,12 +155,12 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
   HRESULT GetClassID(GUID* out) override { return SetOut(m_coords.KindOfAll().clsid, out); }
   HRESULT get_GeometryType(toviGeometryType* out) override { return SetOut(m_coords.KindOfAll().type, out); }
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(!Sourced() && m_coords.ogr->IsEmpty()), out);
+    return SetOut(ToVariantBool(!Layer() && m_coords.ogr->IsEmpty()), out);
   }
   HRESULT get_Envelope(IEnvelope** out) override {
     WKSEnvelope box;
-    if (Sourced()) {
-      box = Sourced()->source->Extent();
+    if (Layer()) {
+      box = Layer()->source->Extent();
     } else if (!m_coords.ogr->IsEmpty()) {
       OGREnvelope bounds;
       m_coords.ogr->getEnvelope(&bounds);
@@ -254,17 +254,17 @@ ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts) {
 }
 
 ComPtr<IGeometry> MakeBag(std::shared_ptr<const ShapeSource> source, ISpatialReference* reference) {
-  return Make<Shape>(Vertices{nullptr, std::make_shared<SourcedVertices>(std::move(source))}, reference);
+  return Make<Shape>(Vertices{nullptr, std::make_shared<LayerVertices>(std::move(source))}, reference);
 }
 
 bool IsReadInParts(IGeometry* geometry) {
   const auto shape = Query<Shape>(geometry);
-  return shape && shape->Sourced();
+  return shape && shape->Layer();
 }
 
 HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
                   FunctionRef<HRESULT(IGeometry* bag, std::int64_t number)> use) {
-  const ShapeSource& source = *Query<Shape>(geometry)->Sourced()->source;
+  const ShapeSource& source = *Query<Shape>(geometry)->Layer()->source;
   const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
   const auto useBag = [&](const OGRGeometryCollection& shapes, std::int64_t number) {
     const std::shared_ptr<const OGRGeometry> notOwned(std::shared_ptr<const void>(), &shapes);
@@ -294,7 +294,7 @@ ComPtr<IMapPoint> CentroidOf(IGeometry* area) {
 ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
   if (IsReadInParts(geometry))
     return Make<Shape>(
-        Vertices{nullptr, std::make_shared<SourcedVertices>(Query<Shape>(geometry)->Sourced()->source, true)},
+        Vertices{nullptr, std::make_shared<LayerVertices>(Query<Shape>(geometry)->Layer()->source, true)},
         ReferenceOf(geometry));
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   if (const auto envelope = Query<IEnvelope>(geometry)) return MakePolygon(CoordsOf(envelope), ReferenceOf(geometry));

@@ -113,20 +113,20 @@ ComPtr<SpatialReference> AsLoaded(ISpatialReference* reference) {
 
 using Pair = std::pair<const SpatialReference*, const SpatialReference*>;
 
-// Caches the results, because every block of a reprojected raster asks, and comparing is slow and not thread-safe.
+// Caches the results, because every block of a reprojected raster needs them, and comparing is slow.
 bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
   if (a == b) return true;
-  static std::map<Pair, bool> answers;
+  static std::map<Pair, bool> results;
   const std::lock_guard lock(KnownReferences().mutex);
   const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES",
                                  "CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", nullptr};
-  const auto [answer, isNew] = answers.try_emplace({a, b});
+  const auto [answer, isNew] = results.try_emplace({a, b});
   if (isNew) answer->second = a->system.IsSame(&b->system, options);
   return answer->second;
 }
 
 // Returns the thread's own copy of a known reference's system, which is also written to files.
-const OGRSpatialReference& OwnSystem(const SpatialReference* known) {
+const OGRSpatialReference& ThreadCopyOf(const SpatialReference* known) {
   const auto copy = [known] {
     const std::lock_guard lock(KnownReferences().mutex);
     return OGRSpatialReference(known->system);
@@ -144,7 +144,7 @@ OGRCoordinateTransformation* TransformationBetween(const SpatialReference* a, co
   struct Destroy {
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
   };
-  OwnSystem(a);  // opens the PROJ context, which transformations need until they are destroyed
+  ThreadCopyOf(a);  // opens the PROJ context, which transformations need until they are destroyed
   thread_local std::map<Pair, std::unique_ptr<OGRCoordinateTransformation, Destroy>> known;
   const auto [entry, isNew] = known.try_emplace({a, b});
   if (isNew) {
@@ -152,7 +152,7 @@ OGRCoordinateTransformation* TransformationBetween(const SpatialReference* a, co
     // If a geoid grid is missing, PROJ's ballpark transformation would leave heights unchanged and report success.
     OGRCoordinateTransformationOptions options;
     options.SetBallparkAllowed(!a->facts.hasHeights || !b->facts.hasHeights);
-    entry->second.reset(OGRCreateCoordinateTransformation(&OwnSystem(a), &OwnSystem(b), options));
+    entry->second.reset(OGRCreateCoordinateTransformation(&ThreadCopyOf(a), &ThreadCopyOf(b), options));
   }
   return entry->second.get();
 }
@@ -216,7 +216,7 @@ ComPtr<ISpatialReference> MakeUnknownReference() { return Make<UnknownSystem>();
 
 const OGRSpatialReference* OgrReference(ISpatialReference* reference) {
   const ComPtr<SpatialReference> loaded = AsLoaded(reference);
-  return loaded ? &OwnSystem(loaded->whole) : nullptr;
+  return loaded ? &ThreadCopyOf(loaded->whole) : nullptr;
 }
 
 bool IsValidSpatialReference(ISpatialReference* reference) { return reference && !Query<IUnknownSystem>(reference); }

@@ -9,7 +9,7 @@ namespace tovi {
 struct IRasterDataset;
 
 // Marks a transform that only shifts and scales, so that columns stay columns, and rows stay rows.
-struct IUprightTransform : Interface<> {
+struct IAxisAlignedTransform : Interface<> {
   static constexpr GUID iid = "0B6E53D1-7C48-4F7A-9D25-6A1F83C4E902"_guid;
 };
 

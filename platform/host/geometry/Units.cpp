@@ -206,7 +206,7 @@ double ExtractNumber(TextView& text) {
 Measure ReadFactors(TextView text) {
   constexpr TextView ends = u" ./*()^+";
   Measure product;
-  int next = 1, ofBracket = 1;
+  int next = 1, ofBracket = 1;  // powers of the next factor and of the current bracket: -1 after "/"
   while (!text.empty()) {
     const char16_t first = text.front();
     if (IsDigit(first)) {
@@ -248,7 +248,7 @@ TextView WithoutRemark(TextView text) {
 }
 
 // Whether the text after a length, like " a.s.l.", " NAVD88" or " \u00FC. NHN", names the zero level.
-bool IsReference(TextView text) {
+bool NamesZeroLevel(TextView text) {
   String plain = MakeLower(text);
   std::erase_if(plain, [](char16_t c) { return TextView(u" .+_").find(c) != TextView::npos; });
   constexpr TextView references[] = {u"above", u"below", u"asl", u"amsl", u"msl", u"bsl", u"agl",  u"bgl",  u"\u00FC",
@@ -333,7 +333,7 @@ StatedUnit ReadUnit(TextView text) {
     const std::int32_t length = CodeOf(text.substr(0, end));
     if (!IsLength(length)) continue;
     const String perTime(text.substr(end));
-    if (IsReference(perTime)) return {length, {}};
+    if (NamesZeroLevel(perTime)) return {length, {}};
     const Measure rate = ReadFactors(perTime);
     if (!IsRate(perTime, rate)) continue;
     Measure speed = MeaningOf(*Find(length));

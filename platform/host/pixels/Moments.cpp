@@ -57,11 +57,11 @@ void Moments::Add(const PixelBlock& block, const BitMask& counted) {
   }
 }
 
-void Moments::Add(const Moments& others) {
-  m_count += others.m_count;
+void Moments::Add(const Moments& other) {
+  m_count += other.m_count;
   for (std::size_t a = 0; a < m_sums.size(); ++a) {
-    m_sums[a] += others.m_sums[a];
-    for (std::size_t b = 0; b <= a; ++b) m_products[a][b] += others.m_products[a][b];
+    m_sums[a] += other.m_sums[a];
+    for (std::size_t b = 0; b <= a; ++b) m_products[a][b] += other.m_products[a][b];
   }
 }
 

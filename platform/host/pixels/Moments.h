@@ -18,7 +18,7 @@ class Moments {
   explicit Moments(std::int32_t bands);
   void Add(const PixelBlock& block);
   void Add(const PixelBlock& block, const BitMask& counted);  // only these pixels
-  void Add(const Moments& others);                            // with the same number of bands
+  void Add(const Moments& other);                             // with the same number of bands
 
   Distribution Summarise() const;  // all 0 if there are no pixels
 

@@ -14,9 +14,9 @@ inline PixelRange NoDataRange(double noData, rstPixelType type) {
   const auto [low, high] = QueryMinMax(type);
   if (!IsFloating(type) || !(noData >= low && noData <= high)) return {noData, noData};
   constexpr double leastPart = 1e-8;
-  const double least = std::max(beyondMeasure, std::fabs(noData) * leastPart);
-  if (noData <= -beyondMeasure) return {low, -least};
-  if (noData >= beyondMeasure) return {least, high};
+  const double least = std::max(noDataMagnitude, std::fabs(noData) * leastPart);
+  if (noData <= -noDataMagnitude) return {low, -least};
+  if (noData >= noDataMagnitude) return {least, high};
   constexpr double digits = 2 * double{std::numeric_limits<float>::epsilon()};  // also for F64 made from F32
   const double nearer = noData * (1 - digits) / (1 + digits), farther = noData * (1 + digits) / (1 - digits);
   return {std::min(nearer, farther), std::max(nearer, farther)};

@@ -149,11 +149,11 @@ static void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing)
 
 // Masks the extreme values of the floating-point range, which are NoData. Texts round them, and overviews contain means
 // of them and valid values.
-static void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
+static void MaskNoDataMagnitudes(PixelBlock& block, std::int32_t band) {
   VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
     using T = decltype(tag);
     if constexpr (std::is_floating_point_v<T>)
-      MaskWhere<T>(block, band, [](T v) { return !(std::fabs(v) < static_cast<T>(beyondMeasure)); });
+      MaskWhere<T>(block, band, [](T v) { return !(std::fabs(v) < static_cast<T>(noDataMagnitude)); });
   });
 }
 
@@ -303,8 +303,8 @@ void MaskNoData(const VARIANT& noData, PixelBlock& block, std::span<const std::i
     const std::int32_t from = SourceBand(bandMap, band);
     double value = 0;
     if (from < 0 || !NoDataOfBand(noData, from, value)) continue;
-    if (std::isinf(value)) MaskBeyondMeasure(block, band);
-    else MaskValue(block, band, value, true, false);
+    if (std::isinf(value)) MaskNoDataMagnitudes(block, band);
+    else MaskValue(block, band, value, /*hasValue=*/true, /*nanToo=*/false);
   }
 }
 

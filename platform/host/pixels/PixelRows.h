@@ -50,11 +50,11 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
 // Returns whether the type can store all valid pixels of a block with real pixels. Rounding F64 to F32 is accepted.
 bool HoldsPixels(rstPixelType type, const PixelBlock& block);
 
-// Only NoData values are this far from 0.
-inline constexpr double beyondMeasure = 1e30;
+// Values that are this far from 0 are always NoData.
+inline constexpr double noDataMagnitude = 1e30;
 
 // Makes pixels invalid if their value is NoData: one value, or an array with one per band. Never makes a pixel valid.
-// An infinite NoData value means all floating-point values beyond `beyondMeasure`.
+// An infinite NoData value means all floating-point values beyond `noDataMagnitude`.
 void MaskNoData(const VARIANT& noData, PixelBlock& block, std::span<const std::int32_t> bandMap = {});
 // Returns the NoData value of a band, in its own type. The last element of an array applies to all further bands. Empty
 // if there is none.
@@ -65,7 +65,7 @@ Variant JoinNoData(std::vector<Variant> values);
 Variant SelectNoData(const VARIANT& noData, std::span<const std::int32_t> bands);
 // Returns the NoData value of a band as a number. False, with `out` unchanged, if there is none.
 bool NoDataOfBand(const VARIANT& noData, std::int32_t band, double& out);
-// Makes the pixels of a band invalid that are equal to `value`, and with `nanToo` also those that are NaN.
+// Makes pixels of a band invalid: with `hasValue` those that equal `value`, and with `nanToo` those that are NaN.
 void MaskValue(PixelBlock& block, std::int32_t band, double value, bool hasValue, bool nanToo);
 
 // Copies a window at (sourceColumn, sourceRow) of the source, with its masks, to (column, row) of the target, clipped

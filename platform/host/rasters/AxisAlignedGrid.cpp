@@ -12,14 +12,14 @@ Grid AxisAlignedGrid(const BasicRasterDataset::Description& about) {
   const auto& [upperLeft, upperRight, lowerLeft, lowerRight] = corners;
 
   constexpr double tolerance = 1e-3;  // in cells
-  const auto isLevel = [&](WKSPoint a, WKSPoint b) {
+  const auto isHorizontal = [&](WKSPoint a, WKSPoint b) {
     return std::fabs(a.y - b.y) < tolerance * datasetGrid.CellHeight();
   };
-  const auto isPlumb = [&](WKSPoint a, WKSPoint b) {
+  const auto isVertical = [&](WKSPoint a, WKSPoint b) {
     return std::fabs(a.x - b.x) < tolerance * datasetGrid.CellWidth();
   };
-  if (isLevel(upperLeft, upperRight) && isLevel(lowerLeft, lowerRight) && isPlumb(upperLeft, lowerLeft) &&
-      isPlumb(upperRight, lowerRight))
+  if (isHorizontal(upperLeft, upperRight) && isHorizontal(lowerLeft, lowerRight) && isVertical(upperLeft, lowerLeft) &&
+      isVertical(upperRight, lowerRight))
     return datasetGrid;
 
   const double across = std::fabs(lowerRight.x - upperLeft.x), down = std::fabs(lowerRight.y - upperLeft.y);
@@ -27,7 +27,7 @@ Grid AxisAlignedGrid(const BasicRasterDataset::Description& about) {
   const double diagonal =
       hasDiagonal ? std::hypot(across, down) : std::hypot(datasetGrid.extent.Width(), datasetGrid.extent.Height());
   const double cell = diagonal / std::hypot(datasetGrid.columns, datasetGrid.rows);
-  return cell > 0 ? SnapGrid(datasetGrid.extent, cell, cell, datasetGrid.reference, 0.5) : datasetGrid;
+  return cell > 0 ? SnapGrid(datasetGrid.extent, cell, cell, datasetGrid.reference, /*rounding=*/0.5) : datasetGrid;
 }
 
 }  // namespace tovi

@@ -6,7 +6,7 @@
 namespace tovi {
 
 // Returns the dataset's own grid if its rows and columns follow the axes of the map. An image that is rotated or warped
-// gets square cells, with as many along the diagonal as it has itself, like GDALSuggestedWarpOutput.
+// gets square cells, as many along the diagonal as it has itself, like GDALSuggestedWarpOutput.
 Grid AxisAlignedGrid(const BasicRasterDataset::Description& about);
 
 }  // namespace tovi

@@ -94,8 +94,8 @@ void BandFacts::Put(TextView factName, const Variant& value) {
   }
 }
 
-void BandFacts::CopyKnown(const BandFacts& others) {
-  for (const char16_t* const factName : others.KnownNames()) Put(factName, others.Get(factName));
+void BandFacts::CopyKnown(const BandFacts& source) {
+  for (const char16_t* const factName : source.KnownNames()) Put(factName, source.Get(factName));
 }
 
 void BandFacts::ForgetSpectrum() {
@@ -104,11 +104,11 @@ void BandFacts::ForgetSpectrum() {
   *this = std::move(left);
 }
 
-NamedValues BandFacts::ChangesTo(const BandFacts& others) const {
-  NamedValues steps;
+NamedValues BandFacts::ChangesTo(const BandFacts& target) const {
+  NamedValues changes;
   for (const char16_t* const factName : AllNames())
-    if (Variant value = others.Get(factName); !IsEqual(Get(factName), value)) steps.Put(factName, std::move(value));
-  return steps;
+    if (Variant value = target.Get(factName); !IsEqual(Get(factName), value)) changes.Put(factName, std::move(value));
+  return changes;
 }
 
 std::vector<const char16_t*> BandFacts::KnownNames() const {

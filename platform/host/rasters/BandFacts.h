@@ -16,7 +16,7 @@ struct ValueFacts {
   // reflectances times 10000. The scale is known from the product, and not declared in its files.
   bool isReadAsStored = false;
   String unit;  // of the unpacked values; empty if unknown
-  // Values shown as black and white. Stored bytes have no black, because they may be codes.
+  // The values that are displayed as black and as white. `black` is unknown for stored bytes, which may be codes.
   std::optional<double> black, white;
   // Colour interpretation: "Red", "Green", "Blue" or "Alpha"; "Gray" if the file has several bands, but
   // declares no colours.
@@ -40,10 +40,10 @@ struct BandFacts : ValueFacts {
   Variant Get(TextView factName) const;               // empty if unknown
   void Put(TextView factName, const Variant& value);  // an empty value removes the fact
   std::vector<const char16_t*> KnownNames() const;
-  void CopyKnown(const BandFacts& others);  // replaces each fact that is known in `others`
+  void CopyKnown(const BandFacts& source);  // replaces each fact that is known in `source`
   void ForgetSpectrum();                    // removes everything except ValueFacts
-  // Returns the changes that make these facts equal to the others, as arguments of Put. An empty value removes a fact.
-  NamedValues ChangesTo(const BandFacts& others) const;
+  // Returns the changes that make these facts equal to `target`, as arguments of Put. An empty value removes a fact.
+  NamedValues ChangesTo(const BandFacts& target) const;
 
   // Reads the facts of a dataset or a function that returns them only by name.
   template <class Source>

@@ -116,7 +116,7 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
     }
     const auto prepare = [&](std::size_t, std::int32_t, std::int32_t, PixelBlock& block) -> FinishTile {
       for (std::int32_t band = 0; band < block.Bands(); ++band)
-        for (const double value : ignored) MaskValue(block, band, value, true, false);
+        for (const double value : ignored) MaskValue(block, band, value, /*hasValue=*/true, /*nanToo=*/false);
       return [&] {
         visit(block);
         if (isOneBlock) onlyBlock = &block;

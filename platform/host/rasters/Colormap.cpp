@@ -181,10 +181,10 @@ static ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
     if (Failed(row->get_Value(valueField, &value))) return nullptr;
     const std::optional<double> code = NumberIn(value);
     if (!code || !columns.Read(*row, colour)) continue;  // e.g. a row with totals
-    const bool isOther = *code == std::trunc(*code) && (*code < 0 || *code >= mostValues);
-    if (!ReadEntry({isOther ? Variant(0) : value, colour[0], colour[1], colour[2]}, isOther ? onlyEntry : colours))
+    const bool isOutside = *code == std::trunc(*code) && (*code < 0 || *code >= mostValues);
+    if (!ReadEntry({isOutside ? Variant(0) : value, colour[0], colour[1], colour[2]}, isOutside ? onlyEntry : colours))
       return nullptr;
-    if (isOther && *code >= -0x1p31 && *code < 0x1p32)
+    if (isOutside && *code >= -0x1p31 && *code < 0x1p32)
       others[static_cast<std::int32_t>(static_cast<std::int64_t>(*code))] = onlyEntry.front();
   }
   if (Failed(result) || (colours.empty() && others.empty())) return nullptr;

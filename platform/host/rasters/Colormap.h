@@ -67,7 +67,7 @@ struct ColourTable {
 
   std::vector<ColourEntry> colours;
   std::int32_t first = 0, last = 255;
-  ColoursOfCodes others;
+  ColoursOfCodes others;  // of codes outside `colours`
 };
 
 // Creates a colormap from JSON elements [value, red, green, blue] or [value, red, green, blue, alpha]. E_INVALIDARG and

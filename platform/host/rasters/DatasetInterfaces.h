@@ -118,7 +118,7 @@ struct IRasterDatasetImpl : Interface<> {
   virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) = 0;
   virtual HRESULT CreateAttributeTableName(BSTR* out) = 0;
   virtual HRESULT get_AttributeTable(ITable** out) = 0;      // null and S_FALSE if there is none
-  virtual HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) = 0;  // whether it computes only the requested bands
+  virtual HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) = 0;  // whether only the requested bands are computed
   // Copies the dataset and the data that it reads into the folder. The copy is open and has no file of its own.
   virtual HRESULT CopyToFolder(const char16_t* folder, VARIANT_BOOL reserved, IDataset** out) = 0;
   // The same, including the files of a product. `product` holds a stream with the persisted product, and receives a new
@@ -128,7 +128,7 @@ struct IRasterDatasetImpl : Interface<> {
   virtual HRESULT BuildAttributeTable() = 0;
   virtual HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) = 0;
   virtual HRESULT DeleteSelf() = 0;
-  virtual HRESULT CanResample(VARIANT_BOOL* out) = 0;  // whether it computes on its reader's grid
+  virtual HRESULT CanResample(VARIANT_BOOL* out) = 0;  // whether pixels are computed on the reader's grid
   virtual HRESULT ReservedImplOperation() { return E_NOTIMPL; }
   // Returns an open copy without a file that reads the same data.
   virtual HRESULT CreateCopyWithNewPaths(IDataset** out) = 0;
@@ -139,7 +139,7 @@ struct IRasterDatasetImpl : Interface<> {
 struct IMultiresolutionRasterDataset : Interface<> {
   static constexpr GUID iid = "CD075F9E-617A-4B50-8FF8-BA20A2A0E3DF"_guid;
   virtual HRESULT GetCellSizeRange(double* smallest, double* largest) = 0;
-  // Lifts the limit on the number of rasters per block in a mosaic below, and restores it.
+  // Lifts and restores the limit on how many rasters a mosaic in the chain reads for a block.
   virtual HRESULT ReleaseRasterCountLimit() = 0;
   virtual HRESULT RestoreRasterCountLimit() = 0;
 };

@@ -46,7 +46,7 @@ HRESULT FootprintFilter::CutCells(PixelBlock& cells, const Place& place, bool ar
     const OwnMask wasValid(mask);
     std::uint8_t* const pixels = cells.Pixels(band);
     mask.Intersect(inside);
-    for (int ring = 0; ring < (areMeans ? 2 : 1); ++ring) {
+    for (int ring = 0; ring < (areMeans ? 2 : 1); ++ring) {  // for means, `Shrink` has removed one ring
       edge.clear();
       VisitEdge(mask, [&](std::int64_t at, std::int64_t neighbour) {
         if (!wasValid.IsValid(at) || inside.IsValid(at)) return;

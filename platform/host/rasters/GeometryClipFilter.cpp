@@ -59,8 +59,8 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
     std::shared_ptr<const Area> area;
     RETURN_IF_FAILED(largeShapes->Get<Area>(static_cast<std::size_t>(number), area,
                                             [&](Area& newArea, std::size_t& bytes) -> HRESULT {
-                                              constexpr std::size_t timesOfVertices = 5;  // memory per byte of WKB
-                                              bytes = timesOfVertices * OgrGeometry(bag)->WkbSize();
+                                              constexpr std::size_t bytesPerWkbByte = 5;  // memory of a prepared shape
+                                              bytes = bytesPerWkbByte * OgrGeometry(bag)->WkbSize();
                                               return prepare(bag, grid.extent, newArea);
                                             }));
     MarkCells(**area, corner, inside);

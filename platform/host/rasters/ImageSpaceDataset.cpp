@@ -55,7 +55,7 @@ HRESULT ReadImage(const Raster& raster, const Grid& grid, std::int64_t column, s
   image->view.grid = grid;
   image->view.grid.reference = image->view.bands.front().dataset->About().native.reference;
   image->view.transform = nullptr;
-  return image->Read(column, row, block, true);
+  return image->Read(column, row, block, /*readsOutside=*/true);
 }
 
 }  // namespace tovi

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// In whole cells, to the right and down.
+// A distance in whole cells, to the right and down.
 struct CellOffset {
   std::int64_t column, row;
 
@@ -22,7 +22,7 @@ class PixelKey {
   bool operator==(const PixelKey& other) const;
   // If both views show the same cells, returns the position of the other's pixel (0, 0) in this view; empty if they
   // differ in more than their extent. To get pixels of the other view that are outside this view's grid, read this view
-  // with `beyond`.
+  // with `readsOutside`.
   std::optional<CellOffset> OffsetOf(const PixelKey& other) const;
 
  private:

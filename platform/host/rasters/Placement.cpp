@@ -23,7 +23,7 @@ Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.g
   if (MovesPixels(view.transform)) m_transform = view.transform;
   m_mapSide = m_transform ? MapReferenceOf(m_transform) : native.reference;
   m_projects = NeedProjecting(m_grid.reference, m_mapSide);
-  m_isAxisAligned = !m_projects && (!m_transform || Query<IUprightTransform>(m_transform));
+  m_isAxisAligned = !m_projects && (!m_transform || Query<IAxisAlignedTransform>(m_transform));
   FindLongitudes();
   // A few exact points say nothing about the hills between them, so positions on terrain are interpolated only on
   // request.

@@ -39,7 +39,7 @@ class Placement {
   // Returns how many native columns and rows the smallest pixel in the window covers; (1, 1) if no pixel has a
   // position.
   PointPair CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const;
-  // The same for the whole raster, along the axis with fewer cells.
+  // Returns how many native cells a pixel of the raster covers, along the axis with fewer cells.
   double Coarseness() const;
 
  private:
@@ -54,8 +54,8 @@ class Placement {
   bool m_projects = false, m_isAxisAligned = false;
   // Longitudes of the dataset, if those of the raster may differ from them by a full turn.
   double m_west = noCoordinate, m_east = noCoordinate, m_fullTurn = 0;
-  double m_tolerance = 1.0 / 64;  // in native cells
-  std::int32_t m_largestPatch = 128;
+  double m_tolerance = 1.0 / 64;      // in native cells
+  std::int32_t m_largestPatch = 128;  // in pixels; see CurvedWindow
 };
 
 }  // namespace tovi

@@ -288,7 +288,7 @@ struct BandRun {
   std::int32_t first;
   std::vector<std::int32_t> bands;
 
-  std::vector<std::int32_t> Places() const {  // in the raster
+  std::vector<std::int32_t> IndicesInRaster() const {
     return ListOf(static_cast<std::int32_t>(bands.size()), [this](std::int32_t band) { return first + band; });
   }
 };
@@ -382,7 +382,7 @@ HRESULT CutToDataset(const RasterView& view, const Grid& native, std::int64_t co
 
 // Returns the NoData values that a host has set on a raster, which make further pixels invalid. The dataset's own
 // NoData value is left out, because its pixels are invalid already.
-Variant NoDataOfHost(const RasterView& view) {
+Variant NoDataSetByHost(const RasterView& view) {
   if (IsEmpty(view.noData)) return {};
   std::vector<Variant> added;
   for (const BandOf& band : view.bands) {
@@ -399,7 +399,7 @@ Variant NoDataOfHost(const RasterView& view) {
 // Computes a function's pixels on the reader's grid.
 HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t column, std::int64_t row, PixelBlock& block,
                    SharedRead* shared = nullptr) {
-  RasterView part = view.WithBands(run.Places());
+  RasterView part = view.WithBands(run.IndicesInRaster());
   part.filter = nullptr;
   const BasicRasterDataset::Description& about = run.dataset->About();
   part.wantsAllCells = part.wantsAllCells || HaveCommonCells(part.grid, about.native);
@@ -452,7 +452,7 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
 HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block, bool readsOutside) {
   const std::int32_t count = std::min(block.Bands(), static_cast<std::int32_t>(view.bands.size()));
   const std::vector<BandRun> runs = RunsOf(view, count);
-  const Variant noData = NoDataOfHost(view);
+  const Variant noData = NoDataSetByHost(view);
   SharedRead* const shared = SharedRead::Claim(block);
   if (runs.size() == 1 && count == block.Bands()) {
     // Do not share pixels that are modified below.
@@ -461,30 +461,30 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
   } else {
     block.Clear();
     for (const BandRun& run : runs) {
-      const std::vector<std::int32_t> places = run.Places();
+      const std::vector<std::int32_t> places = run.IndicesInRaster();
       RETURN_IF_FAILED(ReadBandsSeparately(block, places, [&](PixelBlock& part) {
         return ReadRun(view, run, SelectNoData(noData, places), column, row, part);
       }));
     }
   }
-  if (!readsOutside) CutToGrid(view.grid, column, row, block);  // the dataset may have pixels there
+  if (!readsOutside) CutToGrid(view.grid, column, row, block);  // the dataset may be larger than the grid
   return S_OK;
 }
 
 HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block,
                    bool readsOutside) {
   if (view.putType != rstUnknown && view.putType != view.pixelType) {
-    RasterView put = view;
-    put.pixelType = std::exchange(put.putType, rstUnknown);
+    RasterView narrow = view;
+    narrow.pixelType = std::exchange(narrow.putType, rstUnknown);
     const auto read =
-        PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), put.pixelType, block.SeriesLength());
-    RETURN_IF_FAILED(ReadAtOnce(put, column, row, *read, readsOutside));
+        PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), narrow.pixelType, block.SeriesLength());
+    RETURN_IF_FAILED(ReadAtOnce(narrow, column, row, *read, readsOutside));
     return Convert(*read, block);
   }
   const PointPair margin = view.filter ? view.filter->Margin() : PointPair();
   const auto dx = static_cast<std::int32_t>(margin.x), dy = static_cast<std::int32_t>(margin.y);
-  const bool direct = view.pixelType == block.Type() && dx == 0 && dy == 0;
-  if (direct) {
+  const bool isDirect = view.pixelType == block.Type() && dx == 0 && dy == 0;
+  if (isDirect) {
     RETURN_IF_FAILED(ReadBands(view, column, row, block, readsOutside));
     return view.filter ? view.filter->Transform(block, {view.grid, column, row}) : S_OK;
   }

@@ -141,8 +141,8 @@ struct RasterView : PixelRules {
   void ApplyReaderOptions(const ReaderPreferences& reader);
   // Sets the options for writing a file with this grid.
   void ApplyWriterOptions(const Grid& file);
-  // Interpolated whole numbers have fractions. This keeps them if the block has a floating-point type.
-  void FillWithFractions(const PixelBlock& block) {
+  // Keeps the fractions of interpolated whole numbers if the block has a floating-point type.
+  void KeepFractionsFor(const PixelBlock& block) {
     if (IsFloating(block.Type()) && IsInteger(pixelType)) pixelType = CommonPixelType(pixelType, rstF32);
   }
 };

@@ -8,7 +8,7 @@
 
 namespace tovi {
 
-Variant NoDataOfHosts(const VARIANT& noData, std::int32_t band) {
+Variant DeclaredNoData(const VARIANT& noData, std::int32_t band) {
   constexpr double none = -999999999.0;
   double value = 0;
   return NoDataOfBand(noData, band, value) && value != none ? Variant(value) : Variant();
@@ -87,7 +87,7 @@ HRESULT BasicRasterBand::get_PropertySet(IPropertySet** out) {
   RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<IPropertySet> ofDataset;
   RETURN_IF_FAILED(CallDataset(&IDataset::get_PropertySet, &ofDataset));
-  const ComPtr<IPropertySet> ofBand = SetOfBand(ofDataset, m_index);
+  const ComPtr<IPropertySet> ofBand = PropertiesOfBand(ofDataset, m_index);
   return ofBand ? CopyToOut(ofBand, out) : E_FAIL;
 }
 
@@ -107,7 +107,7 @@ HRESULT BasicRasterBand::get_PixelType(rstPixelType* out) {
 }
 HRESULT BasicRasterBand::get_NoDataValue(VARIANT* out) {
   if (!out) return E_POINTER;
-  return UnlessReleased([&] { return VariantCopy(out, NoDataOfHosts(m_dataset->About().noData, m_index)); });
+  return UnlessReleased([&] { return VariantCopy(out, DeclaredNoData(m_dataset->About().noData, m_index)); });
 }
 HRESULT BasicRasterBand::put_NoDataValue(const VARIANT& value) {
   return UnlessReleased([&] { return m_dataset->PutNoData(m_index, value); });

@@ -74,7 +74,7 @@ inline constexpr GUID CLSID_RasterBandName = "BC25E113-168B-11D2-8D25-0000F87805
 
 // Returns the NoData value of a band from a value that may be an array. Empty if there is none, or if it is -999999999,
 // with which hosts declare that there is none.
-Variant NoDataOfHosts(const VARIANT& noData, std::int32_t band);
+Variant DeclaredNoData(const VARIANT& noData, std::int32_t band);
 
 // All operations return E_FAIL after the dataset has released the band, because it was closed or has fewer bands now.
 class BasicRasterBand

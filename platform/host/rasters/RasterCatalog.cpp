@@ -36,7 +36,7 @@ String ExistingFolderOf(TextView path) {
 // Returns the full path of an item, whose path may be relative to the folder of its table.
 String ItemPath(TextView table, TextView path) {
   if (path.empty() || table.empty()) return String(path);
-  return ReplaceFilePath(path, [&](const String& own) { return JoinPath(ExistingFolderOf(FullPath(table)), own); });
+  return ReplaceFilePath(path, [&](const String& file) { return JoinPath(ExistingFolderOf(FullPath(table)), file); });
 }
 
 // Recognises images early. For these, GDAL would scan the whole folder before it reports that there is no table.
@@ -90,11 +90,11 @@ std::int32_t FindRasterField(const Fields& fields, TextView name) {
   if (!name.empty()) return fields.IndexOf(name);
   if (const std::int32_t field = fields.IndexOf(toviFieldRaster); field >= 0) return field;
   const std::int32_t location = fields.IndexOf(locationField);
-  const bool isIndex = location >= 0 && fields[location].name == locationField;  // case-sensitive
+  const bool isTileIndex = location >= 0 && fields[location].name == locationField;  // case-sensitive
   for (const char16_t* usual : usualFields) {
     const std::int32_t field = fields.IndexOf(usual);
-    // Path and row of a satellite's orbit.
-    const bool isOrbit = EqualNoCase(usual, u"Path") && (isIndex || fields.IndexOf(u"Row") >= 0);
+    // Beside a column "Row", "Path" is the number of a satellite's orbit.
+    const bool isOrbit = EqualNoCase(usual, u"Path") && (isTileIndex || fields.IndexOf(u"Row") >= 0);
     if (field >= 0 && !IsNumeric(fields[field].type) && !isOrbit) return field;
   }
   return -1;

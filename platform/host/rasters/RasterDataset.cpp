@@ -13,7 +13,7 @@
 namespace tovi {
 
 Sampling SamplingOfLevel(std::int32_t level) {
-  const std::int32_t skip = level < 0 || level > 30 ? 0 : 1 << level;
+  const std::int32_t skip = level < 0 || level > 30 ? 0 : 1 << level;  // ComputeSummaries rejects 0
   return {.skipX = skip, .skipY = skip};
 }
 
@@ -243,7 +243,7 @@ HRESULT BasicRasterDataset::get_Workspace(IWorkspace** out) {
     return CopyToOut(workspace, out);
   });
 }
-HRESULT BasicRasterDataset::AnswerWhetherFile(VARIANT_BOOL* out) const {
+HRESULT BasicRasterDataset::ReturnWhetherFile(VARIANT_BOOL* out) const {
   const bool isFile = FileExists(m_about.path);
   return SetOut(ToVariantBool(isFile), out, isFile ? S_OK : S_FALSE);
 }
@@ -305,7 +305,7 @@ HRESULT BasicRasterDataset::GetBandProperty(const char16_t*, std::int32_t, VARIA
   return S_FALSE;
 }
 
-ComPtr<IPropertySet> SetOfBand(IPropertySet* properties, std::int32_t band) {
+ComPtr<IPropertySet> PropertiesOfBand(IPropertySet* properties, std::int32_t band) {
   ComPtr<IUnknown> set;
   if (const auto sets = ObjectOf<IArray>(PropertyOf(properties, c_name_BandProperties))) sets->get_Element(band, &set);
   return set.Query<IPropertySet>();

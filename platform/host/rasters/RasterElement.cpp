@@ -34,7 +34,7 @@ class BandElement final : public Element<IBandElement> {
  public:
   BandElement(const BasicRasterDataset& dataset, std::int32_t index, TextView datasetPath)
       : Element(dataset, dataset.BandName(index), String(datasetPath) + u"\\" + dataset.BandName(index)),
-        m_noData(NoDataOfHosts(m_about.noData, index)) {}
+        m_noData(DeclaredNoData(m_about.noData, index)) {}
 
   HRESULT get_Width(std::int32_t* out) override { return SetOut(m_about.native.columns, out); }
   HRESULT get_Height(std::int32_t* out) override { return SetOut(m_about.native.rows, out); }

@@ -70,7 +70,7 @@ struct IRasterInfo : Interface<> {
   virtual HRESULT put_PixelType(rstPixelType value) = 0;  // E_INVALIDARG outside the codes 0 to 22
   virtual HRESULT get_NoData(VARIANT* out) = 0;
   virtual HRESULT put_NoData(const VARIANT& value) = 0;
-  // Whether it computes on its reader's grid; "Flag1" in documents.
+  // Whether the function computes on its reader's grid; "Flag1" in documents.
   virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
   virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;  // whether the function computes only the requested bands

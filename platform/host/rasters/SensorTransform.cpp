@@ -47,7 +47,7 @@ class Surface {
  public:
   explicit Surface(const Raster& raster) : m_raster(raster), m_grid(raster.view.grid) {}
 
-  // Bilinear, from the valid ones of four cells. NaN if the cell under the point is invalid.
+  // Interpolates bilinearly between the valid ones of four cells. NaN if the cell under the point is invalid.
   HRESULT ValueAt(WKSPoint point, double& out) {
     out = noCoordinate;
     const double x = (point.x - m_grid.extent.xmin) / m_grid.CellWidth();

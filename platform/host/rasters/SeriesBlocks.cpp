@@ -236,15 +236,15 @@ void PackedSeries::PickValues(const CellOffset& place, std::span<const Slice> sl
       const std::size_t* run = packed.runs.data() + (y - place.row) * m_width + left - place.column;
       for (std::int64_t x = left; x < right; ++x, ++target, ++run) {
         const std::int32_t* const ends = packed.ends.data();
-        const bool isOneByOne = run[1] - run[0] == static_cast<std::size_t>(m_length);
+        const bool hasRunPerSlice = run[1] - run[0] == static_cast<std::size_t>(m_length);
         bool isValid = false;
         for (const Slice& slice : slices) {
           const std::int32_t k = std::max(slice.index, 0);
           const std::uint8_t* value = gap;
           if (run[0] < run[1]) {
             const std::size_t found =
-                isOneByOne ? run[0] + static_cast<std::size_t>(k)
-                           : static_cast<std::size_t>(std::upper_bound(ends + run[0], ends + run[1], k) - ends);
+                hasRunPerSlice ? run[0] + static_cast<std::size_t>(k)
+                               : static_cast<std::size_t>(std::upper_bound(ends + run[0], ends + run[1], k) - ends);
             value = packed.values.data() + found * size;
           }
           std::memcpy(out, value, size);

@@ -130,7 +130,7 @@ class TileReader {
 
 }  // namespace
 
-PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid) {
+PixelWindow WindowOrWholeGrid(const PixelWindow& window, const Grid& grid) {
   if (window.width < 1) return {0, 0, grid.columns, grid.rows};
   return window;
 }
@@ -159,7 +159,7 @@ HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelTy
   const auto prepareOnly = [&](std::size_t, std::int32_t column, std::int32_t row, PixelBlock& tile) {
     return prepare(column, row, tile);
   };
-  return TileReader({&only, 1}, WholeUnlessGiven(window, raster.view.grid), type, size, slices, prepareOnly)
+  return TileReader({&only, 1}, WindowOrWholeGrid(window, raster.view.grid), type, size, slices, prepareOnly)
       .Run(threads);
 }
 
@@ -168,7 +168,7 @@ HRESULT PrepareTiles(std::span<const ComPtr<Raster>> rasters, const PixelWindow&
   if (size.width < 1 || size.height < 1) return E_INVALIDARG;
   if (rasters.empty()) return S_OK;
   const std::vector<const Raster*> all(rasters.begin(), rasters.end());
-  return TileReader(all, WholeUnlessGiven(window, all[0]->view.grid), type, size, 1, prepare).Run(threads);
+  return TileReader(all, WindowOrWholeGrid(window, all[0]->view.grid), type, size, 1, prepare).Run(threads);
 }
 
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,

@@ -14,7 +14,7 @@ struct TileSize {
 struct PixelWindow {
   std::int32_t column = 0, row = 0, width = 0, height = 0;
 };
-PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid);
+PixelWindow WindowOrWholeGrid(const PixelWindow& window, const Grid& grid);
 
 // Returns the block size for a reader that needs multiples of `smallest`. If the raster's pixels are computed in tiles,
 // blocks contain whole tiles, so that threads do not wait for each other.

@@ -2,7 +2,7 @@
 
 namespace tovi {
 
-ComPtr<Raster> OpenOwnRaster(const Raster& raster, const String& variable) {
+ComPtr<Raster> OpenVariableRaster(const Raster& raster, const String& variable) {
   BasicRasterDataset* const dataset = raster.view.Dataset();
   const auto variables = dataset ? Query<IVariableRasters>(dataset->Identity()) : nullptr;
   ComPtr<IRaster> opened;

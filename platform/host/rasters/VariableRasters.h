@@ -14,6 +14,6 @@ struct IVariableRasters : Interface<> {
 
 // Opens the variable as its file stores it, unless the raster has been given another pixel type. Null if unknown, or if
 // the raster shows only a part of its dataset.
-ComPtr<Raster> OpenOwnRaster(const Raster& raster, const String& variable);
+ComPtr<Raster> OpenVariableRaster(const Raster& raster, const String& variable);
 
 }  // namespace tovi

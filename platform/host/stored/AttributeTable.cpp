@@ -146,16 +146,16 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
   // steps from the first bin on.
   const int valueColumn = fields->IndexOf(u"Value") >= 0 ? -1 : source->GetColOfUsage(GFU_MinMax);
   if (valueColumn >= 0) fields->Rename(valueColumn + 1, u"Value");
-  const bool numbersRows = fields->IndexOf(u"Value") < 0;
+  const bool lacksValues = fields->IndexOf(u"Value") < 0;
   double firstValue = 0, step = 1;
   const bool isBinned = source->GetLinearBinning(&firstValue, &step);
-  if (numbersRows) fields->Add({.name = u"Value", .type = isBinned ? toviFieldDouble : toviFieldInteger});
+  if (lacksValues) fields->Add({.name = u"Value", .type = isBinned ? toviFieldDouble : toviFieldInteger});
 
   RowMap rows;
   for (int row = 0; row < source->GetRowCount(); ++row) {
     RowValues values(1);
     for (int column = 0; column < source->GetColumnCount(); ++column) values.push_back(ValueAt(*source, row, column));
-    if (numbersRows) values.push_back(isBinned ? Variant(firstValue + row * step) : Variant(row));
+    if (lacksValues) values.push_back(isBinned ? Variant(firstValue + row * step) : Variant(row));
     rows.emplace_hint(rows.end(), row + 1, std::make_shared<const RowValues>(std::move(values)));
   }
   return MakeMemoryTable(fields, u"Attributes", std::move(rows));

@@ -8,7 +8,7 @@ namespace tovi {
 // This value in place of a resampling method selects the method of the reader, as for any other file.
 inline constexpr std::int32_t methodOfReader = -1;
 
-// The positions of all rows or of some.
+// The positions of the cells in all rows or in some.
 struct CellCoordinates {
   std::int32_t columns = 0, rows = 0;
   bool hasAxisCoordinates = false;            // one longitude per column and one latitude per row

@@ -162,14 +162,14 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     }
     if (length > 1) return slices.size() == length ? ReadSeries(column, row, raster, slices, block) : E_INVALIDARG;
     // Reads through a raster of this slice, which converts the grid and the type.
-    const auto layer = Make<SliceDataset>(m_file, slices[0], m_about.path);
+    const auto slice = Make<SliceDataset>(m_file, slices[0], m_about.path);
     RasterView view = raster.view;
-    for (BandOf& band : view.bands) band.dataset = layer;
+    for (BandOf& band : view.bands) band.dataset = slice;
     view.slices = {};
     view.noData = {};
     view.pixelType = block.Type();
     view.filter = nullptr;
-    return Make<Raster>(std::move(view))->Read(column, row, block, true);
+    return Make<Raster>(std::move(view))->Read(column, row, block, /*readsOutside=*/true);
   }
 
   bool ReadsSeries(const RasterView& view, rstPixelType type) const override {
@@ -372,6 +372,6 @@ bool IsDatasetURL(TextView name) {
   return lower.starts_with(u"http://") || lower.starts_with(u"https://") || lower.starts_with(u"/vsi");
 }
 
-const ClassRegistration creatable{CLSID_RasterDataset, u"RasterDataset", CreateObject<CubeDataset>};
+const ClassRegistration CubeDatasetClass{CLSID_RasterDataset, u"RasterDataset", CreateObject<CubeDataset>};
 
 }  // namespace tovi

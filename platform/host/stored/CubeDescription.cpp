@@ -449,8 +449,8 @@ class Describer {
     std::vector<Series> all;
     FindSeries(sources, Detail::AnySpan, all);
     m_hasMoments = all.size() < sources.size();
-    std::map<std::string, std::size_t> namesakes, numbers;
-    for (const Array& array : sources) ++namesakes[array->GetName()];
+    std::map<std::string, std::size_t> arraysOfName, timesUsed;
+    for (const Array& array : sources) ++arraysOfName[array->GetName()];
     std::map<std::string, std::set<std::string>> pollutants;
     if (m_file.driver == "GRIB")
       for (const Series& series : all) pollutants[NameOf(series)].insert(PollutantIn(*series.front()));
@@ -460,8 +460,8 @@ class Describer {
       if (m_file.driver == "GRIB") {
         text = NameOf(series);
         if (pollutants[text].size() > 1) text += PollutantIn(*source);
-      } else if (namesakes[text] > 1) text = source->GetFullName().substr(1);
-      if (const std::size_t number = ++numbers[text]; number > 1) text += "_" + std::to_string(number);
+      } else if (arraysOfName[text] > 1) text = source->GetFullName().substr(1);
+      if (const std::size_t number = ++timesUsed[text]; number > 1) text += "_" + std::to_string(number);
       const String name = FromUtf8(text);
       const auto isSameName = [&](const String& wanted) { return EqualNoCase(wanted, name); };
       if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isSameName)) continue;
@@ -581,7 +581,7 @@ class Describer {
     constexpr std::pair<int, const char*> names[] = {{0, "O3"},       {2, "CH4"},     {3, "CO2"}, {4, "CO"},
                                                      {5, "NO2"},      {8, "SO2"},     {9, "NH3"}, {11, "NO"},
                                                      {40008, "PM10"}, {40009, "PM25"}};
-    constexpr std::size_t substance = 2, wavelength = 9;  // a power of ten that divides the next number, in metres
+    constexpr std::size_t substance = 2, wavelength = 9;  // indices; numbers[10] / 10^numbers[9] is in metres
     const auto [numbers, subjectEnd, date] = DefinitionOf(array);
     if (subjectEnd <= substance || subjectEnd > numbers.size()) return "";
     std::string text = "_" + std::to_string(std::lround(numbers[substance]));
@@ -1160,12 +1160,12 @@ class Describer {
     array.isMirrored = across.step < 0;
     array.isUpsideDown = down.step > 0;
     const double width = std::fabs(across.step), height = std::fabs(down.step);
-    double remaining = array.isMirrored ? across.first - (grid.columns - 1) * width : across.first;
+    double left = array.isMirrored ? across.first - (grid.columns - 1) * width : across.first;
     // GRIB counts longitudes from 0 to 360, whatever the original map.
-    if (m_file.driver == "GRIB" && system && system->IsGeographic() && remaining >= 180) remaining -= 360;
+    if (m_file.driver == "GRIB" && system && system->IsGeographic() && left >= 180) left -= 360;
     const double top = array.isUpsideDown ? down.first + (grid.rows - 1) * height : down.first;
-    grid.extent.xmin = (remaining - width / 2) * xFactor;
-    grid.extent.xmax = (remaining + (grid.columns - 0.5) * width) * xFactor;
+    grid.extent.xmin = (left - width / 2) * xFactor;
+    grid.extent.xmax = (left + (grid.columns - 0.5) * width) * xFactor;
     grid.extent.ymax = (top + height / 2) * yFactor;
     grid.extent.ymin = (top - (grid.rows - 0.5) * height) * yFactor;
   }

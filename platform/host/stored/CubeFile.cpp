@@ -183,7 +183,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   out = nullptr;
   CubeOptions options = given;
   const std::optional<ZarrName> zarr = ParseZarrName(signedPath);
-  const String fullPath = GrantCloudAccess(zarr && !zarr->isSlice ? zarr->item : signedPath);
+  const String fullPath = WithoutSignature(zarr && !zarr->isSlice ? zarr->item : signedPath);
   const String path(ContainerOf(fullPath));
   RETURN_IF_FAILED(RefusePipe(path));
   std::string name = ToFileName(WithSignature(path));

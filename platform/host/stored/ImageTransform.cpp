@@ -25,8 +25,8 @@ static ComPtr<IGeodataXform> FromControlPoints(GDALDataset& dataset) {
   }
   points.reference = MakeSpatialReference(dataset.GetGCPSpatialRef());
   if (!points.reference) points.reference = ReferenceOf(dataset);
-  constexpr std::int32_t fittingOrder = 0;
-  return MakePolynomialTransform(points, fittingOrder);
+  constexpr std::int32_t automaticOrder = 0;
+  return MakePolynomialTransform(points, automaticOrder);
 }
 
 static ComPtr<IGeodataXform> FromRationalModel(GDALDataset& dataset) {

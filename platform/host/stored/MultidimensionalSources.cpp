@@ -153,11 +153,12 @@ class OpenOptions final : public Object<IRasterOpenOptions> {
   RasterOpenOptions m_options;
 };
 
-const ClassRegistration opener{CLSID_MultidimensionalSourceOpener, u"MultidimensionalSourceOpener",
-                               CreateObject<SourceOpener>};
-const ClassRegistration enumerator{CLSID_VariableKeyEnumerator, u"VariableKeyEnumerator",
-                                   CreateObject<VariableKeyEnumerator>};
-const ClassRegistration options{CLSID_RasterOpenOptions, u"RasterOpenOptions", CreateObject<OpenOptions>};
+const ClassRegistration SourceOpenerClass{CLSID_MultidimensionalSourceOpener, u"MultidimensionalSourceOpener",
+                                          CreateObject<SourceOpener>};
+const ClassRegistration VariableKeyEnumeratorClass{CLSID_VariableKeyEnumerator, u"VariableKeyEnumerator",
+                                                   CreateObject<VariableKeyEnumerator>};
+const ClassRegistration RasterOpenOptionsClass{CLSID_RasterOpenOptions, u"RasterOpenOptions",
+                                               CreateObject<OpenOptions>};
 
 }  // namespace
 }  // namespace tovi

@@ -285,7 +285,7 @@ void StoredRasterDataset::DescribeFile(const String& path, GDALDataset& dataset)
   if (const std::string text = TextOfItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE"); !text.empty())
     m_about.compression = FromUtf8(text);
 
-  // Native space has map coordinates if the file has an upright placement, else columns and rows.
+  // Native space has map coordinates if the image is aligned to the axes of the map, else columns and rows.
   double placement[6];
   m_about.reference = ReferenceOf(dataset);
   m_about.transform = MakeImageTransform(dataset);
@@ -453,7 +453,7 @@ HRESULT StoredRasterDataset::MaskTransparent(const NativeWindow& window, std::sp
     return S_OK;
   }
   const auto opacityBand = static_cast<std::int32_t>(found - bands.begin());
-  MaskValue(block, opacityBand, 0, true, true);
+  MaskValue(block, opacityBand, 0, /*hasValue=*/true, /*nanToo=*/true);
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     if (band != opacityBand) block.Mask(band).Intersect(block.Mask(opacityBand));
   return S_OK;
@@ -518,7 +518,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
       return ChainError(E_PIXEL_TYPE, m_about.path, {},
                         u"It has 64-bit integers that are too large to be represented exactly. Round them: "
                         u"gdal_translate -ot Float64");
-    MaskValue(block, index, stored.noData.value_or(0), stored.noData.has_value(), true);
+    MaskValue(block, index, stored.noData.value_or(0), stored.noData.has_value(), /*nanToo=*/true);
     if (stored.valid) MaskBeyond(*stored.valid, block, index);
   }
   // A database never shows its readers half of a change.
@@ -538,7 +538,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   const GdalUse gdal;
   ForgetGdalError();
   out = nullptr;
-  const String path = GrantCloudAccess(signedPath);
+  const String path = WithoutSignature(signedPath);
   const std::string name = ToFileName(WithSignature(ResolveItem(path)));
   Handle handle = name.empty() ? nullptr : OpenHandle(name);
   if (name.empty() && HasGdalError()) return ChainGdalError(path);

@@ -47,7 +47,7 @@ static std::vector<double> ReadCovariances(GDALRasterBand& band) {
 }
 
 // Returns the difference between the edges of bins here and in GDAL, which puts an integer into the middle of its bin.
-static double LowerEdge(GDALRasterBand& band, const BandHistogram& histogram) {
+static double EdgeOffset(GDALRasterBand& band, const BandHistogram& histogram) {
   const bool hasBinForEach = histogram.high - histogram.low == static_cast<double>(histogram.counts.size());
   return hasBinForEach && !GDALDataTypeIsFloating(band.GetRasterDataType()) ? 0.5 : 0;
 }
@@ -82,7 +82,7 @@ static void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
     band.SetMetadataItem(covariancesItem, ToUtf8(Join(values.covariances, u",")).c_str());
 }
 
-static bool HasAll(const StoredSummary& summary) { return RecordOf(summary.statistics.Get()).HasMoments(); }
+static bool StatesMoments(const StoredSummary& summary) { return RecordOf(summary.statistics.Get()).HasMoments(); }
 
 // Compares with the precision of a file, which has 14 digits and whole counts.
 static bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
@@ -116,7 +116,7 @@ StoredSummary ReadSummary(GDALRasterBand& band) {
       band.GetDefaultHistogram(&histogram.low, &histogram.high, &count, &counts, FALSE, nullptr, nullptr) == CE_None &&
       count > 0) {
     histogram.counts.assign(counts, counts + count);
-    const double edge = LowerEdge(band, histogram);
+    const double edge = EdgeOffset(band, histogram);
     histogram.low += edge;
     histogram.high += edge;
     found.histogram = MakeHistogram(histogram);
@@ -128,7 +128,7 @@ StoredSummary ReadSummary(GDALRasterBand& band) {
 void WriteHistogram(IRasterHistogram& histogram, GDALRasterBand& band) {
   BandHistogram values;
   if (histogram.get_Values(&values) != S_OK || values.counts.empty()) return;
-  const double edge = LowerEdge(band, values);
+  const double edge = EdgeOffset(band, values);
   constexpr double largestCount = 0x1p62;
   std::vector<GUIntBig> counts;
   for (const double count : values.counts)
@@ -166,7 +166,7 @@ void StoredSummaries::WriteIntoFile(const std::map<std::int32_t, StoredSummary>&
   handle.reset();
   const Handle file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
   for (const auto& [band, summary] : bands)
-    if (file && !HasAll(summary)) WriteSummary(summary, *file->GetRasterBand(band + 1));
+    if (file && !StatesMoments(summary)) WriteSummary(summary, *file->GetRasterBand(band + 1));
 }
 
 bool StoredSummaries::Put(const std::map<std::int32_t, StoredSummary>& bands) {
@@ -181,7 +181,7 @@ bool StoredSummaries::Put(const std::map<std::int32_t, StoredSummary>& bands) {
   const auto isStored = [&](const auto& put) {
     return IsAlike(put.second, found[static_cast<std::size_t>(put.first)]);
   };
-  const auto isNotRemoved = [&](const auto& put) { return !HasAll(put.second) && !isStored(put); };
+  const auto isNotRemoved = [&](const auto& put) { return !StatesMoments(put.second) && !isStored(put); };
   if (found.size() == m_bands.size() && std::ranges::any_of(bands, isNotRemoved)) {
     m_handles.CloseIdle();
     WriteIntoFile(bands);

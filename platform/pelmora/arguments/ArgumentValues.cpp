@@ -444,7 +444,7 @@ Variant ReadTransforms(const VARIANT& written) {
     const Variant one = ValueFromJSON(json);
     return ObjectOf<IGeodataXform>(one) ? one : Variant();
   }
-  return JoinTransforms(ListOf(ElementsOf(ObjectsFromJSON(array)),
+  return MakeCompositeTransform(ListOf(ElementsOf(ObjectsFromJSON(array)),
                                [](const auto& read) { return read.template Query<IGeodataXform>(); }));
 }
 

@@ -31,7 +31,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   const std::optional<WKSEnvelope> request = view.request;
   view.ApplyReaderOptions(reader);
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
-  else view.FillWithFractions(block);
+  else view.KeepFractionsFor(block);
   if (options & ReadNoData) view.noData = reader.noData;
   if (options & ReadGrid) {
     view.grid = reader.grid;

@@ -111,7 +111,7 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
            });
   };
   if (const ComPtr<Raster> own =
-          window.width == 0 && !raster.view.slicesAreFixed ? OpenOwnRaster(raster, variable.name) : nullptr;
+          window.width == 0 && !raster.view.slicesAreFixed ? OpenVariableRaster(raster, variable.name) : nullptr;
       own && isOwn(*own))
     layer.source = own;
   if (!raster.view.slicesAreFixed) layer.source->view.slices = {.entries = {{.variable = variable.name}}};
