@@ -32,7 +32,7 @@ struct IMultidimensionalDefinition : Interface<> {
 };
 inline constexpr GUID CLSID_MultidimensionalDefinition = "27AEBDC9-D676-4015-8F2C-424F54B47B58"_guid;
 
-// Implemented by the same object.
+// Implemented by the same class as IMultidimensionalDefinition.
 struct ISliceDefinition : Interface<> {
   static constexpr GUID iid = "472DD2CD-C4E8-48E9-90A2-FBCC22BEC75C"_guid;
   virtual HRESULT get_Index(std::int32_t* out) = 0;  // -1 if it has none

@@ -32,7 +32,7 @@ static std::int32_t ToCount(std::int64_t count) {
   return static_cast<std::int32_t>(std::min<std::int64_t>(count, std::numeric_limits<std::int32_t>::max()));
 }
 
-static HRESULT HandOutValues(std::span<const DimensionValue> values, IDoubleArray** starts, IDoubleArray** ends) {
+static HRESULT CopyValuesToOut(std::span<const DimensionValue> values, IDoubleArray** starts, IDoubleArray** ends) {
   std::vector<double> first, last;
   for (const DimensionValue& value : values) {
     first.push_back(value.start);
@@ -42,7 +42,7 @@ static HRESULT HandOutValues(std::span<const DimensionValue> values, IDoubleArra
   return CopyToOut(MakeDoubleArray(last), ends);
 }
 
-static HRESULT HandOutInfo(CubeInfo cube, IMultidimensionalInfo3** out) {
+static HRESULT CopyInfoToOut(CubeInfo cube, IMultidimensionalInfo3** out) {
   return CopyToOut(Make<MultidimensionalInfo>(std::move(cube)), out);
 }
 
@@ -142,7 +142,7 @@ HRESULT MultidimensionalInfo::GetDimensionValues(const char16_t* dimension, cons
   *starts = *ends = nullptr;
   return Guard([&] {
     const std::vector<CubeDimension*> found = SelectDimensions(cube, dimension, variable);
-    return found.empty() ? E_INVALIDARG : HandOutValues(found.front()->values, starts, ends);
+    return found.empty() ? E_INVALIDARG : CopyValuesToOut(found.front()->values, starts, ends);
   });
 }
 
@@ -180,7 +180,7 @@ HRESULT MultidimensionalInfo::DropDimensions(IStringArray* dimensions, IMultidim
     CubeInfo copy = cube;
     for (const String& name : ElementsOf(dimensions))
       for (CubeVariable& variable : copy.variables) variable.Remove(name);
-    return HandOutInfo(std::move(copy), out);
+    return CopyInfoToOut(std::move(copy), out);
   });
 }
 
@@ -231,7 +231,7 @@ HRESULT MultidimensionalInfo::GetSlices(const char16_t* variable, std::int32_t i
 }
 
 HRESULT MultidimensionalInfo::Subset(IMultidimensionalDefinition* definition, IMultidimensionalInfo3** out) {
-  return Guard([&] { return HandOutInfo(tovi::Subset(cube, ValueOf(definition)), out); });
+  return Guard([&] { return CopyInfoToOut(tovi::Subset(cube, ValueOf(definition)), out); });
 }
 
 HRESULT MultidimensionalInfo::Aggregate(IAggregationDefinition* definition, IMultidimensionalInfo3** out) {
@@ -239,7 +239,7 @@ HRESULT MultidimensionalInfo::Aggregate(IAggregationDefinition* definition, IMul
     if (!definition) return E_INVALIDARG;
     CubeInfo aggregated;
     RETURN_IF_FAILED(tovi::Aggregate(cube, ValuesOf(definition), aggregated));
-    return HandOutInfo(std::move(aggregated), out);
+    return CopyInfoToOut(std::move(aggregated), out);
   });
 }
 
@@ -287,7 +287,7 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(const char16_t* dimension,
     if (const auto found = SelectDimensions(cube, dimension, u"*"); !found.empty()) how.TakeBoundsFrom(*found.front());
     std::vector<DimensionValue> values;
     RETURN_IF_FAILED(tovi::GenerateDimensionValues(how, values));
-    RETURN_IF_FAILED(HandOutValues(values, starts, ends));
+    RETURN_IF_FAILED(CopyValuesToOut(values, starts, ends));
     if (!how.ranges) {
       (*ends)->Release();
       *ends = nullptr;
@@ -323,8 +323,8 @@ HRESULT MultidimensionalInfo::IsEqual(IClone* other, VARIANT_BOOL* out) {
 }
 
 namespace {
-const ClassRegistration entry(MultidimensionalInfo::clsid, c_xml_type_MultidimensionalInfo,
-                              CreateObject<MultidimensionalInfo>);
+const ClassRegistration MultidimensionalInfoClass(MultidimensionalInfo::clsid, c_xml_type_MultidimensionalInfo,
+                                                  CreateObject<MultidimensionalInfo>);
 }
 
 }  // namespace tovi

@@ -12,7 +12,7 @@ using std::chrono::sys_days;
 
 constexpr std::int64_t dayLength = 86400000;
 
-std::int64_t FloorOf(std::int64_t a, std::int64_t b) { return a / b - (a % b < 0 ? 1 : 0); }
+std::int64_t FloorDivide(std::int64_t a, std::int64_t b) { return a / b - (a % b < 0 ? 1 : 0); }
 
 struct UnitName {
   TextView name;
@@ -178,11 +178,11 @@ TextView SourceTime::UsualCalendar(TextView calendar) {
 
 // ---- the calendars' own day numbers
 
-std::int64_t SourceTime::DayLengthOfYear() const {
+std::int64_t SourceTime::YearLengthInDays() const {
   return m_calendar == Calendar::NoLeap ? 365 : m_calendar == Calendar::AllLeap ? 366 : 360;
 }
 
-bool SourceTime::HasEvenYears() const {
+bool SourceTime::HasEqualYears() const {
   return m_calendar == Calendar::NoLeap || m_calendar == Calendar::AllLeap || m_calendar == Calendar::Days360;
 }
 
@@ -196,8 +196,8 @@ unsigned SourceTime::LengthOf(std::int64_t year, unsigned month) const {
 }
 
 std::int64_t SourceTime::DayNumber(const Date& date) const {
-  if (HasEvenYears()) {
-    std::int64_t days = date.year * DayLengthOfYear() + date.day - 1;
+  if (HasEqualYears()) {
+    std::int64_t days = date.year * YearLengthInDays() + date.day - 1;
     for (unsigned month = 1; month < date.month; ++month) days += LengthOf(date.year, month);
     return days;
   }
@@ -208,17 +208,17 @@ std::int64_t SourceTime::DayNumber(const Date& date) const {
 }
 
 SourceTime::Date SourceTime::DateOf(std::int64_t dayNumber) const {
-  if (HasEvenYears()) {
-    const std::int64_t year = FloorOf(dayNumber, DayLengthOfYear());
-    std::int64_t day = dayNumber - year * DayLengthOfYear();
+  if (HasEqualYears()) {
+    const std::int64_t year = FloorDivide(dayNumber, YearLengthInDays());
+    std::int64_t day = dayNumber - year * YearLengthInDays();
     unsigned month = 1;
     for (; day >= LengthOf(year, month); ++month) day -= LengthOf(year, month);
     return {year, month, static_cast<unsigned>(day) + 1};
   }
   if (m_calendar == Calendar::Julian || (m_calendar == Calendar::Standard && dayNumber < gregorianReform)) {
     // Here, years begin with March, and four of them have 1461 days.
-    const std::int64_t marchDay = dayNumber - DaysFromJulian(0, 3, 1), year = FloorOf(4 * marchDay + 3, 1461);
-    const std::int64_t day = marchDay - FloorOf(1461 * year, 4), month = (5 * day + 2) / 153;  // 0: March
+    const std::int64_t marchDay = dayNumber - DaysFromJulian(0, 3, 1), year = FloorDivide(4 * marchDay + 3, 1461);
+    const std::int64_t day = marchDay - FloorDivide(1461 * year, 4), month = (5 * day + 2) / 153;  // 0: March
     return {month < 10 ? year : year + 1, static_cast<unsigned>(month < 10 ? month + 3 : month - 9),
             static_cast<unsigned>(day - (153 * month + 2) / 5) + 1};
   }
@@ -334,7 +334,7 @@ double SourceTime::ToStdTime(double value) const {
 }
 
 double SourceTime::TimeAt(Moment moment) const {
-  const std::int64_t day = FloorOf(moment, dayLength);
+  const std::int64_t day = FloorDivide(moment, dayLength);
   const Date date = DateOf(day);
   const std::int64_t length = LengthOfGregorianMonth(date.year, date.month) * dayLength;
   std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + moment - day * dayLength;
@@ -357,7 +357,7 @@ std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
     const Moment moment = DayNumber({date.year, date.month, 1}) * dayLength +
                           std::llround(static_cast<double>(passed) * 30 / static_cast<double>(length));
     // Stretched times are rounded to milliseconds. If two of them become the same one, the whole second is meant.
-    const Moment second = FloorOf(moment + 500, 1000) * 1000;
+    const Moment second = FloorDivide(moment + 500, 1000) * 1000;
     return std::abs(second - moment) == 1 && TimeAt(second) == time ? second : moment;
   }
   const bool isAtEndOfMonth = date.day == length && clock == dayLength - 1;
@@ -406,7 +406,7 @@ double SourceTime::NumberOf(Moment moment) const {
 SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
   constexpr double hourLength = 3600000;
   const Moment moment = MiddleOf(period);
-  const std::int64_t day = FloorOf(moment, dayLength);
+  const std::int64_t day = FloorDivide(moment, dayLength);
   const Date date = DateOf(day);
   constexpr std::int64_t leapYear = 2000;  // a leap year, so that a date has the same number in all years
   const std::int64_t dayOfYear = DayNumber({leapYear, date.month, date.day}) - DayNumber({leapYear, 1, 1}) + 1;
@@ -415,12 +415,12 @@ SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
 }
 
 bool SourceTime::HasDatesOf(const SourceTime& other) const {
-  return m_calendar == other.m_calendar || !(HasEvenYears() || other.HasEvenYears());
+  return m_calendar == other.m_calendar || !(HasEqualYears() || other.HasEqualYears());
 }
 
 SourceTime SourceTime::StepsFrom(double time, toviTimeUnits unit) const {
   const Moment moment = LastMomentUpTo(time);
-  const std::int64_t day = FloorOf(moment, dayLength);
+  const std::int64_t day = FloorDivide(moment, dayLength);
   SourceTime steps;
   steps.m_calendar = m_calendar;
   steps.m_unit = unit;
@@ -459,7 +459,7 @@ HRESULT SourceTime::FromText(TextView text, double& start, double& end) const {
 String SourceTime::ToText(double time) const {
   const std::optional<Moment> moment = MomentOf(time);
   if (!moment) return TimeToString(time);
-  const std::int64_t day = FloorOf(*moment, dayLength);
+  const std::int64_t day = FloorDivide(*moment, dayLength);
   const Date date = DateOf(day);
   return tovi::ToText(
       {static_cast<int>(date.year), date.month, date.day, std::chrono::milliseconds(*moment - day * dayLength)});

@@ -72,8 +72,8 @@ class SourceTime {
   };
   using Moment = std::int64_t;  // milliseconds from day 0 of the calendar's own count
 
-  bool HasEvenYears() const;
-  std::int64_t DayLengthOfYear() const;
+  bool HasEqualYears() const;
+  std::int64_t YearLengthInDays() const;
   unsigned LengthOf(std::int64_t year, unsigned month) const;
   std::int64_t DayNumber(const Date& date) const;
   Date DateOf(std::int64_t dayNumber) const;

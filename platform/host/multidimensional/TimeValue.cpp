@@ -35,7 +35,7 @@ class TimeValue final : public Object<ITimeValue> {
   double m_time = 0;
 };
 
-const ClassRegistration entry(CLSID_TimeValue, u"TimeValue", CreateObject<TimeValue>);
+const ClassRegistration TimeValueClass(CLSID_TimeValue, u"TimeValue", CreateObject<TimeValue>);
 
 }  // namespace
 }  // namespace tovi
