@@ -25,7 +25,7 @@ class MetadataDocument final : public Object<IMetadataDocument> {
     return Guard([&]() -> HRESULT {
       String text;
       if (!IsEmpty(value) && !To(value, text)) return DISP_E_TYPEMISMATCH;
-      pugi::xml_node node = Find(path, true);
+      pugi::xml_node node = Find(path, /*createsMissing=*/true);
       if (!node) return E_INVALIDARG;
       std::erase_if(text, IsForbidden);
       return node.text().set(ToUtf8(text).c_str()) ? S_OK : E_OUTOFMEMORY;
@@ -35,7 +35,7 @@ class MetadataDocument final : public Object<IMetadataDocument> {
     if (!out) return E_POINTER;
     VariantClear(out);
     return Guard([&]() -> HRESULT {
-      const pugi::xml_node node = Find(path, false);
+      const pugi::xml_node node = Find(path, /*createsMissing=*/false);
       if (!node) return S_FALSE;
       *out = Variant(FromUtf8(node.text().get())).Detach();
       return S_OK;
@@ -43,13 +43,13 @@ class MetadataDocument final : public Object<IMetadataDocument> {
   }
   HRESULT Delete(const char16_t* path) override {
     return Guard([&]() -> HRESULT {
-      const pugi::xml_node node = Find(path, false);
+      const pugi::xml_node node = Find(path, /*createsMissing=*/false);
       return node && node != Root() && node.parent().remove_child(node) ? S_OK : S_FALSE;
     });
   }
   HRESULT AddChild(const char16_t* parent, const char16_t* name, BSTR* path) override {
     return Guard([&]() -> HRESULT {
-      pugi::xml_node node = Find(parent, true);
+      pugi::xml_node node = Find(parent, /*createsMissing=*/true);
       if (!node || View(name).empty()) return E_INVALIDARG;
       const String element = XmlName(name);
       const std::string child = ToUtf8(element);
@@ -78,7 +78,7 @@ class MetadataDocument final : public Object<IMetadataDocument> {
  private:
   pugi::xml_node Root() const { return m_document.child("metadata"); }
 
-  pugi::xml_node Find(const char16_t* path, bool make) {
+  pugi::xml_node Find(const char16_t* path, bool createsMissing) {
     TextView elements = View(path);
     if (elements.starts_with(u"/metadata")) elements.remove_prefix(9);
     pugi::xml_node node = Root();
@@ -88,7 +88,7 @@ class MetadataDocument final : public Object<IMetadataDocument> {
       const std::string name = ToUtf8(XmlName(TextView(element).substr(0, bracket)));
       pugi::xml_node child = node.child(name.c_str());
       while (child && --position > 0) child = child.next_sibling(name.c_str());
-      node = child || !make ? child : node.append_child(name.c_str());
+      node = child || !createsMissing ? child : node.append_child(name.c_str());
     }
     return node;
   }

@@ -192,7 +192,7 @@ void Archive::PersistObjects(const char16_t* name, const char16_t* type, std::ve
         continue;
       }
       Variant object(static_cast<IUnknown*>(nullptr));
-      const HRESULT result = Get(element.c_str(), type, true, object);
+      const HRESULT result = Get(element.c_str(), type, /*plain=*/true, object);
       if (result != S_OK) return Note(result);
       list.resize(std::max(list.size(), i + 1));
       list[i] = ObjectOf<IUnknown>(object);
@@ -215,12 +215,12 @@ void Archive::PersistObjects(const char16_t* name, const char16_t* type, std::ve
 }
 
 HRESULT PersistedFields::WriteFields(IStream* stream, std::int16_t version) {
-  StreamArchive archive(stream, false);
+  StreamArchive archive(stream, /*reads=*/false);
   archive.version = version;
   return Run(*this, archive);
 }
 HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
-  StreamArchive archive(stream, true);
+  StreamArchive archive(stream, /*reads=*/true);
   archive.version = version;
   return Run(*this, archive);
 }
@@ -228,24 +228,24 @@ HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
 HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName, std::int16_t version) {
   if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
-  XmlArchive archive(data, false);
+  XmlArchive archive(data, /*reads=*/false);
   archive.version = version;
   return Run(*this, archive);
 }
 HRESULT PersistedFields::ReadFields(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
-  XmlArchive archive(data, true);
+  XmlArchive archive(data, /*reads=*/true);
   return Run(*this, archive);
 }
 
 HRESULT PersistedFields::WriteFields(IPropertySet* options, IJSONObject* json) {
   if (!json) return E_INVALIDARG;
-  JsonArchive archive(json, options, false);
+  JsonArchive archive(json, options, /*reads=*/false);
   return Run(*this, archive);
 }
 HRESULT PersistedFields::ReadFields(IPropertySet* options, IJSONObject* json) {
   if (!json) return E_INVALIDARG;
-  JsonArchive archive(json, options, true);
+  JsonArchive archive(json, options, /*reads=*/true);
   return Run(*this, archive);
 }
 

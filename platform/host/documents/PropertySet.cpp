@@ -167,7 +167,7 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
     return SetOut(ToVariantBool(m_values.Now().IsEqual(other)), out);
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
+    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, /*ignoreCase=*/true)), out);
   }
 
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PropertySet, out); }

@@ -35,7 +35,7 @@ constexpr const char *idAttribute = "id", *referenceAttribute = "ref";
 
 struct Document {
   pugi::xml_document tree;
-  std::string space = ToUtf8(u"urn:tovi");
+  std::string space = ToUtf8(u"urn:tovi");  // the namespace
   std::map<ComPtr<IUnknown>, pugi::xml_node> written;
   std::map<std::string, ComPtr<IUnknown>> read;  // by their "id"
   int lastId = 0;
