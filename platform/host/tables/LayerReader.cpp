@@ -99,7 +99,7 @@ HRESULT LayerReader::ReadAll(OGRLayer& layer, RowMap& out) const {
     out.emplace_hint(out.end(), feature->GetFID(), Read(*feature));
   }
   if (const std::int32_t field = m_fields->IndexOf(toviFieldGeometry); hasZ && field >= 0 && !(*m_fields)[field].hasZ)
-    m_fields->DefineShape((*m_fields)[field].geometryType, m_reference, true);
+    m_fields->DefineShape((*m_fields)[field].geometryType, m_reference, /*hasZ=*/true);
   return CPLGetLastErrorType() >= CE_Failure ? ChainGdalError(FromUtf8(layer.GetName())) : S_OK;
 }
 

@@ -104,10 +104,10 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
     return m_isLoaded ? BasicTable::QueryExtent(out) : m_source->FindExtent(out);
   }
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
-    return Open(filter, recycling, false, out);
+    return Open(filter, recycling, /*edits=*/false, out);
   }
   HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
-    return Open(filter, recycling, true, out);
+    return Open(filter, recycling, /*edits=*/true, out);
   }
   HRESULT Insert(VARIANT_BOOL buffering, ICursor** out) override;
   using BasicTable::Search;

@@ -96,8 +96,8 @@ QueryFilter::Terms TermsOf(IQueryFilter* filter) {
 
 const ClassRegistration IdentifierSetClass{aboutIdentifiers.clsid, aboutIdentifiers.name, CreateObject<IdentifierSet>};
 const ClassRegistration QueryFilterClass{aboutPlain.clsid, aboutPlain.name,
-                                         [] { return static_cast<Unknown*>(new QueryFilter(false)); }};
-const ClassRegistration SpatialQueryFilterClass{aboutSpatial.clsid, aboutSpatial.name,
-                                                [] { return static_cast<Unknown*>(new QueryFilter(true)); }};
+                                         [] { return static_cast<Unknown*>(new QueryFilter(/*isSpatial=*/false)); }};
+const ClassRegistration SpatialQueryFilterClass{
+    aboutSpatial.clsid, aboutSpatial.name, [] { return static_cast<Unknown*>(new QueryFilter(/*isSpatial=*/true)); }};
 
 }  // namespace tovi

@@ -39,7 +39,7 @@ HRESULT ReadRows(const Fields& fields, IStream* stream, RowMap& rows) {
 class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
  public:
   explicit RecordSet(ComPtr<BasicTable> table = MakeMemoryTable(Make<Fields>()))
-      : DocumentObject(CLSID_RecordSet, u"RecordSet", 0), m_table(std::move(table)) {}
+      : DocumentObject(CLSID_RecordSet, u"RecordSet", /*firstVersion=*/0), m_table(std::move(table)) {}
 
   HRESULT get_Table(ITable** out) override {
     *out = nullptr;

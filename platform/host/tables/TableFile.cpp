@@ -98,7 +98,7 @@ HRESULT LayerWriter::Add(std::int64_t identifier, const RowValues& values) const
     else if (value.vt != VT_DATE) feature.SetField(m_columns[i], To<double>(value));
     else if (DateToFields(value.date, date))
       feature.SetField(m_columns[i], date.year, date.month, date.day, date.hour, date.minute,
-                       static_cast<float>(date.second), 100);
+                       static_cast<float>(date.second), /*nTZFlag=*/100);  // UTC
   }
   const ComPtr<IGeometry> shape =
       m_shapeField < 0 ? nullptr : ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);

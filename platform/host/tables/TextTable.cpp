@@ -167,7 +167,7 @@ Variant Column::ValueOf(std::string_view cell) const {
     return type == toviFieldInteger ? Variant(static_cast<std::int32_t>(*number)) : Variant(*number);
   }
   if (type == toviFieldDate) return TimeIn(FromTableText(cell));
-  return FromTableText(hasCommas && NumberIn(cell, true) ? WithDecimalPoint(cell) : std::string(cell));
+  return FromTableText(hasCommas && NumberIn(cell, /*hasComma=*/true) ? WithDecimalPoint(cell) : std::string(cell));
 }
 
 // ---- tables
@@ -225,7 +225,7 @@ void TextTable::FindColumns() {
   };
   if (m_cells.haveDecimalCommas)
     forEachCell([](Column& column, std::string_view cell) {
-      column.hasCommas = column.hasCommas || (cell.find(',') != cell.npos && NumberIn(cell, true));
+      column.hasCommas = column.hasCommas || (cell.find(',') != cell.npos && NumberIn(cell, /*hasComma=*/true));
     });
   forEachCell([](Column& column, std::string_view cell) { column.FitTypeTo(cell); });
   for (std::size_t i = 0; i < names.size(); ++i) {
