@@ -46,9 +46,9 @@ String ReadBandNumber(TextView name) {
   return {};
 }
 
-String DescribeSpectralBand(TextView kind) {
+String DescribeSpectralBand(TextView spectralBand) {
   String words;
-  for (const char16_t c : kind) {
+  for (const char16_t c : spectralBand) {
     if (c != LowerCase(c) && !words.empty()) words += u' ';
     words += c == u'_' ? u' ' : LowerCase(c);
   }

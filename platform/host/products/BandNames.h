@@ -18,6 +18,6 @@ String ReadBandNumber(TextView name);
 // Empty for other names than SCL, QA_PIXEL, QA_RADSAT and QA_AEROSOL.
 TextView FindFlags(TextView name);
 // Returns the words for messages, like "near infrared".
-String DescribeSpectralBand(TextView kind);
+String DescribeSpectralBand(TextView spectralBand);
 
 }  // namespace tovi

@@ -4,9 +4,9 @@
 
 namespace tovi {
 
-pugi::xml_document XmpOf(GDALDataset& frame) {
+pugi::xml_document XmpOf(GDALDataset& image) {
   pugi::xml_document packet;
-  char** const items = frame.GetMetadata("xml:XMP");
+  char** const items = image.GetMetadata("xml:XMP");
   if (items && *items) packet.load_string(*items);
   return packet;
 }
@@ -30,9 +30,9 @@ std::string ValueOfXmp(const pugi::xml_document& packet, std::string_view name) 
   return found;
 }
 
-ProductFacts ReadCameraFacts(GDALDataset& frame) {
-  if (frame.GetRasterCount() != 1) return {};
-  const pugi::xml_document packet = XmpOf(frame);
+ProductFacts ReadCameraFacts(GDALDataset& image) {
+  if (image.GetRasterCount() != 1) return {};
+  const pugi::xml_document packet = XmpOf(image);
   double centre = 0, width = 0;
   if (!ParseNumber(FromUtf8(ValueOfXmp(packet, "CentralWavelength")), centre) || !(centre > 0)) return {};
   BandFacts band;

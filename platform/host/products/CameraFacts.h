@@ -8,11 +8,11 @@
 namespace tovi {
 
 // Returns nothing for an image without such data.
-ProductFacts ReadCameraFacts(GDALDataset& frame);
+ProductFacts ReadCameraFacts(GDALDataset& image);
 
 // Returns the image's XMP packet; empty if it has none. ValueOfXmp finds a value that is an element, the items of a
 // list in an element, or an attribute. The items of a list are separated by ", ".
-pugi::xml_document XmpOf(GDALDataset& frame);
+pugi::xml_document XmpOf(GDALDataset& image);
 std::string ValueOfXmp(const pugi::xml_document& packet, std::string_view name);
 
 }  // namespace tovi

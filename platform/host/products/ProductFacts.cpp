@@ -59,7 +59,7 @@ static ProductFacts ReadFacts(GDALDataset& dataset, const String& path, int dept
 
 // Recognises classes and quality flags by the names of bands. The name of the file only counts if it belongs to a
 // product.
-static void NameFlags(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
+static void RecogniseFlags(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
   const std::string file = facts.dataset.Count() > 0 ? CPLGetBasename(image.c_str()) : "";
   for (std::size_t i = 0; i < static_cast<std::size_t>(dataset.GetRasterCount()); ++i) {
     GDALRasterBand& band = *dataset.GetRasterBand(static_cast<int>(i) + 1);
@@ -108,7 +108,7 @@ static ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (facts.dataset.Count() == 0 && !isRemote) facts = ReadPlanetScope(dataset, image);
   if (facts.dataset.Count() == 0) facts = ReadCameraFacts(dataset);
   if (facts.dataset.Count() == 0) ReadSurfaceBands(dataset, image, facts.bands);
-  NameFlags(dataset, image, facts);
+  RecogniseFlags(dataset, image, facts);
   // Products contain integers. Floating-point files were computed from them, and have neither scale nor offset.
   if (!GDALDataTypeIsInteger(dataset.GetRasterBand(1)->GetRasterDataType()))
     for (ValueFacts& numbers : facts.bands)

@@ -10,7 +10,7 @@ namespace tovi {
 
 constexpr const char* spaceItem = "PixelSpace";
 
-static bool ReadDomain(GDALDataset& dataset, ProductFacts& facts) {
+static bool ReadRadarDomain(GDALDataset& dataset, ProductFacts& facts) {
   for (char** item = dataset.GetMetadata(radarDomain); item && *item; ++item) {
     const char* const equal = std::strchr(*item, '=');
     if (!equal || std::string_view(*item, static_cast<std::size_t>(equal - *item)) == spaceItem) continue;
@@ -56,7 +56,7 @@ void PutUnitAndCalibration(const String& path, bool isComplex, NamedValues& valu
 }
 
 bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts) {
-  return ReadDomain(dataset, facts) || ReadSentinel1(dataset, facts) || ReadRadarsat2(dataset, facts);
+  return ReadRadarDomain(dataset, facts) || ReadSentinel1(dataset, facts) || ReadRadarsat2(dataset, facts);
 }
 
 }  // namespace tovi

@@ -12,12 +12,12 @@
 namespace tovi {
 namespace {
 
-// A quantity's name in the document, and in the lists of vectors.
-struct Quantity {
+// The name of a calibration in the document, and in the lists of vectors.
+struct CalibrationNames {
   std::string_view inDocument;
   const char16_t* inVectors;
 };
-constexpr Quantity quantities[] = {
+constexpr CalibrationNames calibrations[] = {
     {"Beta Nought", u"betaNought"}, {"Sigma Nought", u"sigmaNought"}, {"Gamma", u"gamma"}};
 
 double NumberIn(const pugi::xml_node& element) {
@@ -32,9 +32,9 @@ Variant TimeIn(const pugi::xml_node& element) {
   return ParseTime(Trim(FromUtf8(element.child_value())), microseconds) ? Variant(TimeToText(microseconds)) : Variant();
 }
 
-pugi::xml_node ElementFor(const pugi::xml_node& parent, const char* name, const Quantity& quantity) {
+pugi::xml_node ElementFor(const pugi::xml_node& parent, const char* name, const CalibrationNames& calibration) {
   for (const pugi::xml_node element : parent.children(name))
-    if (quantity.inDocument == element.attribute("incidenceAngleCorrection").value()) return element;
+    if (calibration.inDocument == element.attribute("incidenceAngleCorrection").value()) return element;
   return {};
 }
 
@@ -58,8 +58,8 @@ Variant ReadOrbit(const pugi::xml_node& product) {
   return Variant(list);
 }
 
-// Makes a list of one vector, which is valid for the whole image. Its columns are those of the first quantity that has
-// a table.
+// Makes a list of one vector, which is valid for the whole image. Its columns are those of the first calibration that
+// has a table.
 class VectorMaker {
  public:
   explicit VectorMaker(const Variant& time) {
@@ -95,17 +95,17 @@ double ValueOr(const pugi::xml_node& element, double other) {
 
 Variant ReadGains(const pugi::xml_node& product, const std::string& folder, const Variant& time) {
   VectorMaker vector(time);
-  for (const Quantity& quantity : quantities) {
-    const pugi::xml_node name = ElementFor(product.child("imageAttributes"), "lookupTable", quantity);
+  for (const CalibrationNames& calibration : calibrations) {
+    const pugi::xml_node name = ElementFor(product.child("imageAttributes"), "lookupTable", calibration);
     const String file = FromUtf8(name.child_value());
     if (!IsPlainName(file)) continue;
     const ProductDocument document(folder + "/" + name.child_value());
     const pugi::xml_node table = document.Root();
     const std::vector<double> gains = SplitNumbers(table.child_value("gains"));
     const double first = ValueOr(table.child("pixelFirstLutValue"), 0), step = ValueOr(table.child("stepSize"), 1);
-    vector.Add(quantity.inVectors, first, step, gains);
+    vector.Add(calibration.inVectors, first, step, gains);
     if (const double offset = ValueOr(table.child("offset"), 0); offset != 0)
-      vector.Add(quantity.inVectors + String(u"Offset"), first, step, std::vector<double>(gains.size(), offset));
+      vector.Add(calibration.inVectors + String(u"Offset"), first, step, std::vector<double>(gains.size(), offset));
   }
   return vector.List();
 }
@@ -113,13 +113,13 @@ Variant ReadGains(const pugi::xml_node& product, const std::string& folder, cons
 // The document states decibels, which are converted to powers.
 Variant ReadNoise(const pugi::xml_node& product, const Variant& time) {
   VectorMaker vector(time);
-  for (const Quantity& quantity : quantities) {
-    const pugi::xml_node level =
-        ElementFor(product.first_element_by_path("sourceAttributes/radarParameters"), "referenceNoiseLevel", quantity);
+  for (const CalibrationNames& calibration : calibrations) {
+    const pugi::xml_node level = ElementFor(product.first_element_by_path("sourceAttributes/radarParameters"),
+                                            "referenceNoiseLevel", calibration);
     std::vector<double> powers = SplitNumbers(level.child_value("noiseLevelValues"));
     for (double& power : powers) power = std::pow(10, power / 10);
-    vector.Add(quantity.inVectors, ValueOr(level.child("pixelFirstNoiseValue"), 0), ValueOr(level.child("stepSize"), 1),
-               powers);
+    vector.Add(calibration.inVectors, ValueOr(level.child("pixelFirstNoiseValue"), 0),
+               ValueOr(level.child("stepSize"), 1), powers);
   }
   return vector.List();
 }

@@ -71,9 +71,9 @@ std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const 
   }
   // The noise along the columns has a vertex at the time of each vector. If bursts overlap, this time occurs on several
   // lines.
-  const std::size_t stretches = std::max<std::size_t>(lines.burstStarts.size(), 1);
+  const std::size_t burstCount = std::max<std::size_t>(lines.burstStarts.size(), 1);
   const std::int64_t length = lines.burstStarts.empty() ? lines.count : lines.linesPerBurst;
-  for (std::size_t i = 0; i < stretches; ++i) {
+  for (std::size_t i = 0; i < burstCount; ++i) {
     const std::int64_t firstLine = static_cast<std::int64_t>(i) * length;
     const std::int64_t start = lines.burstStarts.empty() ? lines.firstTime : lines.burstStarts[i];
     add(static_cast<double>(firstLine));
@@ -89,13 +89,13 @@ std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const 
 }
 
 // The noise of all lines between two vectors that lie in the same parts of the image.
-struct Stretch {
+struct NoiseBetweenVectors {
   const RangeVector *before, *after;
   std::vector<const Part*> parts;
   std::vector<double> columns, noiseBefore, noiseAfter;
   std::vector<std::size_t> partOfColumn;  // `parts.size()` if the column lies in no part
 
-  Stretch(const RangeVector& first, const RangeVector& last, std::vector<const Part*> partsOfLines)
+  NoiseBetweenVectors(const RangeVector& first, const RangeVector& last, std::vector<const Part*> partsOfLines)
       : before(&first), after(&last), parts(std::move(partsOfLines)) {
     std::set<double> all(first.noise.places.begin(), first.noise.places.end());
     all.insert(last.noise.places.begin(), last.noise.places.end());
@@ -151,7 +151,7 @@ struct AnnotatedNoise {
  private:
   template <class Add>
   void AddProducts(const Add& add) const {
-    std::optional<Stretch> stretch;
+    std::optional<NoiseBetweenVectors> noise;
     for (const std::int64_t line : KnotLines(vectors, parts, lines)) {
       const std::int64_t time = lines.TimeOf(line);
       const auto next = std::ranges::upper_bound(vectors, time, {}, &RangeVector::time);
@@ -160,9 +160,9 @@ struct AnnotatedNoise {
       std::vector<const Part*> partsOfLine;
       for (const Part& part : parts)
         if (part.HasLine(static_cast<double>(line))) partsOfLine.push_back(&part);
-      if (!stretch || stretch->before != &before || stretch->after != &after || stretch->parts != partsOfLine)
-        stretch.emplace(before, after, std::move(partsOfLine));
-      add(time, line, ColumnsOf(stretch->columns), stretch->NoiseAt(line, time));
+      if (!noise || noise->before != &before || noise->after != &after || noise->parts != partsOfLine)
+        noise.emplace(before, after, std::move(partsOfLine));
+      add(time, line, ColumnsOf(noise->columns), noise->NoiseAt(line, time));
     }
   }
 };
