@@ -52,8 +52,7 @@ class AddressSignatures {
   std::map<String, String> m_signatures;
 };
 
-// The signature of a storage is a query with a version, "sv", and the secret, "sig". Other queries are part of the
-// request.
+// A storage's signature is a query with a version, "sv", and the secret, "sig". Other queries are part of the request.
 String StoreSignatureOfUrl(TextView path, const Address& address) {
   if (address.query == address.end) return String(path);
   const std::vector<String> parameters = Split(path.substr(address.query + 1, address.end - address.query - 1), u"&");

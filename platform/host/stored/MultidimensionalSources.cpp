@@ -157,8 +157,7 @@ const ClassRegistration SourceOpenerClass{CLSID_MultidimensionalSourceOpener, u"
                                           CreateObject<SourceOpener>};
 const ClassRegistration VariableKeyEnumeratorClass{CLSID_VariableKeyEnumerator, u"VariableKeyEnumerator",
                                                    CreateObject<VariableKeyEnumerator>};
-const ClassRegistration RasterOpenOptionsClass{CLSID_RasterOpenOptions, u"RasterOpenOptions",
-                                               CreateObject<OpenOptions>};
+const ClassRegistration OpenOptionsClass{CLSID_RasterOpenOptions, u"RasterOpenOptions", CreateObject<OpenOptions>};
 
 }  // namespace
 }  // namespace tovi

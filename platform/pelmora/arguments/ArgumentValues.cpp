@@ -445,7 +445,7 @@ Variant ReadTransforms(const VARIANT& written) {
     return ObjectOf<IGeodataXform>(one) ? one : Variant();
   }
   return MakeCompositeTransform(ListOf(ElementsOf(ObjectsFromJSON(array)),
-                               [](const auto& read) { return read.template Query<IGeodataXform>(); }));
+                                       [](const auto& read) { return read.template Query<IGeodataXform>(); }));
 }
 
 // If the row lists names, one of them is accepted instead of the object.
