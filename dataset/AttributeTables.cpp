@@ -53,7 +53,7 @@ HRESULT DatasetTools::get_AttributeTable(ITable** out) {
 }
 
 HRESULT DatasetTools::CreateAttributeTableName(BSTR* out) {
-  return Guard([&] { return CopyToOut(u"VAT_" + String(BaseNameOf(m_dataset.Place().Path())), out); });
+  return Guard([&] { return CopyToOut(u"VAT_" + String(BaseNameOf(m_dataset.NameAndWorkspace().Path())), out); });
 }
 
 HRESULT DatasetTools::BuildAttributeTable() {
@@ -83,7 +83,7 @@ HRESULT DatasetTools::BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleA
     }
     BString name;
     RETURN_IF_FAILED(CreateAttributeTableName(&name));
-    m_dataset.StoredInfo(true)->put_AttributeTable(
+    m_dataset.StoredInfoOrNew()->put_AttributeTable(
         MakeAttributeTable(all, m_dataset.About().pixelType, name.Text())->Identity());
     return m_dataset.RefreshEdited();
   });

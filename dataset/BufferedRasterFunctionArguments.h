@@ -8,7 +8,7 @@ namespace tovi {
 struct IBufferedRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A57DA0E2-F113-4EFB-A925-E3A78B31C3BD"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // If a chain is read as a whole, an input that occurs several times is computed once per block anyway.
+  // If false, reads are only passed on. Within one read, a block of the input is computed only once anyway.
   ARGUMENT_WITHOUT_ACCESSORS(bool, KeepsBlocks, .fallback = true, .replacesFieldReferences = false,
                              .help = u"Whether blocks stay in memory for later reads, and not only during a read.")
 };

@@ -27,6 +27,7 @@ constexpr const char16_t* notes[] = {keyNote, typeNote, c_name_HasMeans};
 
 constexpr std::int32_t footprintPoints = 24;  // on each side
 constexpr double maximumUnclippedPixels = 2.5e9;
+constexpr double keepPartialCells = 0.99;  // for SnapGrid: a cell at the edge counts if any of it is covered
 
 // What the function remembers about its cache from one Bind to the next; streams store it.
 struct CacheRecord {
@@ -93,7 +94,7 @@ class CachedRasterFunction final : public CachingFunction {
   std::optional<TableCache> m_table;  // if the cache is a row instead of a file
   String m_title, m_folder, m_name, m_format;
   std::int32_t m_compression = 0, m_quality = 0, m_maximumColumns = 0, m_maximumRows = 0, m_sizeType = 0;
-  double m_size = 0;
+  double m_requestSize = 0;
 };
 
 // The name is stored in the arguments, so that the next Bind finds the same cache.
@@ -118,7 +119,7 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   m_maximumColumns = Args::MaxAllowedInputCols(binding);
   m_maximumRows = Args::MaxAllowedInputRows(binding);
   m_sizeType = Args::RequestSizeType(binding);
-  m_size = Args::RequestSize(binding);
+  m_requestSize = Args::RequestSize(binding);
   ComPtr<ITable> table;
   if (m_folder.empty() && Failed(OpenTable(Args::CacheLocation.Value(binding), table)))
     return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
@@ -170,13 +171,13 @@ void CachedRasterFunction::ApplyClip(Raster& raster) const {
 
 HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
   RETURN_IF_FAILED(OpenRaster(m_source, out));
-  if (m_size < 0 || (m_sizeType != toviRequestTimesCellSize && m_sizeType != toviRequestAsCellSize)) return S_OK;
+  if (m_requestSize < 0 || (m_sizeType != toviRequestTimesCellSize && m_sizeType != toviRequestAsCellSize)) return S_OK;
   Grid& grid = (out = out->Copy())->view.grid;
   const bool isFactor = m_sizeType == toviRequestTimesCellSize;
-  const double width = isFactor ? grid.CellWidth() * m_size : m_size;
-  const double height = isFactor ? grid.CellHeight() * m_size : m_size;
+  const double width = isFactor ? grid.CellWidth() * m_requestSize : m_requestSize;
+  const double height = isFactor ? grid.CellHeight() * m_requestSize : m_requestSize;
   if (!(width > 0 && height > 0)) return E_CELL_SIZE;
-  if (!isFactor || m_size != 1) grid = SnapGrid(grid.extent, width, height, grid.reference, 0.99);
+  if (!isFactor || m_requestSize != 1) grid = SnapGrid(grid.extent, width, height, grid.reference, keepPartialCells);
   return S_OK;
 }
 
@@ -187,7 +188,7 @@ HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   const ComPtr<IStream> settings = CreateMemoryStream();
   for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_sizeType})
     RETURN_IF_FAILED(Write(settings, setting));
-  RETURN_IF_FAILED(Write(settings, m_size));
+  RETURN_IF_FAILED(Write(settings, m_requestSize));
   out += u"-" + GetDigest(settings);
   return S_OK;
 }

@@ -20,9 +20,9 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
 
   const std::shared_ptr<const PartCache> tiles =
       m_tiles.Find({out.Type(), out.Bands(), seriesLength, PixelKey(reader.view)});
-  const std::int64_t across = (std::int64_t{grid.columns} + size.width - 1) / size.width;
-  const auto numberOf = [&](const CellOffset& corner) {
-    return static_cast<std::size_t>(corner.row / size.height * across + corner.column / size.width);
+  const std::int64_t tilesPerRow = (std::int64_t{grid.columns} + size.width - 1) / size.width;
+  const auto tileIndex = [&](const CellOffset& corner) {
+    return static_cast<std::size_t>(corner.row / size.height * tilesPerRow + corner.column / size.width);
   };
   const auto copyTile = [&](const CellOffset& corner) -> HRESULT {
     std::shared_ptr<const Tile> tile;
@@ -34,14 +34,14 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
       bytes = pack(computed, packed);
       return S_OK;
     };
-    RETURN_IF_FAILED(tiles->Get<Tile>(numberOf(corner), tile, build));
+    RETURN_IF_FAILED(tiles->Get<Tile>(tileIndex(corner), tile, build));
     copyOut(*tile, {corner.column - first.column, corner.row - first.row});
     return S_OK;
   };
   std::vector<CellOffset> tilesOfOtherThreads;  // being computed now, so these are copied last
   for (std::int64_t y = top / size.height * size.height; y < bottom; y += size.height)
     for (std::int64_t x = left / size.width * size.width; x < right; x += size.width)
-      if (const CellOffset corner{x, y}; !tiles->Claim(numberOf(corner))) tilesOfOtherThreads.push_back(corner);
+      if (const CellOffset corner{x, y}; !tiles->Claim(tileIndex(corner))) tilesOfOtherThreads.push_back(corner);
       else RETURN_IF_FAILED(copyTile(corner));
   for (const CellOffset& corner : tilesOfOtherThreads) RETURN_IF_FAILED(copyTile(corner));
   return S_OK;
@@ -54,12 +54,12 @@ HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int6
     packed = computed;
     return computed->Bytes();
   };
-  const auto copyOut = [&](const Tile& tile, const CellOffset& place) {
+  const auto copyOut = [&](const Tile& tile, const CellOffset& tilePosition) {
     const auto positivePart = [](std::int64_t distance) {
       return static_cast<std::int32_t>(std::max<std::int64_t>(distance, 0));
     };
-    CopyWindow(*tile, positivePart(-place.column), positivePart(-place.row), out, positivePart(place.column),
-               positivePart(place.row), out.Width(), out.Height());
+    CopyWindow(*tile, positivePart(-tilePosition.column), positivePart(-tilePosition.row), out,
+               positivePart(tilePosition.column), positivePart(tilePosition.row), out.Width(), out.Height());
   };
   return ReadTiles<Tile>(reader, {column, row}, size, out.SeriesLength(), out, compute, pack, copyOut);
 }
@@ -71,8 +71,8 @@ HRESULT ComputedTiles::ReadSlices(const Raster& reader, std::int64_t column, std
     packed = PackedSeries(*computed);
     return packed.Bytes();
   };
-  const auto copyOut = [&](const PackedSeries& series, const CellOffset& place) {
-    series.Pick(place, slices, view, out);
+  const auto copyOut = [&](const PackedSeries& series, const CellOffset& tilePosition) {
+    series.Pick(tilePosition, slices, view, out);
   };
   return ReadTiles<PackedSeries>(reader, {column, row}, size, seriesLength, out, compute, pack, copyOut);
 }

@@ -78,17 +78,17 @@ HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
 }  // namespace
 
 DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
-    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 // Returns the copy's "CatalogPath", which is in a copy of the catalog that has the dataset as an item. Empty if there
 // is none.
 String DatasetTools::CopyCatalog(Relocation& relocation) const {
   const ProductItem& product = m_dataset.Product().Item();
   const String path = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
-  const String catalog = !product.path.empty() ? product.path : FileExists(path) ? path : String(FolderOf(path));
+  const String catalog = !product.source.empty() ? product.source : FileExists(path) ? path : String(FolderOf(path));
   if (!FileExists(catalog)) return {};
-  const String item = !product.path.empty() ? product.item : catalog == path ? String() : String(FileOf(path));
-  // Of a folder, only the files that the chain reads are copied.
+  const String item = !product.source.empty() ? product.item : catalog == path ? String() : String(FileOf(path));
+  // A folder is not copied, only the files in it that the chain reads. GetNewPath returns the copy's parent folder.
   const String copy = IsFolder(catalog) ? JoinPath(GetNewPath(relocation.Folder(), catalog), FileOf(catalog))
                                         : relocation.CopyCatalogFile(catalog);
   return item.empty() ? copy : copy + u"\\" + item;
@@ -154,11 +154,12 @@ HRESULT DatasetTools::Copy(const char16_t* name, IWorkspace* workspace, IDataset
     String path;
     RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, nullptr, path));
     RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
-    return FileExists(path) ? ChainError(E_FILE_EXISTS, path, {}) : CopyAs(name, workspace, nullptr, out);
+    return FileExists(path) ? ChainError(E_FILE_EXISTS, path, {}) : SaveWithData(name, workspace, nullptr, out);
   });
 }
 
-HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
+HRESULT DatasetTools::SaveWithData(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                   IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
@@ -166,7 +167,7 @@ HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const 
     String path;
     RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, format, path));
     RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
-    // From here on, the thread's manager of copies describes only this copy.
+    // Forgets the files that this thread has copied for other datasets.
     const auto copies = tovi::Create<ICopyToPathManager>(CLSID_CopyToPathManager);
     if (!copies) return E_FAIL;
     RETURN_IF_FAILED(copies->Clear());
@@ -180,9 +181,9 @@ HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const 
   });
 }
 
-// A function dataset is saved with copies of its data; any other format has the pixels.
+// Saves the chain with copies of its data, or the pixels in any other format.
 HRESULT DatasetTools::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
-  return IsOwnFormat(View(format)) ? CopyAs(name, workspace, format, out)
+  return IsOwnFormat(View(format)) ? SaveWithData(name, workspace, format, out)
                                    : m_dataset.File().MakePermanentAs(name, workspace, format, out);
 }
 
@@ -202,7 +203,7 @@ HRESULT DatasetTools::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* wo
   return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IDataset> saved;
     if (IsOwnFormat(View(format))) {
-      RETURN_IF_FAILED(CopyAs(name, workspace, format, &saved));
+      RETURN_IF_FAILED(SaveWithData(name, workspace, format, &saved));
     } else {
       SaveOptions options = OptionsOf(storage);
       options.format = format;

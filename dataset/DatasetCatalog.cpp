@@ -10,7 +10,7 @@
 
 namespace tovi {
 
-constexpr std::int32_t tableCatalog = 7;
+constexpr std::int32_t tableCatalog = 7;  // a catalog type
 
 static HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
   ComPtr<ITable> table;
@@ -21,22 +21,22 @@ static HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
 }
 
 DatasetCatalog::DatasetCatalog(FunctionRasterDataset& dataset)
-    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 void* DatasetCatalog::Find(const GUID& wanted) noexcept {
-  void* const found = Part::Find(wanted);
+  void* const found = MemberImplementing::Find(wanted);
   if (!found) return nullptr;
-  const bool isListedForUsers =
+  const bool isSupported =
       wanted == IMosaicDataset::iid ? m_dataset.Chain().function.Query<IMosaicFunction>() != nullptr : HasItems();
-  return isListedForUsers ? found : nullptr;
+  return isSupported ? found : nullptr;
 }
 
 void DatasetCatalog::UpdateFromFunction() {
   const std::lock_guard lock(m_mutex);
   m_catalog = nullptr;
-  if (!m_hasOwnFilter) m_filter = nullptr;
+  if (!m_hasHostFilter) m_filter = nullptr;
   const auto function = m_dataset.Chain().function.Query<ISimpleCollectionFunction>();
-  if (!function || function->get_Catalog(&m_catalog) != S_OK || m_hasOwnFilter) return;
+  if (!function || function->get_Catalog(&m_catalog) != S_OK || m_hasHostFilter) return;
   ComPtr<IQueryFilter> filter;
   if (Succeeded(function->get_QueryFilter(&filter)) && filter) m_filter = MakeQueryFilter(TermsOf(filter));
 }
@@ -68,7 +68,7 @@ HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
     const std::lock_guard lock(m_mutex);
     QueryFilter::Terms terms = TermsOf(m_filter);
     edit(terms);
-    m_hasOwnFilter = true;
+    m_hasHostFilter = true;
     m_filter = MakeQueryFilter(std::move(terms));
   });
 }

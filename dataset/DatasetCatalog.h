@@ -3,14 +3,14 @@
 #pragma once
 
 #include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/runtime/Part.h"
+#include "platform/runtime/MemberImplementing.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 struct IMosaicFunction;
 
-class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
+class DatasetCatalog final : public MemberImplementing<IImageCatalog, IMosaicDataset> {
  public:
   explicit DatasetCatalog(FunctionRasterDataset& dataset);
 
@@ -54,8 +54,8 @@ class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
   FunctionRasterDataset& m_dataset;
   mutable std::mutex m_mutex;       // protects the following members
   ComPtr<IImageCatalog> m_catalog;  // of the function's input
-  ComPtr<QueryFilter> m_filter;     // the selection that the function or a host makes from the catalog
-  bool m_hasOwnFilter = false;      // the filter was set by a host
+  ComPtr<QueryFilter> m_filter;     // selects items of the catalog; set by the function or by a host
+  bool m_hasHostFilter = false;
 };
 
 }  // namespace tovi

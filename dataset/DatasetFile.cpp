@@ -54,7 +54,7 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
   String catalog = To<String>(PropertyOf(chain.properties, itemPathProperty));
   if (catalog.empty()) return;
   if (EqualNoCase(To<String>(PropertyOf(chain.properties, c_name_ParentTemplate)), FileOf(catalog)))
-    catalog = String(FolderOf(catalog));
+    catalog = String(FolderOf(catalog));  // without the name of the template
   const auto updateFolder = [&](IUnknown* object) {
     const auto name = Query<IDatasetName>(object);
     const ComPtr<IWorkspaceName> workspace = CallGetter(name, &IDatasetName::get_WorkspaceName);
@@ -72,7 +72,7 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
 }  // namespace
 
 DatasetFile::DatasetFile(FunctionRasterDataset& dataset)
-    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 void DatasetFile::SetTemporaryPath(const String& path) {
   m_dataset.PutPath(path);
@@ -112,7 +112,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
     RETURN_IF_FAILED(read.Load(stream));
     if (HasExtension(path, u"zfrx")) FindMovedData(read, path);
     if (name) {
-      m_dataset.Place().LeaveWorkspace();
+      m_dataset.NameAndWorkspace().LeaveWorkspace();
       m_dataset.PutPath(path);
       m_deleteOnRelease = false;
       if (isPermanent) m_ownFile = path;
@@ -127,7 +127,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
       RETURN_IF_FAILED(Read(stream, browseName));
       m_dataset.put_BrowseName(browseName.c_str());
     }
-    m_dataset.Place().UpdateNameObject();
+    m_dataset.NameAndWorkspace().UpdateNameObject();
     m_isTemporary = !isPermanent;
     return S_OK;
   });
@@ -138,7 +138,7 @@ HRESULT DatasetFile::LoadBandStatistics(IStream* stream) {
   std::uint16_t marker = 0;
   std::int32_t count = 0;
   RETURN_IF_FAILED(Read(stream, marker));
-  if (marker != 0xFFFF) return S_OK;
+  if (marker != 0xFFFF) return S_OK;  // there are no statistics
   RETURN_IF_FAILED(Read(stream, count));
   for (std::int32_t band = 0; band < count; ++band) {
     ComPtr<IRasterStatistics> statistics;
@@ -226,7 +226,7 @@ HRESULT DatasetFile::get_Changed(VARIANT_BOOL* out) {
 HRESULT DatasetFile::MakePermanent() {
   if (!m_isTemporary) return S_OK;
   return Guard([&] {
-    m_dataset.PutPath(m_dataset.Place().Path());
+    m_dataset.PutPath(m_dataset.NameAndWorkspace().Path());
     return Write(m_dataset.About().path);
   });
 }
@@ -314,7 +314,7 @@ HRESULT DatasetFile::Rename(const char16_t* name) {
     m_dataset.Raise(u"RENAME_BEGIN", m_dataset.Identity());
     ComPtr<IName> fullName = CallGetter(&m_dataset, &FunctionRasterDataset::get_FullName);
     HRESULT result = S_OK;
-    const String path = m_dataset.Place().Path();
+    const String path = m_dataset.NameAndWorkspace().Path();
     String target = JoinPath(FolderOf(path), name);
     if (!IsFunctionDatasetFile(target)) target += u"." + String(ExtensionOf(path));
     const bool isSaved = path == m_ownFile && FileExists(path);
@@ -372,7 +372,7 @@ HRESULT DatasetFile::SaveAsSideFile(const String& sideFile) {
 
 // The row gets a copy of the name, which does not refer to the table that contains the row.
 HRESULT DatasetFile::WriteTableItem() {
-  const ComPtr<FunctionRasterDatasetName> name = m_dataset.Place().ExistingNameObject();
+  const ComPtr<FunctionRasterDatasetName> name = m_dataset.NameAndWorkspace().ExistingNameObject();
   if (!name) return S_OK;
   std::int32_t identifier = -1;
   const ComPtr<IClass> tableObject = CallGetter(name, &FunctionRasterDatasetName::get_Table);
@@ -445,9 +445,9 @@ HRESULT DatasetFile::UpdateFunctionChain() { return m_dataset.UpdateFromChain(fa
 HRESULT DatasetFile::InnerItem(std::int32_t index, IRasterBand** out) { return m_dataset.Item(index, out); }
 HRESULT DatasetFile::Init() { return m_dataset.Rebind(); }
 HRESULT DatasetFile::Inner(IUnknown** out) { return CopyToOut(m_dataset.Identity(), out); }
-HRESULT DatasetFile::put_Workspace(IWorkspace* workspace) { return m_dataset.Place().MoveTo(workspace); }
+HRESULT DatasetFile::put_Workspace(IWorkspace* workspace) { return m_dataset.NameAndWorkspace().MoveTo(workspace); }
 HRESULT DatasetFile::put_Shared(VARIANT_BOOL value) {
-  return Guard([&] { m_dataset.Place().SetShared(value != VARIANT_FALSE); });
+  return Guard([&] { m_dataset.NameAndWorkspace().SetShared(value != VARIANT_FALSE); });
 }
 
 }  // namespace tovi

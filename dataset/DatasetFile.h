@@ -3,17 +3,17 @@
 
 #include "dataset/StoredChain.h"
 #include "platform/pelmora/chains/FunctionDatasetFiles.h"
-#include "platform/runtime/Part.h"
+#include "platform/runtime/MemberImplementing.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 struct SaveOptions;
 
-class DatasetFile final
-    : public Part<ITemporaryDataset, IFunctionRasterDatasetImpl, IRasterDatasetPrivate, IRasterDatasetInfo,
-                  IPersistStream, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport>,
-      public PersistedFields {
+class DatasetFile final : public MemberImplementing<ITemporaryDataset, IFunctionRasterDatasetImpl,
+                                                    IRasterDatasetPrivate, IRasterDatasetInfo, IPersistStream,
+                                                    IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport>,
+                          public PersistedFields {
  public:
   explicit DatasetFile(FunctionRasterDataset& dataset);
 
@@ -26,7 +26,7 @@ class DatasetFile final
   HRESULT Rename(const char16_t* name);
   HRESULT Delete();
   HRESULT CheckIsNoInput(const String& path) const;  // fails if the chain reads the file
-  // Gets the path for saving a chain under that name.
+  // Gets the path for saving a chain under that name, with the extension of its format.
   static HRESULT PathOf(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out);
   HRESULT SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options, IDataset** out);
 

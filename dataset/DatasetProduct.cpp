@@ -68,23 +68,23 @@ class ItemEnumerator final : public Object<IEnumDataset> {
 
 }  // namespace
 
-String ProductItem::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
+String ProductItem::Path() const { return ItemPath(source, isWhole ? String(wholeItem) : item); }
 
 // Items may have separators, for groups inside the file or in the name of a template.
 String ProductItem::ShownName() const {
   String prefix = item.empty() ? String() : item + u"_";
   std::ranges::replace_if(
       prefix, [](char16_t c) { return c == u'/' || c == u'\\'; }, u'_');
-  return prefix + String(BaseNameOf(path));
+  return prefix + String(BaseNameOf(source));
 }
 
 String ProductItem::SideFile() const {
-  const String extension = keepsExtension ? u"." + String(ExtensionOf(path)) : String();
-  return JoinPath(FolderOf(path), ShownName() + extension + u".zfrx");
+  const String extension = keepsExtension ? u"." + String(ExtensionOf(source)) : String();
+  return JoinPath(FolderOf(source), ShownName() + extension + u".zfrx");
 }
 
 DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
-    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 // False while the dataset is closed.
 bool DatasetProduct::IsContainer() const { return Item().isWhole && m_dataset.Chain().function; }
@@ -97,7 +97,7 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
   ProductItem product{IsStacItem(file) || IsCloudStorage(file) ? file : FullPath(file), path.substr(last + 1)};
   product.isWhole = EqualNoCase(product.item, wholeItem);
   if (product.isWhole) product.item.clear();
-  product.isHypercube = IsCommonNDPath(product.path) && IsNDPath(product.path);
+  product.isHypercube = IsCommonNDPath(product.source) && IsNDPath(product.source);  // the second call opens the file
 
   if (!OpenSideFile(product)) RETURN_IF_FAILED(Bind(product));
   // A template has the name that its builder gives it.
@@ -106,35 +106,35 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
     product.item = To<String>(name);
   m_item = product;
   m_dataset.put_BrowseName(product.ShownName().c_str());
-  RETURN_IF_FAILED(m_dataset.SetProperty(itemPathProperty, Variant(ItemPath(product.path, product.item))));
-  m_dataset.Place().UpdateNameObject();
+  RETURN_IF_FAILED(m_dataset.SetProperty(itemPathProperty, Variant(ItemPath(product.source, product.item))));
+  m_dataset.NameAndWorkspace().UpdateNameObject();
   return S_OK;
 }
 
 // "scene.nc" and "scene.hdf" would have the same sidecar file. So a sidecar file must state which product it describes,
 // and the second product keeps its extension in the file name.
 bool DatasetProduct::OpenSideFile(ProductItem& product) {
-  if (IsStacItem(product.path)) return false;
+  if (IsStacItem(product.source)) return false;
   ProductItem second = product;
   second.keepsExtension = true;
   product.keepsExtension = FileExists(second.SideFile());
   if (!FileExists(product.SideFile())) return false;
   const HRESULT opened = m_dataset.File().Open(product.SideFile());
   const String about = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
-  if (Succeeded(opened) && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item))))
+  if (Succeeded(opened) && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.source)), product.item))))
     return true;
   product.keepsExtension = true;  // so that the existing file is never replaced, not even if it does not open now
   return false;
 }
 
 HRESULT DatasetProduct::Bind(const ProductItem& product) {
-  const String file = IsFolder(product.path) ? FindProductFile(product.path) : product.path;
+  const String file = IsFolder(product.source) ? FindProductFile(product.source) : product.source;
   if (!IsCloudStorage(file) && !IsStacItem(file) && !FileExists(file))
-    return ChainError(E_INVALIDARG, product.path, {}, u"There is no such product.");
+    return ChainError(E_INVALIDARG, product.source, {}, u"There is no such product.");
   StoredChain built;
   const auto bind = [&] {
     m_dataset.PutChain(built);
-    m_dataset.File().SetTemporaryPath({});
+    m_dataset.File().SetTemporaryPath({});  // so that the dataset has no file
     return m_dataset.Init(built.function, built.arguments);
   };
   if (product.isHypercube) {
@@ -156,7 +156,7 @@ HRESULT DatasetProduct::Subsets(IEnumDataset** out) {
 }
 
 std::vector<String> DatasetProduct::ItemNames() const {
-  const String path = Item().path, file = IsFolder(path) ? FindProductFile(path) : path;
+  const String path = Item().source, file = IsFolder(path) ? FindProductFile(path) : path;
   return ListOf(QuerySubdatasets(file), &Subdataset::item);
 }
 
@@ -177,7 +177,7 @@ HRESULT DatasetProduct::get_ItemPath(std::int32_t index, BSTR* out) {
   if (!out) return E_POINTER;
   BString name;
   RETURN_IF_FAILED(get_ItemName(index, &name));
-  return Guard([&] { return CopyToOut(ItemPath(Item().path, String(name.Text())), out); });
+  return Guard([&] { return CopyToOut(ItemPath(Item().source, String(name.Text())), out); });
 }
 
 HRESULT DatasetProduct::get_ItemDatasetName(std::int32_t index, IName** out) {

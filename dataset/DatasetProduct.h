@@ -1,38 +1,37 @@
-// Rasters inside a file with several, like "scene.nc\wind", files that are read through a processing template, like
-// "scene.xml\Reflectance", and whole files, like "scene.nc\Container". These files are never changed: what is computed
-// about a raster is stored in a chain beside the file, which is opened from then on.
+// A product is a file or folder with several rasters. Its items are rasters, like "scene.nc\wind", results of
+// processing templates, like "scene.xml\Reflectance", and the whole product, like "scene.nc\Container". Products are
+// never changed: the statistics of an item are stored in a sidecar file with its chain, which is opened from then on.
 #pragma once
 
 #include "platform/host/datasets/Dataset.h"
 #include "platform/parallel/Edits.h"
-#include "platform/runtime/Part.h"
+#include "platform/runtime/MemberImplementing.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 
-// A raster inside a file with several, or that file as a whole.
 struct ProductItem {
-  String path, item;
-  bool isWhole = false;
-  bool isHypercube = false;  // its rasters are the variables of a multidimensional source
-  bool keepsExtension =
-      false;  // another product, like "scene.hdf" beside "scene.nc", has the sidecar file "scene.zfrx"
+  String source, item;       // the path of the file or folder, and the name of the raster or template
+  bool isWhole = false;      // the whole product; `item` is empty
+  bool isHypercube = false;  // the product's rasters are the variables of a multidimensional source
+  // The sidecar file is "scene.nc.zfrx", because "scene.zfrx" belongs to another product, like "scene.hdf".
+  bool keepsExtension = false;
 
-  String Path() const;
+  String Path() const;  // like "scene.nc\wind"
   String ShownName() const;
-  String SideFile() const;  // the file that stores what was computed about the item
+  String SideFile() const;  // the path of the sidecar file
 };
 
-class DatasetProduct final : public Part<IRasterDatasetContainer> {
+class DatasetProduct final : public MemberImplementing<IRasterDatasetContainer> {
  public:
   explicit DatasetProduct(FunctionRasterDataset& dataset);
 
   HRESULT Open(TextView path);
-  HRESULT SaveSideFile();  // stores what was computed about the item
+  HRESULT SaveSideFile();
   void Clear() { m_item = {}; }
 
-  explicit operator bool() const { return !Item().path.empty(); }  // whether the dataset is an item of a product
+  explicit operator bool() const { return !Item().source.empty(); }  // whether the dataset is an item of a product
   ProductItem Item() const {
     return WithReadLock([&] { return m_item; });
   }
@@ -49,7 +48,7 @@ class DatasetProduct final : public Part<IRasterDatasetContainer> {
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    void* const found = Part::Find(wanted);
+    void* const found = MemberImplementing::Find(wanted);
     return found && IsContainer() ? found : nullptr;
   }
 

@@ -46,7 +46,7 @@ HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
     if (!Chain().properties) {
       const EditScope edit(m_isInUse);
       if (!m_chain.properties) m_chain.properties = MakePropertySet();
-      m_place.UpdateNameObject();
+      m_nameAndWorkspace.UpdateNameObject();
     }
     return get_Properties(out);
   });

@@ -2,20 +2,20 @@
 #pragma once
 
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/runtime/Part.h"
+#include "platform/runtime/MemberImplementing.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 
-class DatasetPyramids final : public Part<IRasterPyramid4, IRasterDatasetOperation> {
+class DatasetPyramids final : public MemberImplementing<IRasterPyramid4, IRasterDatasetOperation> {
  public:
   explicit DatasetPyramids(FunctionRasterDataset& dataset);
 
   HRESULT get_Present(VARIANT_BOOL* out) override;
   HRESULT put_MinimumSize(IPnt* size) override;
   HRESULT get_MinimumSize(IPnt** out) override;
-  HRESULT Create() override;
+  HRESULT Create() override;  // as many levels as the minimum size needs; Build creates a given number
   HRESULT get_PyramidLevel(std::int32_t* out) override;
   HRESULT get_PyramidResamplingMethod(std::int32_t* out) override;
   HRESULT Build(std::int32_t levels, std::int32_t resampling) override;

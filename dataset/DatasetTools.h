@@ -4,14 +4,14 @@
 
 #include "platform/host/datasets/SaveAs.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/runtime/Part.h"
+#include "platform/runtime/MemberImplementing.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 class Relocation;
 
-class DatasetTools final : public Part<ISaveAs2, ISaveAsImpl, IItemPaths, IRasterDatasetImpl> {
+class DatasetTools final : public MemberImplementing<ISaveAs2, ISaveAsImpl, IItemPaths, IRasterDatasetImpl> {
  public:
   explicit DatasetTools(FunctionRasterDataset& dataset);
 
@@ -32,19 +32,20 @@ class DatasetTools final : public Part<ISaveAs2, ISaveAsImpl, IItemPaths, IRaste
   HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) override;
   HRESULT CreateAttributeTableName(BSTR* out) override;
   HRESULT get_AttributeTable(ITable** out) override;
-  HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) override;
+  HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) override;  // whether the function computes only the requested bands
   HRESULT CopyToFolder(const char16_t* folder, VARIANT_BOOL reserved, IDataset** out) override;
+  // `product` is a stream with a product that reads the same data. It is replaced by one that reads the copies.
   HRESULT ExportToFolder(const char16_t* folder, VARIANT_BOOL reserved, VARIANT* product, IDataset** out) override;
   HRESULT BuildAttributeTable() override;
-  HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) override;
+  HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) override;  // from pixel values
   HRESULT DeleteSelf() override;
-  HRESULT CanResample(VARIANT_BOOL* out) override;
+  HRESULT CanResample(VARIANT_BOOL* out) override;  // whether the function computes on any grid
   HRESULT CreateCopyWithNewPaths(IDataset** out) override;
   HRESULT AlterNoDataValue(const VARIANT& value) override;
 
  private:
-  HRESULT CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out);
-  HRESULT CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out);
+  HRESULT SaveWithData(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out);
+  HRESULT CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out);  // without saving the chain
   String CopyCatalog(Relocation& relocation) const;
 
   FunctionRasterDataset& m_dataset;

@@ -40,8 +40,8 @@ struct BindingScope : NotCopied {
 
 FunctionRasterDataset::FunctionRasterDataset() : EventSource({IFunctionRasterDatasetEvents::iid}) {}
 FunctionRasterDataset::~FunctionRasterDataset() {
-  m_place.StopListening();
-  m_place.LeaveWorkspace();
+  m_nameAndWorkspace.StopListening();
+  m_nameAndWorkspace.LeaveWorkspace();
   m_file.DeleteFileIfRequested();
 }
 
@@ -59,7 +59,7 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
   m_reservation = std::make_shared<char>();
   const auto function = m_chain.function.Query<BasicFunction>();
   const bool isPrepared = PreparedBind::IsPreparing();
-  // Such a function cannot be bound in advance, because its Bind changes other functions.
+  // Templates and host functions cannot be bound in advance, because their Bind changes other functions.
   if (isPrepared && !(function && function->About().make)) return E_ABORT;
   const bool isRead = isPrepared && function->IsInUse();
   if (!function || (!isRead && function->ReserveFor(m_reservation))) return S_OK;
@@ -70,7 +70,7 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
   const auto replace = [self = ComPtr(this), function] {
     if (!function->ReserveFor(self->m_reservation)) return false;
     self->m_chain.function = self->m_function = function;
-    self->m_place.UpdateNameObject();
+    self->m_nameAndWorkspace.UpdateNameObject();
     return true;
   };
   if (isRead) PreparedBind::BindCopyOf(*function, *copy, replace);
@@ -80,14 +80,14 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
 // A host that applies a function to a dataset may pass that same dataset as the input, or its name object, which
 // contains the dataset's chain.
 bool FunctionRasterDataset::ReadsItself() {
-  const ComPtr<FunctionRasterDatasetName> name = m_place.ExistingNameObject();
+  const ComPtr<FunctionRasterDatasetName> name = m_nameAndWorkspace.ExistingNameObject();
   const auto stopAtThis = [&](IUnknown* object) {
     return IsSameObject(object, Identity()) || (name && IsSameObject(object, name->Identity())) ? E_ABORT : S_OK;
   };
   return ForeachDatasetName(m_chain.ToArray(), {.beforeOperate = stopAtThis}) == E_ABORT;
 }
 
-// Passes the rules for combining multidimensional rasters on to the whole chain, because they are stated only once.
+// Passes the rules on to the whole chain, because a host states them only once.
 HRESULT FunctionRasterDataset::PassOnSliceRules() {
   if (argumentsWithRules.contains(m_chain.arguments.Query<IUnknown>())) return S_OK;
   const char16_t* const names[] = {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension};
@@ -144,7 +144,7 @@ HRESULT FunctionRasterDataset::Rebind() {
       return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
     }
     const BindingScope scope;
-    m_place.StopListening();
+    m_nameAndWorkspace.StopListening();
     m_rawBlockSource = nullptr;
     m_openedArguments = nullptr;
     RETURN_IF_FAILED(ReserveFunction());
@@ -156,17 +156,17 @@ HRESULT FunctionRasterDataset::Rebind() {
       const ComPtr<IPropertySet> shared = CallGetter(chain, &IRasterFunctionTemplate::get_Properties);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
     }
-    m_place.UpdateNameObject();
+    m_nameAndWorkspace.UpdateNameObject();
     RETURN_IF_FAILED(PassOnSliceRules());
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
     if (!m_info) return E_INVALIDARG;
-    rstPixelType own = rstUnknown, described = rstUnknown;
-    m_info->get_PixelType(&described);
-    function->get_PixelType(&own);
-    if (own >= 0 && own != described) {
-      m_info->put_PixelType(own);
-      if (!IsEmpty(CallGetter(m_info, &IRasterInfo::get_NoData))) m_info->put_NoData(GetNoDataValue(own));
+    rstPixelType requestedType = rstUnknown, describedType = rstUnknown;
+    m_info->get_PixelType(&describedType);
+    function->get_PixelType(&requestedType);
+    if (requestedType >= 0 && requestedType != describedType) {
+      m_info->put_PixelType(requestedType);
+      if (!IsEmpty(CallGetter(m_info, &IRasterInfo::get_NoData))) m_info->put_NoData(GetNoDataValue(requestedType));
     }
     m_info->put_Format(u"ZFR");
     ApplyStoredProperties(
@@ -180,7 +180,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     const Variant scientific = values ? values->Value(u"ScientificOutput") : Variant();
     if (scientific.vt == VT_BOOL && scientific.boolVal == VARIANT_TRUE)
       SetProperty(c_name_DataType, Variant(c_value_Scientific));
-    m_place.UpdateNameObject();
+    m_nameAndWorkspace.UpdateNameObject();
     return S_OK;
   });
 }
@@ -250,16 +250,16 @@ HRESULT FunctionRasterDataset::DescribeResult() {
   WKSEnvelope native = CoordsOf(nativeExtent), map = CoordsOf(CallGetter(m_info, &IRasterInfo3::get_Extent));
   if (native.IsEmpty()) native = map;
   if (native.IsEmpty()) native = map = {0, 0, 1, 1};
-  const bool moves = MovesPixels(about.transform);
-  if (!moves) {
+  const bool movesPixels = MovesPixels(about.transform);
+  if (!movesPixels) {
     native = map;
     about.transform = MakeIdentityTransform(about.reference);
   }
-  about.native = {native, columns, rows, moves ? ReferenceOf(nativeExtent) : about.reference};
+  about.native = {native, columns, rows, movesPixels ? ReferenceOf(nativeExtent) : about.reference};
   about.extent = map;
-  if (moves) {
-    const ComPtr<IEnvelope> placed = MakeEnvelope(native);
-    if (Succeeded(about.transform->TransformExtent(toviNativeToMap, placed))) about.extent = CoordsOf(placed);
+  if (movesPixels) {
+    const ComPtr<IEnvelope> mapExtent = MakeEnvelope(native);
+    if (Succeeded(about.transform->TransformExtent(toviNativeToMap, mapExtent))) about.extent = CoordsOf(mapExtent);
   }
   about.format = u"ZFR";
   about.path = m_about.path;
@@ -284,9 +284,9 @@ HRESULT FunctionRasterDataset::DescribeResult() {
   m_requestedType = function ? function->RequestedType() : rstUnknown;
   const bool isMadeOfInput =
       description.values == ResultValues::SameQuantity || description.values == ResultValues::FromFormula;
-  const bool isOfReader = isMadeOfInput && m_computedType == rstUnknown;
+  const bool isInReaderType = isMadeOfInput && m_computedType == rstUnknown;
   m_passesOnFractions =
-      (isOfReader || (AreOfInput(description.values) && IsInteger(m_computedType))) && IsInteger(about.pixelType);
+      (isInReaderType || (AreOfInput(description.values) && IsInteger(m_computedType))) && IsInteger(about.pixelType);
   m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
   m_onlyRequestedBands = CallGetter(m_info, &IRasterInfo3::get_PicksBands) == VARIANT_TRUE;
   ChooseSeriesBlockSize(about);
@@ -313,7 +313,7 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
 
 // Updates the open datasets and functions of the chain. Names and nested templates need no update, because every Bind
 // opens them again.
-HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
+HRESULT FunctionRasterDataset::UpdateFromChain(bool savesFile) {
   std::list<PreparedBind> prepared;
   PrepareBind(PreparedBind::Before::AllForget, prepared);
   const EditScope edit;  // covers the whole chain
@@ -325,7 +325,7 @@ HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
       return S_OK;
     };
     RETURN_IF_FAILED(ForeachDatasetName(m_chain.ToArray(), {.operate = update}));
-    return writes ? Refresh() : Rebind();
+    return savesFile ? Refresh() : Rebind();
   });
 }
 
@@ -335,7 +335,7 @@ HRESULT FunctionRasterDataset::putref_Function(IRasterFunction* function) {
   const EditScope edit(m_isInUse);
   if (IsSameObject(function, m_chain.function.Get())) return S_OK;
   m_chain.function = function;
-  m_place.UpdateNameObject();
+  m_nameAndWorkspace.UpdateNameObject();
   return S_OK;
 }
 
@@ -343,7 +343,7 @@ HRESULT FunctionRasterDataset::putref_Arguments(IUnknown* arguments) {
   const EditScope edit(m_isInUse);
   if (IsSameObject(arguments, m_chain.arguments.Get())) return S_OK;
   m_chain.arguments = arguments;
-  m_place.UpdateNameObject();
+  m_nameAndWorkspace.UpdateNameObject();
   return S_OK;
 }
 
@@ -352,7 +352,7 @@ HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
   const EditScope edit(m_isInUse);
   return Guard([&]() -> HRESULT {
     m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet();
-    m_place.UpdateNameObject();
+    m_nameAndWorkspace.UpdateNameObject();
     const auto chain = m_chain.function.Query<IRasterFunctionTemplate>();
     if (!chain) return S_OK;
     ComPtr<IPropertySet> copy;

@@ -1,11 +1,11 @@
 // The raster dataset whose pixels are computed by a chain of functions at every read. This class binds the chain,
-// describes its result and reads it. Everything else, like its file or its workspace, is in separate parts.
+// describes its result and reads it. Its last members implement all other interfaces, like those for its file.
 #pragma once
 
 #include "dataset/ComputedTiles.h"
 #include "dataset/DatasetCatalog.h"
 #include "dataset/DatasetFile.h"
-#include "dataset/DatasetPlace.h"
+#include "dataset/DatasetNameAndWorkspace.h"
 #include "dataset/DatasetProduct.h"
 #include "dataset/DatasetPyramids.h"
 #include "dataset/DatasetTools.h"
@@ -38,24 +38,23 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   const String& ShownName() const { return m_browseName; }
 
   DatasetFile& File() { return m_file; }
-  DatasetPlace& Place() { return m_place; }
+  DatasetNameAndWorkspace& NameAndWorkspace() { return m_nameAndWorkspace; }
   const DatasetProduct& Product() const { return m_product; }
 
-  // ---- for the parts
-
-  HRESULT Rebind();                      // binds the same function to the same arguments again
-  HRESULT UpdateFromChain(bool writes);  // updates the datasets that the chain reads, and then this one
-  void ReleaseChain();                   // releases the chain and the bands, but keeps the path
+  // ---- for the members that implement interfaces
+  // Binds the same function to the same arguments again. Refresh and Update also save the dataset, if it has a file.
+  HRESULT Rebind();
+  HRESULT UpdateFromChain(bool savesFile);  // first updates the datasets that the chain reads
+  void ReleaseChain();                      // releases the chain and the bands, but keeps the path
   bool ReadsItself();
   void PutPath(const String& path) { m_about.path = path; }
   void Raise(const char16_t* event, IUnknown* value);
-  // Returns the raster info among the properties, with what a host has stated about the result. If there is none,
-  // creates one if `make` is true, and returns null otherwise.
-  ComPtr<IRasterInfo3> StoredInfo(bool make);
-  HRESULT RefreshEdited();  // call this after changing the properties or the raster info among them
+  // Returns the raster info among the properties, with what a host has stated about the result. Null if there is none.
+  ComPtr<IRasterInfo3> StoredInfo();
+  ComPtr<IRasterInfo3> StoredInfoOrNew();  // adds one if there is none
+  HRESULT RefreshEdited();  // binds and saves; call this after changing the properties or the raster info among them
 
   // ----
-
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
   HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(Chain().function, out); }
   HRESULT putref_Function(IRasterFunction* function) override;
@@ -69,20 +68,20 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   bool HasCatalog() const override { return m_catalog.HasItems(); }
   bool HasFractionsOn(const Grid& grid) const override;
   HRESULT Refresh() override;
-  HRESULT RefreshFromFunction() override;
+  HRESULT RefreshFromFunction() override;  // first, the function forgets what it has computed about its input
   HRESULT Update() override { return UpdateFromChain(true); }
 
-  // Identity.cpp and the parts
+  // Identity.cpp
   HRESULT OpenFromPath(const char16_t* path) override;
   HRESULT Close() override;
   HRESULT Reopen() override;
-  HRESULT putref_DatasetName(IUnknown* name) override { return m_place.SetNameObject(name); }
+  HRESULT putref_DatasetName(IUnknown* name) override { return m_nameAndWorkspace.SetNameObject(name); }
   HRESULT get_FullName(IName** out) override;
   HRESULT NameInDocuments(ComPtr<IName>& out) override;
   HRESULT get_Name(BSTR* out) override;
   HRESULT get_CompleteName(BSTR* out) override;
   HRESULT put_BrowseName(const char16_t* text) override;
-  HRESULT get_Workspace(IWorkspace** out) override { return m_place.Workspace(out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return m_nameAndWorkspace.Workspace(out); }
   HRESULT get_Category(BSTR* out) override;
   HRESULT get_Subsets(IEnumDataset** out) override;
   HRESULT CanCopy(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
@@ -96,8 +95,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Delete() override { return m_file.Delete(); }
   HRESULT CanRename(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT Rename(const char16_t* name) override { return m_file.Rename(name); }
-  HRESULT get_NativeType(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }  // a folder has no types
-  // For metadata beside the file.
+  HRESULT get_NativeType(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }  // not in a database
+  // Metadata are stored beside the file, if there is one.
   HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return ReturnWhetherFile(out); }
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_FunctionRasterDataset, out); }
 
@@ -113,14 +112,14 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) override;
   HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) override;
   HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) override;
-  HRESULT Simplify() override;
+  HRESULT Simplify() override;  // removes functions that do not change pixels
   HRESULT get_MaximumPyramidLevel(std::int32_t* out) override;
   HRESULT get_FirstPyramidLevel(std::int32_t* out) override;
   HRESULT GetCellSizeRange(double* smallest, double* largest) override;
   HRESULT ReleaseRasterCountLimit() override { return ShowAllItems(true); }
   HRESULT RestoreRasterCountLimit() override { return ShowAllItems(false); }
 
-  // Placement.cpp
+  // Georeferencing.cpp
   bool IsOnMap() const;
   HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT AlterSpatialReference(ISpatialReference* reference) override;
@@ -175,23 +174,24 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
  protected:
   void* Find(const GUID& wanted) noexcept override {
     void* const own = wanted == iid ? this : EventSource::Find(wanted);
-    return own ? own : FindInParts(wanted, m_file, m_place, m_tools, m_product, m_catalog, m_pyramids);
+    return own ? own : FindInMembers(wanted, m_file, m_nameAndWorkspace, m_tools, m_product, m_catalog, m_pyramids);
   }
   HRESULT Describe(IMetadataDocument& document) override;         // Metadata.cpp
   ComPtr<BasicRasterBand> MakeBand(std::int32_t index) override;  // FunctionRasterBand.cpp
 
  private:
-  // Copies what is stored with the properties to the output. `invalid` are flags for what a new Bind has made invalid.
-  void ApplyStoredProperties(std::int32_t invalid);
-  HRESULT PassOnSliceRules();
+  void ApplyStoredProperties(std::int32_t invalid);  // `invalid`: flags of the properties that no longer apply
+  HRESULT PassOnSliceRules();  // to the whole chain: how functions combine multidimensional inputs
   void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);
   HRESULT ReserveFunction();  // replaces the function by a copy if another dataset reads it
 
-  // For functions that compute only the series of all slices: picks those that the raster shows.
+  // A read passes through ReadPixels, ReadSlices, ReadComputed, ReadAllBands, ReadFunction, ComputeInOwnType and
+  // Compute, in this order. The first of them handle requests that differ from what the function computes.
+  // ReadSlices is for functions that compute all slices of a pixel together.
   HRESULT ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   HRESULT SetCancelledError() const;
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
-  // Changes a view to a grid that it shares with other windows, and returns the position of its first cell there.
+  // Extends the view's grid to the whole dataset, so that all windows use the same cached tiles. Returns the offset.
   CellOffset ShareCells(RasterView& view) const;
   void FindWhetherReadersShare();  // sets m_readersShare
   // Removes the reader's options from a view if they do not change the pixels, so that readers share cached blocks.
@@ -239,23 +239,22 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   rstPixelType m_requestedType = rstUnknown;  // requested by a host
   rstPixelType m_computedType = rstUnknown;   // of the function's pixels; unknown if it uses the reader's type
   bool m_passesOnFractions = false;           // computed from integer inputs, for readers that accept them
-  bool m_masksNoData = false;                 // the function does not mask pixels equal to NoData
+  bool m_masksNoData = false;                 // reads mask pixels equal to NoData, because the function does not
   bool m_onlyRequestedBands = false;          // the function computes only the requested bands
   bool m_worksByBlock = false;                // the function computes whole tiles, which are cached
   bool m_readersShare = false;                // cached blocks are right for every reader
   ComputedTiles m_tiles, m_series;
-  bool m_hasStatedPlace = false;             // has another georeferencing than the function
-  ComPtr<ISpatialReference> m_ownReference;  // that of the function if it was moved
+  bool m_hasStatedPlace = false;                  // a host has replaced the function's georeferencing
+  ComPtr<ISpatialReference> m_functionReference;  // the function's spatial reference, if a host has replaced it
   ComPtr<IPixelConverter> m_converter;
 
   std::mutex m_mutex;  // protects the following members, which are created on demand
   ComPtr<IRawBlocks> m_rawBlockSource;
   ComPtr<BasicFunctionArguments> m_openedArguments;  // with rasters instead of names
-  // reads all items of mosaics below, even if the reader does not request that
-  std::atomic<bool> m_showsAllItems{false};
+  std::atomic<bool> m_showsAllItems{false};          // all readers get all items of the mosaics in the chain
 
   DatasetFile m_file{*this};
-  DatasetPlace m_place{*this};
+  DatasetNameAndWorkspace m_nameAndWorkspace{*this};
   DatasetTools m_tools{*this};
   DatasetProduct m_product{*this};
   DatasetCatalog m_catalog{*this};

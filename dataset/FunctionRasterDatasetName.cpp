@@ -14,7 +14,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 7};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 7};  // one for each document version; -1: not supported
 
 String WithOwnExtension(TextView path) {
   return IsFunctionDatasetFile(path) ? String(path) : WithExtension(path, u"zfr");
@@ -97,7 +97,7 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
 // if the file's own chain does not open. The file itself does not change until the dataset is refreshed.
 HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
   const RasterProfile profile(
-      1, u"FunctionRasterDatasetName::Open", 2,
+      /*level=*/1, u"FunctionRasterDatasetName::Open", /*line=*/2,
       RasterProfile::make_formater(u"FunctionRasterDatasetName::Open[OFF].%s ()", CompleteName()));
   const auto dataset = Make<FunctionRasterDataset>();
   HRESULT result = dataset->OpenFromPath(CompleteName().c_str());
@@ -128,7 +128,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
     chain.function->get_Name(&name);
     describe = RasterProfile::make_formater(u"FunctionRasterDatasetName::Open[FRD].%s ()", name);
   }
-  const RasterProfile profile(1, u"FunctionRasterDatasetName::Open", 1, std::move(describe));
+  const RasterProfile profile(/*level=*/1, u"FunctionRasterDatasetName::Open", /*line=*/1, std::move(describe));
   ComPtr<IRasterFunction> function;
   ComPtr<IPropertySet> properties;
   RETURN_IF_FAILED(CopyFunction(chain.function, function));
@@ -139,10 +139,10 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   RegisterConnections(To<String>(PropertyOf(properties, itemPathProperty)));
   const auto dataset = Make<FunctionRasterDataset>();
   // The dataset gets a new name object, because it writes its own function into it.
-  const auto place = Make<FunctionRasterDatasetName>();
-  place->PutCompleteName(CompleteName());
-  place->m_browseName = m_browseName;
-  dataset->putref_DatasetName(place->Identity());
+  const auto newName = Make<FunctionRasterDatasetName>();
+  newName->PutCompleteName(CompleteName());
+  newName->m_browseName = m_browseName;
+  dataset->putref_DatasetName(newName->Identity());
   dataset->putref_Properties(properties);
   RETURN_IF_FAILED(dataset->Init(function, chain.arguments));
   return CopyToOut(dataset->Identity(), out);

@@ -21,8 +21,8 @@ class FunctionRasterDatasetName final
     return m_chain;
   }
   // Sets the chain of the dataset. Unlike putref_Function, this does not replace the function of the dataset's file.
-  void SetChain(const StoredChain& own) {
-    Exchange(m_chain, own);
+  void SetChain(const StoredChain& chain) {
+    Exchange(m_chain, chain);
     m_hasOtherFunction = m_hasOtherArguments = false;
   }
 
@@ -106,10 +106,10 @@ class FunctionRasterDatasetName final
   static constexpr std::int32_t firstDocument = 4;
 
   // Replaces the chain or a part of it. The earlier objects are released after the lock.
-  template <class Part>
-  HRESULT Exchange(Part& part, std::type_identity_t<Part> other) {
+  template <class Member>
+  HRESULT Exchange(Member& member, std::type_identity_t<Member> value) {
     const std::lock_guard lock(m_mutex);
-    std::swap(part, other);
+    std::swap(member, value);
     return S_OK;
   }
   HRESULT OpenChain(IUnknown** out);
@@ -124,7 +124,7 @@ class FunctionRasterDatasetName final
   std::int32_t m_row = -1;
   ComPtr<ISpatialReference> m_reference;
   ComPtr<IEnvelope> m_extent;
-  // Whether a host has set them; then they replace those in the file.
+  // Whether a host has set the function or the arguments, which then replace those in the file.
   std::atomic<bool> m_hasOtherFunction = false, m_hasOtherArguments = false;
 };
 

@@ -13,8 +13,8 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 
 void FunctionRasterDataset::ReleaseChain() {
   const EditScope edit(m_isInUse);
-  m_place.StopListening();
-  m_place.LeaveWorkspace();
+  m_nameAndWorkspace.StopListening();
+  m_nameAndWorkspace.LeaveWorkspace();
   m_chain = {};
   m_function = nullptr;
   m_rawBlockSource = nullptr;
@@ -51,29 +51,29 @@ HRESULT FunctionRasterDataset::Reopen() {
 
 HRESULT FunctionRasterDataset::get_FullName(IName** out) {
   return Guard([&] {
-    m_place.Path();
-    return CopyToOut<IName>(m_place.Name().Get(), out);
+    m_nameAndWorkspace.Path();  // registers the dataset, so that the name can be opened
+    return CopyToOut<IName>(m_nameAndWorkspace.NameObject().Get(), out);
   });
 }
 
 // The name has no generated path: that would name a file that does not exist, and two documents of the same chain would
 // differ.
 HRESULT FunctionRasterDataset::NameInDocuments(ComPtr<IName>& out) {
-  return Guard([&] { return CopyToOut<IName>(m_place.MakeName().Get(), &out); });
+  return Guard([&] { return CopyToOut<IName>(m_nameAndWorkspace.MakeNameObject().Get(), &out); });
 }
 
 HRESULT FunctionRasterDataset::get_Name(BSTR* out) {
-  return Guard([&] { return CopyToOut(FileOf(m_place.Path()), out); });
+  return Guard([&] { return CopyToOut(FileOf(m_nameAndWorkspace.Path()), out); });
 }
 HRESULT FunctionRasterDataset::get_CompleteName(BSTR* out) {
-  return Guard([&] { return CopyToOut(m_place.Path(), out); });
+  return Guard([&] { return CopyToOut(m_nameAndWorkspace.Path(), out); });
 }
 
 HRESULT FunctionRasterDataset::put_BrowseName(const char16_t* text) {
   const EditScope edit(m_isInUse);
   return Guard([&] {
     m_browseName = View(text);
-    if (const auto name = m_place.ExistingNameObject()) name->put_BrowseName(text);
+    if (const auto name = m_nameAndWorkspace.ExistingNameObject()) name->put_BrowseName(text);
   });
 }
 

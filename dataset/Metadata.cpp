@@ -13,7 +13,7 @@ constexpr const char16_t* propertiesPath = RASTER_PROPERTIES u"Properties";
 
 static String TextOf(const VARIANT& value);
 
-static String OutputOf(IRasterFunction* function) {
+static String ReferenceToOutput(IRasterFunction* function) {
   if (!function) return {};
   String text(CallGetter(function, &IRasterFunction::get_Name).Text());
   std::erase(text, u' ');
@@ -25,7 +25,7 @@ static String TextOfDataset(IDataset* dataset) {
   BString path;
   if (const auto computed = Query<IFunctionRasterDataset>(dataset)) {
     computed->get_Function(&function);
-    return OutputOf(function);
+    return ReferenceToOutput(function);
   }
   if (const auto raster = Query<IRasterDataset>(dataset)) raster->get_CompleteName(&path);
   return GetSecurePath(path.Text());
@@ -36,7 +36,7 @@ static String TextOfObject(IUnknown* object) {
     return TextOf(CallGetter(variable, &IRasterFunctionVariable::get_Value));
   }
   if (const auto name = Query<IFunctionRasterDatasetName>(object)) {
-    return OutputOf(CallGetter(name, &IFunctionRasterDatasetName::get_Function));
+    return ReferenceToOutput(CallGetter(name, &IFunctionRasterDatasetName::get_Function));
   }
   if (const auto name = Query<IName>(object)) return GetSecurePath(CallGetter(name, &IName::get_NameString).Text());
   if (const auto raster = Query<Raster>(object)) return TextOfDataset(raster->view.Dataset());

@@ -61,13 +61,13 @@ void FunctionRasterDataset::RemoveUnusedPreferences(RasterView& view) const {
 
 HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock& block) {
   if (!m_worksByBlock) return m_function->Read(topLeft, &reader, &block);
-  const TileSize tile{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
+  const TileSize tileSize{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
   const PointPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
   const CellOffset offset = ShareCells(whole->view);
   RemoveUnusedPreferences(whole->view);
   return m_tiles.Read(*whole, static_cast<std::int64_t>(first.x) + offset.column,
-                      static_cast<std::int64_t>(first.y) + offset.row, tile, block,
+                      static_cast<std::int64_t>(first.y) + offset.row, tileSize, block,
                       [&](std::int64_t column, std::int64_t row, PixelBlock& tile) {
                         const auto corner = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
                         return m_function->Read(corner, whole, &tile);
@@ -240,7 +240,7 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
 
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
   if (!isDirect || m_hasStatedPlace) reader = raster.Copy();
-  if (m_hasStatedPlace) reader->view.grid.reference = m_ownReference;
+  if (m_hasStatedPlace) reader->view.grid.reference = m_functionReference;
   if (m_showsAllItems && !reader->view.showsAllItems) {
     reader = reader->Copy();
     reader->view.showsAllItems = true;

@@ -64,9 +64,11 @@ static HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const Stored
   return S_OK;
 }
 
-ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo(bool make) {
-  if (auto stored = ObjectOf<IRasterInfo3>(PropertyOf(m_chain.properties, infoProperty))) return stored;
-  if (!make) return nullptr;
+ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo() {
+  return ObjectOf<IRasterInfo3>(PropertyOf(m_chain.properties, infoProperty));
+}
+ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfoOrNew() {
+  if (auto stored = StoredInfo()) return stored;
   auto made = tovi::Create<IRasterInfo3>(CLSID_RasterInfo);
   SetProperty(infoProperty, Variant(made));
   return made;
@@ -80,13 +82,12 @@ ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInArguments() const {
 }
 
 ComPtr<IRasterInfo3> FunctionRasterDataset::StatedInfo() {
-  const ComPtr<IRasterInfo3> stored = StoredInfo(false);
+  const ComPtr<IRasterInfo3> stored = StoredInfo();
   return stored ? stored : InfoInArguments();
 }
 
-// Applies what is stored with the properties to the output, except what the function has made invalid.
 void FunctionRasterDataset::ApplyStoredProperties(std::int32_t invalid) {
-  const ComPtr<IRasterInfo3> stored = StoredInfo(false);
+  const ComPtr<IRasterInfo3> stored = StoredInfo();
   if (invalid & InvalidKeyProperties) {
     m_chain.properties = MakePropertySet();
     if (stored) m_chain.properties->SetProperty(infoProperty, Variant(stored));
@@ -139,7 +140,7 @@ HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands,
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(ChooseRasterToSample(*this, Chain(), sampling, raster));
   raster->view.showsAllItems = true;
-  // For a cube, they include all slices. There can be statistics of only one variable: the first.
+  // Statistics of a cube include all slices of its first variable.
   if (m_about.slices) raster->view.slices.entries = {{m_about.slices->cube.variables.front().name}};
   const HRESULT result = ComputeSummaries(*raster->WithBands(bands), sampling, summaries);
   if (result == E_CANCELLED) return result;
@@ -164,9 +165,9 @@ HRESULT FunctionRasterDataset::AlterStatistics(std::span<const std::int32_t> ban
   });
 }
 
-// Stores statistics and histograms in two places, as the same objects: in the raster info and in the properties.
+// Copies the statistics and histograms of the output to the stored raster info.
 HRESULT FunctionRasterDataset::StoreStatistics() {
-  const ComPtr<IRasterInfo3> stored = StoredInfo(true);
+  const ComPtr<IRasterInfo3> stored = StoredInfoOrNew();
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) {
     stored->put_Statistics(band, Statistics(band));
     stored->put_Histogram(band, Histogram(band));
@@ -224,7 +225,7 @@ HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::i
 
 HRESULT FunctionRasterDataset::DeleteStatsHistograms() {
   return Guard([&] {
-    for (const ComPtr<IRasterInfo3>& info : {m_info, InfoInArguments(), StoredInfo(false)})
+    for (const ComPtr<IRasterInfo3>& info : {m_info, InfoInArguments(), StoredInfo()})
       if (info) info->RemoveStatisticsAndHistograms();
     return RefreshEdited();
   });
@@ -233,7 +234,7 @@ HRESULT FunctionRasterDataset::DeleteStatsHistograms() {
 HRESULT FunctionRasterDataset::AlterColormap(IUnknown* colormap) {
   if (!m_info) return E_FAIL;
   return Guard([&] {
-    StoredInfo(true)->put_Colormap(colormap);
+    StoredInfoOrNew()->put_Colormap(colormap);
     return RefreshEdited();
   });
 }
@@ -275,7 +276,7 @@ HRESULT FunctionRasterDataset::AlterNoDataValue(const VARIANT& value) {
     Variant all = MakeArray(VT_VARIANT, static_cast<std::size_t>(m_about.bandCount));
     for (const std::int32_t band : AllBands())
       ArrayElements<VARIANT>(all, VT_VARIANT)[static_cast<std::size_t>(band)] = DeclaredNoData(value, band).Detach();
-    const ComPtr<IRasterInfo3> stored = StoredInfo(true);
+    const ComPtr<IRasterInfo3> stored = StoredInfoOrNew();
     stored->put_NoData(all);
     stored->put_BandCount(m_about.bandCount);
     return RefreshEdited();

@@ -14,7 +14,7 @@ static HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty)
 // They can compute the data again, so failures are ignored.
 static void SaveOrLoadProperties(const StoredChain& chain, HRESULT (IPersistProperties::*operation)(IPropertySet*)) {
   if (!chain.properties) return;
-  for (const auto& keeper : {ObjectOf<IPersistProperties>(PropertyOf(chain.properties, u"RasterInfo")),
+  for (const auto& keeper : {ObjectOf<IPersistProperties>(PropertyOf(chain.properties, infoProperty)),
                              chain.function.Query<IPersistProperties>()})
     if (keeper) (keeper.Get()->*operation)(chain.properties);
 }

@@ -1,27 +1,28 @@
-// The name object and the workspace of a function dataset. They are created on demand, because most datasets are inner
-// parts of a chain, and never need them.
+// The name object and the workspace of a function dataset. They are created on demand, because most datasets are inside
+// a chain, and never need them.
 #pragma once
 
 #include "platform/host/rasters/RasterElement.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/runtime/Part.h"
+#include "platform/runtime/MemberImplementing.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 class FunctionRasterDatasetName;
 
-class DatasetPlace final : public Part<IWorkspaceEvents, IRasterWorkspaceEventControl, IDatasetComponent> {
+class DatasetNameAndWorkspace final
+    : public MemberImplementing<IWorkspaceEvents, IRasterWorkspaceEventControl, IDatasetComponent> {
  public:
-  explicit DatasetPlace(FunctionRasterDataset& dataset);
+  explicit DatasetNameAndWorkspace(FunctionRasterDataset& dataset);
 
   // Returns the dataset's only name object. If the dataset has no path, the name gets a new one in the temporary
   // folder.
-  ComPtr<FunctionRasterDatasetName> Name();
-  ComPtr<FunctionRasterDatasetName> ExistingNameObject();  // null if it was never requested
-  ComPtr<FunctionRasterDatasetName> MakeName() const;      // a new one, without a path if the dataset has none
-  void UpdateNameObject();                                 // updates the chain and the displayed name in it
-  HRESULT SetNameObject(IUnknown* name);                   // the dataset also gets the path of this name
+  ComPtr<FunctionRasterDatasetName> NameObject();
+  ComPtr<FunctionRasterDatasetName> ExistingNameObject();    // null if it was never requested
+  ComPtr<FunctionRasterDatasetName> MakeNameObject() const;  // a new one, without a path if the dataset has none
+  void UpdateNameObject();                                   // updates the chain and the displayed name in it
+  HRESULT SetNameObject(IUnknown* name);                     // the dataset also gets the path of this name
 
   // Returns the dataset's path, or where it would be saved. The workspace finds the dataset under this path, even
   // before it has a file.

@@ -1,4 +1,4 @@
-#include "dataset/DatasetPlace.h"
+#include "dataset/DatasetNameAndWorkspace.h"
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
@@ -8,19 +8,21 @@
 
 namespace tovi {
 
-DatasetPlace::DatasetPlace(FunctionRasterDataset& dataset)
-    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+DatasetNameAndWorkspace::DatasetNameAndWorkspace(FunctionRasterDataset& dataset)
+    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
-ComPtr<FunctionRasterDatasetName> DatasetPlace::ExistingNameObject() { return m_name ? Name() : nullptr; }
+ComPtr<FunctionRasterDatasetName> DatasetNameAndWorkspace::ExistingNameObject() {
+  return m_name ? NameObject() : nullptr;
+}
 
-ComPtr<FunctionRasterDatasetName> DatasetPlace::MakeName() const {
+ComPtr<FunctionRasterDatasetName> DatasetNameAndWorkspace::MakeNameObject() const {
   const auto name = Make<FunctionRasterDatasetName>();
   if (!m_dataset.About().path.empty()) name->PutCompleteName(m_dataset.About().path);
   FillNameObject(*name);
   return name;
 }
 
-void DatasetPlace::FillNameObject(FunctionRasterDatasetName& name) const {
+void DatasetNameAndWorkspace::FillNameObject(FunctionRasterDatasetName& name) const {
   name.SetChain(m_dataset.Chain());
   name.put_BrowseName(m_dataset.ShownName().c_str());
   if (m_dataset.Product().Item().isWhole)
@@ -30,11 +32,11 @@ void DatasetPlace::FillNameObject(FunctionRasterDatasetName& name) const {
 }
 
 // A dataset that was saved to another file gets a new name object; the old one still refers to the old file.
-ComPtr<FunctionRasterDatasetName> DatasetPlace::Name() {
+ComPtr<FunctionRasterDatasetName> DatasetNameAndWorkspace::NameObject() {
   const HeldLock lock(m_mutex);
   const bool hasMoved =
       m_name && m_dataset.About().path != m_pathOfName && m_dataset.About().path != m_name->CompleteName();
-  if (!m_name || hasMoved) m_name = MakeName();
+  if (!m_name || hasMoved) m_name = MakeNameObject();
   m_pathOfName = m_dataset.About().path;
   BString path;
   m_name->get_Path(&path);  // generates one if there is none
@@ -42,32 +44,32 @@ ComPtr<FunctionRasterDatasetName> DatasetPlace::Name() {
 }
 
 // A name whose chain contains the name itself would never be released.
-void DatasetPlace::UpdateNameObject() {
+void DatasetNameAndWorkspace::UpdateNameObject() {
   const HeldLock lock(m_mutex);
-  if (m_name && !m_dataset.ReadsItself()) FillNameObject(*Name());
+  if (m_name && !m_dataset.ReadsItself()) FillNameObject(*NameObject());
 }
 
-String DatasetPlace::Path() {
+String DatasetNameAndWorkspace::Path() {
   const HeldLock lock(m_mutex);
-  String place = m_dataset.About().path.empty() ? Name()->CompleteName() : m_dataset.About().path;
-  if (place == m_registeredPath) return place;
+  String path = m_dataset.About().path.empty() ? NameObject()->CompleteName() : m_dataset.About().path;
+  if (path == m_registeredPath) return path;
   LeaveWorkspace();
   m_workspace = nullptr;
-  if (IsFolder(FolderOf(place))) OpenFolderWorkspace(FolderOf(place), m_workspace);
+  if (IsFolder(FolderOf(path))) OpenFolderWorkspace(FolderOf(path), m_workspace);
   const auto registry = m_workspace.Query<IRasterRegistry>();
-  if (!registry || !m_isShared || !m_dataset.Chain().function) return place;
-  registry->Register(place.c_str(), &m_dataset);
-  m_registeredPath = place;
-  return place;
+  if (!registry || !m_isShared || !m_dataset.Chain().function) return path;
+  registry->Register(path.c_str(), &m_dataset);
+  m_registeredPath = path;
+  return path;
 }
 
-void DatasetPlace::LeaveWorkspace() {
+void DatasetNameAndWorkspace::LeaveWorkspace() {
   const std::lock_guard lock(m_mutex);
   if (const auto registry = m_workspace.Query<IRasterRegistry>()) registry->Forget(&m_dataset);
   m_registeredPath.clear();
 }
 
-HRESULT DatasetPlace::SetNameObject(IUnknown* name) {
+HRESULT DatasetNameAndWorkspace::SetNameObject(IUnknown* name) {
   if (!m_dataset.File().IsTemporary()) return E_FAIL;
   const auto own = Query<FunctionRasterDatasetName>(name);
   if (!own && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster has no chain
@@ -85,57 +87,57 @@ HRESULT DatasetPlace::SetNameObject(IUnknown* name) {
 
 // ---- the workspace
 
-HRESULT DatasetPlace::Workspace(IWorkspace** out) {
+HRESULT DatasetNameAndWorkspace::Workspace(IWorkspace** out) {
   return Guard([&] {
     const HeldLock lock(m_mutex);
-    Path();
+    Path();  // opens the workspace
     return CopyToOut(m_workspace, out);
   });
 }
 
-HRESULT DatasetPlace::get_WorkspaceDataset(IDataset** out) {
+HRESULT DatasetNameAndWorkspace::get_WorkspaceDataset(IDataset** out) {
   ComPtr<IWorkspace> workspace;
   RETURN_IF_FAILED(Workspace(&workspace));
   return CopyToOut(workspace.Query<IDataset>(), out);
 }
 
-HRESULT DatasetPlace::MoveTo(IWorkspace* workspace) {
+HRESULT DatasetNameAndWorkspace::MoveTo(IWorkspace* workspace) {
   return Guard([&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     if (folder.empty()) return E_INVALIDARG;
-    const ComPtr<FunctionRasterDatasetName> moved = MakeName();
+    const ComPtr<FunctionRasterDatasetName> moved = MakeNameObject();
     moved->PutCompleteName(JoinPath(folder, FileOf(Path())));
     return SetNameObject(moved->Identity());
   });
 }
 
-void DatasetPlace::SetShared(bool isShared) {
+void DatasetNameAndWorkspace::SetShared(bool isShared) {
   m_isShared = isShared;
   LeaveWorkspace();
-  Path();
+  Path();  // registers the dataset again if it is shared
 }
 
 // The item of a product is listed under the product's file.
-HRESULT DatasetPlace::get_DataElement(IElementResult** out) {
+HRESULT DatasetNameAndWorkspace::get_DataElement(IElementResult** out) {
   return GuardOut(out, [&] {
     const ProductItem& product = m_dataset.Product().Item();
     const bool isItem = !product.item.empty();
     const String path = isItem ? product.Path() : Path();
     const TextView name =
-        isItem ? TextView(path).substr(product.path.size() - FileOf(product.path).size()) : FileOf(path);
+        isItem ? TextView(path).substr(product.source.size() - FileOf(product.source).size()) : FileOf(path);
     return CopyToOut(MakeRasterElement(m_dataset, name, path), out);
   });
 }
 
 // ---- the workspaces of the members
 
-HRESULT DatasetPlace::OnCloseWorkspace() {
+HRESULT DatasetNameAndWorkspace::OnCloseWorkspace() {
   const auto notice = m_workspace.Query<IWorkspaceCloseNotice>();
   m_dataset.ReleaseChain();
   return notice ? notice->OnDatasetClosed(&m_dataset) : S_OK;
 }
 
-HRESULT DatasetPlace::put_WorkspaceEventsEnabled(VARIANT_BOOL value) {
+HRESULT DatasetNameAndWorkspace::put_WorkspaceEventsEnabled(VARIANT_BOOL value) {
   if (!value) m_listener = nullptr;
   if (!value || m_listener) return S_OK;
   m_listener = Create<IConnectionHelper>(CLSID_WorkspaceEventConnection);

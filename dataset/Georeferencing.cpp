@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-// Transforms are stored without datasets. A stored one gets the elevation raster of the transform that it replaces, and
-// the dataset whose model it reads. They are set on a copy, because others may use the stored one.
+// Transforms are stored without datasets. Returns a copy of the stored transform, with the elevation raster of the
+// transform that it replaces, and with the dataset whose sensor model it reads.
 static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& replaced, IRasterDataset* dataset) {
   ComPtr<IGeodataXform> copy;
   const ComPtr<IRaster> elevation = ElevationRasterOf(CallGetter(&replaced, &IRasterInfo::get_GeodataXform));
@@ -18,14 +18,14 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
   return copy;
 }
 
-// The function still computes on its own cells, so readers request these, and never another grid.
+// Sets the stored transform in the output. The function still computes on its own cells, never on those of a reader.
 void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
   const ComPtr<IGeodataXform> transform = CallGetter(&stored, &IRasterInfo::get_GeodataXform);
   const ComPtr<ISpatialReference> reference = CallGetter(transform, &IGeodataXform::get_SpatialReference);
   m_hasStatedPlace = transform && (MovesPixels(transform) || IsValidSpatialReference(reference));
   if (!m_hasStatedPlace) return;
-  m_info->get_SpatialReference(&m_ownReference);
-  if (const std::optional<Grid> cells = NativeCellsOf(*m_info)) {  // its own transform no longer applies
+  m_info->get_SpatialReference(&m_functionReference);
+  if (const std::optional<Grid> cells = NativeCellsOf(*m_info)) {  // the function's transform is replaced
     m_info->put_Extent(MakeEnvelope(cells->extent, cells->reference));
     m_info->put_CellSize(Make<Pnt>(cells->CellWidth(), cells->CellHeight()));
   }
@@ -37,12 +37,12 @@ void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
 HRESULT FunctionRasterDataset::AlterGeodataXform(IGeodataXform* transform) {
   if (!m_info) return E_FAIL;
   return Guard([&] {
-    StoredInfo(true)->put_GeodataXform(transform);
+    StoredInfoOrNew()->put_GeodataXform(transform);
     return RefreshEdited();
   });
 }
 
-// Changes a copy, because others may use the same transform.
+// Changes a copy, because other datasets may use the same transform.
 HRESULT FunctionRasterDataset::AlterSpatialReference(ISpatialReference* reference) {
   if (!m_info) return E_FAIL;
   return Guard([&]() -> HRESULT {
