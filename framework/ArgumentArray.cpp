@@ -44,14 +44,14 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
     RETURN_IF_FAILED(Read(stream, read));
     if (read > version) return E_FAIL;
     return Guard([&]() -> HRESULT {
-      String name, space;
+      String name, nameSpace;
       std::uint32_t count = 0;
       RETURN_IF_FAILED(Read(stream, name));
-      RETURN_IF_FAILED(Read(stream, space));
+      RETURN_IF_FAILED(Read(stream, nameSpace));
       RETURN_IF_FAILED(Read(stream, count));
       const auto names = m_inner.Query<IArrayNames>();
       names->put_ElementName(name.c_str());
-      names->put_ElementNamespace(space.c_str());
+      names->put_ElementNamespace(nameSpace.c_str());
       for (std::uint32_t i = 0; i < count; ++i) {  // appends to existing elements
         ComPtr<IUnknown> element;
         RETURN_IF_FAILED(LoadObject(element, stream));
@@ -64,14 +64,14 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
     if (!stream) return E_POINTER;
     if (!IsStorable(stream)) return E_FAIL;
     return Guard([&]() -> HRESULT {
-      BString name, space;
+      BString name, nameSpace;
       const auto names = m_inner.Query<IArrayNames>();
       names->get_ElementName(&name);
-      names->get_ElementNamespace(&space);
+      names->get_ElementNamespace(&nameSpace);
       const auto elements = ElementsOf(List().Get());
       RETURN_IF_FAILED(Write(stream, version));
       RETURN_IF_FAILED(Write(stream, name.Text()));
-      RETURN_IF_FAILED(Write(stream, space.Text()));
+      RETURN_IF_FAILED(Write(stream, nameSpace.Text()));
       RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(elements.size())));
       for (const auto& element : elements) {
         Variant stored;
@@ -139,9 +139,9 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
     if (void* own = DocumentObject::Find(wanted)) return own;
     // The inner object contributes its interfaces, but never its identity or its class.
     if (wanted == IUnknown::iid || wanted == IClassID::iid || !m_inner) return nullptr;
-    void* part = nullptr;  // it has counted a reference on this object, but the caller counts its own
-    if (Succeeded(m_inner->QueryInterface(wanted, &part))) Release();
-    return part;
+    void* found = nullptr;
+    if (Succeeded(m_inner->QueryInterface(wanted, &found))) Release();  // because the caller of Find adds a reference
+    return found;
   }
 
  private:

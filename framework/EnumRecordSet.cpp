@@ -10,7 +10,7 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* primaryItems = u"Category = 1";
+constexpr const char16_t* primaryItems = u"Category = 1";  // without overviews and hidden items
 
 // Whether a clause only selects items, and not single records inside them.
 bool SelectsOnlyItems(SqlNode& clause) {
@@ -98,8 +98,8 @@ HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRa
     const double rows = std::trunc(part.endRow - part.firstRow + 0.5);
     const double left = grid.extent.xmin + part.firstColumn * grid.CellWidth();
     const double top = grid.extent.ymax - part.firstRow * grid.CellHeight();
-    const WKSEnvelope place{left, top - rows * grid.CellHeight(), left + columns * grid.CellWidth(), top};
-    RETURN_IF_FAILED(Search(items, {.geometry = MakeEnvelope(place, grid.reference)}));
+    const WKSEnvelope extent{left, top - rows * grid.CellHeight(), left + columns * grid.CellWidth(), top};
+    RETURN_IF_FAILED(Search(items, {.geometry = MakeEnvelope(extent, grid.reference)}));
     m_isFiltered = true;
     m_raster = raster;
     m_window = part;

@@ -17,7 +17,7 @@ struct IEnumRecordSet2 : Interface<> {
   virtual HRESULT NextFunction(IRow** row, IVectorizationFunction** out) = 0;
   // Whether items may have records that are not selected, so that counting all of their records would give too many.
   virtual HRESULT get_IsFiltered(VARIANT_BOOL* out) = 0;
-  // Of the remaining items; ends the enumeration.
+  // Returns the sum of the field's values in the remaining items, and ends the enumeration.
   virtual HRESULT SumField(const char16_t* name, std::int64_t* out) = 0;
 };
 

@@ -10,10 +10,10 @@ namespace {
 class TiledFeatures final : public Object<IVectorizationFunction2> {
  public:
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) {
-    ComPtr<IRasterFunction> own;  // the table binds it
-    RETURN_IF_FAILED(CopyFunction(function, own));
-    m_function = own.Query<IVectorizationFunction>();
-    return m_table->Init(u"", own, arguments, nullptr);
+    ComPtr<IRasterFunction> copy;  // the table binds it
+    RETURN_IF_FAILED(CopyFunction(function, copy));
+    m_function = copy.Query<IVectorizationFunction>();
+    return m_table->Init(u"", copy, arguments, nullptr);
   }
 
   HRESULT GetFields(IFields** out) override { return m_table->get_Fields(out); }

@@ -21,7 +21,7 @@ class RasterFunctionArguments final : public BasicFunctionArguments {
   RasterFunctionArguments() : BasicFunctionArguments(about) {}
 
  protected:
-  // This is how hosts distinguish it from a property set.
+  // Hosts recognise a property set by these interfaces, so arguments do not have them.
   void* Find(const GUID& wanted) noexcept override {
     return wanted == IPropertySet::iid || wanted == IPropertySet2::iid ? nullptr : BasicFunctionArguments::Find(wanted);
   }

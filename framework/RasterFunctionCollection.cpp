@@ -8,7 +8,7 @@ namespace tovi {
 namespace {
 
 constexpr std::int16_t version = 1;
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, version};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, version};  // one for each document version; -1: not supported
 
 constexpr FunctionClass about{
     .clsid = CLSID_RasterFunctionCollection,

@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t synthesizedLevels = 8;  // then the numbers begin again
+constexpr std::int32_t synthesizedLevels = 8;  // after 8 different cell sizes, the level numbers begin again
 constexpr std::int32_t firstSynthesizedLevel = 42, defaultBaseLevel = 30;
 
 // Passes calls on to the levels of an input. If `synthesize` is set, it makes up a level number for each new cell size
@@ -201,15 +201,15 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   RasterView& view = raster.view;
   if (view.bands.empty() || !(view.grid.CellWidth() > 0 && view.grid.CellHeight() > 0)) return E_FAIL;
   BasicRasterDataset& first = *view.bands.front().dataset;
-  const Grid placed = view.grid;
+  const Grid mapGrid = view.grid;
   const ComPtr<IGeodataXform> transform = view.transform;
-  const bool moves = MovesPixels(transform);
+  const bool movesPixels = MovesPixels(transform);
   // If an input computes on its reader's grid, so do the functions above it. Images with a sensor model keep their
   // native pixels.
   if (first.About().cells == Cells::OfReaderOnAnyMap && !ElevationSettingsOf(transform))
     m_computesOnAnyGrid = VARIANT_TRUE;
 
-  const bool isOnMap = !moves || ComputesOnAnyGrid() || IsReadOnMap(view);
+  const bool isOnMap = !movesPixels || ComputesOnAnyGrid() || IsReadOnMap(view);
   if (!isOnMap) {  // the native grid; rasters made over the function apply the transform
     view.grid = first.About().native;
     view.transform = nullptr;
@@ -219,21 +219,22 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   if (!info) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(info->InitFromRaster(raster.Identity()));
   // The dataset's identity transform has the dataset's reference. The view may have another one.
-  info->put_GeodataXform(isOnMap ? MakeIdentityTransform(placed.reference) : transform);
+  info->put_GeodataXform(isOnMap ? MakeIdentityTransform(mapGrid.reference) : transform);
   info->put_Format(first.About().format.c_str());
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
   info->put_PicksBands(m_onlyRequestedBands);
   const double cellWidth = view.grid.CellWidth(), cellHeight = view.grid.CellHeight();
   // Extent and cell size are in the info's reference, that of the map, even if the function works in native space.
-  info->put_Extent(MakeEnvelope(placed.extent, placed.reference));
-  info->put_CellSize(Make<Pnt>(placed.CellWidth(), placed.CellHeight()));
+  info->put_Extent(MakeEnvelope(mapGrid.extent, mapGrid.reference));
+  info->put_CellSize(Make<Pnt>(mapGrid.CellWidth(), mapGrid.CellHeight()));
   ComPtr<IMapPoint> origin;
   if (const auto tiles = Query<ITileCacheTiles>(first.Identity()); tiles && tiles->get_Origin(&origin) == S_OK)
     info->put_Origin(origin);
-  if (moves && isOnMap) {
-    view.grid = SnapGrid(placed.extent, placed.CellWidth(), placed.CellHeight(), placed.reference, 0.6);
-    info->put_NativeSpatialReference(placed.reference);
-    info->put_NativeExtent(MakeEnvelope(placed.extent, placed.reference));
+  if (movesPixels && isOnMap) {
+    view.grid =
+        SnapGrid(mapGrid.extent, mapGrid.CellWidth(), mapGrid.CellHeight(), mapGrid.reference, /*rounding=*/0.6);
+    info->put_NativeSpatialReference(mapGrid.reference);
+    info->put_NativeExtent(MakeEnvelope(mapGrid.extent, mapGrid.reference));
   }
   ComPtr<IRasterLODInfos> levels;
   if (ComputesOnAnyGrid()) {

@@ -11,15 +11,15 @@ RasterFunctionTable::~RasterFunctionTable() { LeaveWorkspace(); }
 
 HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* function, IUnknown* arguments,
                                   IPropertySet* properties) {
-  const auto finder = Query<IVectorizationFunction>(function);
-  if (!finder) return E_INVALIDARG;
+  const auto vectorizer = Query<IVectorizationFunction>(function);
+  if (!vectorizer) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     ComPtr<IRasterInfo3> info;
     ComPtr<IFields> found;
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&info));
     if (!info) return E_INVALIDARG;
-    RETURN_IF_FAILED(finder->GetFields(&found));
+    RETURN_IF_FAILED(vectorizer->GetFields(&found));
     const auto queries = Query<IVectorizationFunction2>(function);
     const Field identifiers{.name = c_name_ObjectIdField, .type = toviFieldOID, .length = 8};
     ComPtr<Fields> fields = found.Query<Fields>();
@@ -187,9 +187,9 @@ HRESULT RasterFunctionTable::get_FullName(IName** out) {
       const auto name = Create<IRasterFunctionTableName>(CLSID_RasterFunctionTableName);
       if (!name) return REGDB_E_CLASSNOTREG;
       RETURN_IF_FAILED(name->Init(m_function, m_arguments, m_properties));
-      const auto place = name.Query<IDatasetName>();
-      RETURN_IF_FAILED(place->putref_WorkspaceName(MakeWorkspaceName(m_name)));
-      RETURN_IF_FAILED(place->put_Name(m_name.c_str()));
+      const auto datasetName = name.Query<IDatasetName>();
+      RETURN_IF_FAILED(datasetName->putref_WorkspaceName(MakeWorkspaceName(m_name)));
+      RETURN_IF_FAILED(datasetName->put_Name(m_name.c_str()));
       m_fullName = name.Query<IName>();
     }
     return CopyToOut(m_fullName, out);
@@ -203,7 +203,7 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
     if (!function) return S_FALSE;
     ComPtr<IGeometry> footprint;
     ComPtr<ISpatialReference> reference;
-    RETURN_IF_FAILED(function->ComputeFootprint(500, &footprint));
+    RETURN_IF_FAILED(function->ComputeFootprint(/*pointsOfSide=*/500, &footprint));
     if (!footprint) return E_FAIL;
     RETURN_IF_FAILED(m_info->get_SpatialReference(&reference));
     RETURN_IF_FAILED(footprint->Project(reference));  // an input may have another reference
@@ -225,7 +225,7 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
     ComPtr<ICursor> cursor;
     const auto row = Make<Row>(fields);
     RETURN_IF_FAILED(row->putref_Shape(footprint));
-    RETURN_IF_FAILED(row->put_Value(2, Variant(0)));
+    RETURN_IF_FAILED(row->put_Value(fields->IndexOf(u"Count"), Variant(0)));
     RETURN_IF_FAILED(table->Insert(VARIANT_TRUE, &cursor));
     RETURN_IF_FAILED(cursor->InsertRow(row, nullptr));
     RETURN_IF_FAILED(cursor->Flush());

@@ -63,10 +63,10 @@ std::int32_t TileSide(IPropertySet* properties, const char16_t* name) {
   return To(PropertyOf(properties, name), size) && size > 0 ? size : 512;
 }
 
-// Returns the part of a grid that covers an envelope, in whole cells; without columns if they do not overlap. The
+// Returns the part of a grid that covers an area, in whole cells; without columns if they do not overlap. The
 // border between two cells belongs to the right and the lower one.
-Grid CutGrid(const Grid& grid, const WKSEnvelope& place) {
-  const WKSEnvelope box = PartOf(grid.extent, grid.reference, place);
+Grid CutGrid(const Grid& grid, const WKSEnvelope& area) {
+  const WKSEnvelope box = PartOf(grid.extent, grid.reference, area);
   if (box.IsEmpty()) return {};
   const double width = grid.CellWidth(), height = grid.CellHeight();
   const double left = std::floor((box.xmin - grid.extent.xmin) / width) * width + grid.extent.xmin;
@@ -85,9 +85,9 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   m_vectorizer->GetVectorizationProperties(&properties);  // a function may have none
   if (!ShapeOf(Variant(info), shape)) return E_FAIL;
   RETURN_IF_FAILED(OpenRaster(Variant(1), {shape.grid, 1}, m_raster));
-  if (const ComPtr<IGeometry> place = TermsOf(filter).geometry) {
+  if (const ComPtr<IGeometry> area = TermsOf(filter).geometry) {
     ComPtr<IEnvelope> envelope;
-    RETURN_IF_FAILED(place->get_Envelope(&envelope));
+    RETURN_IF_FAILED(area->get_Envelope(&envelope));
     RETURN_IF_FAILED(envelope->Project(shape.grid.reference));
     m_raster->view.grid = CutGrid(shape.grid, CoordsOf(envelope));
   }

@@ -7,7 +7,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};  // one for each document version; -1: not supported
 constexpr PersistedClass about{CLSID_RasterFunctionTableName, u"RasterFunctionTableName", versions};
 
 class RasterFunctionTableName final
@@ -24,21 +24,21 @@ class RasterFunctionTableName final
   }
 
   HRESULT put_NameString(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT get_NameString(BSTR* out) override { return m_place.Query<IName>()->get_NameString(out); }
+  HRESULT get_NameString(BSTR* out) override { return m_inner.Query<IName>()->get_NameString(out); }
   HRESULT Open(IUnknown** out) override;
 
-  HRESULT get_Name(BSTR* out) override { return m_place->get_Name(out); }
-  HRESULT put_Name(const char16_t* text) override { return m_place->put_Name(text); }
-  HRESULT get_Type(std::int32_t* out) override { return m_place->get_Type(out); }
-  HRESULT get_Category(BSTR* out) override { return m_place->get_Category(out); }
+  HRESULT get_Name(BSTR* out) override { return m_inner->get_Name(out); }
+  HRESULT put_Name(const char16_t* text) override { return m_inner->put_Name(text); }
+  HRESULT get_Type(std::int32_t* out) override { return m_inner->get_Type(out); }
+  HRESULT get_Category(BSTR* out) override { return m_inner->get_Category(out); }
   HRESULT put_Category(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT get_WorkspaceName(IWorkspaceName** out) override { return m_place->get_WorkspaceName(out); }
-  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return m_place->putref_WorkspaceName(workspace); }
+  HRESULT get_WorkspaceName(IWorkspaceName** out) override { return m_inner->get_WorkspaceName(out); }
+  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return m_inner->putref_WorkspaceName(workspace); }
   HRESULT get_SubsetNames(IEnumDatasetName**) override { return E_NOTIMPL; }
 
-  HRESULT get_ShapeType(toviGeometryType* out) override { return AskTable(&IFeatureClass::get_ShapeType, out); }
-  HRESULT get_ShapeFieldName(BSTR* out) override { return AskTable(&IFeatureClass::get_ShapeFieldName, out); }
-  HRESULT get_FeatureType(std::int32_t* out) override { return AskTable(&IFeatureClass::get_FeatureType, out); }
+  HRESULT get_ShapeType(toviGeometryType* out) override { return GetFromTable(&IFeatureClass::get_ShapeType, out); }
+  HRESULT get_ShapeFieldName(BSTR* out) override { return GetFromTable(&IFeatureClass::get_ShapeFieldName, out); }
+  HRESULT get_FeatureType(std::int32_t* out) override { return GetFromTable(&IFeatureClass::get_FeatureType, out); }
 
   // A computed table has no file, and so no metadata beside it.
   HRESULT get_Metadata(IMetadataDocument** out) override { return SetOut(nullptr, out); }
@@ -59,7 +59,7 @@ class RasterFunctionTableName final
 
  private:
   template <class T>
-  HRESULT AskTable(HRESULT (IFeatureClass::*getter)(T*), T* out) {
+  HRESULT GetFromTable(HRESULT (IFeatureClass::*getter)(T*), T* out) {
     if (!out) return E_POINTER;
     *out = {};
     ComPtr<IUnknown> table;
@@ -69,7 +69,7 @@ class RasterFunctionTableName final
   }
   bool IsNameOf(ITable* table);
 
-  ComPtr<IDatasetName> m_place = MakeFeatureClassName({}).Query<IDatasetName>();
+  ComPtr<IDatasetName> m_inner = MakeFeatureClassName({}).Query<IDatasetName>();  // has the table's name and workspace
   ComPtr<IRasterFunction> m_function;
   ComPtr<IUnknown> m_arguments;
   ComPtr<IPropertySet> m_properties;
@@ -90,9 +90,9 @@ HRESULT RasterFunctionTableName::Open(IUnknown** out) {
     BString name;
     ComPtr<IWorkspaceName> workspaceName;
     ComPtr<IUnknown> workspace;
-    RETURN_IF_FAILED(m_place->get_Name(&name));
-    RETURN_IF_FAILED(m_place->get_WorkspaceName(&workspaceName));
-    if (const auto place = workspaceName.Query<IName>()) place->Open(&workspace);
+    RETURN_IF_FAILED(m_inner->get_Name(&name));
+    RETURN_IF_FAILED(m_inner->get_WorkspaceName(&workspaceName));
+    if (const auto workspaceAsName = workspaceName.Query<IName>()) workspaceAsName->Open(&workspace);
     // Each table of a merge runs its own query, so existing tables are not used.
     const auto registry = m_function.Query<IMergeFunction>() ? nullptr : workspace.Query<ITableRegistry>();
     ComPtr<ITable> existing;
@@ -107,11 +107,11 @@ HRESULT RasterFunctionTableName::Open(IUnknown** out) {
 
 // In XML and JSON, the name of the table is wrapped in a holder, like any name.
 void RasterFunctionTableName::Persist(Archive& archive) {
-  ComPtr<IUnknown> place = m_place.Query<IUnknown>();
-  if (archive.form != Archive::Stream && !archive.reads) place = MakeObjectHolder(place).Query<IUnknown>();
-  archive(u"InternalName", place);
-  if (const auto holder = place.Query<IObjectHolder>(); holder && archive.reads) holder->get_Object(&place);
-  if (const auto read = place.Query<IDatasetName>()) m_place = read;
+  ComPtr<IUnknown> inner = m_inner.Query<IUnknown>();
+  if (archive.form != Archive::Stream && !archive.reads) inner = MakeObjectHolder(inner).Query<IUnknown>();
+  archive(u"InternalName", inner);
+  if (const auto holder = inner.Query<IObjectHolder>(); holder && archive.reads) holder->get_Object(&inner);
+  if (const auto read = inner.Query<IDatasetName>()) m_inner = read;
   archive(u"Function", m_function, u"RasterFunction");
   archive(u"Arguments", m_arguments);
   archive(u"Properties", m_properties, c_xml_type_PropertySet);

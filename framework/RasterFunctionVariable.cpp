@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2};  // one for each document version; -1: not supported
 constexpr PersistedClass about{CLSID_RasterFunctionVariable, u"RasterFunctionVariable", versions};
 constexpr VARIANT_BOOL notSet = -2;  // a stream does not state whether a variable is public
 

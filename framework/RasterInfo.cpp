@@ -43,7 +43,7 @@ HRESULT CellCount(const ComPtr<IEnvelope>& extent, double side, double cell, std
 
 }  // namespace
 
-// Documents before version 4 cannot contain raster infos.
+// One for each document version; -1: not supported.
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 6, 7, 7, 7, 8};
 constexpr PersistedClass persisted{CLSID_RasterInfo, u"RasterInfo", versions};
 
@@ -155,8 +155,7 @@ HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
     m_noData = view.noData;
     const ComPtr<MultidimensionalInfo> slices = raster->Slices();
     m_mdInfo = slices ? Make<MultidimensionalInfo>(slices->cube)->Identity() : nullptr;  // a copy, which can be edited
-    // Appended to existing ones.
-    auto nextStatistics = static_cast<std::int32_t>(m_statistics.size());
+    auto nextStatistics = static_cast<std::int32_t>(m_statistics.size());                // appends to existing elements
     auto nextHistogram = static_cast<std::int32_t>(m_histograms.size());
     for (const BandOf& band : view.bands) {
       if (const auto statistics = band.dataset->Statistics(band.index)) put_Statistics(nextStatistics, statistics);
@@ -276,7 +275,7 @@ HRESULT RasterInfo::Assign(IClone* source) {
     other->get_Colormap(&m_colormap);
     other->get_AttributeTable(&attributeTable);
     put_AttributeTable(attributeTable);
-    // An info without a number of bands may have what a dataset stores about its own.
+    // A dataset stores statistics of its bands in an info that does not state the number of bands.
     for (std::int32_t band = 0; m_bandCount < 1 || band < m_bandCount; ++band) {
       ComPtr<IRasterStatistics> statistics;
       ComPtr<IRasterHistogram> histogram;

@@ -36,8 +36,7 @@ static Variant MakeNoData(std::vector<Variant> values) {
   return array;
 }
 
-// Returns one value for each band. An info without a number of bands may have what a dataset stores with its
-// properties.
+// Returns one value for each band. If the number of bands is not stated, it is that of the values.
 static std::vector<Variant> ListNoData(const Variant& noData, std::int32_t bands) {
   if (bands < 1) bands = noData.vt & VT_ARRAY && noData.parray ? static_cast<std::int32_t>(noData.parray->Count()) : 1;
   return ListOf(bands, [&](std::int32_t band) { return NoDataElement(noData, band); });

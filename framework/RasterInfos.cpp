@@ -29,7 +29,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
                                         IXMLVersionSupport, IXMLObjectArrayImpl, IPersistStream, IClone> {
  public:
   HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_elements.size()), out); }
-  HRESULT get_Element(std::int32_t index, IRasterInfo** out) override { return HandOutElement(index, out); }
+  HRESULT get_Element(std::int32_t index, IRasterInfo** out) override { return CopyElementToOut(index, out); }
   HRESULT Remove(std::int32_t index) override {
     if (!IsInside(index)) return E_INVALIDARG;
     m_elements.erase(m_elements.begin() + index);
@@ -51,7 +51,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
     });
   }
 
-  HRESULT get_Object(std::int32_t index, IUnknown** out) override { return HandOutElement(index, out); }
+  HRESULT get_Object(std::int32_t index, IUnknown** out) override { return CopyElementToOut(index, out); }
   HRESULT RemoveObject(IUnknown* object) override {
     if (!object) return E_POINTER;
     const auto found = std::find_if(m_elements.begin(), m_elements.end(),
@@ -90,7 +90,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
 
  private:
   template <class I>
-  HRESULT HandOutElement(std::int32_t index, I** out) {
+  HRESULT CopyElementToOut(std::int32_t index, I** out) {
     RETURN_IF_FAILED(SetOut(nullptr, out));
     return IsInside(index) ? CopyToOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
   }

@@ -120,14 +120,14 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     if (m_depth > maximumDepth) return RefuseDepth();
     if (m_depth == 1 && !m_usesDictionary) ClearReferences();
     const ComPtr<IUnknown> identity = Query<IUnknown>(object);
-    const auto number = [&](WrittenObject& written) -> HRESULT {
+    const auto assignId = [&](WrittenObject& written) -> HRESULT {
       if (written.id != 0) return S_OK;
       written.id = ++m_lastId;
       return written.json->AddValue(objectId, Variant(written.id));
     };
     if (const auto earlier = m_written.find(identity); earlier != m_written.end()) {
       const ComPtr<IJSONObjectEx> reference = MakeJSONObject();
-      RETURN_IF_FAILED(number(earlier->second));
+      RETURN_IF_FAILED(assignId(earlier->second));
       RETURN_IF_FAILED(reference->AddValue(referenceId, Variant(earlier->second.id)));
       return CopyToOut(reference, out);
     }
@@ -138,7 +138,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     const bool canBeReferred = json && !Query<IJSONObject>(object);
     if (canBeReferred && (m_usesDictionary || Query<ISharedRecord>(object))) {
       WrittenObject& known = m_written[identity] = {identity, json};
-      if (m_usesDictionary) RETURN_IF_FAILED(number(known));
+      if (m_usesDictionary) RETURN_IF_FAILED(assignId(known));
     }
     return CopyToOut(written, out);
   });
@@ -243,7 +243,7 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
     const auto has = [&](const char16_t* name) { return TryGet(object.Get(), name, member); };
     if (type.empty() && TryGet(object.Get(), u"x", x) && TryGet(object.Get(), u"y", y)) {
       object->get_Count(&count);
-      if (count == (has(objectId) ? 3 : 2)) {
+      if (count == (has(objectId) ? 3 : 2)) {  // no further members, which a point may have
         out = Make<Pnt>(x, y).Query<IUnknown>();
         return S_OK;
       }
@@ -275,14 +275,14 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
   if (type == u"GPMessage") return ReadMessage(object, out);
   if (type == u"RecordSet") return ReadRecordSet(object, out);
   if (type == u"RasterHistograms") return ReadHistograms(*this, object, out);
-  if (type == u"BundleLog") {
+  if (type == u"BundleLog") {  // has no class, and stays JSON
     out = json;
     return S_OK;
   }
   if (const auto array = Query<IJSONArray>(json); array && type.starts_with(u"ArrayOf")) {
     ComPtr<IUnknown> list;  // of objects, unless there is a class for such an array
     if (Succeeded(CreateByTypeName(type, list)) && !list.Query<IJSONArraySerialize>() && list.Query<IArray>())
-      if (const auto objects = ObjectsFromJSON(array, type.c_str() + 7)) {
+      if (const auto objects = ObjectsFromJSON(array, type.substr(std::size("ArrayOf") - 1).c_str())) {
         out = objects.Query<IUnknown>();
         return S_OK;
       }

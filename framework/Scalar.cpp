@@ -4,7 +4,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};  // one for each document version; -1: not supported
 constexpr PersistedClass about{CLSID_Scalar, u"Scalar", versions};
 
 class Scalar final : public Persisted<IScalar> {

@@ -8,7 +8,7 @@
 namespace tovi {
 
 constexpr std::int16_t newest = 5;
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};  // one for each document version
 
 // In a stream, the properties are stored among the arguments.
 constexpr const char16_t* propertiesName = u"__Properties";

@@ -40,14 +40,14 @@ static ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   return AsObject(raster);
 }
 
-// Reads the other arguments of a function that has no arguments class.
-static HRESULT ReadOwnArguments(IRasterFunction* function, IJSONObject* json, IRasterFunctionTemplateMapper* mapper,
-                                IRasterFunctionArguments& out) {
-  const auto own = Query<BasicFunction>(function);
-  for (const ArgumentRow& row : own ? own->About().rows : std::span<const ArgumentRow>()) {
+// Reads the arguments, except rasters, of a function that has no arguments class.
+static HRESULT ReadPlainArguments(IRasterFunction* function, IJSONObject* json, IRasterFunctionTemplateMapper* mapper,
+                                  IRasterFunctionArguments& out) {
+  const auto known = Query<BasicFunction>(function);
+  for (const ArgumentRow& row : known ? known->About().rows : std::span<const ArgumentRow>()) {
     Variant member, value;
     if (TakesRasters(row) || !TryGet(json, row.name, member)) continue;
-    RETURN_IF_FAILED(ReadMember(own->About().name, row, member, mapper, value));
+    RETURN_IF_FAILED(ReadMember(known->About().name, row, member, mapper, value));
     RETURN_IF_FAILED(out.PutValue(row.name, value));
   }
   return S_OK;
@@ -66,14 +66,14 @@ static HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunc
   return out.PutValue(wrappedValue, value);
 }
 
-static HRESULT ReadArguments(IJSONObject* json, String variable, bool ofTemplate, IRasterFunctionTemplateMapper* mapper,
+static HRESULT ReadArguments(IJSONObject* json, String variable, bool isTemplate, IRasterFunctionTemplateMapper* mapper,
                              IRasterFunctionArguments2& out) {
   const ComPtr<IJSONObjectEx> members = CopyOf(json);
   Variant member;
-  const bool hasList = ofTemplate && TryGet(members.Get(), u"Rasters", member);
+  const bool hasList = isTemplate && TryGet(members.Get(), u"Rasters", member);
   if (variable.empty()) variable = hasList ? u"Rasters" : u"Raster";
   if (!json) members->AddValue(variable.c_str(), Variant(u"$$"));
-  if (ofTemplate) members->AddValue(rasterVariable, Variant(variable));
+  if (isTemplate) members->AddValue(rasterVariable, Variant(variable));
   for (const ArgumentRow& row : sliceRules) {
     Variant value;
     if (!TryGet(members.Get(), row.name, member)) continue;
@@ -122,7 +122,7 @@ HRESULT RasterFunctionTemplate::DeserializeJSONObject(IPropertySet* options, IJS
       ComPtr<IJSONObject> members;
       const auto arguments = m_arguments.Query<IRasterFunctionArguments>();
       if (arguments && TryGetEither(json, u"Arguments", members))
-        RETURN_IF_FAILED(ReadOwnArguments(m_function, members, nullptr, *arguments));
+        RETURN_IF_FAILED(ReadPlainArguments(m_function, members, nullptr, *arguments));
       const String names = TryGetEither(json, u"Aliases", member) ? String() : PublicVariableList(m_arguments);
       if (!names.empty()) {
         if (!m_aliases) m_aliases = MakeStringArray();
@@ -171,7 +171,7 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   const HRESULT result = hasClass || isTemplate ? ReadArguments(members, variable, isTemplate, mapper, *arguments)
                                                 : WrapRaster(members, variable, mapper, *arguments);
   if (result != S_OK) return result;
-  if (!hasClass && !isTemplate) RETURN_IF_FAILED(ReadOwnArguments(function, members, mapper, *arguments));
+  if (!hasClass && !isTemplate) RETURN_IF_FAILED(ReadPlainArguments(function, members, mapper, *arguments));
   RETURN_IF_FAILED(RaiseFunctionType(arguments, m_functionType));
   if (blocksModules) RETURN_IF_FAILED(BlockUntrustedModules(arguments));
 
@@ -188,8 +188,8 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
 
 HRESULT RasterFunctionTemplate::PutFunctionAndArguments(IRasterFunction* function, IUnknown* arguments) {
   put_Function(function);
-  const auto own = Query<BasicFunction>(function);
-  return put_Arguments(own && own->About().takesRaster ? RastersOf(arguments).Get() : arguments);
+  const auto known = Query<BasicFunction>(function);
+  return put_Arguments(known && known->About().takesRaster ? RastersOf(arguments).Get() : arguments);
 }
 
 }  // namespace tovi

@@ -12,12 +12,12 @@ namespace {
 
 class ClassFactory : public Object<IClassFactory> {
  public:
-  explicit ClassFactory(const Class& row) : m_row(row) {}
+  explicit ClassFactory(const Class& info) : m_class(info) {}
 
   HRESULT CreateInstance(IUnknown* outer, const GUID& wanted, void** out) override {
     if (outer && wanted != IUnknown::iid) return CLASS_E_NOAGGREGATION;
     return Guard([&]() -> HRESULT {
-      Unknown* object = m_row.create();
+      Unknown* object = m_class.create();
       if (outer) {
         object->JoinAggregate(outer);
         *out = object->Identity();  // with the reference from its creation
@@ -34,7 +34,7 @@ class ClassFactory : public Object<IClassFactory> {
   }
 
  protected:
-  const Class& m_row;
+  const Class& m_class;
 };
 
 // Creates one instance for each thread, and releases it when the thread ends.
@@ -48,7 +48,7 @@ class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
     return Guard([&]() -> HRESULT {
       const auto known = Instances().find(this);
       if (known != Instances().end()) return known->second->QueryInterface(wanted, out);
-      const auto made = ComPtr<IUnknown>::Attach(m_row.create()->Identity());
+      const auto made = ComPtr<IUnknown>::Attach(m_class.create()->Identity());
       RETURN_IF_FAILED(made->QueryInterface(wanted, out));
       Instances().emplace(this, made);
       return S_OK;
@@ -72,36 +72,36 @@ class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
   }
 };
 
-ComPtr<IClassFactory> MakeClassFactory(const Class& row) {
-  if (row.perThread) return Make<SingletonClassFactory>(row);
-  return Make<ClassFactory>(row);
+ComPtr<IClassFactory> MakeClassFactory(const Class& info) {
+  if (info.perThread) return Make<SingletonClassFactory>(info);
+  return Make<ClassFactory>(info);
 }
 
 // Returns a factory for each class, by identifier.
 const std::unordered_map<GUID, ComPtr<IClassFactory>>& Factories() {
   static const auto factories = [] {
     std::unordered_map<GUID, ComPtr<IClassFactory>> made;
-    for (const ObjectMapEntry* entry : ObjectMap()) made.emplace(entry->row.clsid, MakeClassFactory(entry->row));
+    for (const ObjectMapEntry* entry : ObjectMap()) made.emplace(entry->info.clsid, MakeClassFactory(entry->info));
     return made;
   }();
   return factories;
 }
 
-String ProgID(const Class& row) { return String(u"toviDataSourcesRaster.").append(row.name); }
-String VersionedProgID(const Class& row) { return ProgID(row) + u".1"; }
+String ProgID(const Class& info) { return String(u"toviDataSourcesRaster.").append(info.name); }
+String VersionedProgID(const Class& info) { return ProgID(info) + u".1"; }
 String ClassKey(const GUID& clsid) { return u"CLSID\\" + StringFromGUID(clsid); }
 String CategoryKey(const GUID& category) { return u"Implemented Categories\\" + StringFromGUID(category); }
 
 constexpr TextView typeLibrary = u"{41C506B6-F92F-4F6E-BA5B-AFC4AD597ABF}";
 
 // Removes an earlier registration of the class, even under another prefix. False if a part of it cannot be removed.
-bool RemoveStaleRegistration(const Class& row) {
+bool RemoveStaleRegistration(const Class& info) {
   BString registered;
-  if (Failed(ProgIDFromCLSID(row.clsid, &registered))) return true;
+  if (Failed(ProgIDFromCLSID(info.clsid, &registered))) return true;
   const std::size_t point = registered.Text().find(u'.');
   if (point == TextView::npos) return true;
-  const String stale = String(registered.Text().substr(0, point)) + u"." + row.name;
-  return registry::DeleteTree(ClassKey(row.clsid)) && registry::DeleteTree(stale) &&
+  const String stale = String(registered.Text().substr(0, point)) + u"." + info.name;
+  return registry::DeleteTree(ClassKey(info.clsid)) && registry::DeleteTree(stale) &&
          registry::DeleteTree(stale + u".1");
 }
 
@@ -122,61 +122,62 @@ HRESULT Attach(void* instance) {
 constexpr std::uint32_t processAttach = 1;
 
 // Compares a class with all registered ones, including those of other libraries.
-HRESULT CheckIsUnique(const Class& row, const String& path) {
-  if (registry::GetText(ClassKey(row.clsid) + u"\\InprocServer32").value_or(path) != path)
-    return RefuseDuplicateClass(row, row.clsid, row.name);
+HRESULT CheckIsUnique(const Class& info, const String& path) {
+  if (registry::GetText(ClassKey(info.clsid) + u"\\InprocServer32").value_or(path) != path)
+    return RefuseDuplicateClass(info, info.clsid, info.name);
   BString registered;
-  if (Succeeded(ProgIDFromCLSID(row.clsid, &registered))) {
+  if (Succeeded(ProgIDFromCLSID(info.clsid, &registered))) {
     const TextView name = registered.Text().substr(registered.Text().find(u'.') + 1);
-    if (name != row.name) return RefuseDuplicateClass(row, row.clsid, name);
+    if (name != info.name) return RefuseDuplicateClass(info, info.clsid, name);
   }
   GUID clsid;
-  if (Succeeded(CLSIDFromProgID(ProgID(row), &clsid)) && clsid != row.clsid)
-    return RefuseDuplicateClass(row, clsid, row.name);
+  if (Succeeded(CLSIDFromProgID(ProgID(info), &clsid)) && clsid != info.clsid)
+    return RefuseDuplicateClass(info, clsid, info.name);
   return S_OK;
 }
 
 // If a copied class has kept its name and identifier, the registry cannot tell them apart, but the sorted map has both.
 HRESULT CheckNamesDiffer(std::span<const ObjectMapEntry* const> map) {
   const auto duplicate =
-      std::ranges::adjacent_find(map, {}, [](const ObjectMapEntry* entry) { return TextView(entry->row.name); });
+      std::ranges::adjacent_find(map, {}, [](const ObjectMapEntry* entry) { return TextView(entry->info.name); });
   return duplicate == map.end()
              ? S_OK
-             : RefuseDuplicateClass(duplicate[0]->row, duplicate[1]->row.clsid, duplicate[1]->row.name);
+             : RefuseDuplicateClass(duplicate[0]->info, duplicate[1]->info.clsid, duplicate[1]->info.name);
 }
 
 // Each of these functions returns the texts of one of the three keys of a class.
 std::vector<registry::KeyText> DescribeClass(const void* subject) {
-  const auto& [row, category] = *static_cast<const ObjectMapEntry*>(subject);
-  std::vector<registry::KeyText> texts{{{}, {}, ProgID(row)},
+  const auto& [info, category] = *static_cast<const ObjectMapEntry*>(subject);
+  std::vector<registry::KeyText> texts{{{}, {}, ProgID(info)},
                                        {u"InprocServer32", {}, OwnPath()},
                                        {u"InprocServer32", u"ThreadingModel", u"Apartment"},
-                                       {u"VersionIndependentProgID", {}, ProgID(row)},
-                                       {u"ProgID", {}, VersionedProgID(row)},
+                                       {u"VersionIndependentProgID", {}, ProgID(info)},
+                                       {u"ProgID", {}, VersionedProgID(info)},
                                        {u"TypeLib", {}, String(typeLibrary)},
                                        {CategoryKey(CATID_Programmable), {}, {}}};
   if (category != GUID()) texts.push_back({CategoryKey(category), {}, {}});
   return texts;
 }
 std::vector<registry::KeyText> DescribeName(const void* subject) {
-  const Class& row = static_cast<const ObjectMapEntry*>(subject)->row;
-  return {{{}, {}, ProgID(row)}, {u"CLSID", {}, StringFromGUID(row.clsid)}, {u"CurVer", {}, VersionedProgID(row)}};
+  const Class& info = static_cast<const ObjectMapEntry*>(subject)->info;
+  return {{{}, {}, ProgID(info)}, {u"CLSID", {}, StringFromGUID(info.clsid)}, {u"CurVer", {}, VersionedProgID(info)}};
 }
 std::vector<registry::KeyText> DescribeVersionedName(const void* subject) {
-  const Class& row = static_cast<const ObjectMapEntry*>(subject)->row;
-  return {{{}, {}, ProgID(row)}, {u"CLSID", {}, StringFromGUID(row.clsid)}};
+  const Class& info = static_cast<const ObjectMapEntry*>(subject)->info;
+  return {{{}, {}, ProgID(info)}, {u"CLSID", {}, StringFromGUID(info.clsid)}};
 }
 
 HRESULT Register(const ObjectMapEntry& entry, const String& path) {
-  if (const Class* other = FindSameClass(entry.row)) return RefuseDuplicateClass(entry.row, other->clsid, other->name);
-  const String key = ClassKey(entry.row.clsid), name = ProgID(entry.row);
+  if (const Class* other = FindSameClass(entry.info))
+    return RefuseDuplicateClass(entry.info, other->clsid, other->name);
+  const String key = ClassKey(entry.info.clsid), name = ProgID(entry.info);
   if (registry::Exists(key) || registry::Exists(name)) {  // otherwise there is nothing to compare
-    RETURN_IF_FAILED(CheckIsUnique(entry.row, path));
-    RemoveStaleRegistration(entry.row);
+    RETURN_IF_FAILED(CheckIsUnique(entry.info, path));
+    RemoveStaleRegistration(entry.info);
   }
   registry::PutLater(key, DescribeClass, &entry);
   registry::PutLater(name, DescribeName, &entry);
-  registry::PutLater(VersionedProgID(entry.row), DescribeVersionedName, &entry);
+  registry::PutLater(VersionedProgID(entry.info), DescribeVersionedName, &entry);
   return S_OK;
 }
 
@@ -229,9 +230,9 @@ EXPORTED HRESULT toviDllRegisterServer() {
 EXPORTED HRESULT toviDllUnregisterServer() {
   return Guard([&] {
     for (const ObjectMapEntry* entry : ObjectMap()) {
-      registry::DeleteTree(ClassKey(entry->row.clsid) + u"\\" +
+      registry::DeleteTree(ClassKey(entry->info.clsid) + u"\\" +
                            CategoryKey(entry->category));  // even if the class has lost its name
-      if (!RemoveStaleRegistration(entry->row)) return SELFREG_E_CLASS;
+      if (!RemoveStaleRegistration(entry->info)) return SELFREG_E_CLASS;
     }
     return S_OK;
   });

@@ -8,8 +8,8 @@ static std::vector<const ObjectMapEntry*>& Entries() {
 }
 
 // Sorted, so that nothing depends on the order of linking.
-ObjectMapEntry::ObjectMapEntry(const Class& described, const GUID& ofCategory) : row(described), category(ofCategory) {
-  const auto name = [](const ObjectMapEntry* entry) { return TextView(entry->row.name); };
+ObjectMapEntry::ObjectMapEntry(const Class& described, const GUID& ofCategory) : info(described), category(ofCategory) {
+  const auto name = [](const ObjectMapEntry* entry) { return TextView(entry->info.name); };
   auto& entries = Entries();
   entries.insert(std::upper_bound(entries.begin(), entries.end(), this,
                                   [&](const auto* a, const auto* b) { return name(a) < name(b); }),

@@ -1,4 +1,4 @@
-// The library's creatable classes. There is no central list: each class registers itself with one line in its own file.
+// The classes that hosts can create by identifier. Each class registers itself with one line in its own file.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -11,7 +11,7 @@ namespace tovi {
 struct ObjectMapEntry : NotCopied {
   explicit ObjectMapEntry(const Class& described, const GUID& ofCategory = {});
 
-  Class row;
+  Class info;
   GUID category;  // CATID_RasterFunction for a function that hosts offer to their users; otherwise empty
 };
 

@@ -107,7 +107,7 @@ constexpr struct {
     {"-scale", "To stretch values for display, use the function Stretch."},
 };
 
-[[noreturn]] void ComplainOfOption(const std::string& option, const Settings& settings) {
+[[noreturn]] void RefuseOption(const std::string& option, const Settings& settings) {
   const std::string unknown = "There is no option " + option + ". ";
   for (const auto& gdalOption : gdalOptions)
     if (gdalOption.option == option) ThrowError(unknown + gdalOption.advice);
@@ -193,7 +193,7 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
   } else if (option == "--type") {
     settings.type = OutputTypeNamed(words.TextFor(option));
   } else {
-    ComplainOfOption(option, settings);
+    RefuseOption(option, settings);
   }
 }
 
@@ -227,7 +227,7 @@ void ReadArgument(const std::string& word, Words& words, Settings& settings) {
   settings.assignments.push_back(*assignment);
 }
 
-void CheckOut(const Settings& settings) {
+void CheckSettings(const Settings& settings) {
   if (settings.function.empty())
     ThrowError("The function is missing. render --list names them all, and render --help tells how to run one.");
   if (ExampleOf("--" + settings.function)) ThrowError("Did you mean render --" + settings.function + "?");
@@ -252,7 +252,7 @@ Settings ParseCommandLine(std::vector<std::string> all) {
     if (settings.function.empty() && !words.AtEnd()) settings.function = words.Next();
     if (!settings.function.empty()) settings.task = Settings::Task::List;
   }
-  if (settings.task == Settings::Task::Render) CheckOut(settings);
+  if (settings.task == Settings::Task::Render) CheckSettings(settings);
   return settings;
 }
 

@@ -19,7 +19,7 @@ struct Settings {
   std::vector<Assignment> assignments;
   std::vector<Assignment> slices;  // a name may occur several times
   std::string out;
-  std::vector<String> openedFiles;               // files that Bind has opened; empty before
+  std::vector<String> openedFiles;               // filled by Bind
   std::vector<String> openedDatasets;            // the same without dependent files, like the tiles of a mosaic
   std::int32_t width = 0, height = 0;            // 0: the function's own size
   PixelWindow window = {};                       // a width of 0 means the whole output

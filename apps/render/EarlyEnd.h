@@ -5,11 +5,11 @@
 
 namespace tovi::render {
 
-// Call this first. If memory runs out, the program then ends with a message and status 1. A program that crashes shows
-// the last error of the system before, for example that the disk is full.
+// Call this first. If memory runs out, the program then ends with a message and status 1. Before a crash, the program
+// prints the last error that the system returned, for example that the disk is full.
 void PrepareEarlyEnd();
 
-// From now on, signals cancel the work of `threads` threads, and then kill the program.
+// From now on, signals cancel the work and then end the program. `threads` is only for the advice if memory runs out.
 void StopOnSignals(std::int32_t threads);
 bool IsStopped();
 

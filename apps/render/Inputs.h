@@ -10,7 +10,7 @@ namespace tovi::render {
 // files that the inputs consist of.
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
 
-// Explains an output without pixels. Throws if two of the given rasters and shapes do not overlap.
+// Call this if no pixel is valid. Throws if the reason is that two inputs do not overlap.
 void RefuseDisjointInputs(const Settings& settings);
 
 }  // namespace tovi::render

@@ -55,8 +55,8 @@ rstPixelType OutputTypeNamed(const std::string& name) {
   std::vector<std::string> descriptions;
   std::vector<String> names;
   for (const auto& [type, gdalName, numpyName] : outputTypes) {
-    for (const char16_t* own : {PixelTypeName(type), gdalName, numpyName})
-      if (own && EqualNoCase(requestedName, own)) return type;
+    for (const char16_t* known : {PixelTypeName(type), gdalName, numpyName})
+      if (known && EqualNoCase(requestedName, known)) return type;
     names.emplace_back(gdalName ? gdalName : PixelTypeName(type));
     descriptions.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
   }
