@@ -266,10 +266,10 @@ bool HasOwnNot(const SqlNode& test) { return test.kind >= Sql::Like && test.kind
 
 // Returns the text of a part of AND, OR or NOT, in parentheses if it would be read differently without them.
 String PartOf(Sql parent, const SqlNode& part) {
-  const bool binds = part.kind == Sql::Not   ? parent != Sql::Not || HasOwnNot(part.parts[0])
-                     : part.kind == Sql::And ? parent == Sql::Or
-                                             : part.kind != Sql::Or;
-  return binds ? ToText(part) : u"(" + ToText(part) + u")";
+  const bool needsNoParentheses = part.kind == Sql::Not   ? parent != Sql::Not || HasOwnNot(part.parts[0])
+                                  : part.kind == Sql::And ? parent == Sql::Or
+                                                          : part.kind != Sql::Or;
+  return needsNoParentheses ? ToText(part) : u"(" + ToText(part) + u")";
 }
 
 // Joins the texts of the parts from `first` on.

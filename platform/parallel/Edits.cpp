@@ -21,7 +21,7 @@ static thread_local int depth = 0;  // the number of nested scopes on this threa
 
 // The number of threads inside the gate, by the parity of the era in which they entered.
 static std::atomic<int> inside[2];
-static std::atomic<unsigned> era{0};
+static std::atomic<unsigned> era{0};  // counts the failed attempts of edits to get the gate
 static thread_local unsigned ownEra = 0;
 static thread_local WallClock::time_point entryTime, yieldsUntil;
 

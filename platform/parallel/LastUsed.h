@@ -1,5 +1,5 @@
-// A cache of the most recently used objects, by key. It is large enough for long lists that are used repeatedly, like
-// the rasters of a series, which are read for each block.
+// A cache of the maximumCount recently used objects, by key. It is large enough for long lists that are used
+// repeatedly, like the rasters of a series, which are read for each block.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +14,7 @@ template <class Key, class T, class Hash = std::hash<Key>>
 class LastUsed {
  public:
   // The default is for opened rasters: each takes a few kilobytes, and its file need not stay open.
-  explicit LastUsed(std::size_t most = 10000) : m_most(most) {}
+  explicit LastUsed(std::size_t maximumCount = 10000) : m_maximumCount(maximumCount) {}
 
   // Returns null if there is no such object. The pointer is valid until the next Put.
   T* Find(const Key& key) {
@@ -24,7 +24,7 @@ class LastUsed {
     return std::addressof(found->second.value);
   }
   T& Put(Key key, T value) {
-    if (m_entries.size() >= m_most) DropHalf();
+    if (m_entries.size() >= m_maximumCount) DropHalf();
     Entry& entry = m_entries[std::move(key)];
     entry = {std::move(value), ++m_uses};
     return entry.value;
@@ -49,7 +49,7 @@ class LastUsed {
     std::erase_if(m_entries, [&](const auto& entry) { return entry.second.lastUse < *middle; });
   }
 
-  std::size_t m_most;
+  std::size_t m_maximumCount;
   std::unordered_map<Key, Entry, Hash> m_entries;
   std::uint64_t m_uses = 0;
 };

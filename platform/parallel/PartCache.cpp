@@ -57,7 +57,7 @@ bool PartCache::Claim(std::size_t number) const {
   return part->once.IsDone() || !part->isClaimed.exchange(true);
 }
 
-void PartCache::Count(Part& part, std::size_t bytes) const {
+void PartCache::RecordSize(Part& part, std::size_t bytes) const {
   constexpr std::size_t partsAtOnce = 16;  // else reading across large parts would unpack them repeatedly
   const std::size_t needed = MemoryUpTo(partsAtOnce * bytes);
   const std::lock_guard lock(m_pool->mutex);

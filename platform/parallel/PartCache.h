@@ -31,7 +31,7 @@ class PartCache : NotCopied {
       std::size_t bytes = 0;
       RETURN_IF_FAILED(build(*newPart, bytes));
       part->value = newPart;
-      Count(*part, bytes);
+      RecordSize(*part, bytes);
       return S_OK;
     }));
     out = std::static_pointer_cast<const T>(part->value);
@@ -48,7 +48,7 @@ class PartCache : NotCopied {
   };
   static const std::shared_ptr<Pool>& SharedPool();
   std::shared_ptr<Part> Find(std::size_t number) const;
-  void Count(Part& part, std::size_t bytes) const;
+  void RecordSize(Part& part, std::size_t bytes) const;  // also drops old parts if the cache exceeds its limit
 
   const std::shared_ptr<Pool> m_pool;  // shared, so that it exists as long as any cache
 };

@@ -49,10 +49,10 @@ class ThreadPool {
       const std::lock_guard lock(m_mutex);
       StartThreads(work.wanted);
       m_works.push_back(&work);
-      ++m_announced;
+      ++m_addedWorks;
       sleepers = std::min(work.wanted, m_asleep);
     }
-    for (; sleepers > 0; --sleepers) m_news.notify_one();
+    for (; sleepers > 0; --sleepers) m_workAdded.notify_one();
     work.Run();
     {
       const std::lock_guard lock(m_mutex);
@@ -73,7 +73,7 @@ class ThreadPool {
       for (; m_idle < wanted && m_threads < std::max(usual, wanted); ++m_threads, ++m_idle)
         std::thread([this] {
           threadStart();
-          readyThread();
+          prepareThreadForGdal();
           WaitForWork();
         }).detach();
     } catch (const std::system_error&) {  // the system allows no more threads, so the existing ones do the work
@@ -83,19 +83,19 @@ class ThreadPool {
   [[noreturn]] void WaitForWork() {
     std::unique_lock lock(m_mutex);
     while (true) {
-      const std::uint64_t known = m_announced;
+      const std::uint64_t seen = m_addedWorks;
       const auto found = std::ranges::find_if(m_works, [](const SharedWork* work) { return work->wanted > 0; });
       if (found != m_works.end()) {
         Help(**found, lock);
         continue;
       }
-      const auto isNew = [&] { return m_announced != known; };
+      const auto isNew = [&] { return m_addedWorks != seen; };
       lock.unlock();
       const bool comesSoon = HappensSoon(isNew);
       lock.lock();
       if (comesSoon) continue;
       ++m_asleep;
-      m_news.wait(lock, isNew);
+      m_workAdded.wait(lock, isNew);
       --m_asleep;
     }
   }
@@ -112,9 +112,9 @@ class ThreadPool {
   }
 
   std::mutex m_mutex;
-  std::condition_variable m_news, m_ended;
+  std::condition_variable m_workAdded, m_ended;
   std::vector<SharedWork*> m_works;
-  std::atomic<std::uint64_t> m_announced{0};
+  std::atomic<std::uint64_t> m_addedWorks{0};
   std::int32_t m_threads = 0, m_idle = 0, m_asleep = 0;
 };
 
@@ -126,7 +126,7 @@ const int renewsPoolAfterFork = pthread_atfork(nullptr, nullptr, [] { pool = new
 }  // namespace
 
 void SetThreadStart(void (*start)()) { threadStart = start; }
-decltype(readyThread) readyThread;
+decltype(prepareThreadForGdal) prepareThreadForGdal;
 
 void RunParts(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> runPart) {
   SharedWork work{parts, runPart, threads - 1};

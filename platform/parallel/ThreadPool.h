@@ -18,7 +18,6 @@ void CancelAll() noexcept;
 
 // Sets a function that each helper thread calls when it starts. Call this before the first RunParts.
 void SetThreadStart(void (*start)());
-// Another one, which the library itself needs.
-extern ProvidedFunction<void()> readyThread;  // prepares the thread for GDAL
+extern ProvidedFunction<void()> prepareThreadForGdal;  // also called by each helper thread
 
 }  // namespace tovi

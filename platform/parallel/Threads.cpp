@@ -26,7 +26,7 @@ std::atomic<bool> isAllCancelled{false};
 // Helpers for that one would only take processors from the others. So a thread only gets helpers after it has been the
 // only reader for some time.
 using Clock = std::chrono::steady_clock;
-constexpr auto moment = std::chrono::seconds(1);
+constexpr auto timeAsOnlyReader = std::chrono::seconds(1);
 std::atomic<std::int32_t> readers{0};
 // When two threads were last reading at once.
 std::atomic<Clock::time_point> lastParallelRead{Clock::time_point::min()};
@@ -37,7 +37,7 @@ const int forgetsReadersAfterFork = pthread_atfork(nullptr, nullptr, [] {
   lastParallelRead = Clock::time_point::min();
 });
 
-bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastParallelRead.load() + moment; }
+bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastParallelRead.load() + timeAsOnlyReader; }
 
 // The result of a part, passed from the thread that ran it to the caller.
 struct Outcome {
@@ -46,8 +46,8 @@ struct Outcome {
   std::exception_ptr exception;
 };
 
-Outcome RunPart(FunctionRef<HRESULT()> part, const ThreadSettings& shared, bool isHolding) noexcept {
-  const HelperScope helper(isHolding);
+Outcome RunPart(FunctionRef<HRESULT()> part, const ThreadSettings& shared, bool isInsideScope) noexcept {
+  const HelperScope helper(isInsideScope);
   const ThreadSettings own = std::exchange(threadSettings, shared);
   Outcome outcome;
   try {
@@ -74,12 +74,12 @@ HRESULT DistributeParts(std::int64_t count, std::int64_t step, std::int64_t most
   const ReadScope scope;  // reads of the helpers count as reads of this thread
   const ThreadSettings shared{threadSettings.isCancelled, threadSettings.context, threadSettings.readDepth,
                               threadsOfEach};
-  const bool isHolding = IsReadingOrEditing();
+  const bool isInsideScope = IsReadingOrEditing();
   std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
   const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
   RunParts(parts, threads, [&](std::int64_t part) {
     outcomes[static_cast<std::size_t>(part)] =
-        RunPart([&] { return body(start(part), start(part + 1)); }, shared, isHolding);
+        RunPart([&] { return body(start(part), start(part + 1)); }, shared, isInsideScope);
   });
   for (const Outcome& outcome : outcomes) {
     if (outcome.exception) std::rethrow_exception(outcome.exception);

@@ -95,18 +95,18 @@ const Class* FindLayerClass(TextView typeName) {
   return found == classes.end() ? nullptr : found->second;
 }
 
-const Class* FindSameClass(const Class& row) {
-  const Class* const same = FindLayerClass(row.clsid);
-  return same ? same : FindLayerClass(row.name);
+const Class* FindSameClass(const Class& wanted) {
+  const Class* const same = FindLayerClass(wanted.clsid);
+  return same ? same : FindLayerClass(wanted.name);
 }
 
-HRESULT RefuseDuplicateClass(const Class& one, const GUID& clsidOfOther, TextView nameOfOther) {
-  const String own = StringFromGUID(one.clsid);
+HRESULT RefuseDuplicateClass(const Class& first, const GUID& clsidOfOther, TextView nameOfOther) {
+  const String clsid = StringFromGUID(first.clsid);
   return ChainError(
       E_FAIL, {}, {},
-      one.name == nameOfOther
-          ? FormatString(u"Two classes have the name %s: %s and %s.", one.name, own, StringFromGUID(clsidOfOther))
-          : FormatString(u"The classes %s and %s have the same identifier, %s.", one.name, nameOfOther, own));
+      first.name == nameOfOther
+          ? FormatString(u"Two classes have the name %s: %s and %s.", first.name, clsid, StringFromGUID(clsidOfOther))
+          : FormatString(u"The classes %s and %s have the same identifier, %s.", first.name, nameOfOther, clsid));
 }
 
 std::vector<TextView> LayerClassNames() {
@@ -118,9 +118,9 @@ std::vector<TextView> LayerClassNames() {
 HRESULT CreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void** out) noexcept {
   *out = nullptr;
   return Guard([&]() -> HRESULT {
-    if (const Class* row = FindLayerClass(clsid)) {
+    if (const Class* layerClass = FindLayerClass(clsid)) {
       if (outer && iid != IUnknown::iid) return CLASS_E_NOAGGREGATION;
-      Unknown* object = row->create();
+      Unknown* object = layerClass->create();
       if (outer) {
         object->JoinAggregate(outer);
         *out = object->Identity();

@@ -22,8 +22,8 @@ constexpr GUID GuidOfName(TextView name) {
 }
 
 // Returns the layer's class with the same identifier or the same name; null if there is none.
-const Class* FindSameClass(const Class& row);
+const Class* FindSameClass(const Class& wanted);
 // Fails with a message that names both classes: with the same identifier or name, only one of them could be created.
-HRESULT RefuseDuplicateClass(const Class& one, const GUID& clsidOfOther, TextView nameOfOther);
+HRESULT RefuseDuplicateClass(const Class& first, const GUID& clsidOfOther, TextView nameOfOther);
 
 }  // namespace tovi

@@ -42,10 +42,10 @@ HRESULT CheckDiskSpace(const std::string& file, std::uint64_t bytes) {
   if (statvfs(path.parent_path().c_str(), &disk) != 0 || disk.f_blocks == 0) return S_OK;  // the write will fail
   const std::uint64_t free = std::uint64_t{disk.f_bavail} * disk.f_frsize;
   const bool isLimited = getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur < free;
-  const std::uint64_t buffer = isLimited ? limit.rlim_cur : free;
-  if (bytes <= buffer) return S_OK;
+  const std::uint64_t available = isLimited ? limit.rlim_cur : free;
+  if (bytes <= available) return S_OK;
   return ChainError(ResultFromErrno(isLimited ? EFBIG : ENOSPC), FromUtf8(path.filename().string()), {},
-                    FormatString(u"The file needs %s, but only %s are free.", SizeText(bytes), SizeText(buffer)));
+                    FormatString(u"The file needs %s, but only %s are free.", SizeText(bytes), SizeText(available)));
 }
 
 void ReserveDiskSpace(const std::string& path, std::uint64_t bytes) {

@@ -176,25 +176,25 @@ static TextView FindPath(TextView name, Fits fits) {
   return {};
 }
 
-TextView FilePathIn(TextView name, TextView ownName) {
+TextView FilePathIn(TextView name, TextView fileName) {
   const TextView container = ContainerOf(name);
-  if (ownName.empty() ? FileExists(container) : FileOf(container) == ownName) return container;
+  if (fileName.empty() ? FileExists(container) : FileOf(container) == fileName) return container;
   const TextView found = FindPath(name, [&](TextView path, bool mayBeFolder) {
-    return ownName.empty() ? FileExists(path) && (mayBeFolder || !IsFolder(path)) : FileOf(path) == ownName;
+    return fileName.empty() ? FileExists(path) && (mayBeFolder || !IsFolder(path)) : FileOf(path) == fileName;
   });
   return found.empty() ? container : found;
 }
 
 String ReplaceFilePath(TextView name, const std::function<String(const String&)>& find) {
-  String placed;
-  const TextView path = FindPath(name, [&](TextView own, bool mayBeFolder) {
-    if (own.empty() || IsFullPath(own)) return false;
-    placed = find(String(own));
-    return FileExists(placed) && (mayBeFolder || !IsFolder(placed));
+  String replacement;
+  const TextView path = FindPath(name, [&](TextView relativePath, bool mayBeFolder) {
+    if (relativePath.empty() || IsFullPath(relativePath)) return false;
+    replacement = find(String(relativePath));
+    return FileExists(replacement) && (mayBeFolder || !IsFolder(replacement));
   });
   if (path.empty()) return String(name);
   const auto start = static_cast<std::size_t>(path.data() - name.data());
-  return String(name.substr(0, start)) + placed + String(name.substr(start + path.size()));
+  return String(name.substr(0, start)) + replacement + String(name.substr(start + path.size()));
 }
 
 bool IsFolder(TextView path) {
@@ -326,9 +326,9 @@ HRESULT DeleteFolder(TextView path) {
   for (const String& kept : {String(u"/"), String(FolderOf(DocumentsFolder())), TempFolder()})
     if (std::error_code none; fs::equivalent(folder, ToNative(kept), none)) return E_ACCESSDENIED;
   // Renames the folder first, so that other processes see either all of it or nothing.
-  const fs::path doomed = ToNative(GenerateFileName(FolderOf(path), u"deleted-", {}));
-  fs::rename(folder, doomed, error);
-  fs::remove_all(error ? folder : doomed, error);
+  const fs::path renamedFolder = ToNative(GenerateFileName(FolderOf(path), u"deleted-", {}));
+  fs::rename(folder, renamedFolder, error);
+  fs::remove_all(error ? folder : renamedFolder, error);
   return error ? ResultFromErrno(error.value()) : S_OK;
 }
 
@@ -386,11 +386,11 @@ ScratchFileHelper::~ScratchFileHelper() {
 bool AreSameFiles(TextView file, TextView other) {
   constexpr std::streamsize chunk = 1 << 20;
   std::ifstream first(ToNative(file), std::ios::binary), second(ToNative(other), std::ios::binary);
-  std::vector<char> these(chunk), those(chunk);
+  std::vector<char> fileBytes(chunk), otherBytes(chunk);
   while (first.good() && second.good()) {
-    first.read(these.data(), chunk);
-    second.read(those.data(), chunk);
-    if (first.gcount() != second.gcount() || these != those) return false;
+    first.read(fileBytes.data(), chunk);
+    second.read(otherBytes.data(), chunk);
+    if (first.gcount() != second.gcount() || fileBytes != otherBytes) return false;
   }
   return first.eof() && second.eof();
 }

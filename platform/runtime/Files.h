@@ -16,9 +16,9 @@ bool FileExists(TextView path);  // true for a file or a folder
 // Returns the file of a path to an item in it, like "/data/scene.nc\\wind"; any other path unchanged.
 TextView ContainerOf(TextView path);
 // Returns the file path within a data source name: "a.nc" in `NETCDF:"a.nc":wind`, "a.zip" in "/vsizip/a.zip/b.tif",
-// "a.gpkg" in "a.gpkg/points". The file must exist, or be called `ownName` if that is given. Otherwise returns
+// "a.gpkg" in "a.gpkg/points". The file must exist, or be called `fileName` if that is given. Otherwise returns
 // ContainerOf(name).
-TextView FilePathIn(TextView name, TextView ownName = {});
+TextView FilePathIn(TextView name, TextView fileName = {});
 // Replaces the relative file path within a data source name by what `find` returns for it, if that exists.
 String ReplaceFilePath(TextView name, const std::function<String(const String&)>& find);
 bool IsFolder(TextView path);

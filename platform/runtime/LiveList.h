@@ -17,14 +17,14 @@ class LiveList {
  public:
   void Add(TextView name, T* object) {
     const std::lock_guard lock(m_mutex);
-    m_places.emplace(object, m_entries.insert(m_entries.end(), {String(name), object}));
+    m_positions.emplace(object, m_entries.insert(m_entries.end(), {String(name), object}));
   }
   // Returns whether the object was in the list. An object must call this at the start of its destructor.
   bool Remove(const T* object) {
     const std::lock_guard lock(m_mutex);
-    const auto [first, end] = m_places.equal_range(object);
-    for (auto place = first; place != end; ++place) m_entries.erase(place->second);
-    return m_places.erase(object) > 0;
+    const auto [first, end] = m_positions.equal_range(object);
+    for (auto position = first; position != end; ++position) m_entries.erase(position->second);
+    return m_positions.erase(object) > 0;
   }
   // Returns the newest living object with this name.
   ComPtr<T> Find(TextView name) {
@@ -44,7 +44,7 @@ class LiveList {
   std::mutex m_mutex;
   std::list<Entry> m_entries;
   // Makes Remove fast: chains of a long series have many thousands of datasets.
-  std::unordered_multimap<const T*, typename std::list<Entry>::iterator> m_places;
+  std::unordered_multimap<const T*, typename std::list<Entry>::iterator> m_positions;
 };
 
 }  // namespace tovi

@@ -140,14 +140,14 @@ String RelativePath(TextView path, TextView folder) {
   if (from.name != to.name || from.isAbsolute != to.isAbsolute) return {};
   const std::vector<TextView> start = ElementsOf(folder.substr(from.length)), end = ElementsOf(path.substr(to.length));
   const auto [a, b] = std::mismatch(start.begin(), start.end(), end.begin(), end.end());
-  std::vector<TextView> way;
+  std::vector<TextView> relative;
   for (auto element = a; element != start.end(); ++element) {
-    if (*element != u"..") way.push_back(u"..");
-    else if (way.empty()) return {};  // the folder that ".." leaves is unknown
-    else way.pop_back();
+    if (*element != u"..") relative.push_back(u"..");
+    else if (relative.empty()) return {};  // the folder that ".." leaves is unknown
+    else relative.pop_back();
   }
-  way.insert(way.end(), b, end.end());
-  return way.empty() ? u"." : WithElements({}, way, u'/');
+  relative.insert(relative.end(), b, end.end());
+  return relative.empty() ? u"." : WithElements({}, relative, u'/');
 }
 
 }  // namespace tovi

@@ -230,7 +230,7 @@ HRESULT Rewind(IStream* stream) { return stream->Seek(0, SeekFromStart, nullptr)
 
 std::uint64_t BytesLeft(IStream* stream) {
   StreamStatus status;
-  if (Failed(stream->Stat(&status, 1))) return 0;
+  if (Failed(stream->Stat(&status, /*flags=*/1))) return 0;
   const std::uint64_t position = Position(stream);
   return status.size > position ? status.size - position : 0;
 }
@@ -437,11 +437,11 @@ HRESULT AssignByStream(Unknown& object, IClone* source) {
     const ComPtr<IStream> stream = CreateMemoryStream();
     RETURN_IF_FAILED(SaveObject(source, stream));
     RETURN_IF_FAILED(Rewind(stream));
-    GUID theirs, ours;
+    GUID sourceClass, ownClass;
     std::uint32_t length = 0;
-    RETURN_IF_FAILED(Read(stream, theirs));
-    RETURN_IF_FAILED(own->GetClassID(&ours));
-    if (theirs != ours) return E_FAIL;
+    RETURN_IF_FAILED(Read(stream, sourceClass));
+    RETURN_IF_FAILED(own->GetClassID(&ownClass));
+    if (sourceClass != ownClass) return E_FAIL;
     RETURN_IF_FAILED(Read(stream, length));
     return own->Load(stream);
   });

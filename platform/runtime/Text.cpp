@@ -200,6 +200,8 @@ String FromUtf8(std::string_view text) {
 
 // ---- numbers
 
+constexpr std::size_t longestNumber = 400;  // characters; enough for any double without an exponent
+
 static String Widen(std::string_view ascii) { return String(ascii.begin(), ascii.end()); }
 
 template <class T>
@@ -220,9 +222,9 @@ String NumberToText(std::uint64_t value) { return Widen(std::to_string(value)); 
 
 bool ParseNumber(TextView text, double& out) noexcept {
   text = Trim(text);
-  if (text.size() > 400) return false;
+  if (text.size() > longestNumber) return false;
   if (text.starts_with(u'+')) text.remove_prefix(1);
-  char narrow[401];
+  char narrow[longestNumber + 1];
   for (std::size_t i = 0; i < text.size(); ++i) narrow[i] = text[i] < 0x80 ? static_cast<char>(text[i]) : '?';
   double value = 0;
   const auto [end, error] = std::from_chars(narrow, narrow + text.size(), value);
@@ -249,9 +251,9 @@ bool ParseReal(TextView text, double& out) noexcept {
 double ToDouble(TextView text) noexcept {
   text = Trim(text);
   if (text.starts_with(u'+')) text.remove_prefix(1);
-  char narrow[401];
+  char narrow[longestNumber + 1];
   std::size_t length = 0;
-  for (; length < text.size() && length < 400 && text[length] < 0x80; ++length)
+  for (; length < text.size() && length < longestNumber && text[length] < 0x80; ++length)
     narrow[length] = static_cast<char>(text[length]);
   double value = 0;
   const auto [end, error] = std::from_chars(narrow, narrow + length, value);

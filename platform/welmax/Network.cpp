@@ -7,7 +7,7 @@
 namespace tovi::welmax {
 
 constexpr std::int64_t largestInput = std::int64_t{1} << 28;  // values
-constexpr std::int64_t freeSide = 512;                        // input size for networks that accept any size
+constexpr std::int64_t defaultSide = 512;                     // input size for networks that accept any size
 constexpr std::int64_t mostPixels = 1 << 18;  // in one run of several windows, because they need much memory
 
 // Returns how many pixels to ignore on each side of the output, if it is as large as the input: there, the network saw
@@ -38,7 +38,7 @@ void Network::ReadInputShape(const onnx::GraphProto& graph) {
   m_hasBandsLast = HasBandsLast(graph);
   if (m_hasBandsLast) std::rotate(shape.begin() + 1, shape.end() - 1, shape.end());
   if (shape[1] < 1) throw std::invalid_argument("The input has no number of bands.");
-  const std::int64_t height = shape[2] > 0 ? shape[2] : freeSide, width = shape[3] > 0 ? shape[3] : freeSide;
+  const std::int64_t height = shape[2] > 0 ? shape[2] : defaultSide, width = shape[3] > 0 ? shape[3] : defaultSide;
   std::int64_t values = 1;
   for (const std::int64_t side : {std::max<std::int64_t>(shape[0], 1), shape[1], height, width}) {
     if (side > largestInput / values) throw std::invalid_argument("The input is too large.");
@@ -67,26 +67,26 @@ void Network::Load(onnx::ModelProto& model) {
 }
 
 void Network::MeasureProperties(onnx::ModelProto& model) {
-  const auto draw = [this](std::int32_t batch) {
+  const auto makeRandomInput = [this](std::int32_t batch) {
     cv::Mat picture = MakeInput(batch);
     cv::randu(picture, 0, 1);
     return picture;
   };
   Load(model);
-  cv::Mat picture = draw(BatchFor(2)), scores;
+  cv::Mat picture = makeRandomInput(BatchFor(2)), scores;
   try {
     scores = Run(picture).clone();
   } catch (const std::exception&) {
     if (m_found.batch != 0) throw;
     m_found.batch = 1;  // some files allow any number of windows, but have layers for one
     Load(model);
-    picture = draw(1);
+    picture = makeRandomInput(1);
     scores = Run(picture).clone();
   }
   m_found.classes = scores.dims == 3 ? 1 : scores.size[1];
-  if (scores.dims == 2) m_found.scores = {1, 1};
-  else m_found.scores = {scores.size[scores.dims - 1], scores.size[scores.dims - 2]};
-  const Size found = m_found.scores;
+  if (scores.dims == 2) m_found.outputSize = {1, 1};
+  else m_found.outputSize = {scores.size[scores.dims - 1], scores.size[scores.dims - 2]};
+  const Size found = m_found.outputSize;
   if (m_found.classes < 1 || found.width < 1 || found.height < 1) throw std::invalid_argument("The output is empty.");
   if (found.width > input.width || found.height > input.height)
     throw std::invalid_argument("The output is larger than the input.");
@@ -95,11 +95,11 @@ void Network::MeasureProperties(onnx::ModelProto& model) {
     if (scores.dims == 3 || m_hasBandsLast)
       throw std::invalid_argument("The output has fewer pixels than the input: let the network enlarge it.");
     m_found.spacing = spacing;
-    m_found.scores = input;
+    m_found.outputSize = input;
     Load(model);
     scores = Run(picture).clone();
   }
-  const bool isWhole = m_found.scores.width == input.width && m_found.scores.height == input.height;
+  const bool isWhole = m_found.outputSize.width == input.width && m_found.outputSize.height == input.height;
   // The reach cannot be measured if the output has classes instead of scores.
   m_found.reach = isWhole && m_found.classes > 1 ? FindReach(picture, scores) : input;
 }
@@ -107,7 +107,7 @@ void Network::MeasureProperties(onnx::ModelProto& model) {
 // An output of half the size can be the middle of the input, or all of it at half the resolution. If the input moves,
 // an output with a lower resolution moves by fewer pixels.
 std::int32_t Network::FindSpacing() {
-  const std::int32_t width = m_found.scores.width, height = m_found.scores.height;
+  const std::int32_t width = m_found.outputSize.width, height = m_found.outputSize.height;
   constexpr std::int32_t fewest = 4;
   const std::int32_t spacing = input.width / width;
   if (spacing < 2 || width < fewest || height < fewest || width * spacing != input.width ||
@@ -159,19 +159,19 @@ Size Network::FindReach(cv::Mat picture, const cv::Mat& before) {
 }
 
 void Network::PlaceWindows() {
-  if (m_found.scores.width == input.width) m_margin.width = MarginOf(input.width, m_found.reach.width);
-  if (m_found.scores.height == input.height) m_margin.height = MarginOf(input.height, m_found.reach.height);
-  output = {m_found.scores.width - 2 * m_margin.width, m_found.scores.height - 2 * m_margin.height};
+  if (m_found.outputSize.width == input.width) m_margin.width = MarginOf(input.width, m_found.reach.width);
+  if (m_found.outputSize.height == input.height) m_margin.height = MarginOf(input.height, m_found.reach.height);
+  output = {m_found.outputSize.width - 2 * m_margin.width, m_found.outputSize.height - 2 * m_margin.height};
 }
 
 void Network::Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch) {
-  const std::int32_t across = (resultSize.width - 1) / output.width + 1;
-  const std::int64_t count = std::int64_t{across} * ((resultSize.height - 1) / output.height + 1);
+  const std::int32_t windowsPerRow = (resultSize.width - 1) / output.width + 1;
+  const std::int64_t count = std::int64_t{windowsPerRow} * ((resultSize.height - 1) / output.height + 1);
   cv::Mat windows = MakeInput(BatchFor(std::min<std::int64_t>(std::max(batch, 1), count)));
   const auto corner = [&](std::int64_t window) {
     return Size{
-        std::min(static_cast<std::int32_t>(window % across) * output.width, resultSize.width - output.width),
-        std::min(static_cast<std::int32_t>(window / across) * output.height, resultSize.height - output.height)};
+        std::min(static_cast<std::int32_t>(window % windowsPerRow) * output.width, resultSize.width - output.width),
+        std::min(static_cast<std::int32_t>(window / windowsPerRow) * output.height, resultSize.height - output.height)};
   };
   for (std::int64_t first = 0; first < count; first += windows.size[0]) {
     const auto used = static_cast<std::int32_t>(std::min<std::int64_t>(windows.size[0], count - first));
@@ -189,7 +189,7 @@ void Network::Classify(const float* tile, Size tileSize, float* result, Size res
       const Size at = corner(first + i);
       for (std::int32_t row = 0; row < output.height; ++row)
         StoreClasses(
-            scores.ptr<float>(i) + (std::ptrdiff_t{m_margin.height} + row) * m_found.scores.width + m_margin.width,
+            scores.ptr<float>(i) + (std::ptrdiff_t{m_margin.height} + row) * m_found.outputSize.width + m_margin.width,
             result + (std::ptrdiff_t{at.height} + row) * resultSize.width + at.width);
     }
   }
@@ -219,7 +219,7 @@ cv::Mat Network::Run(const cv::Mat& windows) {
 
 // Stores the classes of one row of the output. `scores` has a plane for each class. Pixels with a score of NaN get NaN.
 void Network::StoreClasses(const float* scores, float* out) const {
-  const std::ptrdiff_t plane = std::ptrdiff_t{m_found.scores.width} * m_found.scores.height;
+  const std::ptrdiff_t plane = std::ptrdiff_t{m_found.outputSize.width} * m_found.outputSize.height;
   for (std::int32_t column = 0; column < output.width; ++column) {
     std::int32_t best = 0;
     bool isNumber = scores[column] == scores[column];

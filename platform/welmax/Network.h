@@ -17,7 +17,7 @@ struct Size {
 struct Findings {
   std::int32_t batch = 0;  // number of windows in one run; 0 means any number
   std::int32_t classes = 0;
-  Size scores;               // size of the whole output
+  Size outputSize;           // of the whole output
   std::int32_t spacing = 1;  // in pixels, from one score to the next
   Size reach;                // how far away pixels can affect a score, horizontally and vertically
 };

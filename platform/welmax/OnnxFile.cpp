@@ -13,7 +13,7 @@ namespace {
 [[noreturn]] void Refuse(const std::string& reason) { throw std::invalid_argument(reason); }
 
 std::int64_t BytesOfValue(std::uint64_t type) {
-  constexpr std::int64_t bytes[] = {0, 4, 1, 1, 2, 2, 4, 8, 0, 1, 2, 8, 4, 8, 8, 16, 2};
+  constexpr std::int64_t bytes[] = {0, 4, 1, 1, 2, 2, 4, 8, 0, 1, 2, 8, 4, 8, 8, 16, 2};  // by TensorProto::DataType
   return type < std::size(bytes) ? bytes[type] : 0;
 }
 
@@ -36,8 +36,8 @@ void CheckTensor(const onnx::TensorProto& tensor, const std::string& name) {
     Refuse("The values of \"" + name + "\" are not as many as their sizes say.");
 }
 
-// Returns how many inputs OpenCV uses without checking that they exist.
-int FewestInputs(std::string_view operation) {
+// Returns how many inputs a layer must have, because OpenCV uses them without checking that they exist.
+int RequiredInputs(std::string_view operation) {
   constexpr std::string_view ofNone[] = {"Constant", "RandomNormal", "RandomUniform"};
   constexpr std::string_view ofTwo[] = {"Conv", "ConvTranspose", "Gemm",  "MatMul", "Add",    "Sub",    "Mul",
                                         "Div",  "Pow",           "PRelu", "Gather", "Expand", "CumSum", "Equal"};
@@ -122,7 +122,7 @@ onnx::ModelProto ReadNetwork(std::string_view file) {
   // A layer comes after the layers whose outputs it needs.
   for (const onnx::NodeProto& node : graph.node()) {
     const std::string layer = node.op_type() + " " + (node.output().empty() ? "" : node.output(0));
-    const int needed = FewestInputs(node.op_type());
+    const int needed = RequiredInputs(node.op_type());
     if (node.input_size() < needed || node.output().empty())
       Refuse("The layer \"" + layer + "\" lacks an input or output.");
     for (int i = 0; i < node.input_size(); ++i) {

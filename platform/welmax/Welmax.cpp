@@ -27,7 +27,7 @@ Findings TryInOtherProcess(std::string_view file);
 
 class Descriptor {
  public:
-  explicit Descriptor(int number = -1) : number(number) {}
+  explicit Descriptor(int opened = -1) : number(opened) {}
   ~Descriptor() { Close(); }
   Descriptor(const Descriptor&) = delete;
   Descriptor& operator=(const Descriptor&) = delete;
@@ -71,16 +71,16 @@ constexpr const char* findingsFormat = "works %d %d %d %d %d %d %d";
 
 bool ReadFindings(const std::string& text, Findings& out) {
   constexpr int fields = 7;
-  return std::sscanf(text.c_str(), findingsFormat, &out.batch, &out.classes, &out.scores.width, &out.scores.height,
-                     &out.spacing, &out.reach.width, &out.reach.height) == fields;
+  return std::sscanf(text.c_str(), findingsFormat, &out.batch, &out.classes, &out.outputSize.width,
+                     &out.outputSize.height, &out.spacing, &out.reach.width, &out.reach.height) == fields;
 }
 
 // Encodes the findings as the answer of that process.
 std::string TextOf(const Findings& findings) {
   char text[100];
-  const auto& [batch, classes, scores, spacing, reach] = findings;
-  std::snprintf(text, sizeof(text), findingsFormat, batch, classes, scores.width, scores.height, spacing, reach.width,
-                reach.height);
+  const auto& [batch, classes, outputSize, spacing, reach] = findings;
+  std::snprintf(text, sizeof(text), findingsFormat, batch, classes, outputSize.width, outputSize.height, spacing,
+                reach.width, reach.height);
   return text;
 }
 
@@ -115,7 +115,8 @@ Findings TryInOtherProcess(std::string_view file) {
   return found;
 }
 
-constexpr std::int32_t success = 0, failure = 1, processor = -1;
+constexpr std::int32_t success = 0, failure = 1;
+constexpr std::int32_t processor = -1;  // the only device
 
 thread_local std::string lastReason;
 
@@ -259,12 +260,13 @@ WELMAX_EXPORT std::int32_t Welmax_ClassifyTile(std::uint64_t handle, std::int32_
   return WithContext(handle, [&](Context& context) {
     if (!context.network || !tile || !result || device != processor || resultBands != 1) return false;
     Network& network = *context.network;
-    const auto fits = [](std::int32_t tileSide, std::int32_t resultSide, std::int32_t input, std::int32_t output) {
+    const auto hasPadding = [](std::int32_t tileSide, std::int32_t resultSide, std::int32_t input,
+                               std::int32_t output) {
       return resultSide >= output && tileSide >= input && tileSide - input >= resultSide - output;
     };
     if (bands != network.bands || paddingX != network.PaddingX() || paddingY != network.PaddingY() ||
-        !fits(tileWidth, resultWidth, network.input.width, network.output.width) ||
-        !fits(tileHeight, resultHeight, network.input.height, network.output.height))
+        !hasPadding(tileWidth, resultWidth, network.input.width, network.output.width) ||
+        !hasPadding(tileHeight, resultHeight, network.input.height, network.output.height))
       return false;
     network.Classify(tile, {tileWidth, tileHeight}, result, {resultWidth, resultHeight}, batch);
     return true;

@@ -6,7 +6,7 @@
 
 extern "C" {
 
-// Device -1 is the processor. The three numbers are hints about memory and speed, which it ignores.
+// Always returns device -1, the processor. The three numbers are hints about memory and speed, which are ignored.
 std::int32_t Welmax_FindBestComputeDeviceId(std::int32_t* device, std::int32_t, std::int32_t, std::int32_t);
 
 // A context holds one network. Its handle is 0 only if it could not be created.

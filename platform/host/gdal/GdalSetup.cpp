@@ -145,7 +145,7 @@ bool BeginWork() {
 const int forkHandler = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });
 
 // Helper threads always use GDAL. They are not counted, because they only work while another thread does, which counts.
-const FunctionProvider forPool(readyThread, [] {
+const FunctionProvider forPool(prepareThreadForGdal, [] {
   thread_local const GdalUse always;
   --threadsAtWork;
 });

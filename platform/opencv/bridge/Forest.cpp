@@ -9,19 +9,19 @@ namespace tovi {
 namespace {
 
 // So many that their values and the upper nodes of a tree fit into the nearest cache.
-constexpr std::int64_t samplesOfTrees = 256;
-// The number of samples that go down a tree at the same time.
-constexpr std::int64_t sideBySide = 8;
+constexpr std::int64_t samplesAtOnce = 256;
+// The number of samples that are evaluated together. Each step moves all of them to the next node of the tree.
+constexpr std::int64_t groupSize = 8;
 
 // Returns the position of a variable's value. Samples that are evaluated together are stored together, variable by
 // variable.
-std::size_t PlaceOf(std::int64_t sample, std::int64_t variable, std::int64_t variables) {
-  const std::int64_t group = sample / sideBySide;
-  return static_cast<std::size_t>((group * variables + variable) * sideBySide + sample % sideBySide);
+std::size_t PositionOfValue(std::int64_t sample, std::int64_t variable, std::int64_t variables) {
+  const std::int64_t group = sample / groupSize;
+  return static_cast<std::size_t>((group * variables + variable) * groupSize + sample % groupSize);
 }
 
 // Returns integers in the order of the values. NaN and infinity are above every limit.
-std::uint32_t OrderOf(float value) {
+std::uint32_t ToSortableInteger(float value) {
   constexpr std::uint32_t sign = 0x80000000;
   if (std::isnan(value)) value = std::numeric_limits<float>::infinity();
   const auto bits = std::bit_cast<std::uint32_t>(value + 0.0F);  // makes -0 and 0 the same
@@ -38,7 +38,7 @@ class ModelCheck {
         m_categories(NumbersOf(model["cat_ofs"])),
         m_categoryCount(NumbersOf(model["cat_map"]).size()),
         m_isClassifier(static_cast<int>(model["is_classifier"]) != 0),
-        m_countsAll(static_cast<int>(model["global_var_idx"]) != 0 || m_chosen.empty()) {
+        m_indexesAllVariables(static_cast<int>(model["global_var_idx"]) != 0 || m_chosen.empty()) {
     m_isSound = static_cast<int>(model["format"]) >= 3 && !m_types.empty();
     if (m_isSound) m_types.pop_back();  // the type of the response
     for (const int chosen : m_chosen) m_isSound = m_isSound && IsIndexOf(chosen, m_types);
@@ -74,8 +74,9 @@ class ModelCheck {
 
   bool IsSplit(const cv::FileNode& split) const {
     const int given = static_cast<int>(split["var"]);
-    if (!IsIndexOf(given, m_countsAll ? m_types : m_chosen)) return false;
-    const auto variable = static_cast<std::size_t>(m_countsAll ? given : m_chosen[static_cast<std::size_t>(given)]);
+    if (!IsIndexOf(given, m_indexesAllVariables ? m_types : m_chosen)) return false;
+    const auto variable =
+        static_cast<std::size_t>(m_indexesAllVariables ? given : m_chosen[static_cast<std::size_t>(given)]);
     if (m_types[variable] != cv::ml::VAR_CATEGORICAL) return true;
     if (2 * variable + 1 >= m_categories.size()) return false;
     const int first = m_categories[2 * variable], end = m_categories[2 * variable + 1];
@@ -90,7 +91,7 @@ class ModelCheck {
   std::vector<int> m_types;
   const std::vector<int> m_chosen, m_categories;
   const std::size_t m_categoryCount;
-  const bool m_isClassifier, m_countsAll;
+  const bool m_isClassifier, m_indexesAllVariables;
   bool m_isSound = false;
 };
 
@@ -116,7 +117,7 @@ HRESULT Forest::Load(std::span<const std::uint8_t> bytes) {
 }
 
 void Forest::AddNode(float limit, std::int32_t variable, std::int32_t left, double value) {
-  m_nodes.push_back({OrderOf(limit), static_cast<std::uint32_t>(variable * sideBySide)});
+  m_nodes.push_back({ToSortableInteger(limit), static_cast<std::uint32_t>(variable * groupSize)});
   m_left.push_back(static_cast<std::uint32_t>(left));
   m_values.push_back(value);
 }
@@ -129,18 +130,18 @@ HRESULT Forest::ReadTrees() {
   const auto isIndexOf = [](std::int32_t i, const auto& list) {
     return i >= 0 && static_cast<std::size_t>(i) < list.size();
   };
-  struct Place {
-    std::int32_t from, depth;
+  struct NodeToRead {
+    std::int32_t index, depth;
   };
   for (const std::int32_t root : m_model->getRoots()) {
     Tree tree{static_cast<std::int32_t>(m_left.size()), 0};
-    std::vector<Place> places{{root, 0}};
-    for (std::size_t i = 0; i < places.size(); ++i) {
-      const Place place = places[i];
-      if (!isIndexOf(place.from, nodes) || places.size() > nodes.size()) return E_FAIL;
-      const cv::ml::DTrees::Node& node = nodes[static_cast<std::size_t>(place.from)];
-      const std::int32_t own = tree.root + static_cast<std::int32_t>(i);
-      tree.depth = std::max(tree.depth, place.depth);
+    std::vector<NodeToRead> queue{{root, 0}};
+    for (std::size_t i = 0; i < queue.size(); ++i) {
+      const auto [index, depth] = queue[i];
+      if (!isIndexOf(index, nodes) || queue.size() > nodes.size()) return E_FAIL;
+      const cv::ml::DTrees::Node& node = nodes[static_cast<std::size_t>(index)];
+      const std::int32_t newIndex = tree.root + static_cast<std::int32_t>(i);
+      tree.depth = std::max(tree.depth, depth);
       if (node.split < 0) {
         if (isClassifier) {
           if (node.classIdx < 0 || node.classIdx > std::numeric_limits<std::uint16_t>::max()) return E_FAIL;
@@ -148,15 +149,15 @@ HRESULT Forest::ReadTrees() {
           if (label >= m_labels.size()) m_labels.resize(label + 1);
           m_labels[label] = static_cast<float>(node.value);
         }
-        AddNode(std::numeric_limits<float>::infinity(), 0, own, isClassifier ? node.classIdx : node.value);
+        AddNode(std::numeric_limits<float>::infinity(), 0, newIndex, isClassifier ? node.classIdx : node.value);
         continue;
       }
       if (!isIndexOf(node.split, splits)) return E_FAIL;
       const cv::ml::DTrees::Split& split = splits[static_cast<std::size_t>(node.split)];
       if (split.varIdx < 0 || split.varIdx >= m_variableCount) return E_FAIL;
-      AddNode(split.c, split.varIdx, tree.root + static_cast<std::int32_t>(places.size()), 0);
-      places.push_back({node.left, place.depth + 1});
-      places.push_back({node.right, place.depth + 1});
+      AddNode(split.c, split.varIdx, tree.root + static_cast<std::int32_t>(queue.size()), 0);
+      queue.push_back({node.left, depth + 1});
+      queue.push_back({node.right, depth + 1});
     }
     m_trees.push_back(tree);
   }
@@ -174,12 +175,12 @@ void Forest::Predict(const float* values, std::int64_t stride, std::int64_t coun
     PredictCategories(rows, results);
     return;
   }
-  std::vector<std::uint32_t> samples(static_cast<std::size_t>(samplesOfTrees * m_variableCount));
-  for (std::int64_t first = 0; first < count; first += samplesOfTrees) {
-    const std::int64_t some = std::min(samplesOfTrees, count - first);
+  std::vector<std::uint32_t> samples(static_cast<std::size_t>(samplesAtOnce * m_variableCount));
+  for (std::int64_t first = 0; first < count; first += samplesAtOnce) {
+    const std::int64_t some = std::min(samplesAtOnce, count - first);
     for (std::int32_t v = 0; v < m_variableCount; ++v)
       for (std::int64_t i = 0; i < some; ++i)
-        samples[PlaceOf(i, v, m_variableCount)] = OrderOf(values[v * stride + first + i]);
+        samples[PositionOfValue(i, v, m_variableCount)] = ToSortableInteger(values[v * stride + first + i]);
     if (m_labels.empty()) Average(samples.data(), some, results + first);
     else Vote(samples.data(), some, results + first);
   }
@@ -204,37 +205,38 @@ void Forest::PredictCategories(const cv::Mat& rows, float* results) const {
 
 // Calls visit(sample, its leaf).
 template <class Visitor>
-void Forest::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Visitor& visit) const {
+void Forest::VisitLeaves(const Tree& tree, const std::uint32_t* samples, std::int64_t count,
+                         const Visitor& visit) const {
   const Node* const nodes = m_nodes.data();
   const std::uint32_t* const left = m_left.data();
-  for (std::int64_t first = 0; first < count; first += sideBySide) {
-    const std::uint32_t* const own = samples + first * m_variableCount;
-    std::uint32_t at[sideBySide], moves = 1;
-    std::fill_n(at, sideBySide, static_cast<std::uint32_t>(tree.root));
+  for (std::int64_t first = 0; first < count; first += groupSize) {
+    const std::uint32_t* const groupValues = samples + first * m_variableCount;
+    std::uint32_t at[groupSize], moves = 1;
+    std::fill_n(at, groupSize, static_cast<std::uint32_t>(tree.root));
     const auto next = [&](std::uint32_t i) {
       const Node& node = nodes[at[i]];
-      return left[at[i]] + (own[node.variable + i] > node.limit);
+      return left[at[i]] + (groupValues[node.variable + i] > node.limit);
     };
     // It is fastest to test after every third step whether all samples have arrived.
     for (std::int32_t step = 0; step < tree.depth && moves != 0; step += 3) {
-      for (std::uint32_t i = 0; i < sideBySide; ++i) at[i] = next(i);
-      for (std::uint32_t i = 0; i < sideBySide; ++i) at[i] = next(i);
+      for (std::uint32_t i = 0; i < groupSize; ++i) at[i] = next(i);
+      for (std::uint32_t i = 0; i < groupSize; ++i) at[i] = next(i);
       moves = 0;
-      for (std::uint32_t i = 0; i < sideBySide; ++i) {
+      for (std::uint32_t i = 0; i < groupSize; ++i) {
         const std::uint32_t before = at[i];
         at[i] = next(i);
         moves |= before ^ at[i];
       }
     }
-    const std::int64_t some = std::min(sideBySide, count - first);
+    const std::int64_t some = std::min(groupSize, count - first);
     for (std::int64_t i = 0; i < some; ++i) visit(first + i, at[i]);
   }
 }
 
 void Forest::Average(const std::uint32_t* samples, std::int64_t count, float* results) const {
-  double sums[samplesOfTrees] = {};
+  double sums[samplesAtOnce] = {};
   for (const Tree& tree : m_trees)
-    Walk(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) { sums[sample] += m_values[leaf]; });
+    VisitLeaves(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) { sums[sample] += m_values[leaf]; });
   for (std::int64_t i = 0; i < count; ++i)
     results[i] = static_cast<float>(sums[i]) * (1.0F / static_cast<float>(m_trees.size()));
 }
@@ -243,34 +245,34 @@ void Forest::Average(const std::uint32_t* samples, std::int64_t count, float* re
 // other samples are moved together.
 void Forest::Vote(std::uint32_t* samples, std::int64_t count, float* results) const {
   const std::size_t labels = m_labels.size();
-  std::vector<std::uint16_t> votes(labels * samplesOfTrees);
-  std::int64_t places[samplesOfTrees];  // positions of the samples' results
+  std::vector<std::uint16_t> votes(labels * samplesAtOnce);
+  std::int64_t places[samplesAtOnce];  // positions of the samples' results
   std::iota(places, places + count, 0);
   std::size_t missing = m_trees.size(), nextCount = missing / 2;  // trees that have not voted
   for (const Tree& tree : m_trees) {
-    Walk(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) {
+    VisitLeaves(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) {
       ++votes[static_cast<std::size_t>(sample) * labels + static_cast<std::size_t>(m_values[leaf])];
     });
     if (--missing > nextCount) continue;
     nextCount = missing * 3 / 4;
     std::int64_t undecided = 0;
     for (std::int64_t i = 0; i < count; ++i) {
-      const std::uint16_t* const own = &votes[static_cast<std::size_t>(i) * labels];
+      const std::uint16_t* const sampleVotes = &votes[static_cast<std::size_t>(i) * labels];
       std::size_t first = 0, second = 0;  // leading label, and votes of the next one
       for (std::size_t label = 1; label < labels; ++label) {
-        const bool leads = own[label] > own[first];
-        second = std::max<std::size_t>(second, own[leads ? first : label]);
+        const bool leads = sampleVotes[label] > sampleVotes[first];
+        second = std::max<std::size_t>(second, sampleVotes[leads ? first : label]);
         if (leads) first = label;
       }
-      if (missing == 0 || own[first] > second + missing) {
+      if (missing == 0 || sampleVotes[first] > second + missing) {
         results[places[i]] = m_labels[first];
         continue;
       }
       if (undecided < i) {
         places[undecided] = places[i];
-        std::copy_n(own, labels, &votes[static_cast<std::size_t>(undecided) * labels]);
+        std::copy_n(sampleVotes, labels, &votes[static_cast<std::size_t>(undecided) * labels]);
         for (std::int32_t v = 0; v < m_variableCount; ++v)
-          samples[PlaceOf(undecided, v, m_variableCount)] = samples[PlaceOf(i, v, m_variableCount)];
+          samples[PositionOfValue(undecided, v, m_variableCount)] = samples[PositionOfValue(i, v, m_variableCount)];
       }
       ++undecided;
     }

@@ -29,7 +29,7 @@ class Forest final : public RandomTrees {
   void AddNode(float limit, std::int32_t variable, std::int32_t left, double value);
   // Samples are integers in the order of their values, because these are compared faster.
   template <class Visitor>
-  void Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Visitor& visit) const;
+  void VisitLeaves(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Visitor& visit) const;
   void Average(const std::uint32_t* samples, std::int64_t count, float* results) const;
   void Vote(std::uint32_t* samples, std::int64_t count, float* results) const;
   void PredictCategories(const cv::Mat& rows, float* results) const;

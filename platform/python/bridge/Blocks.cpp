@@ -4,9 +4,9 @@
 
 namespace tovi::python {
 
-static void Protect(const py::array& array) { array.attr("setflags")(py::arg("write") = false); }
+static void MakeReadOnly(const py::array& array) { array.attr("setflags")(py::arg("write") = false); }
 
-static py::capsule Owner(const ComPtr<PixelBlock>& block) {
+static py::capsule OwnerCapsule(const ComPtr<PixelBlock>& block) {
   return py::capsule(new ComPtr<PixelBlock>(block), [](void* held) { delete static_cast<ComPtr<PixelBlock>*>(held); });
 }
 
@@ -19,8 +19,8 @@ py::object Block::Pixels() {
   if (m_block->SeriesLength() > 1) shape.push_back(m_block->SeriesLength());
   py::list bands;
   for (std::int32_t band = 0; band < m_block->Bands(); ++band) {
-    const py::array pixels(type, shape, {}, m_block->Pixels(band), Owner(m_block));
-    if (!m_isOutput) Protect(pixels);
+    const py::array pixels(type, shape, {}, m_block->Pixels(band), OwnerCapsule(m_block));
+    if (!m_isOutput) MakeReadOnly(pixels);
     if (m_isOutput && IsInteger(m_block->Type())) bands.append(pixels.attr("view")(Guidance("WholePixels")));
     else bands.append(pixels);
   }
@@ -35,7 +35,7 @@ py::array_t<std::uint8_t> Block::Masks() {
     const BitMask mask = m_block->Mask(band);
     for (std::int64_t pixel = 0; pixel < mask.Count(); ++pixel) *next++ = mask.IsValid(pixel) ? 1 : 0;
   }
-  if (!m_isOutput) Protect(m_masks);
+  if (!m_isOutput) MakeReadOnly(m_masks);
   m_hasMasks = true;
   return m_masks;
 }

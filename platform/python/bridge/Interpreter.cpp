@@ -41,7 +41,7 @@ static void Initialize() {
 
 // Loads numpy in advance. pybind11 keeps numpy's functions in a static variable, and two threads that create it at the
 // same time would wait for each other: one for the variable, and the other for Python's lock.
-static void FindNumpy() {
+static void LoadNumpy() {
   try {
     py::dtype::of<double>();
     Guidance("METHODS");
@@ -54,7 +54,7 @@ static py::cpp_function IsOwnFile() {
   return {[](const std::string& path) { return !TrustedModule(FromUtf8(path)).empty(); }};
 }
 
-static void EndWork() {
+static void EndPython() {
   const py::gil_scoped_acquire lock;
   try {
     Guidance("end")(py::cpp_function(DropClasses), IsOwnFile());
@@ -78,11 +78,11 @@ void StartInterpreter() {
     // yet.
     const PyGILState_STATE state = PyGILState_Ensure();
     py::module_::import("quarnel");
-    FindNumpy();
+    LoadNumpy();
     PyGILState_Release(state);
     if (!isOurs) return;
     PyEval_SaveThread();
-    std::atexit(EndWork);
+    std::atexit(EndPython);
   });
 }
 

@@ -29,7 +29,7 @@ namespace {
 
 // ---- imports from the folder of a module
 
-constexpr const char* ownModules = "_quarnel_module_";  // prefix of the names that loaded files get in Python
+constexpr const char* loadedFilePrefix = "_quarnel_module_";  // of the names that loaded files get in Python
 
 // While this object exists, imports in this thread search the folder first. If a file there is a link to another
 // folder, that folder must be trusted, too. Only one thread at a time can have such a folder, and the others wait.
@@ -91,9 +91,9 @@ py::object FindModule(const py::str& name, py::object path, const py::object& ta
   return found;
 }
 
-void PutFinder() {
-  static bool isThere = false;  // guarded by the interpreter's lock
-  if (std::exchange(isThere, true)) return;
+void InstallFinder() {
+  static bool isInstalled = false;  // guarded by the interpreter's lock
+  if (std::exchange(isInstalled, true)) return;
   const py::object finder = py::module_::import("types").attr("SimpleNamespace")();
   finder.attr("find_spec") =
       py::cpp_function(FindModule, py::arg("name"), py::arg("path") = py::none(), py::arg("target") = py::none());
@@ -113,7 +113,7 @@ ImportsFrom::ImportsFrom(const std::string& folder)
     const py::gil_scoped_release release;  // the thread that holds the lock needs the interpreter for its import
     m_lock.lock();
   }
-  PutFinder();
+  InstallFinder();
   py::module_::import("importlib").attr("invalidate_caches")();  // there may be new files
   // Removes the modules of other folders, because this folder may have modules with the same names.
   const py::dict modules = Modules();
@@ -143,7 +143,7 @@ ImportsFrom::~ImportsFrom() {
     for (const auto& [key, module] : modules.attr("copy")().cast<py::dict>()) {
       const auto name = key.cast<std::string>();
       const std::string file = FileOf(module);
-      if (name.starts_with(ownModules) || !IsBelow(file, m_folder)) continue;
+      if (name.starts_with(loadedFilePrefix) || !IsBelow(file, m_folder)) continue;
       if (Helper& helper = Helpers()[name]; helper.file != file) helper = {m_folder, file, TimeOf(file)};
     }
     for (const auto& [name, module] : m_others)
@@ -164,7 +164,7 @@ py::bytes SourceOf(const String& file) {
 py::object RunFile(const String& file) {
   static std::atomic<std::int32_t> count{0};
   const py::module_ util = py::module_::import("importlib.util");
-  const py::str name(ownModules + std::to_string(++count)), path(ToFileName(file));
+  const py::str name(loadedFilePrefix + std::to_string(++count)), path(ToFileName(file));
   const py::object modules = py::module_::import("sys").attr("modules");
   const bool isSource = HasExtension(file, u"py");
   py::object spec = util.attr("spec_from_file_location")(name, path);

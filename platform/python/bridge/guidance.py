@@ -179,7 +179,7 @@ def resembling(name, names):
 
     if OTHER_WORDS.get(plain(name)) in names:
         return OTHER_WORDS[plain(name)]
-    meant = difflib.get_close_matches(plain(name), map(plain, names), 1, 0.84)
+    meant = difflib.get_close_matches(plain(name), map(plain, names), n=1, cutoff=0.84)
     return next((known for known in names if meant and plain(known) == meant[0]), None)
 
 
@@ -467,7 +467,7 @@ class WholePixels(numpy.ndarray):
     def __setitem__(self, place, values):
         given = numpy.asarray(values)
         if given.dtype.kind == "f" and self.dtype.kind in "iu":
-            sample = given.flat[::31]
+            sample = given.flat[::31]  # a part of the values, to save time
             with numpy.errstate(invalid="ignore"):  # for NaN, which stands for NoData
                 has_fractions = (abs(sample - numpy.rint(sample)) > 1e-3).any()
             if has_fractions:
