@@ -181,7 +181,7 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
   return S_OK;
 }
 
-// ---- what the cache came from
+// ---- the source of the cache
 
 HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   RETURN_IF_FAILED(IdentifyPixels(source.Identity(), out));

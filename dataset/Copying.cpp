@@ -65,13 +65,13 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<F
 // Lets a product read copies of its files. If it lists its paths itself, uses that list, because there may be more
 // paths than names.
 HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
-  const auto place = [&](const String& path) { return relocation.CopyData(path); };
+  const auto newPathOf = [&](const String& path) { return relocation.CopyData(path); };
   const auto items = product.Query<IItemPaths>();
-  if (!items) return CopyWithPlaces(ComPtr<IUnknown>(product), place, product);
+  if (!items) return CopyWithPlaces(ComPtr<IUnknown>(product), newPathOf, product);
   ComPtr<IStringArray> paths;
   RETURN_IF_FAILED(items->GetPaths(&paths));
   const ComPtr<IStringArray> copies = MakeStringArray();
-  for (const String& path : ElementsOf(paths)) copies->Add(place(path).c_str());
+  for (const String& path : ElementsOf(paths)) copies->Add(newPathOf(path).c_str());
   return paths ? items->ReplacePaths(paths, copies) : S_OK;
 }
 
@@ -230,7 +230,7 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
     const std::vector<String> from = ElementsOf(old), to = ElementsOf(replacements);
     if (from.size() != to.size()) return E_INVALIDARG;
     std::set<String> changed;
-    const auto place = [&](const String& path) {
+    const auto newPathOf = [&](const String& path) {
       String replaced = path;
       for (std::size_t i = 0; i < from.size(); ++i)
         if (ReplacePath(from[i], to[i], replaced)) {
@@ -240,11 +240,11 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
       return replaced;
     };
     ComPtr<IUnknown> function;
-    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().function, place, function));
+    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().function, newPathOf, function));
     StoredChain moved = m_dataset.Chain();
     // The function may be a template that contains paths of rasters itself.
     if (!changed.empty()) moved.function = function.Query<IRasterFunction>();
-    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().arguments, place, moved.arguments));
+    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().arguments, newPathOf, moved.arguments));
     if (changed.empty()) return S_FALSE;
     // The file of a nested dataset still has the old paths.
     RETURN_IF_FAILED(RemoveFilePaths(moved.ToArray(), [&](const FunctionRasterDatasetName& name) {

@@ -43,7 +43,7 @@ void DatasetCatalog::UpdateFromFunction() {
 
 // Returns the function itself if it is a mosaic, or the mosaic that a multidimensional source has for its slices.
 ComPtr<IMosaicFunction> DatasetCatalog::ItemMosaic() const {
-  if (const auto own = m_dataset.Chain().function.Query<IMosaicFunction>()) return own;
+  if (const auto mosaic = m_dataset.Chain().function.Query<IMosaicFunction>()) return mosaic;
   ComPtr<IUnknown> inner;
   if (const auto source = m_dataset.Chain().function.Query<IMultidimensionalRasterFunctionImpl>())
     source->get_MosaicFunction(&inner);
@@ -168,7 +168,7 @@ HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char
         String name(View(variable));
         // An unsaved dataset has no path, and its name would be generated, so this uses the name of the table.
         if (name.empty() && m_dataset.About().path.empty()) name = items.Name();
-        if (BString own; name.empty() && Succeeded(m_dataset.get_Name(&own))) name = own.Text();
+        if (BString datasetName; name.empty() && Succeeded(m_dataset.get_Name(&datasetName))) name = datasetName.Text();
         const HRESULT result = ComputeMultidimensionalInfo(&items, filter, name, View(dimensions), cube);
         return result == S_OK ? CopyToOut(Make<MultidimensionalInfo>(std::move(cube)), out) : result;
       });

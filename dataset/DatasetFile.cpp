@@ -62,7 +62,7 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
     BString folder, item;
     workspace->get_PathName(&folder);
     name->get_Name(&item);
-    const auto hasData = [&](TextView place) { return FileExists(ContainerOf(JoinPath(place, item))); };
+    const auto hasData = [&](TextView parent) { return FileExists(ContainerOf(JoinPath(parent, item))); };
     const String moved = NormalizePath(JoinPath(FolderOf(sideFile), RelativePath(folder, FolderOf(catalog))));
     return !hasData(folder) && hasData(moved) ? workspace->put_PathName(moved.c_str()) : S_OK;
   };
@@ -104,8 +104,8 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
     std::int16_t version = 0;
     RETURN_IF_FAILED(Read(stream, version));
     if (version < oldest || version > newest) return E_FAIL;
-    const auto own = Query<FunctionRasterDatasetName>(name);
-    const String path = own ? own->CompleteName() : String();
+    const auto datasetName = Query<FunctionRasterDatasetName>(name);
+    const String path = datasetName ? datasetName->CompleteName() : String();
     std::optional<DocumentFolder> document;
     if (!path.empty()) document.emplace(FolderOf(path));
     StoredChain read;
@@ -240,14 +240,14 @@ HRESULT DatasetFile::MakePermanentAs(const char16_t* name, IWorkspace* workspace
     // If the saved chain does not open again, the file that it has replaced is restored.
     std::vector<char> earlier;
     const bool replaces = Succeeded(ReadFile(path, earlier));
-    const String place = m_dataset.About().path, ownFile = m_ownFile;
+    const String earlierPath = m_dataset.About().path, ownFile = m_ownFile;
     const bool wasTemporary = m_isTemporary, deletedOnRelease = m_deleteOnRelease;
     RETURN_IF_FAILED(SaveToWorkspace(path.c_str(), workspace));
     const HRESULT opened = OpenSaved(path, out);
     if (Succeeded(opened)) return opened;
     if (!replaces) DeleteFile(path);
     else if (Failed(tovi::WriteFile(path, earlier))) return opened;
-    m_dataset.PutPath(place);
+    m_dataset.PutPath(earlierPath);
     m_ownFile = ownFile;
     m_isTemporary = wasTemporary;
     m_deleteOnRelease = deletedOnRelease;
@@ -296,7 +296,7 @@ HRESULT DatasetFile::SaveAsWithMetadata(const char16_t* name, IWorkspace* worksp
 HRESULT DatasetFile::put_LODInfoValue(double value) {
   if (value < 0) return E_INVALIDARG;
   const ComPtr<IRasterLODInfos> levels = CallGetter(m_dataset.Info(), &IRasterInfo2::get_LODInfos);
-  if (const auto own = levels.Query<ISimpleRasterLODInfoImpl>()) own->SetSourceValue(value);
+  if (const auto simpleLevels = levels.Query<ISimpleRasterLODInfoImpl>()) simpleLevels->SetSourceValue(value);
   return S_OK;
 }
 

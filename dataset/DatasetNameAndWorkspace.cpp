@@ -71,15 +71,15 @@ void DatasetNameAndWorkspace::LeaveWorkspace() {
 
 HRESULT DatasetNameAndWorkspace::SetNameObject(IUnknown* name) {
   if (!m_dataset.File().IsTemporary()) return E_FAIL;
-  const auto own = Query<FunctionRasterDatasetName>(name);
-  if (!own && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster has no chain
+  const auto newName = Query<FunctionRasterDatasetName>(name);
+  if (!newName && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster has no chain
   return Guard([&]() -> HRESULT {
     LeaveWorkspace();
     m_dataset.File().CancelDeletion();
-    m_name = own;
-    m_pathOfName = own ? own->CompleteName() : String();
+    m_name = newName;
+    m_pathOfName = newName ? newName->CompleteName() : String();
     m_dataset.PutPath(m_pathOfName);
-    const BString browseName = CallGetter(own, &FunctionRasterDatasetName::get_BrowseName);
+    const BString browseName = CallGetter(newName, &FunctionRasterDatasetName::get_BrowseName);
     if (!browseName.Text().empty()) m_dataset.put_BrowseName(browseName.Get());
     return m_dataset.Chain().function && m_dataset.Chain().arguments ? m_dataset.Rebind() : S_OK;
   });

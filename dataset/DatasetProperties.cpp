@@ -1,5 +1,5 @@
-// Key properties of a function dataset: its own, and then those that the chain passes on. The properties of bands are
-// in a list of sets, which is one property of the dataset.
+// Key properties of a function dataset. Properties that are set on the dataset take precedence over those of the chain.
+// Properties that are set on bands are in a list of sets, which is one property of the dataset.
 
 #include "dataset/FunctionRasterDataset.h"
 
@@ -59,8 +59,8 @@ HRESULT FunctionRasterDataset::CheckBand(const char16_t* name, std::int32_t band
 }
 
 ComPtr<IPropertySet> FunctionRasterDataset::OwnPropertySet(std::int32_t band) const {
-  const ComPtr<IPropertySet> own = Chain().properties;
-  return band == wholeRaster ? own : PropertiesOfBand(own, band);
+  const ComPtr<IPropertySet> ownSet = Chain().properties;
+  return band == wholeRaster ? ownSet : PropertiesOfBand(ownSet, band);
 }
 
 HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
@@ -68,7 +68,7 @@ HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_
   RETURN_IF_FAILED(CheckBand(name, band));
   if (!out) return E_POINTER;
   VariantClear(out);
-  if (const auto own = OwnPropertySet(band); own && IsFound(own->GetProperty(name, out), *out)) return S_OK;
+  if (const auto ownSet = OwnPropertySet(band); ownSet && IsFound(ownSet->GetProperty(name, out), *out)) return S_OK;
   const auto chain = m_function.Query<IRasterKeyProperties>();
   if (band != wholeRaster) return chain ? chain->GetBandProperty(name, band, out) : S_FALSE;
   if (chain && IsFound(chain->GetProperty(name, out), *out)) return S_OK;
@@ -107,14 +107,14 @@ HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_
       const EditScope edit(m_isInUse);
       m_bandNames[static_cast<std::size_t>(band)] = View(value.bstrVal);
     }
-    const auto own = PropertiesOfBand(all, band);  // null for a band that is newer than the list
-    return own && own->SetProperty(name, value) == S_OK ? S_OK : S_FALSE;
+    const auto ownSet = PropertiesOfBand(all, band);  // null for a band that is newer than the list
+    return ownSet && ownSet->SetProperty(name, value) == S_OK ? S_OK : S_FALSE;
   });
 }
 
 HRESULT FunctionRasterDataset::RemoveBandProperty(const char16_t* name, std::int32_t band) {
   if (View(name).empty()) return E_INVALIDARG;
-  if (const auto own = OwnPropertySet(band)) own->RemoveProperty(name);
+  if (const auto ownSet = OwnPropertySet(band)) ownSet->RemoveProperty(name);
   const auto chain = Chain().function.Query<IRasterKeyProperties>();
   if (!chain) return S_FALSE;
   return band == wholeRaster ? chain->RemoveProperty(name) : chain->RemoveBandProperty(name, band);

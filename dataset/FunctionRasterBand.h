@@ -1,4 +1,4 @@
-// The interface that bands of function datasets have besides those of all bands.
+// An additional interface of the bands of function datasets.
 #pragma once
 
 #include "platform/host/rasters/RasterBand.h"

@@ -238,8 +238,8 @@ HRESULT FunctionRasterDataset::DescribeResult() {
   about.slices = InformationOf(CallGetter(m_info, &IRasterInfo3::get_MdInfo));
   // Attributes that a host has set on this dataset take precedence over those of the inputs.
   if (about.slices)
-    if (const auto own = ObjectOf<IPropertySet>(PropertyOf(m_chain.properties, c_name_AllVariables)))
-      about.slices->PutVariableProperties(c_name_AllVariables, own);
+    if (const auto attributes = ObjectOf<IPropertySet>(PropertyOf(m_chain.properties, c_name_AllVariables)))
+      about.slices->PutVariableProperties(c_name_AllVariables, attributes);
   // An output without cells, bands or type becomes a single byte cell, so that a host can show it.
   if (columns < 1 || rows < 1 || about.bandCount < 1) {
     columns = std::max(columns, 1);

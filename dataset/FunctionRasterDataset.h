@@ -54,7 +54,6 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IRasterInfo3> StoredInfoOrNew();  // adds one if there is none
   HRESULT RefreshEdited();  // binds and saves; call this after changing the properties or the raster info among them
 
-  // ----
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
   HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(Chain().function, out); }
   HRESULT putref_Function(IRasterFunction* function) override;
@@ -173,8 +172,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    void* const own = wanted == iid ? this : EventSource::Find(wanted);
-    return own ? own : FindInMembers(wanted, m_file, m_nameAndWorkspace, m_tools, m_product, m_catalog, m_pyramids);
+    void* const found = wanted == iid ? this : EventSource::Find(wanted);
+    return found ? found : FindInMembers(wanted, m_file, m_nameAndWorkspace, m_tools, m_product, m_catalog, m_pyramids);
   }
   HRESULT Describe(IMetadataDocument& document) override;         // Metadata.cpp
   ComPtr<BasicRasterBand> MakeBand(std::int32_t index) override;  // FunctionRasterBand.cpp

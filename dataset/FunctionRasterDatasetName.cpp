@@ -133,7 +133,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   ComPtr<IPropertySet> properties;
   RETURN_IF_FAILED(CopyFunction(chain.function, function));
   RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
-  // A copy through a stream lacks what the function stores in the properties.
+  // The copied function lacks the data that it stores in the properties.
   if (const auto keeper = function.Query<IPersistProperties>(); keeper && properties)
     keeper->LoadProperties(properties);
   RegisterConnections(To<String>(PropertyOf(properties, itemPathProperty)));

@@ -32,12 +32,10 @@ static String TextOfDataset(IDataset* dataset) {
 }
 
 static String TextOfObject(IUnknown* object) {
-  if (const auto variable = Query<IRasterFunctionVariable>(object)) {
+  if (const auto variable = Query<IRasterFunctionVariable>(object))
     return TextOf(CallGetter(variable, &IRasterFunctionVariable::get_Value));
-  }
-  if (const auto name = Query<IFunctionRasterDatasetName>(object)) {
+  if (const auto name = Query<IFunctionRasterDatasetName>(object))
     return ReferenceToOutput(CallGetter(name, &IFunctionRasterDatasetName::get_Function));
-  }
   if (const auto name = Query<IName>(object)) return GetSecurePath(CallGetter(name, &IName::get_NameString).Text());
   if (const auto raster = Query<Raster>(object)) return TextOfDataset(raster->view.Dataset());
   if (const auto dataset = Query<IDataset>(object)) return TextOfDataset(dataset);

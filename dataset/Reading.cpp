@@ -14,8 +14,8 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
   inOrder = m_onlyRequestedBands || raster.BandCount() == m_about.bandCount;
   for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
     const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
-    const bool own = band.dataset.Get() == this;
-    map.push_back(m_onlyRequestedBands ? i : own ? band.index : -1);
+    const bool isOfThisDataset = band.dataset.Get() == this;
+    map.push_back(m_onlyRequestedBands ? i : isOfThisDataset ? band.index : -1);
     inOrder = inOrder && map.back() == i;
   }
   return map;
@@ -92,9 +92,9 @@ HRESULT FunctionRasterDataset::ReadInOwnType(const Raster& reader, PixelBlock& b
 // Whole series are not converted, because they mark missing values in another way.
 HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block) {
   if (!ComputesInOtherType(block.Type()) || block.SeriesLength() > 1) return Compute(topLeft, reader, block);
-  const ComPtr<Raster> own = reader.Copy();
-  own->view.pixelType = m_computedType;
-  return ReadInOwnType(*own, block, [&](PixelBlock& computed) { return Compute(topLeft, *own, computed); });
+  const ComPtr<Raster> converted = reader.Copy();
+  converted->view.pixelType = m_computedType;
+  return ReadInOwnType(*converted, block, [&](PixelBlock& computed) { return Compute(topLeft, *converted, computed); });
 }
 
 // Clamping a code to the range of a type would turn it into another class.
@@ -172,10 +172,10 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   const bool isNarrowed = IsInteger(stated) && m_computedType != rstUnknown && IsReal(m_computedType) &&
                           !Holds(stated, m_computedType) && !m_converter;
   if (isNarrowed && block.Type() != stated && block.SeriesLength() == 1) {
-    const ComPtr<Raster> own = raster.Copy();
-    own->view.pixelType = stated;
+    const ComPtr<Raster> converted = raster.Copy();
+    converted->view.pixelType = stated;
     const auto narrow = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), stated);
-    RETURN_IF_FAILED(ReadPixels(column, row, *own, *narrow));
+    RETURN_IF_FAILED(ReadPixels(column, row, *converted, *narrow));
     return Convert(*narrow, block);
   }
   return m_about.ComputesSeries() ? ReadSlices(column, row, raster, block) : ReadComputed(column, row, raster, block);

@@ -47,15 +47,15 @@ static bool CopyBeside(const String& path, const String& folder, const String& r
   const String oldFolder = NormalizePath(FullPath(FolderOf(path)));
   std::vector<std::pair<String, String>> copies;
   for (const String& file : FilesToCopy(path, oldFolder)) {
-    const String place = NormalizePath(JoinPath(folder, RelativePath(NormalizePath(FullPath(file)), oldFolder)));
-    if (RelativePath(place, root).starts_with(u"../")) return false;
-    if (!FileExists(place)) copies.emplace_back(file, place);
-    else if (!AreSameFiles(file, place)) return false;
+    const String newPath = NormalizePath(JoinPath(folder, RelativePath(NormalizePath(FullPath(file)), oldFolder)));
+    if (RelativePath(newPath, root).starts_with(u"../")) return false;
+    if (!FileExists(newPath)) copies.emplace_back(file, newPath);
+    else if (!AreSameFiles(file, newPath)) return false;
   }
   std::ranges::reverse(copies);  // the main file is last, because it refers to the others
-  for (const auto& [file, place] : copies) {
-    Require(MakeFolder(FolderOf(place)));
-    Require(CopyFile(file, place, true));
+  for (const auto& [file, newPath] : copies) {
+    Require(MakeFolder(FolderOf(newPath)));
+    Require(CopyFile(file, newPath, true));
   }
   return AreSameDatasets(path, target);
 }
@@ -116,11 +116,11 @@ String Relocation::CopyCache(const String& folder, const String& name) {
   if (m_service && m_service->OfferPath(folder.c_str(), &isTaken, &old, &replacement) == S_OK && isTaken)
     if (String moved = folder; !replacement.IsEmpty() && ReplacePath(old, replacement, moved) && moved != folder)
       return moved;
-  String own = GenerateFileName(Root(), u"cache.", {});
-  if (!IsPlainName(name) || !FileExists(JoinPath(folder, name))) return own;
-  Require(MakeFolder(own));
-  Require(CopyRasterFiles(JoinPath(folder, name), JoinPath(own, name)));
-  return own;
+  String newFolder = GenerateFileName(Root(), u"cache.", {});
+  if (!IsPlainName(name) || !FileExists(JoinPath(folder, name))) return newFolder;
+  Require(MakeFolder(newFolder));
+  Require(CopyRasterFiles(JoinPath(folder, name), JoinPath(newFolder, name)));
+  return newFolder;
 }
 
 }  // namespace tovi

@@ -18,7 +18,7 @@ static bool HasColors(const ComPtr<IUnknown>& colormap) {
   return !table || Failed(table->get_Colors(&colors)) || colors.parray->Count() > 0;
 }
 
-// Copies statistics, histograms and NoData to the output. Removes those from the stored info that are no longer valid.
+// Copies statistics, histograms and NoData to the output. Invalid ones are removed from the stored info instead.
 static void CopySummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
   const std::int32_t bands = CallGetter(&output, &IRasterInfo::get_BandCount);
   for (std::int32_t band = 0; band < bands; ++band) {
@@ -69,9 +69,9 @@ ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo() {
 }
 ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfoOrNew() {
   if (auto stored = StoredInfo()) return stored;
-  auto made = tovi::Create<IRasterInfo3>(CLSID_RasterInfo);
-  SetProperty(infoProperty, Variant(made));
-  return made;
+  auto newInfo = tovi::Create<IRasterInfo3>(CLSID_RasterInfo);
+  SetProperty(infoProperty, Variant(newInfo));
+  return newInfo;
 }
 
 // If the function itself has an argument with this name, the argument does not describe the dataset.

@@ -9,7 +9,7 @@ namespace tovi {
 // The property with the path of the file and the item that a dataset stands for.
 inline constexpr const char16_t* itemPathProperty = u"CatalogPath";
 
-// The property with a raster info, which has what was computed or stated about the pixels.
+// The property with a raster info, which has computed statistics, and what a host has stated about the pixels.
 inline constexpr const char16_t* infoProperty = u"RasterInfo";
 
 // Whether a format is that of function datasets, which is the default.
@@ -26,7 +26,7 @@ struct StoredChain {
   // too.
   ComPtr<IArray> ToArray() const;
 
-  // Stores open datasets in the arguments as their names. The function adds what it wants to store to the properties.
+  // Stores open datasets in the arguments as their names. The function adds its own data to the properties.
   HRESULT Save(IStream* stream, bool clearDirty);
   void Persist(Archive& archive);  // in XML and JSON
   // Streams of old names have neither a count of arguments nor properties.

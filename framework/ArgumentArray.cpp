@@ -136,7 +136,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    if (void* own = DocumentObject::Find(wanted)) return own;
+    if (void* listed = DocumentObject::Find(wanted)) return listed;
     // The inner object contributes its interfaces, but never its identity or its class.
     if (wanted == IUnknown::iid || wanted == IClassID::iid || !m_inner) return nullptr;
     void* found = nullptr;

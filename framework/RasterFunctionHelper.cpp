@@ -147,9 +147,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
       const ComPtr<Raster> matched = tovi::MatchBands(raster, selected);
       CopyToOut(matched, out);
       if (matched == raster) return S_FALSE;
-      if (indices) {
-        CopyToOut(MakeLongArray(ListOf(selected->view.bands, &BandOf::index)), indices);
-      }
+      if (indices) CopyToOut(MakeLongArray(ListOf(selected->view.bands, &BandOf::index)), indices);
       return S_OK;
     });
   }
@@ -237,11 +235,8 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
     info->put_NativeExtent(MakeEnvelope(mapGrid.extent, mapGrid.reference));
   }
   ComPtr<IRasterLODInfos> levels;
-  if (ComputesOnAnyGrid()) {
-    m_options |= ReadGrid;
-  } else {
-    info->get_LODInfos(&levels);
-  }
+  if (ComputesOnAnyGrid()) m_options |= ReadGrid;
+  else info->get_LODInfos(&levels);
   info->put_LODInfos(Make<SimpleRasterLODInfos>(levels, ComputesOnAnyGrid(), cellWidth, cellHeight));
   m_info = info;
   m_raster = &raster;

@@ -194,34 +194,34 @@ class RasterFunctionTemplate::Copier {
     ComPtr<IUnknown>& copy = known->second;  // set before the members are copied, because one may refer back to it
     if (!isNew) return copy;
     if (const auto chain = Query<RasterFunctionTemplate>(object)) {
-      const auto made = Make<RasterFunctionTemplate>();
-      copy = made->Identity();
-      if (const HRESULT result = made->CopyTemplate(object, this); Failed(result)) throw ResultError(result);
-      rstPixelType own = rstUnknown;
-      chain->BasicFunction::get_PixelType(&own);
-      made->put_PixelType(own);
+      const auto newCopy = Make<RasterFunctionTemplate>();
+      copy = newCopy->Identity();
+      if (const HRESULT result = newCopy->CopyTemplate(object, this); Failed(result)) throw ResultError(result);
+      rstPixelType requestedType = rstUnknown;
+      chain->BasicFunction::get_PixelType(&requestedType);
+      newCopy->put_PixelType(requestedType);
       std::int16_t resampling = resamplingUndecided;
       chain->get_Resampling(&resampling);
-      made->BasicFunction::put_Resampling(resampling);
+      newCopy->BasicFunction::put_Resampling(resampling);
     } else if (const auto variable = Query<IRasterFunctionVariable>(object)) {
-      ComPtr<IRasterFunctionVariable> made;
-      if (const HRESULT result = CloneAs(variable.Get(), &made); Failed(result)) throw ResultError(result);
-      copy = made;
+      ComPtr<IRasterFunctionVariable> newCopy;
+      if (const HRESULT result = CloneAs(variable.Get(), &newCopy); Failed(result)) throw ResultError(result);
+      copy = newCopy;
       const auto value = ObjectOf<IUnknown>(tovi::CallGetter(variable, &IRasterFunctionVariable::get_Value));
       if (value.Query<IRasterFunctionVariable>() || value.Query<IArray>())
-        made->put_Value(Variant(CloneArgument(value)));
+        newCopy->put_Value(Variant(CloneArgument(value)));
     } else if (const auto arguments = Query<BasicFunctionArguments>(object)) {
-      const auto made = arguments->Copy();
-      copy = made->Identity();
-      for (const String& name : ElementsOf(tovi::CallGetter(made, &IRasterFunctionArguments::get_Names))) {
+      const auto newCopy = arguments->Copy();
+      copy = newCopy->Identity();
+      for (const String& name : ElementsOf(tovi::CallGetter(newCopy, &IRasterFunctionArguments::get_Names))) {
         Variant value;
-        made->GetValue(name.c_str(), &value);
-        if (value.vt == VT_UNKNOWN) made->PutValue(name.c_str(), Variant(CloneArgument(value.punkVal)));
+        newCopy->GetValue(name.c_str(), &value);
+        if (value.vt == VT_UNKNOWN) newCopy->PutValue(name.c_str(), Variant(CloneArgument(value.punkVal)));
       }
     } else if (const auto list = Query<IArray>(object)) {
-      const auto made = MakeListLike(list);
-      copy = made;
-      for (const auto& element : ElementsOf(list)) made->Add(CloneArgument(element));
+      const auto newCopy = MakeListLike(list);
+      copy = newCopy;
+      for (const auto& element : ElementsOf(list)) newCopy->Add(CloneArgument(element));
     } else if (Failed(CloneAs<IUnknown>(object, &copy))) {
       copy = original;
     }

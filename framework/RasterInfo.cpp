@@ -155,7 +155,8 @@ HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
     m_noData = view.noData;
     const ComPtr<MultidimensionalInfo> slices = raster->Slices();
     m_mdInfo = slices ? Make<MultidimensionalInfo>(slices->cube)->Identity() : nullptr;  // a copy, which can be edited
-    auto nextStatistics = static_cast<std::int32_t>(m_statistics.size());                // appends to existing elements
+    // Appends to existing elements.
+    auto nextStatistics = static_cast<std::int32_t>(m_statistics.size());
     auto nextHistogram = static_cast<std::int32_t>(m_histograms.size());
     for (const BandOf& band : view.bands) {
       if (const auto statistics = band.dataset->Statistics(band.index)) put_Statistics(nextStatistics, statistics);

@@ -1,4 +1,4 @@
-// Creates the object for a type name: a copy of what the host has registered, or else a class that documents know.
+// Creates an object by its type name: a copy of the one that the host has registered, or else one of a known class.
 
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"

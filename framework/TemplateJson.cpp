@@ -139,16 +139,16 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   TryGet(json, u"variableName", variable);
   if (name.empty()) return E_FAIL;
 
-  ComPtr<IUnknown> made;
-  CreateByTypeName(name + u"Function", made);
-  ComPtr<IRasterFunction> function = made.Query<IRasterFunction>();
+  ComPtr<IUnknown> newObject;
+  CreateByTypeName(name + u"Function", newObject);
+  ComPtr<IRasterFunction> function = newObject.Query<IRasterFunction>();
   ComPtr<IRasterFunctionArguments2> arguments;
   const bool isTemplate = !function;
   if (function) {
-    CreateByTypeName(name + u"FunctionArguments", made);
+    CreateByTypeName(name + u"FunctionArguments", newObject);
     // Some classes of arguments do not offer IRasterFunctionArguments2 to hosts, but can read JSON, too.
-    if (const auto own = made.Query<BasicFunctionArguments>()) arguments = own;
-    else arguments = made.Query<IRasterFunctionArguments2>();
+    if (const auto known = newObject.Query<BasicFunctionArguments>()) arguments = known;
+    else arguments = newObject.Query<IRasterFunctionArguments2>();
   } else {  // the name of another template, which may be registered later, before this one is bound
     if (!mapper) return ChainError(E_FAIL, name, {}, u"There is no function of this name.");
     ComPtr<IRasterFunctionTemplate> registered;

@@ -10,8 +10,8 @@ namespace {
 // Copies the rules for combining multidimensional rasters from the source, unless the template has its own.
 void CopySliceRules(IRasterFunctionArguments& arguments, IUnknown* source) {
   for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension}) {
-    Variant own;
-    if (arguments.GetValue(name, &own) == S_OK) continue;
+    Variant stated;
+    if (arguments.GetValue(name, &stated) == S_OK) continue;
     if (const Variant value = NamedValue(source, name); !IsEmpty(value)) arguments.PutValue(name, value);
   }
 }

@@ -48,9 +48,9 @@ class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
     return Guard([&]() -> HRESULT {
       const auto known = Instances().find(this);
       if (known != Instances().end()) return known->second->QueryInterface(wanted, out);
-      const auto made = ComPtr<IUnknown>::Attach(m_class.create()->Identity());
-      RETURN_IF_FAILED(made->QueryInterface(wanted, out));
-      Instances().emplace(this, made);
+      const auto instance = ComPtr<IUnknown>::Attach(m_class.create()->Identity());
+      RETURN_IF_FAILED(instance->QueryInterface(wanted, out));
+      Instances().emplace(this, instance);
       return S_OK;
     });
   }

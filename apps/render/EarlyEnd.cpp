@@ -139,7 +139,7 @@ void StopOnSignals(std::int32_t threads) {
   for (const int number : stoppingSignals)
     if (signal(number, Stop) == SIG_IGN) signal(number, SIG_IGN);  // for `nohup`
   pthread_atfork(nullptr, nullptr, RestoreDefaultSignals);
-  // A file that is too large and a closed pipe are errors like any others.
+  // By default, a file that is too large or a closed pipe would end the program. Now, writing to it fails.
   for (const int number : {SIGXFSZ, SIGPIPE}) signal(number, [](int) {});
   SetCancelCallback([](void*) { return stopSignal != 0; }, nullptr);
 }

@@ -9,11 +9,11 @@ namespace tovi {
 HRESULT Budget::Reserve(std::int64_t bytes, Share& out) {
   constexpr auto patience = std::chrono::milliseconds(20);  // between checks for cancellation
   std::unique_lock lock(m_mutex);
-  const auto place = m_waiting.insert(m_waiting.end(), &out);
+  const auto position = m_waiting.insert(m_waiting.end(), &out);
   const auto isFree = [&] { return m_waiting.front() == &out && (m_reserved == 0 || m_reserved + bytes <= m_bytes); };
   bool isCancelled = false;
   while (!isCancelled && !m_changed.wait_for(lock, patience, isFree)) isCancelled = IsCancelled();
-  m_waiting.erase(place);
+  m_waiting.erase(position);
   m_changed.notify_all();  // there may be enough left for the next one
   if (isCancelled) return E_CANCELLED;
   m_reserved += bytes;

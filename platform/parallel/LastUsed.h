@@ -1,5 +1,5 @@
-// A cache of the maximumCount recently used objects, by key. It is large enough for long lists that are used
-// repeatedly, like the rasters of a series, which are read for each block.
+// A cache of the most recently used objects, by key. It is large enough for long lists that are used repeatedly, like
+// the rasters of a series, which are read for each block.
 #pragma once
 
 #include <algorithm>

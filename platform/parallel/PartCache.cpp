@@ -16,12 +16,12 @@ struct PartCache::Pool {
 
   std::mutex mutex;
   std::list<Entry> entries;  // most recently used first
-  std::map<Key, std::list<Entry>::iterator> places;
+  std::map<Key, std::list<Entry>::iterator> positions;
   std::size_t bytes = 0;
 
   std::list<Entry>::iterator Drop(std::list<Entry>::iterator entry) {
     bytes -= entry->part->bytes;
-    places.erase(entry->key);
+    positions.erase(entry->key);
     return entries.erase(entry);
   }
 };
@@ -35,19 +35,19 @@ PartCache::PartCache() : m_pool(SharedPool()) {}
 
 PartCache::~PartCache() {
   const std::lock_guard lock(m_pool->mutex);
-  auto place = m_pool->places.lower_bound({this, 0});
-  while (place != m_pool->places.end() && place->first.first == this) m_pool->Drop((place++)->second);
+  auto position = m_pool->positions.lower_bound({this, 0});
+  while (position != m_pool->positions.end() && position->first.first == this) m_pool->Drop((position++)->second);
 }
 
 std::shared_ptr<PartCache::Part> PartCache::Find(std::size_t number) const {
   const std::lock_guard lock(m_pool->mutex);
   const Pool::Key key{this, number};
   auto& entries = m_pool->entries;
-  if (const auto found = m_pool->places.find(key); found != m_pool->places.end()) {
+  if (const auto found = m_pool->positions.find(key); found != m_pool->positions.end()) {
     entries.splice(entries.begin(), entries, found->second);
   } else {
     entries.push_front({key, std::make_shared<Part>()});
-    m_pool->places[key] = entries.begin();
+    m_pool->positions[key] = entries.begin();
   }
   return entries.front().part;
 }

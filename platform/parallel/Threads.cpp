@@ -23,8 +23,8 @@ thread_local ThreadSettings threadSettings;
 std::atomic<bool> isAllCancelled{false};
 
 // The threads of a host that reads in parallel also write their results, so for a moment only one may be reading.
-// Helpers for that one would only take processors from the others. So a thread only gets helpers after it has been the
-// only reader for some time.
+// Helpers for that thread would only take processors from the other threads. So a thread only gets helpers after it has
+// been the only reader for some time.
 using Clock = std::chrono::steady_clock;
 constexpr auto timeAsOnlyReader = std::chrono::seconds(1);
 std::atomic<std::int32_t> readers{0};
@@ -48,7 +48,7 @@ struct Outcome {
 
 Outcome RunPart(FunctionRef<HRESULT()> part, const ThreadSettings& shared, bool isInsideScope) noexcept {
   const HelperScope helper(isInsideScope);
-  const ThreadSettings own = std::exchange(threadSettings, shared);
+  const ThreadSettings earlier = std::exchange(threadSettings, shared);
   Outcome outcome;
   try {
     outcome.result = part();
@@ -56,7 +56,7 @@ Outcome RunPart(FunctionRef<HRESULT()> part, const ThreadSettings& shared, bool 
   } catch (...) {
     outcome.exception = std::current_exception();
   }
-  threadSettings = own;
+  threadSettings = earlier;
   return outcome;
 }
 

@@ -43,8 +43,9 @@ bool ComesBefore(TextView name, TextView other) {
   std::size_t i = 0, k = 0;
   while (i < name.size() && k < other.size()) {
     if (isDigit(name, i) && isDigit(other, k)) {
-      const TextView one = numberAt(name, i), two = numberAt(other, k);
-      if (one != two) return one.size() == two.size() ? one < two : one.size() < two.size();
+      const TextView number = numberAt(name, i), otherNumber = numberAt(other, k);
+      if (number.size() != otherNumber.size()) return number.size() < otherNumber.size();
+      if (number != otherNumber) return number < otherNumber;
     } else if (name[i++] != other[k++]) {
       return name[i - 1] < other[k - 1];
     }

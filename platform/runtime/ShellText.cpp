@@ -6,9 +6,9 @@ namespace tovi {
 
 String QuoteForShell(TextView text) {
   const auto isPlain = [](char16_t c) {
-    constexpr TextView others = u"_-./:=,+@%";
+    constexpr TextView plainSigns = u"_-./:=,+@%";
     return (c >= u'0' && c <= u'9') || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c >= 0x80 ||
-           others.find(c) != TextView::npos;
+           plainSigns.find(c) != TextView::npos;
   };
   if (!text.empty() && std::ranges::all_of(text, isPlain)) return String(text);
   String quoted = u"'";

@@ -433,17 +433,17 @@ HRESULT CloneByStream(Unknown& object, IClone** out) {
 HRESULT AssignByStream(Unknown& object, IClone* source) {
   if (!source) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    const ComPtr<IPersistStream> own = Query<IPersistStream>(object.Identity());
+    const ComPtr<IPersistStream> target = Query<IPersistStream>(object.Identity());
     const ComPtr<IStream> stream = CreateMemoryStream();
     RETURN_IF_FAILED(SaveObject(source, stream));
     RETURN_IF_FAILED(Rewind(stream));
-    GUID sourceClass, ownClass;
+    GUID sourceClass, targetClass;
     std::uint32_t length = 0;
     RETURN_IF_FAILED(Read(stream, sourceClass));
-    RETURN_IF_FAILED(own->GetClassID(&ownClass));
-    if (sourceClass != ownClass) return E_FAIL;
+    RETURN_IF_FAILED(target->GetClassID(&targetClass));
+    if (sourceClass != targetClass) return E_FAIL;
     RETURN_IF_FAILED(Read(stream, length));
-    return own->Load(stream);
+    return target->Load(stream);
   });
 }
 

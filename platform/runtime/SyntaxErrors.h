@@ -6,12 +6,12 @@
 namespace tovi {
 
 // Returns an error message with the position and the rest of the text:
-// "A number is missing, at character 5: * 3". `what` is a sentence without its full stop.
-inline String PointAt(TextView text, std::size_t at, TextView what) {
-  if (at >= text.size()) return FormatString(u"%s at the end.", what);
+// "A number is missing, at character 5: * 3". `problem` is a sentence without its full stop.
+inline String PointAt(TextView text, std::size_t at, TextView problem) {
+  if (at >= text.size()) return FormatString(u"%s at the end.", problem);
   constexpr std::size_t mostShown = 60;
   const TextView rest = text.substr(at);
-  return FormatString(u"%s, at character %d: %s%s", what, at + 1, rest.substr(0, mostShown),
+  return FormatString(u"%s, at character %d: %s%s", problem, at + 1, rest.substr(0, mostShown),
                       rest.size() > mostShown ? u"…" : u"");
 }
 

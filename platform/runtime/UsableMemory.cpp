@@ -21,22 +21,22 @@ static std::int64_t LimitIn(const std::filesystem::path& file) {
 static std::int64_t MemoryOfMachine() {
   const std::int64_t all = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
   std::ifstream file("/proc/self/cgroup");
-  const std::string cgroups(std::istreambuf_iterator<char>(file), {});
-  return std::min(all > 0 ? all : unlimited, MemoryOfGroups("/sys/fs/cgroup", cgroups));
+  const std::string processGroups(std::istreambuf_iterator<char>(file), {});
+  return std::min(all > 0 ? all : unlimited, MemoryOfGroups("/sys/fs/cgroup", processGroups));
 }
 
-std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_view cgroups) {
+std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_view processGroups) {
   std::int64_t least = unlimited;
-  while (!cgroups.empty()) {  // lines like "4:memory:/a/b", or "0::/a/b" in cgroups v2
-    const std::string_view line = cgroups.substr(0, cgroups.find('\n'));
-    cgroups.remove_prefix(std::min(line.size() + 1, cgroups.size()));
+  while (!processGroups.empty()) {  // lines like "4:memory:/a/b", or "0::/a/b" in cgroups v2
+    const std::string_view line = processGroups.substr(0, processGroups.find('\n'));
+    processGroups.remove_prefix(std::min(line.size() + 1, processGroups.size()));
     const std::size_t kinds = line.find(':') + 1, path = line.find(':', kinds) + 1;
     if (kinds == 0 || path == 0) continue;
     const std::string_view kind = line.substr(kinds, path - 1 - kinds);
     if (!kind.empty() && kind != "memory") continue;
     const std::filesystem::path root = kind.empty() ? mounted : mounted / kind;
     const char* const limit = kind.empty() ? "memory.max" : "memory.limit_in_bytes";
-    // A container may see its cgroups group as the root, although /proc/self/cgroup contains the full path on the host.
+    // A container may see its own group as the root, although /proc/self/cgroup contains the full path on the host.
     std::filesystem::path group = std::filesystem::path(line.substr(path)).relative_path();
     for (; !group.empty(); group = group.parent_path()) least = std::min(least, LimitIn(root / group / limit));
     least = std::min(least, LimitIn(root / limit));

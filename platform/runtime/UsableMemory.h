@@ -17,7 +17,7 @@ Number MemoryUpTo(Number bytes) {
 }
 
 // Returns the lowest memory limit of the process's control groups and their parents. `mounted` is the folder where
-// cgroups are mounted, `cgroups` the content of /proc/self/cgroup.
-std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_view cgroups);
+// cgroups are mounted, `processGroups` the content of /proc/self/cgroup.
+std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_view processGroups);
 
 }  // namespace tovi

@@ -63,15 +63,12 @@ Variant ListFromPython(const py::sequence& list) {
   std::vector<Variant> values;
   for (const py::handle element : list) values.push_back(FromPython(element));
   const auto areAll = [&](auto is) { return !values.empty() && std::ranges::all_of(values, is); };
-  if (areAll([](const Variant& value) { return value.vt == VT_I4; })) {
+  if (areAll([](const Variant& value) { return value.vt == VT_I4; }))
     return MakeLongArray(ListOf(values, [](const Variant& value) { return value.lVal; }));
-  }
-  if (areAll([](const Variant& value) { return IsNumeric(value) && value.vt != VT_BOOL; })) {
+  if (areAll([](const Variant& value) { return IsNumeric(value) && value.vt != VT_BOOL; }))
     return MakeDoubleArray(ListOf(values, [](const Variant& value) { return To<double>(value); }));
-  }
-  if (areAll([](const Variant& value) { return value.vt == VT_BSTR; })) {
+  if (areAll([](const Variant& value) { return value.vt == VT_BSTR; }))
     return MakeStringArray(ListOf(values, [](const Variant& value) { return To<String>(value); }));
-  }
   const ComPtr<IVariantArray> array = MakeVariantArray();
   for (const Variant& value : values) array->Add(value);
   return array;
