@@ -205,7 +205,8 @@ HRESULT CachedRasterFunction::OpenCache(ComPtr<Raster>& out) const {
 // changed, the old cache is still used, until it is refreshed.
 bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
   const String key = To<String>(cache.Property(keyNote));
-  if (key.empty() || SourceIn(key).empty()) return key.empty();
+  if (key.empty()) return true;
+  if (SourceIn(key).empty()) return false;  // the source could not be identified
   ComPtr<IErrorInfo> errors;
   GetErrorInfo(&errors);
   ComPtr<Raster> source;

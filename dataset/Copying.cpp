@@ -50,12 +50,12 @@ HRESULT SeparateCaches(IUnknown* copy, const NewPaths& newPaths) {
 // Opens a copy of a dataset's name with other paths. The name contains the chain, so a nested dataset needs no file.
 HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<FunctionRasterDataset>& out) {
   ComPtr<IName> name;
-  ComPtr<IUnknown> fileless, copy, opened;
+  ComPtr<IUnknown> withoutPaths, copy, opened;
   RETURN_IF_FAILED(dataset.NameInDocuments(name));
   const auto keepPath = [](const String& path) { return path; };
-  RETURN_IF_FAILED(CopyWithPlaces(name, keepPath, fileless));
-  RETURN_IF_FAILED(RemoveFilePaths(fileless, [](const auto&) { return true; }));
-  RETURN_IF_FAILED(CopyWithPlaces(fileless, newPaths.dataPath, copy));
+  RETURN_IF_FAILED(CopyWithPlaces(name, keepPath, withoutPaths));
+  RETURN_IF_FAILED(RemoveFilePaths(withoutPaths, [](const auto&) { return true; }));
+  RETURN_IF_FAILED(CopyWithPlaces(withoutPaths, newPaths.dataPath, copy));
   RETURN_IF_FAILED(SeparateCaches(copy, newPaths));
   RETURN_IF_FAILED(copy.Query<IName>()->Open(&opened));
   out = opened.Query<FunctionRasterDataset>();

@@ -58,11 +58,11 @@ HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* argumen
 HRESULT FunctionRasterDataset::ReserveFunction() {
   m_reservation = std::make_shared<char>();
   const auto function = m_chain.function.Query<BasicFunction>();
-  const bool isPrepared = PreparedBind::IsPreparing();
+  const bool isPreparing = PreparedBind::IsPreparing();
   // Templates and host functions cannot be bound in advance, because their Bind changes other functions.
-  if (isPrepared && !(function && function->About().make)) return E_ABORT;
-  const bool isRead = isPrepared && function->IsInUse();
-  if (!function || (!isRead && function->ReserveFor(m_reservation))) return S_OK;
+  if (isPreparing && !(function && function->About().make)) return E_ABORT;
+  const bool isBeingRead = isPreparing && function->IsInUse();
+  if (!function || (!isBeingRead && function->ReserveFor(m_reservation))) return S_OK;
   ComPtr<BasicFunction> copy;
   RETURN_IF_FAILED(function->Copy(copy));
   m_chain.function = copy;
@@ -73,7 +73,7 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
     self->m_nameAndWorkspace.UpdateNameObject();
     return true;
   };
-  if (isRead) PreparedBind::BindCopyOf(*function, *copy, replace);
+  if (isBeingRead) PreparedBind::BindCopyOf(*function, *copy, replace);
   return S_OK;
 }
 
@@ -209,12 +209,12 @@ void FunctionRasterDataset::ChooseSeriesBlockSize(Description& about) {
     pixelBytes = std::max(pixelBytes, bytes);
   }
   const std::int64_t all = std::int64_t{about.native.columns} * about.native.rows;
-  const std::int64_t pixels = std::max<std::int64_t>(std::min(mostBytes / pixelBytes, all / minimumBlocks), 1);
-  const auto side = static_cast<std::int64_t>(std::sqrt(static_cast<double>(pixels)));
-  const std::int64_t columns = about.native.columns, across = (columns + side - 1) / side;
-  about.blockWidth = static_cast<std::int32_t>((columns + across - 1) / across);
-  about.blockHeight =
-      static_cast<std::int32_t>(std::clamp<std::int64_t>(pixels / about.blockWidth, 1, std::max(about.native.rows, 1)));
+  const std::int64_t blockPixels = std::max<std::int64_t>(std::min(mostBytes / pixelBytes, all / minimumBlocks), 1);
+  const auto side = static_cast<std::int64_t>(std::sqrt(static_cast<double>(blockPixels)));
+  const std::int64_t columns = about.native.columns, blocksPerRow = (columns + side - 1) / side;
+  about.blockWidth = static_cast<std::int32_t>((columns + blocksPerRow - 1) / blocksPerRow);
+  about.blockHeight = static_cast<std::int32_t>(
+      std::clamp<std::int64_t>(blockPixels / about.blockWidth, 1, std::max(about.native.rows, 1)));
 }
 
 HRESULT FunctionRasterDataset::DescribeResult() {
