@@ -204,7 +204,7 @@ HRESULT DatasetFile::Write(const String& path) {
   RETURN_IF_FAILED(CheckIsNoInput(path));
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> file = CreateFileStream(path);
-  RETURN_IF_FAILED(Save(CreateObjectStream(file), true));
+  RETURN_IF_FAILED(Save(CreateObjectStream(file), /*clearDirty=*/true));
   if (const HRESULT result = file->Commit(0); Failed(result)) return ChainError(result, path, {});
   m_isTemporary = m_deleteOnRelease = false;
   if (path == m_dataset.About().path) m_ownFile = path;
@@ -218,7 +218,7 @@ HRESULT DatasetFile::get_Changed(VARIANT_BOOL* out) {
       return SetOut(VARIANT_TRUE, out);
     const DocumentFolder document(FolderOf(m_dataset.About().path));
     const ComPtr<IStream> now = CreateMemoryStream();
-    RETURN_IF_FAILED(Save(CreateObjectStream(now), false));
+    RETURN_IF_FAILED(Save(CreateObjectStream(now), /*clearDirty=*/false));
     return SetOut(ToVariantBool(GetDigest(now) != GetDigest(file)), out);
   });
 }
@@ -441,7 +441,7 @@ HRESULT DatasetFile::get_FileList(IStringArray** out) {
 }
 
 HRESULT DatasetFile::get_MemberDatasets(IArray** out) { return m_dataset.get_MemberDatasets(out); }
-HRESULT DatasetFile::UpdateFunctionChain() { return m_dataset.UpdateFromChain(false); }
+HRESULT DatasetFile::UpdateFunctionChain() { return m_dataset.UpdateFromChain(/*savesFile=*/false); }
 HRESULT DatasetFile::InnerItem(std::int32_t index, IRasterBand** out) { return m_dataset.Item(index, out); }
 HRESULT DatasetFile::Init() { return m_dataset.Rebind(); }
 HRESULT DatasetFile::Inner(IUnknown** out) { return CopyToOut(m_dataset.Identity(), out); }

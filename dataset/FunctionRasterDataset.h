@@ -68,7 +68,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   bool HasFractionsOn(const Grid& grid) const override;
   HRESULT Refresh() override;
   HRESULT RefreshFromFunction() override;  // first, the function forgets what it has computed about its input
-  HRESULT Update() override { return UpdateFromChain(true); }
+  HRESULT Update() override { return UpdateFromChain(/*savesFile=*/true); }
 
   // Identity.cpp
   HRESULT OpenFromPath(const char16_t* path) override;

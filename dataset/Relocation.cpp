@@ -55,7 +55,7 @@ static bool CopyBeside(const String& path, const String& folder, const String& r
   std::ranges::reverse(copies);  // the main file is last, because it refers to the others
   for (const auto& [file, newPath] : copies) {
     Require(MakeFolder(FolderOf(newPath)));
-    Require(CopyFile(file, newPath, true));
+    Require(CopyFile(file, newPath, /*failIfExists=*/true));
   }
   return AreSameDatasets(path, target);
 }

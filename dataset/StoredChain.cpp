@@ -6,7 +6,7 @@ namespace tovi {
 
 static HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty) {
   Variant converted;
-  RETURN_IF_FAILED(ConvertFunctionArgument(Variant(object), false, converted));
+  RETURN_IF_FAILED(ConvertFunctionArgument(Variant(object), /*inDocument=*/false, converted));
   return SaveObject(converted.punkVal, stream, clearDirty);
 }
 
@@ -43,7 +43,7 @@ void StoredChain::Persist(Archive& archive) {
   const DocumentNames names;
   const auto persist = [&](const char16_t* name, ComPtr<IUnknown> object, const char16_t* type) {
     Variant converted(object);
-    if (!archive.reads) archive.Note(ConvertFunctionArgument(Variant(object), true, converted));
+    if (!archive.reads) archive.Note(ConvertFunctionArgument(Variant(object), /*inDocument=*/true, converted));
     object = ObjectOf<IUnknown>(converted);
     archive(name, object, type);
     if (const auto holder = archive.reads ? object.Query<IObjectHolder>() : nullptr) holder->get_Object(&object);

@@ -75,7 +75,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
       RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(elements.size())));
       for (const auto& element : elements) {
         Variant stored;
-        RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), false, stored));
+        RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), /*inDocument=*/false, stored));
         RETURN_IF_FAILED(SaveObject(stored.punkVal, stream, clearDirty));
       }
       return S_OK;
@@ -98,7 +98,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
       const ComPtr<IJSONArrayEx> elements = MakeJSONArray();
       for (const auto& element : ElementsOf(List().Get())) {
         Variant stored, written;
-        RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), true, stored));
+        RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), /*inDocument=*/true, stored));
         RETURN_IF_FAILED(ValueToJSON(stored, written));
         RETURN_IF_FAILED(elements->AddValue(written));
       }

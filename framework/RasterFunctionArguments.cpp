@@ -54,14 +54,15 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
         if (name == u"$$RasterVariable" || (array && ElementsOf(array).empty())) continue;
         const ArgumentKind kind = KindOf(name);
         Variant value;
-        if (name == raster || StandsForRaster(member)) RETURN_IF_FAILED(GetRasterValue(member, mapper, true, value));
+        if (name == raster || StandsForRaster(member))
+          RETURN_IF_FAILED(GetRasterValue(member, mapper, /*acceptsNumbers=*/true, value));
         else if (kind == ArgumentKind::Object && IsPlainJSON(member)) value = member;
         else value = GetPlainValue(kind, member);
         PutValue(name.c_str(), value);
       }
       Variant value;  // without a value, the argument is the raster that the template is applied to
       if (raster.empty() || GetValue(raster.c_str(), &value) == S_OK) return S_OK;
-      RETURN_IF_FAILED(GetRasterValue(Variant(u"$$"), mapper, false, value));
+      RETURN_IF_FAILED(GetRasterValue(Variant(u"$$"), mapper, /*acceptsNumbers=*/false, value));
       return PutValue(raster.c_str(), value);
     });
   }

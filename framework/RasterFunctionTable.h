@@ -61,8 +61,7 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   }
 
  private:
-  // Returns the filter, combined with the table's own where clause.
-  ComPtr<IQueryFilter> Restrict(IQueryFilter* filter) const;
+  ComPtr<IQueryFilter> Restrict(IQueryFilter* filter) const;  // adds the table's own where clause
   HRESULT ReadCopy(ComPtr<ITable>& out);
   void JoinWorkspace();
   void LeaveWorkspace();

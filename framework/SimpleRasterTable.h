@@ -34,8 +34,7 @@ struct IRasterTable : Interface<> {
 class SimpleRasterTable final : public Extended<BasicTable, ISimpleRasterTable, ITableCapabilities, IRasterTable> {
  public:
   std::int32_t Count() const { return m_count; }
-  // E_FAIL outside the table.
-  HRESULT ReadRow(std::int64_t identifier, Row& row) const;
+  HRESULT ReadRow(std::int64_t identifier, Row& row) const;  // E_FAIL outside the table
 
   HRESULT Init(const char16_t* name, IRasterRowSource* source) override;
 

@@ -36,7 +36,8 @@ static ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   }
   Variant raster;
   const bool isJson = Query<IJSONObject>(arguments) || Query<IJSONArray>(arguments);
-  if (!isJson || Failed(GetRasterValue(Variant(arguments), nullptr, false, raster))) return arguments;
+  if (!isJson || Failed(GetRasterValue(Variant(arguments), nullptr, /*acceptsNumbers=*/false, raster)))
+    return arguments;
   return AsObject(raster);
 }
 
@@ -62,7 +63,7 @@ static HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunc
   for (const String& name : names)
     if (json && !name.empty() && IsEmpty(member)) TryGet(json, name.c_str(), member);
   if (IsEmpty(member)) member = variable.empty() ? u"$$" : u"$" + variable;
-  RETURN_IF_FAILED(GetRasterValue(member, mapper, false, value));
+  RETURN_IF_FAILED(GetRasterValue(member, mapper, /*acceptsNumbers=*/false, value));
   return out.PutValue(wrappedValue, value);
 }
 

@@ -47,7 +47,6 @@ HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView m
 void ClearErrors();
 // Returns the steps so far, newest first, without clearing them.
 std::vector<ErrorStep> ErrorSteps();
-// Returns the texts of the steps, one per line.
-String ErrorText();
+String ErrorText();  // the texts of the steps, one per line
 
 }  // namespace tovi

@@ -167,10 +167,10 @@ static TextView FindPath(TextView name, Fits fits) {
   const std::size_t open = name.find(u'"'), close = name.rfind(u'"');
   if (open != close) {
     const TextView quoted = name.substr(open + 1, close - open - 1);
-    return fits(quoted, true) ? quoted : TextView();
+    return fits(quoted, /*mayBeFolder=*/true) ? quoted : TextView();
   }
   const TextView rest = name.substr(PrefixOf(name));
-  if (fits(rest, true)) return rest;
+  if (fits(rest, /*mayBeFolder=*/true)) return rest;
   for (std::size_t end = 0; (end = rest.find_first_of(u"/\\}:", end + 1)) != TextView::npos;)
     if (const TextView path = rest.substr(0, end); fits(path, rest[end] == u'\\')) return path;
   return {};

@@ -406,7 +406,7 @@ ComPtr<IStream> CreateSharingStream() { return Make<SharingStream>(); }
 HRESULT CloneSharing(IUnknown* source, ComPtr<IUnknown>& out) {
   if (!source) return E_INVALIDARG;
   const ComPtr<IStream> stream = CreateSharingStream();
-  RETURN_IF_FAILED(SaveObject(source, stream, true));
+  RETURN_IF_FAILED(SaveObject(source, stream, /*clearDirty=*/true));
   RETURN_IF_FAILED(Rewind(stream));
   return LoadObject(out, stream);
 }
@@ -415,7 +415,7 @@ HRESULT CloneThroughStream(IUnknown* source, ComPtr<IUnknown>& out) {
   if (!Query<IPersistStream>(source)) return E_INVALIDARG;
   out = nullptr;
   const ComPtr<IStream> stream = CreateMemoryStream();
-  RETURN_IF_FAILED(SaveObject(source, stream, true));
+  RETURN_IF_FAILED(SaveObject(source, stream, /*clearDirty=*/true));
   RETURN_IF_FAILED(Rewind(stream));
   return LoadObject(out, stream);
 }

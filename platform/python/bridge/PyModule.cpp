@@ -203,7 +203,7 @@ std::vector<py::object> ElementsToPython(IArray* array, py::object (*convert)(co
 
 py::object BlockToPython(const ComPtr<IUnknown>& element) {
   const auto block = element.Query<PixelBlock>();
-  return block ? py::cast(Block(block, false)) : py::none();
+  return block ? py::cast(Block(block, /*isOutput=*/false)) : py::none();
 }
 // A dict that lists its names if a class looks up a missing one.
 py::object Named(const char* what, const py::dict& values) { return Guidance("Named")(what, values); }
@@ -344,7 +344,7 @@ class PyModule final : public Object<IPyModule> {
         Guidance("check_purpose")(m_object);
         return S_FALSE;
       }
-      const py::object filled = py::cast(Block(block, true));
+      const py::object filled = py::cast(Block(block, /*isOutput=*/true));
       const py::object answer = method(InputsToPython(names, blocks, references), PointToPython(topLeft),
                                        Named("property", PropertiesToPython(properties)),
                                        Named("entry of the configuration", ToPython(configuration)), filled);

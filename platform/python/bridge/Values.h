@@ -16,9 +16,8 @@ py::dict ArgumentsToPython(IPropertySet* arguments);
 
 // Raises a TypeError, which becomes E_PYTHON, for types that the library cannot convert.
 Variant FromPython(py::handle value);
-ComPtr<IPropertySet> SetFromPython(py::handle dict);  // null for None
-// Stores every entry of a dict in the set.
-void PutInto(IPropertySet* set, const py::dict& values);
+ComPtr<IPropertySet> SetFromPython(py::handle dict);      // null for None
+void PutInto(IPropertySet* set, const py::dict& values);  // adds all entries of the dict
 
 // Returns {"band_count", "pixel_type", "width", "height", "extent", "cell_size", "spatial_reference", "nodata",
 // "maximum_pyramid_level"}. Properties that the info lacks are None. Pixel types have numpy's names.

@@ -487,7 +487,7 @@ class WholePixels(numpy.ndarray):
                 outside = ~((given > limits.min - 1) & (given < limits.max + 1))
                 if lost is None:
                     lost = self.lost = numpy.zeros(self.shape, bool)
-                caller = sys._getframe(2)
+                caller = sys._getframe(2)  # the line that assigns the values
                 self.place = caller.f_code.co_filename, caller.f_lineno
         if lost is not None:
             lost[place] = outside
