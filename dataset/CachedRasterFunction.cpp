@@ -42,16 +42,16 @@ bool NeedsClip(const Raster& cache) {
   return !about.overviews.empty() && cache.view.pixelType >= rstU8 && cache.view.pixelType <= rstS16;
 }
 
-// Data in a database can change while all files stay the same, so a key does not show the change.
-bool IsUnreliableDataset(BasicRasterDataset& dataset) {
+// Data in a database can change while all files stay the same, so the key of the cache does not show the change.
+bool IsInDatabase(BasicRasterDataset& dataset) {
   ComPtr<IWorkspace> workspace;
   std::int32_t type = toviFolderWorkspace;
   return !Query<IFunctionRasterDataset>(dataset.Identity()) && dataset.get_Workspace(&workspace) == S_OK && workspace &&
          workspace->get_Type(&type) == S_OK && type != toviFolderWorkspace;
 }
 
-bool ReadsUnreliableDataset(Raster& source) {
-  const auto stopAtFirst = [](BasicRasterDataset& member) { return IsUnreliableDataset(member) ? E_ABORT : S_OK; };
+bool ReadsDatabase(Raster& source) {
+  const auto stopAtFirst = [](BasicRasterDataset& member) { return IsInDatabase(member) ? E_ABORT : S_OK; };
   return ForeachDataset(source.Identity(), Members::All, stopAtFirst) == E_ABORT;
 }
 
@@ -136,10 +136,10 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
   if (!m_isCached) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
-  const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // the only metadata of a row
+  const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // a cache in a table has no other metadata
   const std::vector<NumberKind> kinds = note.empty() ? m_input.raster->view.Kinds() : KindsFromText(note);
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
-  for (const char16_t* const name : notes) binding.ForgetKeyProperty(name);
+  for (const char16_t* const name : notes) binding.ForgetKeyProperty(name);  // these only describe the cache file
   return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .kinds = kinds, .onlyRequestedBands = true});
 }
 
@@ -258,7 +258,7 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   if (grid.columns > m_maximumColumns || grid.rows > m_maximumRows) return Refuse(E_CACHE_SIZE);
   bool isStale = true;
   RETURN_IF_FAILED(IsCacheStale(isStale));
-  if (!isStale && !ReadsUnreliableDataset(*source)) return S_OK;
+  if (!isStale && !ReadsDatabase(*source)) return S_OK;
   RETURN_IF_FAILED(CheckIsCache());
   String key = u"unknown";  // for a source that cannot be identified; such a cache is always stale
   WriteKey(*source, key);

@@ -69,9 +69,9 @@ HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_
   if (!out) return E_POINTER;
   VariantClear(out);
   if (const auto ownSet = OwnPropertySet(band); ownSet && IsFound(ownSet->GetProperty(name, out), *out)) return S_OK;
-  const auto chain = m_function.Query<IRasterKeyProperties>();
-  if (band != wholeRaster) return chain ? chain->GetBandProperty(name, band, out) : S_FALSE;
-  if (chain && IsFound(chain->GetProperty(name, out), *out)) return S_OK;
+  const auto function = m_function.Query<IRasterKeyProperties>();
+  if (band != wholeRaster) return function ? function->GetBandProperty(name, band, out) : S_FALSE;
+  if (function && IsFound(function->GetProperty(name, out), *out)) return S_OK;
   VariantClear(out);
   if (View(name) == c_name_AllVariables && m_about.slices) {
     *out = Variant(m_about.slices->cube.properties.Set()).Detach();
@@ -115,18 +115,18 @@ HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_
 HRESULT FunctionRasterDataset::RemoveBandProperty(const char16_t* name, std::int32_t band) {
   if (View(name).empty()) return E_INVALIDARG;
   if (const auto ownSet = OwnPropertySet(band)) ownSet->RemoveProperty(name);
-  const auto chain = Chain().function.Query<IRasterKeyProperties>();
-  if (!chain) return S_FALSE;
-  return band == wholeRaster ? chain->RemoveProperty(name) : chain->RemoveBandProperty(name, band);
+  const auto function = Chain().function.Query<IRasterKeyProperties>();
+  if (!function) return S_FALSE;
+  return band == wholeRaster ? function->RemoveProperty(name) : function->RemoveBandProperty(name, band);
 }
 
 HRESULT FunctionRasterDataset::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
   const ReadLock hold;
   return Guard([&] {
     NamedValues all = ValuesOf(OwnPropertySet(band));
-    if (const auto chain = m_function.Query<IRasterKeyProperties>())
+    if (const auto function = m_function.Query<IRasterKeyProperties>())
       all.Merge(CollectNamedValues([&](auto n, auto v) {
-        return band == wholeRaster ? chain->GetAllProperties(n, v) : chain->GetAllBandProperties(band, n, v);
+        return band == wholeRaster ? function->GetAllProperties(n, v) : function->GetAllBandProperties(band, n, v);
       }));
     if (band == wholeRaster && m_about.slices && !all.Find(c_name_AllVariables))
       all.Put(c_name_AllVariables, Variant(m_about.slices->cube.properties.Set()));

@@ -16,7 +16,7 @@ namespace {
 // so only a NoData value counts that a host has stated for the result. A host's function may rely on the value. For a
 // template, the function inside it decides.
 bool NeedsNoDataMask(ComPtr<IRasterFunction> function, IRasterInfo3* stated) {
-  while (const auto chain = function.Query<IRasterFunctionTemplate>()) chain->get_Function(&function);
+  while (const auto wrapper = function.Query<IRasterFunctionTemplate>()) wrapper->get_Function(&function);
   if (function.Query<BasicFunction>()) {
     Variant noData;
     return stated && Succeeded(stated->get_NoData(&noData)) && !IsEmpty(noData);
@@ -152,8 +152,8 @@ HRESULT FunctionRasterDataset::Rebind() {
     const ComPtr<IUnknown> arguments = m_chain.arguments;
     // The dataset gets a copy of the template's properties, because what is stored there about these pixels is not
     // valid for the template's next result.
-    if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties) {
-      const ComPtr<IPropertySet> shared = CallGetter(chain, &IRasterFunctionTemplate::get_Properties);
+    if (const auto wrapper = function.Query<IRasterFunctionTemplate>(); wrapper && !m_chain.properties) {
+      const ComPtr<IPropertySet> shared = CallGetter(wrapper, &IRasterFunctionTemplate::get_Properties);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
     }
     m_nameAndWorkspace.UpdateNameObject();
@@ -353,12 +353,12 @@ HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
   return Guard([&]() -> HRESULT {
     m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet();
     m_nameAndWorkspace.UpdateNameObject();
-    const auto chain = m_chain.function.Query<IRasterFunctionTemplate>();
-    if (!chain) return S_OK;
+    const auto wrapper = m_chain.function.Query<IRasterFunctionTemplate>();
+    if (!wrapper) return S_OK;
     ComPtr<IPropertySet> copy;
     RETURN_IF_FAILED(CloneAs<IPropertySet>(m_chain.properties.Get(), &copy));
     copy->RemoveProperty(infoProperty);
-    return chain->put_Properties(copy);
+    return wrapper->put_Properties(copy);
   });
 }
 

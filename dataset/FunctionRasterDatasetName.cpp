@@ -102,11 +102,11 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
   const auto dataset = Make<FunctionRasterDataset>();
   HRESULT result = dataset->OpenFromPath(CompleteName().c_str());
   StoredChain opened = dataset->Chain();
-  const StoredChain own = Chain();
-  const bool replacesFunction = m_hasOtherFunction && own.function;
-  const bool replacesArguments = m_hasOtherArguments && own.arguments;
-  if (replacesFunction) opened.function = own.function;
-  if (replacesArguments) opened.arguments = own.arguments;
+  const StoredChain assigned = Chain();
+  const bool replacesFunction = m_hasOtherFunction && assigned.function;
+  const bool replacesArguments = m_hasOtherArguments && assigned.arguments;
+  if (replacesFunction) opened.function = assigned.function;
+  if (replacesArguments) opened.arguments = assigned.arguments;
   if (opened.function && (replacesFunction || replacesArguments)) {
     ComPtr<IRasterFunction> function;
     RETURN_IF_FAILED(CopyFunction(opened.function, function));

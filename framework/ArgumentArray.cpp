@@ -82,7 +82,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
     });
   }
 
-  // In XML, it looks like the list inside.
+  // The XML is that of the inner list.
   HRESULT Serialize(IXMLSerializeData* data) override {
     if (!data) return E_POINTER;
     m_inner.Query<IArrayNames>()->put_ElementName(u"Argument");

@@ -11,8 +11,8 @@ namespace {
 constexpr std::int32_t synthesizedLevels = 8;  // after 8 different cell sizes, the level numbers begin again
 constexpr std::int32_t firstSynthesizedLevel = 42, defaultBaseLevel = 30;
 
-// Passes calls on to the levels of an input. If `synthesize` is set, it makes up a level number for each new cell size
-// that a reader requests instead, so that a reader that caches by level keeps the sizes apart.
+// Returns the levels of detail (LOD) of an input. If `synthesize` is set, makes up a level number for each new cell
+// size that a reader requests instead, so that a reader that caches by level does not confuse the sizes.
 class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRasterLODInfoImpl, IClone> {
  public:
   static constexpr GUID iid = "6A1B0C5E-2F43-4E0D-8E57-93D2C4A7B816"_guid;

@@ -193,15 +193,15 @@ class RasterFunctionTemplate::Copier {
     const auto [known, isNew] = m_copies.emplace(original, nullptr);
     ComPtr<IUnknown>& copy = known->second;  // set before the members are copied, because one may refer back to it
     if (!isNew) return copy;
-    if (const auto chain = Query<RasterFunctionTemplate>(object)) {
+    if (const auto functionTemplate = Query<RasterFunctionTemplate>(object)) {
       const auto newCopy = Make<RasterFunctionTemplate>();
       copy = newCopy->Identity();
       if (const HRESULT result = newCopy->CopyTemplate(object, this); Failed(result)) throw ResultError(result);
       rstPixelType requestedType = rstUnknown;
-      chain->BasicFunction::get_PixelType(&requestedType);
+      functionTemplate->BasicFunction::get_PixelType(&requestedType);
       newCopy->put_PixelType(requestedType);
       std::int16_t resampling = resamplingUndecided;
-      chain->get_Resampling(&resampling);
+      functionTemplate->get_Resampling(&resampling);
       newCopy->BasicFunction::put_Resampling(resampling);
     } else if (const auto variable = Query<IRasterFunctionVariable>(object)) {
       ComPtr<IRasterFunctionVariable> newCopy;

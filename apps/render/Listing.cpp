@@ -78,10 +78,10 @@ static std::string SampleOf(const ArgumentRow& row) {
   }
 }
 
-static void ListVariables(IRasterFunctionTemplate& chain) {
-  const auto defaults = DefaultsOfVariables(chain);
+static void ListVariables(IRasterFunctionTemplate& functionTemplate) {
+  const auto defaults = DefaultsOfVariables(functionTemplate);
   std::puts("A template of functions with these variables:");
-  for (const auto& [name, rows] : RowsOfVariables(chain)) {
+  for (const auto& [name, rows] : RowsOfVariables(functionTemplate)) {
     if (rows.empty()) std::printf("  %s\n", ToUtf8(name).c_str());
     else
       PrintArgument(*rows.front(), ToUtf8(name),

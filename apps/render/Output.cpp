@@ -181,7 +181,7 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
 }
 
 // Functions of several rasters may have no valid pixel because one of the rasters is NoData everywhere.
-std::string AdviceOnGaps(BasicRasterDataset& dataset) {
+std::string AdviceOnNoData(BasicRasterDataset& dataset) {
   const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
   const ArgumentRow* const row = arguments ? arguments->FindRow(u"IgnoreNoData") : nullptr;
   const bool helps = row && row->fallback == 0 && !To<bool>(arguments->Value(row->name));
@@ -210,7 +210,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const HRESULT result = SaveRaster(*raster, out, options);
   // If there is no valid pixel, other findings do not matter.
   if (std::ranges::find(findings, Finding::NoPixels) != findings.end()) findings = {Finding::NoPixels};
-  for (const Finding finding : findings) Report(finding, finding == Finding::NoPixels ? AdviceOnGaps(dataset) : "");
+  for (const Finding finding : findings) Report(finding, finding == Finding::NoPixels ? AdviceOnNoData(dataset) : "");
   Require(result);
 }
 

@@ -455,7 +455,7 @@ bool ParseDate(TextView text, double& out) noexcept {
       for (int digit; number(1, digit); unit /= 10) seconds += digit * unit;
     }
     if (!skip(u"Z") && !text.empty()) {
-      const int sign = text[0] == u'-' ? 1 : -1;
+      const int sign = text[0] == u'-' ? 1 : -1;  // the time is converted to UTC
       int zoneHour, zoneMinute = 0;
       if (!skip(u"+-") || !number(2, zoneHour)) return false;
       skip(u":");
@@ -464,9 +464,9 @@ bool ParseDate(TextView text, double& out) noexcept {
     }
   }
   if (!text.empty()) return false;
-  const double moved = std::floor(seconds / 86400);
+  const double extraDays = std::floor(seconds / 86400);
   const std::int64_t days = std::chrono::sys_days(civil).time_since_epoch().count() - dayZero;
-  out = JoinDate(days + static_cast<std::int64_t>(moved), seconds / 86400 - moved);
+  out = JoinDate(days + static_cast<std::int64_t>(extraDays), seconds / 86400 - extraDays);
   return true;
 }
 

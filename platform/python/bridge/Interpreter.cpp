@@ -22,12 +22,12 @@ static void Check(const PyStatus& status) {
 
 // Ignores Python's environment variables, which are for other programs, and leaves signals to the host.
 static void Initialize() {
-  PyPreConfig before;
-  PyPreConfig_InitIsolatedConfig(&before);
-  before.utf8_mode = 1;
+  PyPreConfig preConfig;
+  PyPreConfig_InitIsolatedConfig(&preConfig);
+  preConfig.utf8_mode = 1;
   // Python's own allocator would hide references from the leak checker.
-  if (checksLeaks) before.allocator = PYMEM_ALLOCATOR_MALLOC;
-  Check(Py_PreInitialize(&before));
+  if (checksLeaks) preConfig.allocator = PYMEM_ALLOCATOR_MALLOC;
+  Check(Py_PreInitialize(&preConfig));
 
   PyConfig config;
   PyConfig_InitIsolatedConfig(&config);
@@ -44,13 +44,13 @@ static void Initialize() {
 static void LoadNumpy() {
   try {
     py::dtype::of<double>();
-    Guidance("METHODS");
+    Guidance("METHODS");  // runs guidance.py, which imports numpy
   } catch (const py::error_already_set&) {
     // The first use of pixels tries again, and reports the reason.
   }
 }
 
-static py::cpp_function IsOwnFile() {
+static py::cpp_function IsOwnFile() {  // for Python: whether a file belongs to a function, and not to a package
   return {[](const std::string& path) { return !TrustedModule(FromUtf8(path)).empty(); }};
 }
 
