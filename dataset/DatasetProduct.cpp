@@ -21,8 +21,8 @@ bool IsStacItem(TextView path) { return FindNoCase(path, stacItemMark) >= 0; }
 // Builds a chain for a variable, or for all of them, with their slices.
 HRESULT BuildHypercube(const String& file, const String& item, StoredChain& out) {
   constexpr GUID multidimensionalRasterFunction = "7C99EF41-F156-46DB-BF1D-4B68EDAE62B3"_guid;
-  constexpr GUID itsArguments = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid;
-  const auto values = Create<IRasterFunctionArguments>(itsArguments);
+  constexpr GUID functionArguments = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid;
+  const auto values = Create<IRasterFunctionArguments>(functionArguments);
   out.function = Create<IRasterFunction>(multidimensionalRasterFunction);
   if (!out.function || !values) return E_OUTOFMEMORY;
   RETURN_IF_FAILED(values->PutValue(u"Raster", Variant(MakeRasterDatasetName(file))));

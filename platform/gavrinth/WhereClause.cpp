@@ -265,7 +265,7 @@ bool IsPlainName(TextView name) {
 bool HasOwnNot(const SqlNode& test) { return test.kind >= Sql::Like && test.kind <= Sql::IsNull; }
 
 // Returns the text of a part of AND, OR or NOT, in parentheses if it would be read differently without them.
-String PartOf(Sql parent, const SqlNode& part) {
+String TextOfPart(Sql parent, const SqlNode& part) {
   const bool needsNoParentheses = part.kind == Sql::Not   ? parent != Sql::Not || HasOwnNot(part.parts[0])
                                   : part.kind == Sql::And ? parent == Sql::Or
                                                           : part.kind != Sql::Or;
@@ -277,7 +277,7 @@ String TextOfParts(Sql parent, const std::vector<SqlNode>& parts, std::size_t fi
   String text;
   for (std::size_t i = first; i < parts.size(); ++i) {
     if (i > first) text += between;
-    text += PartOf(parent, parts[i]);
+    text += TextOfPart(parent, parts[i]);
   }
   return text;
 }
@@ -324,13 +324,13 @@ String ToText(const SqlNode& node) {
   const auto part = [&](std::size_t i) { return ToText(node.parts[i]); };
   const auto compare = [&](TextView symbol) { return part(0) + u" " + String(symbol) + u" " + part(1); };
   // Writes the tests that have their own form of NOT, like IS NOT NULL.
-  const auto test = [&](const SqlNode& t, TextView no) -> String {
+  const auto test = [&](const SqlNode& t, TextView negation) -> String {
     const String value = ToText(t.parts[0]);
     switch (t.kind) {
-      case Sql::In: return value + String(no) + u" IN (" + TextOfParts(t.kind, t.parts, 1, u", ") + u")";
-      case Sql::Between: return value + String(no) + u" BETWEEN " + TextOfParts(t.kind, t.parts, 1, u" AND ");
-      case Sql::Like: return value + String(no) + u" LIKE " + ToText(t.parts[1]);
-      default: return value + u" IS" + String(no) + u" NULL";
+      case Sql::In: return value + String(negation) + u" IN (" + TextOfParts(t.kind, t.parts, 1, u", ") + u")";
+      case Sql::Between: return value + String(negation) + u" BETWEEN " + TextOfParts(t.kind, t.parts, 1, u" AND ");
+      case Sql::Like: return value + String(negation) + u" LIKE " + ToText(t.parts[1]);
+      default: return value + u" IS" + String(negation) + u" NULL";
     }
   };
   switch (node.kind) {
@@ -357,7 +357,7 @@ String ToText(const SqlNode& node) {
     case Sql::Between:
     case Sql::IsNull: return test(node, u"");
     case Sql::Not:
-      return HasOwnNot(node.parts[0]) ? test(node.parts[0], u" NOT") : u"NOT " + PartOf(Sql::Not, node.parts[0]);
+      return HasOwnNot(node.parts[0]) ? test(node.parts[0], u" NOT") : u"NOT " + TextOfPart(Sql::Not, node.parts[0]);
     case Sql::And: return TextOfParts(Sql::And, node.parts, 0, u" AND ");
     case Sql::Or: return TextOfParts(Sql::Or, node.parts, 0, u" OR ");
   }

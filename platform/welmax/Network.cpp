@@ -73,7 +73,7 @@ void Network::MeasureProperties(onnx::ModelProto& model) {
     return picture;
   };
   Load(model);
-  cv::Mat picture = makeRandomInput(BatchFor(2)), scores;
+  cv::Mat picture = makeRandomInput(BatchFor(/*wanted=*/2)), scores;
   try {
     scores = Run(picture).clone();
   } catch (const std::exception&) {

@@ -217,7 +217,7 @@ py::object SetOfElement(const ComPtr<IUnknown>& element) {
   return set ? py::object(ToPython(set.Get())) : py::none();
 }
 
-py::object At(const std::vector<py::object>& list, std::size_t index) {
+py::object ElementOrNone(const std::vector<py::object>& list, std::size_t index) {
   return index < list.size() ? list[index] : py::none();
 }
 
@@ -228,7 +228,7 @@ py::object InputsToPython(IStringArray* names, IArray* blocks, IVariantArray* re
   py::dict inputs;
   std::size_t index = 0;
   for (const String& name : ElementsOf(names)) {
-    inputs[ToPython(name)] = index < texts.size() ? ToPython(texts[index]) : At(pixels, index);
+    inputs[ToPython(name)] = index < texts.size() ? ToPython(texts[index]) : ElementOrNone(pixels, index);
     ++index;
   }
   return Named("input", inputs);
@@ -307,13 +307,13 @@ class PyModule final : public Object<IPyModule> {
       py::dict inputs;
       std::size_t index = 0;
       for (const String& name : ElementsOf(names)) {
-        py::object info = At(described, index);
+        py::object info = ElementOrNone(described, index);
         if (py::isinstance<py::list>(info)) {
-          const py::list each = At(metadata, index);
+          const py::list each = ElementOrNone(metadata, index);
           for (std::size_t i = 0; i < py::len(info); ++i)
             DescribeInput(info[py::int_(i)], i < each.size() ? py::object(each[i]) : py::none(), py::none());
         }
-        inputs[ToPython(name)] = DescribeInput(info, At(metadata, index), At(pixels, index));
+        inputs[ToPython(name)] = DescribeInput(info, ElementOrNone(metadata, index), ElementOrNone(pixels, index));
         ++index;
       }
       const py::dict before = InfoToPython(output), after = Named("entry", before);
