@@ -63,7 +63,7 @@ auto ParallelRows(const Block& block, const Body& body) {
   return ParallelRows(block.Height(), block.Width(), body);
 }
 
-// Put this around reading a function raster.
+// Put this around reading a function raster: AllowedThreads depends on the number of threads that read.
 class ReadScope : NotCopied {
  public:
   ReadScope() noexcept;

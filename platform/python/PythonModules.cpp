@@ -82,9 +82,9 @@ String TrustedModule(TextView path) {
 
 String ModulesHome() { return JoinPath(InstallFolder(), u"modules"); }
 
-HRESULT GetAbsoluteModulePath(TextView path, bool localAllowed, String& out) {
+HRESULT GetAbsoluteModulePath(TextView path, bool allowsOtherFolders, String& out) {
   out = Absolute(path, {});
-  return out.empty() || localAllowed || IsInHome(out) ? S_OK : E_ACCESSDENIED;
+  return out.empty() || allowsOtherFolders || IsInHome(out) ? S_OK : E_ACCESSDENIED;
 }
 
 HRESULT GetAbsoluteModulePath(const BasicFunctionArguments& arguments, String& out) {

@@ -28,7 +28,7 @@ class HomeModulesOnly : NotCopied {
 // there is none. Returns E_ACCESSDENIED if the module is outside the home folder and the arguments have
 // "BlockUntrustedModules".
 HRESULT GetAbsoluteModulePath(const BasicFunctionArguments& arguments, String& out);
-HRESULT GetAbsoluteModulePath(TextView path, bool localAllowed, String& out);
+HRESULT GetAbsoluteModulePath(TextView path, bool allowsOtherFolders, String& out);
 // Returns a short path if the module is below the home folder or the base path, and otherwise the path itself.
 HRESULT GetRelativeModulePath(const BasicFunctionArguments& arguments, String& out);
 

@@ -9,8 +9,8 @@
 namespace tovi {
 
 struct ConnectData {
-  IUnknown* sink;  // points to the event interface, and owns a reference
-  std::uint32_t cookie;
+  IUnknown* sink;        // points to the event interface, and owns a reference
+  std::uint32_t cookie;  // identifies the connection
 };
 
 // Iterates over the current sinks: a sink that disconnects during the iteration is skipped.
