@@ -33,7 +33,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
     const EditScope edit(m_isInUse);
     m_chain = chain;
   }
-  bool IsInUse() const { return m_isInUse; }                   // used by EditScope
+  bool IsInUse() const { return m_isInUse; }                   // whether other threads may be reading the dataset
   const ComPtr<IRasterInfo3>& Info() const { return m_info; }  // null until the chain has been bound
   const String& ShownName() const { return m_browseName; }
 
@@ -181,12 +181,12 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
  private:
   void ApplyStoredProperties(std::int32_t invalid);  // `invalid`: flags of the properties that no longer apply
   HRESULT PassOnSliceRules();  // to the whole chain: how functions combine multidimensional inputs
-  void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);
+  void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);  // does most of the work in advance
   HRESULT ReserveFunction();  // replaces the function by a copy if another dataset reads it
 
-  // A read passes through ReadPixels, ReadSlices, ReadComputed, ReadAllBands, ReadFunction, ComputeInOwnType and
-  // Compute, in this order. The first of them handle requests that differ from what the function computes.
-  // ReadSlices is for functions that compute all slices of a pixel together.
+  // A read passes through ReadPixels, ReadSlices (if the function computes all slices of a pixel together),
+  // ReadComputed, ReadAllBands (if the reader shows other bands than the function computes), ReadFunction,
+  // ComputeInOwnType and Compute, in this order.
   HRESULT ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   HRESULT SetCancelledError() const;
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
@@ -221,11 +221,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IPropertySet> OwnPropertySet(std::int32_t band) const;  // properties of the dataset or a band, or null
 
   ComPtr<IRasterInfo3> InfoInArguments() const;
-  ComPtr<IRasterInfo3> StatedInfo();  // what a host has stated about the result, or null
+  ComPtr<IRasterInfo3> StatedInfo();  // the stored info or, if there is none, that in the arguments
   void ApplyStoredTransform(IRasterInfo3& stored);
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
   HRESULT StoreStatistics();
-  Variant NoDataWith(std::int32_t band, const Variant& value) const;  // other bands keep theirs
+  Variant NoDataWith(std::int32_t band, const Variant& value) const;  // all values, with a new one for this band
   void PrepareStatistics(VARIANT_BOOL anew);
   HRESULT EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit);
 
@@ -233,11 +233,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IRasterFunction> m_function;         // the last one bound, which is read until the next Bind
   std::atomic<bool> m_isInUse{false};         // has been bound, so other threads may be reading
   std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
-  ComPtr<IRasterInfo3> m_info;
+  ComPtr<IRasterInfo3> m_info;                // describes the output
   std::vector<String> m_bandNames;
   rstPixelType m_requestedType = rstUnknown;  // requested by a host
   rstPixelType m_computedType = rstUnknown;   // of the function's pixels; unknown if it uses the reader's type
-  bool m_passesOnFractions = false;           // computed from integer inputs, for readers that accept them
+  bool m_passesOnFractions = false;           // the function gives fractions to readers that request floating point
   bool m_masksNoData = false;                 // reads mask pixels equal to NoData, because the function does not
   bool m_onlyRequestedBands = false;          // the function computes only the requested bands
   bool m_worksByBlock = false;                // the function computes whole tiles, which are cached
