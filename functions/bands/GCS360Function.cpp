@@ -65,7 +65,7 @@ class GCS360Function final : public RasterFunction {
       grid = SnapGrid(degrees, cell.x, cell.y, wgs84, 0.5);
       grid.extent = degrees;
     }
-    if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2 - 1)
+    if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2 - 1)  // because their number is doubled below
       return binding.Refuse(Args::Raster, E_CELL_SIZE);
 
     m_world = grid.extent;

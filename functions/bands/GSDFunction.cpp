@@ -1,5 +1,4 @@
 // Computes the ground sample distance: the size of each pixel on the ground, along its row (dx) and its column (dy).
-
 #include "functions/bands/GSDFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/CommonCells.h"
@@ -27,12 +26,12 @@ using Points = std::vector<WKSPoint>;
 // polynomial is interpolated through the nodes, which are distributed like Chebyshev extrema; the other positions test
 // it.
 constexpr double positions[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
-constexpr std::size_t nodes = 6;
+constexpr std::size_t nodes = 6;  // the first six positions
 
 // Replaces the measured lengths by those of all pixels from `first` to `end`, with Newton's divided differences. False
 // if the polynomial does not fit a tested length, for instance at the edge of a map.
 bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t first, std::int64_t end) {
-  constexpr double mostError = 1e-8;  // relative to the length; rounding to single precision is a larger error
+  constexpr double largestError = 1e-8;  // relative to the length; rounding to single precision is a larger error
   std::array<double, nodes> c;
   std::copy_n(lengths.begin(), nodes, c.begin());
   for (std::size_t order = 1; order < nodes; ++order)
@@ -43,13 +42,13 @@ bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t 
     return length;
   };
   for (std::size_t i = nodes; i < std::size(positions); ++i)
-    if (!(std::fabs(lengthAt(positions[i]) - lengths[i]) <= mostError * lengths[i])) return false;
+    if (!(std::fabs(lengthAt(positions[i]) - lengths[i]) <= largestError * lengths[i])) return false;
   lengths.clear();
   for (; first < end; ++first) lengths.push_back(lengthAt(static_cast<double>(first) / static_cast<double>(width - 1)));
   return true;
 }
 
-// Missing settings are not changed in the sensor model, except for the elevation raster and the geoid.
+// Copies the given settings into the sensor model. The elevation raster and CorrectGeoid are always replaced.
 HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings& terrain) {
   ComPtr<Raster> elevation;
   if (const Variant value = Args::DEM(binding); !IsEmpty(value) && (value.vt != VT_UNKNOWN || value.punkVal)) {
@@ -100,16 +99,16 @@ class GSDFunction final : public RasterFunction {
     if (out.Bands() != 2) return E_INVALIDARG;
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
     out.SetAllValid();
-    const Request own = OnOwnGrid(request);
+    const Request imageRequest = OnImageGrid(request);
     // A row is processed in parts of this many pixels, which start at the grid's first column.
     constexpr std::int64_t partWidth = 4096;
     const std::int64_t start =
-        static_cast<std::int64_t>(std::floor(static_cast<double>(own.column) / partWidth)) * partWidth;
+        static_cast<std::int64_t>(std::floor(static_cast<double>(imageRequest.column) / partWidth)) * partWidth;
     return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) {
       for (std::int32_t row = firstRow; row < endRow; ++row) {
         if (IsCancelled()) return E_CANCELLED;
-        for (std::int64_t first = start; first < own.column + out.Width(); first += partWidth)
-          ReadRow(own, row, first, partWidth, out);
+        for (std::int64_t first = start; first < imageRequest.column + out.Width(); first += partWidth)
+          ReadRow(imageRequest, row, first, partWidth, out);
       }
       return S_OK;
     });
@@ -166,15 +165,15 @@ class GSDFunction final : public RasterFunction {
   }
 
   // Computes the lengths for all pixels of the block's row that belong to one part of the grid's row. Pixels that
-  // cannot be measured are NoData. On a map, lengths change smoothly. So only a few are measured, at positions that are
-  // the same for every block.
+  // cannot be measured are NoData. On a map, lengths change smoothly, so only a few are measured, and the others are
+  // interpolated. The measured positions are the same for every block.
   void ReadRow(const Request& request, std::int32_t row, std::int64_t firstOfPart, std::int64_t width,
                PixelBlock& out) const {
     const std::int64_t start = std::max<std::int64_t>(request.column - firstOfPart, 0),
                        end = std::min(request.column + out.Width() - firstOfPart, width);
     if (start >= end) return;
-    constexpr std::int64_t fewest = 4 * std::int64_t{std::size(positions)};
-    const bool measuresAll = !m_isSmooth || width < fewest;
+    constexpr std::int64_t fewestToInterpolate = 4 * std::int64_t{std::size(positions)};
+    const bool measuresAll = !m_isSmooth || width < fewestToInterpolate;
     const Request wholeRow{0, request.row, request.output, request.grid};
     Points centres;
     const auto add = [&](double position) {
@@ -198,8 +197,8 @@ class GSDFunction final : public RasterFunction {
     StorePixels(dy.data(), out, 1, first, std::ssize(dy), Store::RoundClamp);
   }
 
-  // The reader of a window has the same cells, but its own grid, whose coordinates are rounded differently.
-  Request OnOwnGrid(const Request& request) const {
+  // The grid of a window has the image's cells, but rounded coordinates, which would change the results slightly.
+  Request OnImageGrid(const Request& request) const {
     if (!HaveCommonCells(request.grid, m_grid)) return request;
     const WKSEnvelope &window = request.grid.extent, &whole = m_grid.extent;
     return {request.column + std::llround((window.xmin - whole.xmin) / m_grid.CellWidth()),

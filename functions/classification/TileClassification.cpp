@@ -1,5 +1,4 @@
 // Classifies pixels with a neural network, which also uses the pixels around them.
-
 #include "functions/classification/Classifier.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"

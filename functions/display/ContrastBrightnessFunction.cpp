@@ -1,5 +1,4 @@
 // Changes the contrast and the brightness of 8-bit pixels; other pixel types are not changed.
-
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/kernels/BandMatching.h"

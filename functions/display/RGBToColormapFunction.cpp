@@ -14,7 +14,7 @@ struct Args : ArgumentsInterface {
                              .help = u"An image with three 8-bit bands: red, green and blue.")
 };
 
-constexpr std::uint8_t noDataIndex = 255;  // the values below it have colours
+constexpr std::uint8_t noDataIndex = 255;  // the lower indices are for colours
 
 class RGBToColormapFunction final : public RasterFunction {
  public:

@@ -30,8 +30,9 @@ class StatisticsHistogramFunction final : public RasterFunction {
     if (!given) return binding.Refuse(name, E_INVALIDARG);
     for (std::int32_t band = 0; band < m_input.BandCount() && band < std::ssize(*given); ++band)
       if (const auto& element = (*given)[static_cast<std::size_t>(band)]) {
-        const Packing own = PackingToUndo(*m_input.raster, band).value_or(Packing());
-        RETURN_IF_FAILED((binding.info.Get()->*put)(band, UnpackSummary(element.Get(), ConversionBetween({}, own))));
+        const Packing packing = PackingToUndo(*m_input.raster, band).value_or(Packing());
+        RETURN_IF_FAILED(
+            (binding.info.Get()->*put)(band, UnpackSummary(element.Get(), ConversionBetween({}, packing))));
       }
     return S_OK;
   }

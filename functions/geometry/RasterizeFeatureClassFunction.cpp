@@ -1,5 +1,4 @@
 // Rasterizes features: each pixel that a feature covers gets its identifier or class. All other pixels are invalid.
-
 #include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/PointColumns.h"
