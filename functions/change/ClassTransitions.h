@@ -34,15 +34,15 @@ class ClassTransitions {
     std::int32_t column = -1, code = -1;
   };
   std::int32_t Append(ClassRecord record);
-  std::int32_t AppendShared(const char16_t* name, const char16_t* ofBoth);
+  std::int32_t AppendShared(const char16_t* name, const char16_t* fromAndToName);
   HRESULT AppendPairs(const ClassTable& from, const ClassTable& to, bool keepsUnchanged, TransitionColour colour);
 
   ClassLookup m_from, m_to;
   std::vector<ClassRecord> m_classes;
   std::int32_t m_newValue = 0;  // larger than the values of all input classes
   std::int32_t m_other = -1, m_changed = -1;
-  // The code of each pair of classes, in row-major order. If all changes share a class, m_unchanged replaces it with
-  // one entry per row.
+  // The code of each pair of classes, in row-major order: a row for each earlier class, a column for each later one. If
+  // all changes share a class, m_unchanged with one entry per row is used instead.
   std::vector<std::int32_t> m_pairs;
   std::size_t m_columns = 0;
   std::vector<Unchanged> m_unchanged;

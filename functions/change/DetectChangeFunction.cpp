@@ -21,7 +21,7 @@ constexpr const char16_t* bandNames[] = {u"Latest_Change",  u"Earliest_Change", 
 double ToleranceOf(const Raster& raster) {
   BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!dataset || (dataset->About().format != u"LERC" && dataset->About().format != u"LERC2D")) return 0;
-  constexpr double unitsOfError = 1000000;
+  constexpr double unitsOfError = 1000000;  // the quality is the maximum error in millionths
   ComPtr<IRasterInfo3> info;
   std::int32_t quality = 0;
   if (Succeeded(dataset->get_RasterInfo(&info)) && info) info->get_CompressionQuality(&quality);

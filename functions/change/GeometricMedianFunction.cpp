@@ -45,8 +45,8 @@ struct IGeometricMedianFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IGeometricMedianFunctionArguments>;
 
-// Finds the items of a mosaic that intersect an area. Thread-safe. Items stay open, since the next blocks often need
-// the same ones.
+// Finds the items of a mosaic that intersect an area. Thread-safe. Items stay open, because the next blocks often need
+// them, too.
 class CatalogItems {
  public:
   // All items are read with the scale and offset of `pattern`.
@@ -100,7 +100,7 @@ constexpr const char16_t* incompleteVectors = u"The bands of all rasters cannot 
 // Hosted services have more memory.
 bool IsHosted() { return std::getenv("_ZUQ_ENVIRONMENT_") || std::getenv("ZUQ_IMAGE_NAME"); }
 
-// Logs the type of the inputs. A list that is not an array, and a single raster, are logged later.
+// Logs the type of the inputs.
 void LogTypeOfInputs(const ComPtr<IUnknown>& rasters) {
   std::int32_t count = 0;
   if (const auto list = rasters.Query<IArray>()) {

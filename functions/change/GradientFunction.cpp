@@ -129,13 +129,13 @@ HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
 // If the raster has no slices, the host may pass them as an argument.
 HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
-  const bool areOwn = slices != nullptr;
+  const bool hasSlices = slices != nullptr;
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
   if (slices) m_slices = m_output = slices->cube;
   if (m_direction == Direction::AlongDimension) {
     RETURN_IF_FAILED(DropLastSlices(binding));
     output.choosesSlices = true;
-  } else if (areOwn || !slices) {
+  } else if (hasSlices || !slices) {
     return S_OK;
   }
   output.slices = Make<MultidimensionalInfo>(m_output);
@@ -180,14 +180,14 @@ HRESULT GradientFunction::Read(const Request& request, PixelBlock& out) const {
 // It is 0 if the neighbour is NoData or outside the raster.
 HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out) const {
   const bool isPerCell = EqualNoCase(m_unit, gradientUnits::cellSize), isSingle = m_input.PixelType() == rstF32;
-  const Grid &own = m_input.raster->view.grid, &requested = request.grid;
-  const double width = (isPerCell ? m_cellWidth : 1) * (requested.CellWidth() / own.CellWidth()),
-               height = (isPerCell ? m_cellHeight : 1) * (requested.CellHeight() / own.CellHeight());
+  const Grid &inputGrid = m_input.raster->view.grid, &requested = request.grid;
+  const double width = (isPerCell ? m_cellWidth : 1) * (requested.CellWidth() / inputGrid.CellWidth()),
+               height = (isPerCell ? m_cellHeight : 1) * (requested.CellHeight() / inputGrid.CellHeight());
   // Corrects for the latitude: degrees of longitude shrink towards the poles, and world maps stretch.
   std::vector<PointPair> latitudeFactors(static_cast<std::size_t>(out.Height()), {1, 1});
   if (isPerCell) {
-    const MapStretch stretch(own.reference);
-    const bool isInDegrees = IsGeographic(own.reference);
+    const MapStretch stretch(inputGrid.reference);
+    const bool isInDegrees = IsGeographic(inputGrid.reference);
     for (std::size_t row = 0; row < latitudeFactors.size(); ++row) {
       const double y = request.Y(static_cast<double>(row) + 0.5);
       if (isInDegrees) latitudeFactors[row].x = std::cos(y * std::numbers::pi / 180);
@@ -207,7 +207,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
                     });
 }
 
-// A block shows the first slice that the reader requests.
+// A block can only contain one slice: the first one that the reader requests.
 HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) const {
   const SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
   const std::vector<Slice> first = MatchSlices(m_output, requested).Slices(1);

@@ -48,7 +48,7 @@ class RasterizeFeatureClassFunctionArguments final
  public:
   using FunctionArguments::FunctionArguments;
 
-  // These two also access RasterInfo.
+  // A raster info can be passed as "Raster", too, and is stored as "RasterInfo".
   HRESULT get_Raster(IUnknown** out) override {
     const HRESULT result = FunctionArguments::get_Raster(out);
     return result == S_FALSE ? GetObject(RasterInfo, out) : result;
