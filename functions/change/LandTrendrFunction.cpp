@@ -105,8 +105,8 @@ void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& 
           segment.models.at(static_cast<std::size_t>(request.Band(band) / landTrendrBands));
       const std::int32_t coefficient = request.Band(band) % landTrendrBands;
       for (auto i = static_cast<std::size_t>(segment.first); i <= static_cast<std::size_t>(segment.last); ++i) {
-        const double fitted = slope * m_years.at(i) + intercept;
-        coefficients[band][i] = std::array{slope, intercept, fitted, rmse, magnitude}[coefficient];
+        const double model[] = {slope, intercept, slope * m_years.at(i) + intercept, rmse, magnitude};
+        coefficients[band][i] = model[coefficient];
       }
     }
   }

@@ -28,7 +28,7 @@ class InterIndexRaster {
  private:
   HRESULT ReadInfo();
   bool HasCellsOf(const Grid& segments) const;
-  HRESULT DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& all,
+  HRESULT DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& whole,
                              std::span<const std::int32_t> sorted, bool& out) const;
 
   Input m_input;

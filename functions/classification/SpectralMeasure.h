@@ -1,5 +1,4 @@
-// Compares pixels with classes for the spectral classifiers: by a reference spectrum of each class, or by a detector
-// that was made for it.
+// Compares pixels with classes for the spectral classifiers: by a reference spectrum or a detector of each class.
 #pragma once
 
 #include "functions/classification/Classifier.h"

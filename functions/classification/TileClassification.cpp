@@ -60,10 +60,11 @@ class NetworkRunner {
     }
 
     HRESULT Classify(std::int32_t batchSize, const Tile& tile, Result& out) const {
+      constexpr std::int32_t outputBands = 1;
       m_runner.setThreadCount(m_runner.m_threads);
       const std::int32_t result = m_runner.classifyTile(
           m_context, m_runner.m_device, batchSize, tile.values.data(), tile.width, tile.height, tile.bands,
-          out.values.data(), out.width, out.height, 1, dimensions.paddingX, dimensions.paddingY);
+          out.values.data(), out.width, out.height, outputBands, dimensions.paddingX, dimensions.paddingY);
       return result == 0 ? S_OK : Fail(u"The network cannot classify the raster. " + FromUtf8(m_runner.getReason()));
     }
 
@@ -79,7 +80,8 @@ class NetworkRunner {
         value = static_cast<float>(random >> 40) * 0x1p-24f;
       }
       Result result{dimensions.outputWidth, dimensions.outputHeight};
-      givesFractions = Succeeded(Classify(1, noise, result)) &&
+      constexpr std::int32_t batchSize = 1;
+      givesFractions = Succeeded(Classify(batchSize, noise, result)) &&
                        std::ranges::any_of(result.values, [](float value) { return value != std::rint(value); });
     }
 
@@ -94,6 +96,7 @@ class NetworkRunner {
     const std::lock_guard lock(m_mutex);
     // Reading threads have only a share of the host's limit, so the limit is taken in Bind.
     m_threads = std::max(m_threads.load(), AllowedThreads(GetProcessorCount()));
+    // The numbers are hints about memory and speed, which the library ignores.
     if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0)
       return Fail(u"No device can run neural networks.");
     out = m_loaded[digest].lock();
