@@ -13,18 +13,18 @@ namespace {
 
 using Args = ArgStatisticsFunctionArguments;
 
-// The bands of this input have the positions `position`, `position` + 1, …
+// An input, and the position of its first band. The next bands have the next positions.
 struct PlacedInput {
   Input input;
   std::int32_t position;
 };
 
-// The coordinate of a raster that is fixed to one slice, like those in the lists of a collection: on the named
-// dimension, or on the first one if there is no name.
+// Where a raster that is fixed to one slice lies on a dimension.
 struct SliceCoordinate {
   const CubeDimension* dimension = nullptr;  // null for other rasters
   double value = noNumber;
 };
+// Returns the coordinate on the named dimension or, if the name is empty, on the first one.
 SliceCoordinate CoordinateOf(const Raster& raster, TextView name) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!raster.view.slicesAreFixed || !dataset || !dataset->About().slices) return {};
@@ -112,7 +112,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
   output.values = HasMeans() ? ResultValues::NewQuantity : ResultValues::Codes;
   output.pixelType = OutputType();
-  binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
+  binding.NameBands({u"Band_1"});  // because the output shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
   WarnOfAmbiguousTies(binding);
@@ -139,7 +139,8 @@ void ArgStatisticsFunction::WarnOfAmbiguousTies(const Binding& binding) const {
       FormatString(u"%d is a position, and also the code for ties. UndefinedClass=-1 makes ties NoData.", code));
 }
 
-// Slices of several inputs share positions. Positions are then ambiguous if the inputs follow each other in time.
+// Warns if several multidimensional inputs follow each other in time. Positions are then ambiguous, because they start
+// at 0 in each input.
 void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const {
   const bool givesPositions = m_statistic.type <= toviArgMedian || m_statistic.type == toviOccurrence;
   if (m_keepsSlices || !givesPositions) return;

@@ -6,8 +6,7 @@
 namespace tovi {
 namespace {
 
-// Special results instead of a position.
-constexpr std::int32_t tied = -1, nothingFound = -2;
+constexpr std::int32_t tied = -1, nothingFound = -2;  // instead of a position
 
 // The type for comparisons: double for integers, because the other number may be outside their range, otherwise the
 // type of the values.
@@ -27,9 +26,9 @@ struct Outcome {
 };
 
 Outcome OutcomeOf(const StackStatistic& statistic, std::int32_t position) {
-  if (position < 0) return {std::max(statistic.undefinedClass, 0) + 0.0, statistic.undefinedClass >= 0};
+  if (position < 0) return {static_cast<double>(std::max(statistic.undefinedClass, 0)), statistic.undefinedClass >= 0};
   const std::vector<double>& values = statistic.valuesOfPositions;
-  if (values.empty()) return {position + 0.0};
+  if (values.empty()) return {static_cast<double>(position)};
   if (position >= std::ssize(values)) return {0, false};
   const double value = values[static_cast<std::size_t>(position)];
   return {value, value == value};
