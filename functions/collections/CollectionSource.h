@@ -14,7 +14,7 @@ struct CollectionSource {
   String name;                    // of the dataset, or of the table of its mosaic
   String serviceName;             // of the image service, or empty
 
-  // The selection from the catalog; a null filter selects all items. The dataset shows only these.
+  // The selection from the catalog; a null filter selects all items. The dataset shows only the selected items.
   ComPtr<QueryFilter> filter;
   ComPtr<IGeometry> queryGeometry;
   bool isClipped = false;     // whether pixels outside the query geometry are NoData
