@@ -1,6 +1,6 @@
 // Computes what changed between two rasters, pixel by pixel: a difference of values, a distance between the vectors of
 // all bands, or the transition from one class to another.
-#include <bandNumbers>
+#include <numbers>
 #include <numeric>
 
 #include "functions/change/ClassTransitions.h"
