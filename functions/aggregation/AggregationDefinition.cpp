@@ -122,8 +122,7 @@ ComPtr<IDoubleArray> AggregationDefinition::ReadBounds(IJSONObject* json, const 
   return MakeDoubleArray(bounds);
 }
 
-// Hand-written documents give the unit by name. If the document has no lists of intervals, those of this object are
-// removed.
+// Hand-written documents give the unit by name. Intervals of this object are removed if the document has none.
 void AggregationDefinition::ReadJSON(Archive& archive) {
   archive(u"Dimension", m_dimension);
   Variant units, kind;

@@ -1,5 +1,4 @@
-// For each pixel, returns which raster or band has the largest, the smallest, the median or some other value, or how
-// many have a value in a range.
+// Returns which raster or band has the largest, smallest, median or given value, or how many values are in a range.
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
 #include "functions/aggregation/StackStatistics.h"
 #include "module/ObjectMap.h"
@@ -139,8 +138,7 @@ void ArgStatisticsFunction::WarnOfAmbiguousTies(const Binding& binding) const {
       FormatString(u"%d is a position, and also the code for ties. UndefinedClass=-1 makes ties NoData.", code));
 }
 
-// Warns if several multidimensional inputs follow each other in time. Positions are then ambiguous, because they start
-// at 0 in each input.
+// Warns if several multidimensional inputs follow each other in time, because positions start at 0 in each input.
 void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const {
   const bool givesPositions = m_statistic.type <= toviArgMedian || m_statistic.type == toviOccurrence;
   if (m_keepsSlices || !givesPositions) return;
@@ -165,8 +163,7 @@ bool ArgStatisticsFunction::GivesUndefinedClass() const {
          std::ranges::find(withTies, m_statistic.type) != std::end(withTies);
 }
 
-// Whether averages of the results make sense: yes for counts, dates and depths, but not for positions, months, or
-// results mixed with the code for ties.
+// Whether results can be averaged, like counts, dates and depths. Positions, months and the code for ties cannot.
 bool ArgStatisticsFunction::HasMeans() const {
   const bool isRecurring = m_isAlongTime && !m_givesDates;
   return UsesRange() || (m_givesDimensionValues && !isRecurring && !GivesUndefinedClass());
@@ -198,8 +195,7 @@ HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
   return S_OK;
 }
 
-// All inputs are read in the first one's type, unless it cannot hold the values of another: clamped to its range,
-// different values would become equal.
+// Chooses a type that can hold the values of all inputs. In a narrower type, different values could become equal.
 HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
   rstPixelType type = m_inputs.front().PixelType();
   for (const Input& input : m_inputs) {
@@ -274,8 +270,7 @@ std::int64_t ArgStatisticsFunction::StackLength() const {
   return length;
 }
 
-// Hosts expect 16 bits if the first input's slice count along all dimensions would need them. The code for ties has to
-// fit, too.
+// The type must hold all positions and the code for ties. Hosts expect 16 bits if the first input has many slices.
 rstPixelType ArgStatisticsFunction::OutputType() const {
   if (m_givesDimensionValues) return rstF64;
   const std::int64_t length =

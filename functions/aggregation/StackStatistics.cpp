@@ -8,8 +8,7 @@ namespace {
 
 constexpr std::int32_t tied = -1, nothingFound = -2;  // instead of a position
 
-// The type for comparisons: double for integers, because the other number may be outside their range, otherwise the
-// type of the values.
+// The type for comparisons. Integers are compared as doubles, because the arguments may be outside their range.
 template <class T>
 using Comparable = std::conditional_t<std::is_integral_v<T>, double, T>;
 
@@ -34,8 +33,7 @@ Outcome OutcomeOf(const StackStatistic& statistic, std::int32_t position) {
   return {value, value == value};
 }
 
-// Each statistic has these methods: Start begins with another pixel, Add receives each of its valid values, and End
-// returns its outcome.
+// The methods of each statistic: Start begins a pixel, Add gets each of its valid values, and End returns its outcome.
 
 class Position {
  public:
@@ -140,8 +138,7 @@ class Occurrence : public Position {
   const Comparable<T> m_searched;
 };
 
-// The median; for an even number of values, the upper of the two in the middle. Equal values keep their order, NaN
-// comes last.
+// The median or, for an even number of values, the upper of the two in the middle. NaN comes last.
 template <class T>
 class Median {
  public:

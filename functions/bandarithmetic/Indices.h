@@ -43,8 +43,7 @@ inline double Quotient(double dividend, double divisor) {
   return divisor == 0 ? 0 : quotient;
 }
 
-// ---- The formulas. Do not regroup their operations: rounding depends on the order, and so does the result if an
-// integer output rounds a half.
+// ---- The formulas. Do not reorder their operations, because rounding would change.
 
 inline constexpr IndexFormula normalizedDifference =
     FormulaOf<2>([](Constants, double a, double b) { return Quotient(a - b, a + b); });
@@ -138,8 +137,7 @@ inline constexpr IndexFormula burnedArea = OfReflectances<2>([](Constants, doubl
 // The help text lists the bands in the formula's order, followed by the constants.
 struct BandIndex : Choice {
   IndexFormula formula = {};
-  // The bands that are used if there is no list and no band has a known wavelength, starting at 1. If all are 0, a list
-  // is required.
+  // The bands, counted from 1, if there is neither a list nor a known wavelength. If all are 0, a list is required.
   std::array<std::int8_t, 6> defaultBands = {};
   bool supports32Bits = false;            // whether the output may have 32-bit integers
   rstPixelType defaultType = rstUnknown;  // of the output for the default bands; unknown: as the input

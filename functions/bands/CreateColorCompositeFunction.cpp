@@ -1,5 +1,4 @@
-// Computes red, green and blue from three expressions over the input's bands, by stacking three band arithmetic
-// functions.
+// Computes red, green and blue from three expressions over the input's bands, and stacks the results.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/sondrel/RadarUtil.h"

@@ -40,6 +40,7 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"blue"))
   ARGUMENT(double, CyanThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"cyan"))
+  // Documents contain this misspelt name.
   ARGUMENT(double, MagitaThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"magenta"))
   ARGUMENT(double, YellowThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
@@ -191,8 +192,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // The result is valid if the first three bands are valid and their colour is allowed. If there are only two bands,
-  // the second one is also used as blue.
+  // Marks the pixels whose colour is allowed as valid. If there are only two bands, the second is also used as blue.
   template <class T, bool isInteger>
   HRESULT FindAllowedPixels(const Request& request, const PixelBlock& pixels, PixelBlock& allowed) const {
     const auto colours = PixelBlock::Create(pixels.Width(), pixels.Height(), 3, pixels.Type());

@@ -22,11 +22,10 @@ class Args final : public FunctionArguments<IGSDFunctionArguments> {
 
 using Points = std::vector<WKSPoint>;
 
-// Positions at which lengths are measured, within a part of a row: 0 is its first pixel, and 1 the last one. A
-// polynomial is interpolated through the nodes, which are distributed like Chebyshev extrema; the other positions test
-// it.
+// Positions at which lengths are measured, within a part of a row: 0 is its first pixel, and 1 the last one. The first
+// six are Chebyshev extrema, through which a polynomial is interpolated. The last two test the polynomial.
 constexpr double positions[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
-constexpr std::size_t nodes = 6;  // the first six positions
+constexpr std::size_t nodes = 6;
 
 // Replaces the measured lengths by those of all pixels from `first` to `end`, with Newton's divided differences. False
 // if the polynomial does not fit a tested length, for instance at the edge of a map.
@@ -144,8 +143,7 @@ class GSDFunction final : public RasterFunction {
   }
 
  private:
-  // Other rasters share the geodata transform, so the terrain is assigned to a copy. The terrain changes the image's
-  // place on the map.
+  // Assigns the terrain to a copy of the transform, which other rasters share, and updates the image's extent.
   static HRESULT PlaceOnTerrain(const Binding& binding, const Grid& native, RasterView& view) {
     ComPtr<IGeodataXform> copy;
     RETURN_IF_FAILED(CopyTransform(view.transform, copy));
@@ -159,7 +157,7 @@ class GSDFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // A sensor model gets the heights from its own terrain.
+  // Sensor models take the heights from the terrain that PutTerrain has set.
   HRESULT Transform(toviTransformDirection direction, Points& points) const {
     return m_transform->TransformPoints(direction, static_cast<std::int32_t>(points.size()), points.data());
   }
@@ -231,8 +229,7 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
   }
 
  protected:
-  // If the output resembled the image, a dataset would read and write the image's raw blocks instead. So this interface
-  // is hidden in that case.
+  // Hides ILeafRasterFunction if datasets could read and write the image's raw blocks instead of the output.
   void* Find(const GUID& requested) noexcept override {
     if (requested != ILeafRasterFunction::iid) return FunctionObject::Find(requested);
     const auto bound = Bound();

@@ -13,8 +13,8 @@ struct Args : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
 };
 
-// Returns an extent of the largest square cells for which the image fits into the box. The upper left corner is kept. A
-// point becomes a tiny extent around it.
+// Returns the extent with the largest square cells that fits into the box, at its upper left corner. If the box is a
+// point, returns a tiny extent around it.
 WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
   double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
   if (cell == 0) {

@@ -22,8 +22,7 @@ std::vector<std::int32_t> UsualIndices(std::int32_t count) {
   return count >= 7 ? std::vector{3, 4} : std::vector{0, 1};
 }
 
-// Properties of the raster take precedence over the arguments, and are copied into them, so that a saved chain contains
-// the indices.
+// Key properties of the raster replace the arguments, so that saved chains contain the indices.
 BandPair GivenBands(const Binding& binding, const Raster& raster) {
   const auto typed = binding.Typed<INDVIFunctionArguments3>();
   std::int32_t index = noBand;

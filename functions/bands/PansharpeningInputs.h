@@ -1,5 +1,4 @@
-// Prepares the images for both pan-sharpening functions. The output has the cells of the panchromatic image and the
-// bands of the multispectral one.
+// Opens the images of both pan-sharpening functions. The output has the cells of PanImage and the bands of MSImage.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"

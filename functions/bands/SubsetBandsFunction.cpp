@@ -37,8 +37,7 @@ struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments>
 
 using Args = BandListArguments<ISubsetBandsFunctionArguments2>;
 
-// Wavelengths are rounded to 0.001 nm, so that the middle of a range equals the number that users type for it, also in
-// micrometres.
+// Rounds to 0.001 nm, so that the middle of a range equals the number that users type, also in micrometres.
 double Rounded(double wavelength) { return std::round(wavelength * 1e3) / 1e3; }
 
 // Returns the mean distance between neighbouring bands.

@@ -7,8 +7,8 @@
 
 namespace tovi {
 
-// Clears the bits of the mask whose flag is 0, from bit `first` on. The flags are 0 or 1. Their number and `first` must
-// be multiples of 8.
+// Clears the bits of the mask, from `first` on, whose flag is 0. All other flags must be 1. Their number and `first`
+// must be multiples of 8.
 void ClearWhereZero(std::span<const std::uint8_t> flags, std::int64_t first, BitMask mask);
 
 // Clears the bits of the mask for which keeps(value) is false. The band must not be complex.
@@ -29,8 +29,7 @@ void KeepWhere(const BandOfBlock& source, BitMask mask, const Keeps keeps) {
 HRESULT ReadMasked(const Input& input, const Request& request, PixelBlock& out,
                    FunctionRef<HRESULT(PixelBlock&)> markInvalid);
 
-// Sets all NoData pixels to a value, for hosts that ignore masks. The type must not be complex. Integers keep the low
-// bits of the value.
+// Writes a value into all NoData pixels, for hosts that ignore masks. The type must not be complex.
 void FillInvalid(PixelBlock& block, double value);
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
-// Continuous Change Detection and Classification (CCDC): fits harmonic models to each pixel's time series, and finds
-// the dates when a new model is needed.
+// Continuous Change Detection and Classification (CCDC): fits harmonic models to the time series of each pixel. A
+// change is a date from which a new model is needed.
 #include <numeric>
 
 #include "functions/change/CCDCFunctionArguments.h"
@@ -92,10 +92,12 @@ void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, 
   if (Failed(CCDCRegression(dates, observed, m_settings, segments))) return;
   for (std::size_t i = 0; i < segments.size(); ++i) {
     const CCDCModelSegment& segment = segments[i];
+    // Segments follow each other without gaps, so the next one begins with the next observation.
     const bool isLast = i + 1 == segments.size();
     const std::size_t first = i == 0 ? 0 : slices.at(static_cast<std::size_t>(segment.first));
     const std::size_t end = isLast ? values.length : slices.at(static_cast<std::size_t>(segment.last) + 1);
     for (std::int32_t band = 0; band < coefficients.Bands(); ++band) {
+      // The requested bands of the output are the coefficients of the first modelled band, then of the second one, …
       const auto model = static_cast<std::size_t>(request.Band(band) / ccdcCoefficients);
       const auto coefficient = static_cast<std::size_t>(request.Band(band) % ccdcCoefficients);
       std::ranges::fill(coefficients[band].subspan(first, end - first), segment.models.at(model)[coefficient]);

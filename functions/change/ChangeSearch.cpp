@@ -63,8 +63,7 @@ double Distance(Histories bands, std::size_t before, std::size_t after, double t
   return sum;
 }
 
-// Detects when a value differs from the last detected one by more than the tolerance, even if it drifted in small
-// steps.
+// Detects values that differ from the last detected one by more than the tolerance, also after many small steps.
 class StepDetector {
  public:
   StepDetector(double first, double tolerance) : m_reference(first), m_tolerance(tolerance) {}
@@ -130,8 +129,7 @@ bool PassesFilters(const ChangeSearch& search, const Segment& segment) {
          Passes(search.endValues, segment.endValue);
 }
 
-// All slices of a segment have its magnitude. A segment ends where the next one starts, and the last one ends at the
-// last slice.
+// All slices of a segment have its magnitude. A segment ends where the next one starts, or at the last slice.
 std::vector<Segment> FindSegments(const ChangeSearch& search, std::span<const double> times,
                                   std::span<const double> magnitudes, std::span<const double> fitted,
                                   std::span<const std::size_t> slices) {

@@ -1,5 +1,4 @@
-// The output classes when two thematic rasters are compared: one for each pair of classes that is kept, and shared ones
-// for all other pairs.
+// The output classes when two thematic rasters are compared: one for each kept pair of classes, and one for the rest.
 #pragma once
 
 #include "functions/change/ClassTable.h"
@@ -11,8 +10,7 @@ class ClassTransitions {
  public:
   static constexpr std::int32_t noData = 65535;  // codes of classes are below it
 
-  // E_INVALIDARG if a table has no class, or if there are too many output classes. E_NOTIMPL for an unknown colour
-  // method, if colours have to be combined.
+  // E_INVALIDARG if a table has no class, or if there are too many output classes. E_NOTIMPL for an unknown `colour`.
   HRESULT Build(ClassTable from, ClassTable to, KeptTransitions kept, TransitionColour colour);
 
   // A pixel's code is the index of its class in this list. Unchanged classes keep their values.

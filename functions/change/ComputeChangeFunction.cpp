@@ -51,7 +51,7 @@ ALSO_FOR_AVX2 void MeasureAngles(const Run<double>& run) {
     if (std::isnan(products[i])) continue;
     const double lengths = std::sqrt(squaresAfter[i] * squaresBefore[i]);
     // Rounding can make the cosine of parallel vectors larger than 1. A zero vector has no direction.
-    products[i] = lengths > 0 ? std::acos(std::clamp(products[i] / lengths, -1.0, 1.0)) : std::bandNumbers::pi / 2;
+    products[i] = lengths > 0 ? std::acos(std::clamp(products[i] / lengths, -1.0, 1.0)) : std::numbers::pi / 2;
   }
 }
 

@@ -41,8 +41,7 @@ using Args = FunctionArguments<IGradientFunctionArguments>;
 
 constexpr double metersPerDegree = 111000;
 
-// Absorbs rounding. Times are whole milliseconds, so a time step that is not a whole number differs from one by more
-// than this.
+// Time steps in days or hours count as whole numbers if they differ by less, because dates have rounding errors.
 constexpr double roundingNoise = 1e-6;
 
 bool IsAmong(std::span<const char16_t* const> texts, TextView text) {
@@ -51,7 +50,8 @@ bool IsAmong(std::span<const char16_t* const> texts, TextView text) {
 
 double SnapToOne(double units) { return std::fabs(units - 1) < roundingNoise ? 1 : units; }
 
-// Returns the number of units between two times. Months and years count as one unit whatever their length.
+// Returns the number of units between two times. Months and years count as one unit whatever their length. 0.083333333
+// is a month in years.
 double UnitsIn(double days, TextView unit) {
   const double whole = std::trunc(days + roundingNoise);
   const bool isMonth = whole >= 28 && whole <= 31;

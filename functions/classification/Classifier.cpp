@@ -6,8 +6,7 @@
 namespace tovi {
 namespace {
 
-// Scales each band to 0 … 1, by its range in the training data, and passes it to `inner`. Bands without a range become
-// 0.
+// Scales each band to 0 … 1, by its range in the training data, for `inner`. Bands without a range become 0.
 class ScalingClassifier final : public Classifier {
  public:
   ScalingClassifier(const ClassifierDefinition& definition, std::unique_ptr<Classifier> inner)

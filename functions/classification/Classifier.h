@@ -15,8 +15,7 @@ struct Samples {
   std::int32_t features;
 
   const double* Feature(std::int32_t feature) const { return values + feature * stride; }
-  // Calls body(part, position of its first sample) for parts of at most `length` samples, which fit into the nearest
-  // cache.
+  // Calls body(part, position of its first sample) for parts of at most `length` samples.
   template <class Body>
   void ForeachPart(std::int64_t length, const Body& body) const {
     for (std::int64_t first = 0; first < count; first += length)
@@ -51,9 +50,8 @@ HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition
 HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinition& definition,
                                std::unique_ptr<Classifier>& out);
 
-// A model must return the position of a class in the definition, and not its value. Values often begin with 1, so each
-// pixel would get the next class. Returns an error message if a label is not a position. Otherwise, returns an empty
-// text.
+// Models must return the position of a class in the definition, and not its value. Returns an error message if a label
+// is not a position; empty if all are.
 template <class Labels>
 String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& labels) {
   const auto classCount = static_cast<double>(definition.classes.size());

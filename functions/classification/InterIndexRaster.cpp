@@ -78,14 +78,14 @@ HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock&
   // The first and the last tile under the block, counted from the upper left corner of the raster.
   std::int64_t west = tileOf(request.column - left), east = tileOf(request.column + block.Width() - 1 - left);
   std::int64_t north = tileOf(request.row - top), south = tileOf(request.row + block.Height() - 1 - top);
-  bool doContinue = true;
+  bool segmentsContinue = true;
   constexpr int mostExtraTiles = 2;  // on each side
-  for (int extraTiles = 0; doContinue; ++extraTiles) {
+  for (int extraTiles = 0; segmentsContinue; ++extraTiles) {
     out = {std::max(left + west * m_tileSize, whole.left), std::max(top + north * m_tileSize, whole.top),
            std::min(left + (east + 1) * m_tileSize, whole.right),
            std::min(top + (south + 1) * m_tileSize, whole.bottom)};
     if (extraTiles == mostExtraTiles) break;
-    RETURN_IF_FAILED(DoSegmentsContinue(request, out, whole, sorted, doContinue));
+    RETURN_IF_FAILED(DoSegmentsContinue(request, out, whole, sorted, segmentsContinue));
     --west;
     --north;
     ++east;

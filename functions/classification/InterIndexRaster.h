@@ -35,8 +35,7 @@ class InterIndexRaster {
   std::int32_t m_tileSize = 0, m_segmentCount = 0;
 };
 
-// Replaces the number of each segment by its position in the list, counted from 1, and all other numbers by 0. Returns
-// false if all are 0.
+// Replaces each number by its position in the list, counted from 1, or by 0. Returns false if all pixels become 0.
 bool NumbersToIndexes(std::span<const std::int32_t> sorted, PixelBlock& numbers);
 
 }  // namespace tovi

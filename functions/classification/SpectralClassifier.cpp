@@ -107,8 +107,7 @@ class SpectralClassifier final : public Classifier {
   }
 
  private:
-  // Returns the largest distance between a pixel and a reference of the class. -1 means that no pixel belongs to the
-  // class.
+  // Returns the largest distance between a pixel and a reference of its class; -1 if no pixel belongs to the class.
   static double LargestDistance(const ClassifierDefinition& definition, std::int32_t index) {
     const std::vector<double>& thresholds = definition.thresholds;
     if (thresholds.empty()) return std::numeric_limits<double>::max();

@@ -7,8 +7,7 @@ namespace tovi {
 
 class SpectralMeasure {
  public:
-  // Measures as many samples at once as fit into the nearest cache, reference by reference. `use` gets the values of
-  // the samples from `first` on.
+  // Compares the samples in parts with each reference. `use` gets the results for the samples from `first` on.
   using ResultHandler = FunctionRef<void(std::size_t reference, std::int64_t first, std::span<const double> values)>;
   static constexpr std::int64_t samplesAtOnce = 64;
 
@@ -34,8 +33,7 @@ struct TargetClassStatistics {
   double scale = 0;                              // of the weighted sum, for CEM and MF
 };
 
-// Weights, bands and background, as the arguments state them. `weights` and `isValid` have a number for each band of
-// each class.
+// The arguments for detectors. `weights` and `isValid` have a number for each band of each class.
 struct TargetArrays {
   std::vector<double> weights;
   std::vector<std::int32_t> isValid;  // above 0 if the band is used

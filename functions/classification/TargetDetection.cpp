@@ -135,8 +135,7 @@ class TargetDetection final : public SpectralMeasure {
     std::copy_n(sums, samplesAtOnce, out);
   }
 
-  // Computes the squared Mahalanobis distances from the background. The matrix is symmetric, so each pair of bands is
-  // used once.
+  // Computes the squared Mahalanobis distances from the background, with half of the symmetric matrix.
   static void Distances(const Background& background, const double* differences, std::int64_t count, double* out) {
     const std::size_t bands = background.bands.size();
     const double* row = background.inverseCovariance.data();

@@ -196,8 +196,7 @@ class TileClassification final : public Classification {
     return bands == m_dimensions.bands ? S_OK : Fail(u"The network needs another number of bands.");
   }
 
-  // A multiple of the network's output, so that its windows are at the same places for all readers and none is computed
-  // twice.
+  // A multiple of the network's output, so that no window is computed twice, and results do not depend on the reader.
   PointPair TileSize() const override {
     constexpr std::int32_t preferredSide = 512;
     const auto side = [](std::int32_t output) { return std::max(preferredSide / output, 1) * output; };

@@ -6,8 +6,7 @@
 
 namespace tovi {
 
-// Replaces the slice references in the arguments of a template, also in the values of variables and in nested
-// templates.
+// Replaces the slice references in the arguments of a template, also in variables and nested templates.
 static HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std::set<IUnknown*>& seen) {
   if (!object || !seen.insert(Query<IUnknown>(object).Get()).second) return S_OK;  // a template may contain itself
   if (const auto nested = Query<IRasterFunctionTemplate>(object)) {

@@ -26,8 +26,7 @@ String PathOf(const Variant& value) {
   return String(CallGetter(ObjectOf<IName>(value), &IName::get_NameString).Text());
 }
 
-// GDAL's own name of a variable, like NETCDF:"a.nc":rain, opens its slices as bands. Opens them as slices instead. Null
-// for other names.
+// Opens a name like NETCDF:"a.nc":rain as slices, because GDAL would open them as bands. Null for other names.
 ComPtr<Raster> OpenSlicesOfVariable(TextView name) {
   const TextView file = FilePathIn(name);
   const auto end = static_cast<std::size_t>(file.data() + file.size() - name.data());
@@ -143,8 +142,7 @@ HRESULT PutSelection(IMosaicFunction& mosaic, IRasterFunctionArguments* argument
                 : mosaic.put_MosaicOperator(static_cast<rstMosaicOperatorType>(operation.lVal));
 }
 
-// Copies the dataset, and applies the selection to its mosaic. This may be the input of functions that pass on the
-// mosaic's catalog.
+// Copies the dataset, and applies the selection to its mosaic, which may be the input of further functions.
 HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source, const Variant& operation,
                      ComPtr<BasicRasterDataset>& out) {
   const auto chain = Query<IFunctionRasterDataset>(dataset.Identity());

@@ -26,8 +26,7 @@ struct CollectionSource {
   bool isMultidimensional = false;      // set it before opening to request a multidimensional collection
 };
 
-// Opens a raster, a table of rasters, or a value that refers to one. A single dated image becomes a series if
-// isMultidimensional is set.
+// Opens a raster, a table of rasters, or its name. A single dated image becomes a series if isMultidimensional is set.
 HRESULT OpenCollection(const Variant& value, CollectionSource& out);
 // Combines the where clauses of the function or its arguments with the catalog's. `definition` is the function's.
 HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source);

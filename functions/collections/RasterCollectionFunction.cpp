@@ -14,9 +14,8 @@ namespace {
 
 using Args = RasterCollectionFunctionArguments;
 
-// Returns the part of the items' extent around `queriedExtent`, aligned to their cells so that pixels are not
-// resampled. Sides up to a tenth of a cell before a cell border are moved to it, because coordinates in texts are
-// rounded.
+// Extends `queriedExtent` to the cells of the items, so that pixels are not resampled. Sides less than a tenth of a
+// cell before a cell border are moved to the border, because coordinates in texts are rounded.
 WKSEnvelope AlignToCells(const WKSEnvelope& items, const WKSEnvelope& queriedExtent, PointPair cell) {
   const double left = std::floor((queriedExtent.xmin - items.xmin) / cell.x + 0.1);
   const double top = std::floor((items.ymax - queriedExtent.ymax) / cell.y + 0.1);
@@ -255,7 +254,9 @@ HRESULT RasterCollectionFunction::PutExtentOfItems(Binding& binding) const {
   RETURN_IF_FAILED(binding.info->get_CellSize(&size));
   const PointPair cell = CoordsOf(size);
   if (!m_source.queriedExtent.IsEmpty()) extent = AlignToCells(extent, m_source.queriedExtent, cell);
-  const double columns = std::trunc(extent.Width() / cell.x + 0.8), rows = std::trunc(extent.Height() / cell.y + 0.8);
+  constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
+  const double columns = std::trunc(extent.Width() / cell.x + rounding),
+               rows = std::trunc(extent.Height() / cell.y + rounding);
   if (!(columns >= 2 && rows >= 2))
     return binding.Refuse(Args::RasterCollection, E_FAIL, u"The selected items cover less than two cells.");
   ComPtr<ISpatialReference> reference;

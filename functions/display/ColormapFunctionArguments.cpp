@@ -121,6 +121,7 @@ HRESULT ColormapFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTe
   });
 }
 
+// Reads the name of a ramp from either argument, or the ramp itself from "ColorRamp".
 HRESULT ColormapFunctionArguments::ReadColorRamp(IJSONObject* json) {
   for (const char16_t* member : {ColorRampName.name, ColorRamp.name}) {
     String name;

@@ -1,5 +1,4 @@
-// Replaces each value by its colour from the raster's colormap, as three bands. Without a colormap, all three bands are
-// the value.
+// Replaces each value by its colour in the raster's colormap, as three bands. Without a colormap, all three are equal.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/loops/Maps.h"

@@ -138,8 +138,7 @@ HRESULT ConstantFunction::ReadValues(const Binding& binding) {
   return S_OK;
 }
 
-// If a raster defines the cells, its pixel type is also used, if it can hold the values. A pixel type that is given
-// explicitly is always used.
+// Replaces the pixel type of a raster that defines the cells if it cannot hold the values. Keeps a type that was given.
 void ConstantFunction::WidenPixelType(const Binding& binding, IRasterInfo3& info) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);

@@ -1,5 +1,4 @@
-// Converts an image in red, green and blue into one band with a colormap. Bind reads the whole image to choose the
-// colours.
+// Converts an RGB image into one band with a colormap. Bind reads the whole image to choose the colours.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"

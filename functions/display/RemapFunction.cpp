@@ -15,8 +15,7 @@ namespace {
 
 using Args = RemapFunctionArguments;
 
-// Returns F32 for fractions, else the first type from the input's on that can hold all outputs, and also the input's
-// values if some pixels keep them.
+// Returns F32 for fractions, else the narrowest type, from the input's on, that can hold all values of the result.
 rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input, bool keepsInput) {
   const auto withInput = [&](rstPixelType type) { return keepsInput ? CommonPixelType(type, input) : type; };
   if (std::ranges::any_of(outputs, [](double output) { return std::floor(output) != output; }))

@@ -37,8 +37,7 @@ class StatisticsHistogramFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // Files store statistics of their own pixels. The values shown as black and white are passed on separately, so that
-  // later steps keep them.
+  // Also states the range as the values for black and white, because a saved file gets statistics of its own pixels.
   void StateShades(Binding& binding, std::int32_t band) const {
     ComPtr<IRasterStatistics> statistics;
     binding.info->get_Statistics(band, &statistics);

@@ -239,8 +239,7 @@ bool StretchFunction::NeedsSample(const Summaries& stored) const {
   return !isRangeGiven && !std::ranges::all_of(stored, isKnown);
 }
 
-// Uses the saved estimate. It is kept apart from the stored statistics, so the output's description is the same before
-// and after saving.
+// Uses the saved estimate. It does not replace m_stored, because saving must not change the output's description.
 HRESULT StretchFunction::UseSavedEstimate(const Binding& binding) {
   const auto& holders = binding.Memory<StretchObject>();
   if (holders.size() != m_stored.size()) return S_OK;  // it belongs to another raster
@@ -287,8 +286,7 @@ bool StretchFunction::ChangesPixels() const {
   return m_type != toviStretchNone || (m_usesGamma && !m_gammas.empty() && std::ranges::count(m_gammas, 1.0) == 0);
 }
 
-// Whether nearly all pixels have the same value, like the sea around an island. A clip would then remove everything
-// else.
+// Whether nearly all pixels have the same value, like the sea around an island, which a clip would hide.
 static bool HoldsOneValue(const PixelRange& clipped, const BandHistogram& histogram) {
   const double bin = (histogram.high - histogram.low) / static_cast<double>(histogram.counts.size());
   return clipped.high - clipped.low <= (bin == 1 ? 0 : bin);
@@ -369,8 +367,7 @@ HRESULT StretchFunction::ComputeCurves(const Input& slice, Curves& out) const {
 
 // ---- reading
 
-// Returns the slice to read. If the stretch adapts to the requested area, it is limited to the whole area that a writer
-// reads block by block.
+// Returns the slice to read. If the stretch adapts to the requested area, returns only the area that a writer reads.
 Input StretchFunction::RequestedSlice(const Request& request) const {
   Input requested = m_input.SliceOf(request);
   if (!m_adaptsToBlocks) return requested;
@@ -378,8 +375,9 @@ Input StretchFunction::RequestedSlice(const Request& request) const {
   const WKSEnvelope part = Intersection(*request.output->view.request, requested.raster->view.grid.extent);
   requested.raster = requested.raster->Copy();
   requested.raster->view.request = part;
+  constexpr double toNearest = 0.5;
   if (!part.IsEmpty())
-    requested.raster->view.grid = SnapGrid(part, grid.CellWidth(), grid.CellHeight(), grid.reference, 0.5);
+    requested.raster->view.grid = SnapGrid(part, grid.CellWidth(), grid.CellHeight(), grid.reference, toNearest);
   return requested;
 }
 

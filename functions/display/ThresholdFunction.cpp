@@ -1,5 +1,4 @@
-// Returns 1 for pixels that reach their band's threshold, else 0. Thresholds are given, or computed from the band's
-// histogram.
+// Returns 1 for pixels that reach the threshold of their band, else 0. Computes missing thresholds from histograms.
 #include <numeric>
 
 #include "functions/display/StretchedStatistics.h"

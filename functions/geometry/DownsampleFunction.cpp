@@ -1,5 +1,4 @@
-// Smooths a raster with a Gaussian before it is resampled to much coarser cells, to avoid aliasing. For finer cells,
-// the raster is unchanged.
+// Smooths a raster with a Gaussian before it is resampled, if the new cells are much coarser, to avoid aliasing.
 #include "functions/geometry/DownsampleFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/Placement.h"
@@ -124,8 +123,7 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
     RETURN_IF_FAILED(blurred->LimitTo(view, column, row, block));
     return ResampleAtCentres(view, *blurred, column, row, block);
   };
-  // Splits large blocks into tiles, because the positions of all pixels are kept in memory, and searched for each
-  // window of the input.
+  // Splits large blocks into tiles, because the positions of all pixels are kept in memory.
   constexpr std::int32_t side = 512;
   if (out.Count() <= std::int64_t{side} * side) return readNeeded(request.column, request.row, out);
   for (std::int32_t top = 0; top < out.Height(); top += side)

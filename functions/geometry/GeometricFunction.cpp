@@ -17,8 +17,7 @@ namespace {
 
 using Args = FunctionArguments<IGeometricFunctionArguments3>;
 
-// Returns the DEM to use, or nothing. The setting "_DEM" overrides the argument "UseDEM", which is false for no DEM, or
-// a DEM itself.
+// Returns the DEM to use, or nothing. UseDEM is false for no DEM, or a DEM itself. The setting "_DEM" overrides it.
 Variant ChooseDem(const BasicFunctionArguments& arguments) {
   Variant choice;
   if (const auto settings = Create<IEnvironmentSettings>(CLSID_EnvironmentSettings)) settings->Get(u"_DEM", &choice);
@@ -164,8 +163,7 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   return IsEmpty(model) ? S_OK : product->put_ProductModel(model);
 }
 
-// `grid` is in the transform's reference already. It keeps its columns and rows unless an extent or cell sizes are
-// given.
+// `grid` has the transform's reference. Its columns and rows only change if an extent or cell sizes are given.
 HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const {
   const Grid& native = NativeGrid();
   const bool hasExtent = Args::Extent.IsGiven(binding);

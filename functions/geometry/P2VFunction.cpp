@@ -65,8 +65,7 @@ HRESULT P2VFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// Finds the index (row * columns + column) of the input pixel under the centre of each pixel in a row of the reader. -1
-// if there is none.
+// For a row of the reader, finds the index of the input pixel under the centre of each pixel; -1 if there is none.
 HRESULT P2VFunction::FindPixels(const Request& request, std::int32_t row, std::vector<std::int64_t>& out) const {
   const Grid& grid = InputGrid();
   std::vector<double> x(out.size()), y(out.size(), request.Y(row + 0.5));

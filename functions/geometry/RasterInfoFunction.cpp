@@ -84,9 +84,8 @@ bool HasDefaultCells(const RasterView& view) {
          isNear(grid.extent.xmax, defaultGrid.extent.xmax) && isNear(grid.extent.ymax, defaultGrid.extent.ymax);
 }
 
-// Returns whether this describes an image whose native pixels and transform are used by later functions, for example to
-// rectify it over a DEM. A placeholder cannot replace such an image, because it lies on the map: an info does not
-// contain the native cells.
+// Whether later functions use the native pixels and the transform, for example to rectify an image over a DEM. Such an
+// image cannot have a placeholder, because an info does not contain the native cells.
 bool DescribesImage(IRasterInfo3* info) {
   const ComPtr<IGeodataXform> transform = CallGetter(info, &IRasterInfo::get_GeodataXform);
   return MovesPixels(transform) && !transform.Query<IAxisAlignedTransform>();
@@ -105,8 +104,7 @@ void CopyPyramidAndStatistics(IRasterInfo3& from, IRasterInfo3& to) {
   }
 }
 
-// Writes the properties into the info. The cells are on the map, because the native cells of a missing input are
-// unknown.
+// Writes the properties into the info, with cells on the map, because a missing input has no known native cells.
 void PutOnMap(const StatedProperties& properties, IRasterInfo3& info) {
   const ComPtr<IEnvelope> extent = MakeEnvelope(properties.extent, properties.reference);
   info.put_GeodataXform(MakeIdentityTransform(properties.reference));

@@ -109,8 +109,7 @@ void RasterInfoObject::SnapshotKeyProperties() {
   for (std::int32_t band = 0; const ComPtr<IPropertySet> set = StoredSet(band); ++band) fill(band, set);
 }
 
-// Returns whether a TIFF file states more overview levels than possible. That means that they are not stored, but
-// computed when they are read.
+// Whether a TIFF file states more overview levels than possible. They are then not stored, but computed by reads.
 bool RasterInfoObject::HasNoRealPyramid() const {
   constexpr std::int32_t impossibleLevel = 42;
   std::int32_t level = -1;

@@ -16,11 +16,9 @@ class RasterInfoObject final
   IRasterInfo3* PreviousInfo() const { return m_previousInfo; }
   void PutCachedInfo(IRasterInfo3* info) { m_cachedInfo = info; }
   void PutMissing(const String& text) { m_missing = text; }  // empty if the input is not missing
-  // Stores the description and the files of the input, and after a successful Bind its key properties. Does nothing if
-  // a description is stored already.
+  // Stores the description, the files and, after Bind, the key properties of the input, if none are stored yet.
   HRESULT StoreDescription(const ComPtr<Raster>& input);
-  // Returns whether the transform differs from that of the last Bind. Then the dataset's stored properties are
-  // outdated.
+  // Whether the transform differs from that of the last Bind, so that the dataset's stored properties are outdated.
   bool IsNewTransform(IGeodataXform* transform) const;
   HRESULT RememberTransform(IGeodataXform* transform);
 

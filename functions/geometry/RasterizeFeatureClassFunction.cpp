@@ -200,8 +200,7 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
 
 // ---- reading
 
-// Searches for features whose envelopes are near the block. `out` stays null if the block cannot be projected to their
-// reference.
+// Searches for features near the block. `out` stays null if the block cannot be projected to their reference.
 HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const PixelBlock& block,
                                               IFeatureCursor** out) const {
   const Grid& grid = request.grid;

@@ -267,8 +267,7 @@ HRESULT ReprojectFunction::ConvertRow(const Request& request, std::int32_t row, 
   return S_OK;
 }
 
-// Reads the height at the centre of each pixel, and converts it for that place. Works in strips, because one block may
-// cover the whole input.
+// Reads the heights, and converts them at the centre of each pixel. Works in strips, to limit the memory.
 HRESULT ReprojectFunction::ReadHeights(const Request& request, PixelBlock& out) const {
   if (out.Bands() != 1) return E_INVALIDARG;
   if (!CanHoldHeights(m_input.PixelType()) || !CanHoldHeights(out.Type())) return E_NOTIMPL;

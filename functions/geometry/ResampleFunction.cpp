@@ -58,8 +58,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
 
   m_method = Args::ResamplingType(binding);
   // If the cells to aggregate are not the stored ones, for example in another projection, the raster resamples to them
-  // with the same method. Directions cannot be averaged by band, and cells of a given size take the nearest stored
-  // value.
+  // with the same method. Directions cannot be averaged, and cells of a given size take the nearest stored value.
   const bool readsNearest = hasGivenSize || m_method == aggregateVectorAverage;
   const auto method = static_cast<rstResamplingTypes>(m_method);
   if (IsAggregate(m_method)) view.ChooseMethod(readsNearest ? rstNearest : method);
