@@ -130,7 +130,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     const double maximum = std::ldexp(1.0, bits) - 1;
     if (bits < 1 || std::isinf(maximum)) return binding.Refuse(Args::PixelBitDepth, E_INVALIDARG);
 
-    m_isGrey = m_input.BandCount() == (FindOpacity(*m_input.raster) == noBand ? 1 : 2);
+    m_isGrey = m_input.BandCount() == (FindOpacity(*m_input.raster) == noBand ? 1 : 2);  // one band besides opacity
     m_maximum = maximum;
     m_percentiles = {Args::LowHistogramThreshold(binding), Args::HighHistogramThreshold(binding)};
     const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;

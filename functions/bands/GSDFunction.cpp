@@ -210,7 +210,7 @@ class GSDFunction final : public RasterFunction {
   PointPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
   bool m_isSmooth = false;        // the position of a pixel only depends on the map projection
-  bool m_resemblesImage = false;  // whether it has the image's number of bands and pixel type
+  bool m_resemblesImage = false;  // whether the output has the image's number of bands and pixel type
 };
 
 class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRasterFunction> {

@@ -208,7 +208,7 @@ class KauthThomasFunction final : public RasterFunction {
   const TasseledCap* m_cap = nullptr;
 };
 
-// The components have none of the properties of the original bands, except that they have no scale and offset.
+// The components have no band properties, except for the scale and offset that the function declares.
 class KauthThomasObject final : public FunctionObject<KauthThomasFunction> {
  public:
   using FunctionObject::FunctionObject;

@@ -93,7 +93,8 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
         indices[i]));
   }
   Input position;
-  const auto noRaster = std::max<std::int32_t>(100, static_cast<std::int32_t>(m_rasterCount));  // above all positions
+  const auto noRaster =
+      std::max<std::int32_t>(100, static_cast<std::int32_t>(m_rasterCount));  // above all positions; usually 100
   RETURN_IF_FAILED(binding.OpenResult(Args::MosaicCriteria,
                                       {u"ArgStatisticsFunction",
                                        {{u"Rasters", indices},

@@ -22,7 +22,7 @@ static bool Normalise(std::vector<double>& weights) {
   return true;
 }
 
-// Returns how many cells of `counted` one cell of `covering` covers, along the side with fewer.
+// Returns how many cells of `counted` lie along the width or the height of a cell of `covering`: the smaller number.
 static double CountCells(const Grid& counted, const Grid& covering) {
   RasterView view;
   view.grid = covering;

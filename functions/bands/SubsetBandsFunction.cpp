@@ -42,7 +42,7 @@ double Rounded(double wavelength) { return std::round(wavelength * 1e3) / 1e3; }
 
 // Returns the mean distance between neighbouring bands.
 double SpacingOf(const std::vector<BandWithWavelength>& bands) {
-  constexpr double spacingOfSingleBand = 10000;
+  constexpr double spacingOfSingleBand = 10000;  // so large that the band is near any requested wavelength
   double sum = 0;
   for (std::size_t i = 1; i < bands.size(); ++i) sum += std::fabs(bands[i - 1].wavelength - bands[i].wavelength);
   return bands.size() == 1 ? spacingOfSingleBand : sum / static_cast<double>(bands.size() - 1);

@@ -24,8 +24,8 @@ void KeepWhere(const BandOfBlock& source, BitMask mask, const Keeps keeps) {
   }
 }
 
-// Reads the input into the block, and calls `markInvalid` to mark pixels as NoData. It gets the pixels in the type of
-// the input, so that the result does not depend on the type of the block.
+// Reads the input into the block, and calls `markInvalid` to mark pixels as NoData. This function gets the pixels in
+// the type of the input, so that the result does not depend on the type of the block.
 HRESULT ReadMasked(const Input& input, const Request& request, PixelBlock& out,
                    FunctionRef<HRESULT(PixelBlock&)> markInvalid);
 

@@ -82,7 +82,7 @@ void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, 
   std::vector<std::size_t> slices;
   for (std::size_t i = 0; i < values.length; ++i)
     if (m_series.IsComplete(values, i)) slices.push_back(i);
-  if (slices.size() <= fewestSlices) return;  // a model needs one observation more than Bind requires slices
+  if (slices.size() <= fewestSlices) return;  // a model needs more observations than the slices that Bind requires
   const std::vector<double> dates = ListOf(slices, [&](std::size_t slice) { return m_dates[slice]; });
   std::vector<std::vector<double>> observed(static_cast<std::size_t>(values.Bands()));
   for (std::int32_t band = 0; band < values.Bands(); ++band)

@@ -15,7 +15,7 @@ inline bool Passes(const std::optional<Interval>& filter, double value) { return
 
 struct ChangeSearch {
   toviChangeType type = toviLatestChange;
-  double tolerance = 0;           // values count as equal if they differ by at most this
+  double tolerance = 0;           // values count as equal up to this difference
   std::optional<Interval> times;  // in days
   // For segments of LandTrendr only.
   toviSegmentDate date = toviSegmentStart;

@@ -20,7 +20,8 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t ofFirstRaster = -1;  // or, if the items of a mosaic are composited, of the mosaic
+// The extent or the cell size of the first raster or, if the items of a mosaic are composited, of the mosaic.
+constexpr std::int32_t ofFirstRaster = -1;
 
 struct IGeometricMedianFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B4803290-E619-4775-9212-8A601EA39F56"_guid;

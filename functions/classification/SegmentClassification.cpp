@@ -9,7 +9,7 @@ namespace {
 
 using Args = ClassifyFunctionArguments;
 
-// Most columns or rows of a block, because it is read with all the surroundings of its segments.
+// Limits the columns and rows of a block, because it is read with the surroundings of its segments.
 constexpr std::int32_t largestBlock = 6144;
 constexpr std::int32_t partSize = 1024;  // size of the parts in which these surroundings are read
 

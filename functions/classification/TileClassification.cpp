@@ -28,7 +28,7 @@ struct Result {
   std::vector<float> values = std::vector<float>(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
 };
 
-// The library that runs networks. Its file is next to that of this library, and it stays loaded until the process ends.
+// The library that runs networks. Its file is next to the file of this library. It stays loaded until the process ends.
 class NetworkRunner {
  public:
   static NetworkRunner* Shared() {

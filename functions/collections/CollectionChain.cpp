@@ -12,7 +12,7 @@ using Args = RasterCollectionFunctionArguments;
 
 Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
-// Returns a raster that always shows this slice, whichever its reader requests.
+// Returns a raster that always shows this slice, even if its reader requests another one.
 ComPtr<Raster> FixSlice(const Raster& raster, SliceDefinition slice) {
   const ComPtr<Raster> fixed = raster.Copy();
   fixed->view.slices = std::move(slice);

@@ -156,7 +156,7 @@ HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source
   if (values) values = values->Copy();
   if (const auto mosaic = copy.Query<IMosaicFunction>()) {
     RETURN_IF_FAILED(PutSelection(*mosaic, values, source, operation));
-  } else if (values && !copy.Query<IMultidimensionalRasterFunctionImpl>()) {  // its input is a file with slices
+  } else if (values && !copy.Query<IMultidimensionalRasterFunctionImpl>()) {  // that function reads a file with slices
     for (const char16_t* name : {u"Raster", u"RasterCollection"}) {
       ComPtr<Raster> input;
       ComPtr<BasicRasterDataset> selected;

@@ -28,7 +28,7 @@ struct CollectionSource {
 
 // Opens a raster, a table of rasters, or its name. A single dated image becomes a series if isMultidimensional is set.
 HRESULT OpenCollection(const Variant& value, CollectionSource& out);
-// Combines the where clauses of the function or its arguments with the catalog's. `definition` is the function's.
+// Selects items by the arguments and the catalog's where clause. `definition` replaces the argument WhereClause.
 HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source);
 // Selects items in a copy of the mosaic, because other functions use the catalog, too. `operation` is the code of a
 // mosaic operator, the operator object, or empty.

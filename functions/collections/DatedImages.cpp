@@ -13,7 +13,7 @@
 namespace tovi {
 namespace {
 
-// A pattern, and the positions of year, month, day, hour, minute and second in it, or 0.
+// A pattern, and its groups that contain year, month, day, hour, minute and second; 0 if there is no such group.
 struct DateFormat {
   std::regex pattern;
   std::array<std::size_t, 6> groups;

@@ -39,7 +39,7 @@ TextView StatisticOf(const ComPtr<IRasterFunction>& chain) {
   }
 }
 
-// Replaces the cell_methods of the collection's own slices for variables whose slices join several of them.
+// Replaces the attribute cell_methods of variables whose slices join several slices of the collection.
 void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<CubeVariable> variables) {
   constexpr const char16_t* attribute = u"cell_methods";
   for (CubeVariable& variable : variables) {
@@ -210,7 +210,8 @@ HRESULT RasterCollectionFunction::ClipToQuery(const Binding& binding) {
   return S_OK;
 }
 
-// All slices get the bands and the pixel type of the one that joins the most rasters, since it has the largest sums.
+// All slices get the bands and the pixel type of the slice that joins the most rasters, because its sums are the
+// largest.
 HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   ComPtr<Raster> fullest;
   const std::int32_t slice = FullestSlice(m_plan);
@@ -385,7 +386,7 @@ HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) 
   return m_rasterCount > manyRasters ? ReadTiles(input, request, out) : input.Read(request, out);
 }
 
-// Functions of many rasters read all of them for a block, so large blocks are split.
+// Splits large blocks, because all rasters of the slice are read for each block.
 HRESULT RasterCollectionFunction::ReadTiles(const Input& input, const Request& request, PixelBlock& out) const {
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
   const std::int64_t costPerPixel = std::int64_t{out.Bands()} * out.BytesPerPixel() * m_rasterCount / 2;

@@ -1,4 +1,4 @@
-// A set of rasters that a host iterates over. Its own pixels are those of the first item.
+// A set of rasters that a host iterates over. The output has the pixels of the first item.
 #include "functions/collections/RastersetFunction.h"
 #include "functions/collections/RastersetFunctionArguments.h"
 #include "functions/collections/RastersetItems.h"

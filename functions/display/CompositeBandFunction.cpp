@@ -23,6 +23,7 @@ const char16_t* NameOfList(const BasicFunctionArguments& arguments) {
   return Args::Rasters;
 }
 
+// A template that only wraps the list has another default than the class of arguments.
 std::int32_t CellsizeRule(const Binding& binding) {
   if (binding.Typed<ICompositeBandFunctionArguments>()) return Args::CellsizeType(binding);
   return Args::CellsizeType.IfGiven(binding).value_or(toviCellsizeLargest);

@@ -1,5 +1,5 @@
-// Maps a range of each band's values to the output range, for display. The range comes from statistics or histograms:
-// those in the arguments, the input's own, an estimate from a sample, or those of the requested block.
+// Maps a range of each band's values to the output range, for display. The range comes from statistics or histograms,
+// which are given, stored with the input, estimated from a sample, or computed from the requested block.
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"

@@ -121,7 +121,8 @@ HRESULT ThresholdFunction::ReadHistograms(const Binding& binding) {
   return S_OK;
 }
 
-// Returns the given histograms, else those stored with the dataset if all bands have them, else those of a sample.
+// Returns the given histograms. If there are none, returns the stored ones if all bands have one, else those of a
+// sample.
 HRESULT ThresholdFunction::FindHistograms(const Input& slice, std::vector<BandHistogram>& out) const {
   out = m_histograms;
   if (!out.empty()) return S_OK;

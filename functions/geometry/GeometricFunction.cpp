@@ -135,7 +135,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   if (ElevationSettingsOf(given)) RETURN_IF_FAILED(RefuseImageOnMap(binding, m_input));
   if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
   const bool appends = Args::AppendGeodataXform(binding) && MovesPixels(original);
-  // A transform without a spatial reference has the same one before and after.
+  // A transform without a spatial reference does not change the reference of the coordinates.
   if (!IsValidSpatialReference(MapReferenceOf(given)))
     given->put_SpatialReference(appends ? MapReferenceOf(original) : NativeGrid().reference);
   if (appends && !MovesPixels(given)) return m_transform->put_SpatialReference(MapReferenceOf(given));

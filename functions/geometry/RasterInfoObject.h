@@ -1,4 +1,4 @@
-// The raster info function object. It remembers enough about its input to describe it without opening it.
+// The raster info function object. It stores a description of its input, for a Bind that does not open the input.
 #pragma once
 
 #include "platform/pelmora/arguments/Placeholder.h"

@@ -124,7 +124,7 @@ void ReprojectFunction::StateUnitOfHeights(Binding& binding) const {
   binding.StateUnit(IsLength(unitOfSystem) ? SymbolOfUnit(unitOfSystem) : u"");
 }
 
-// For a raster without a spatial reference: assumes that of the output, unless the coordinates do not fit it.
+// A raster without a spatial reference is assumed to have that of the output, unless the coordinates do not fit it.
 HRESULT ReprojectFunction::AssumeReferenceOfOutput(const Binding& binding) const {
   constexpr double farthest = 360, highest = 90, rounding = 1e-6;
   const WKSEnvelope& box = m_input.raster->view.grid.extent;
