@@ -31,13 +31,14 @@ constexpr std::size_t nodes = 6;
 // if the polynomial does not fit a tested length, for instance at the edge of a map.
 bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t first, std::int64_t end) {
   constexpr double largestError = 1e-8;  // relative to the length; rounding to single precision is a larger error
-  std::array<double, nodes> c;
-  std::copy_n(lengths.begin(), nodes, c.begin());
+  std::array<double, nodes> coefficients;
+  std::copy_n(lengths.begin(), nodes, coefficients.begin());
   for (std::size_t order = 1; order < nodes; ++order)
-    for (std::size_t i = nodes - 1; i >= order; --i) c[i] = (c[i] - c[i - 1]) / (positions[i] - positions[i - order]);
-  const auto lengthAt = [&c](double position) {
-    double length = c.back();
-    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (position - positions[i]) + c[i];
+    for (std::size_t i = nodes - 1; i >= order; --i)
+      coefficients[i] = (coefficients[i] - coefficients[i - 1]) / (positions[i] - positions[i - order]);
+  const auto lengthAt = [&coefficients](double position) {
+    double length = coefficients.back();
+    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (position - positions[i]) + coefficients[i];
     return length;
   };
   for (std::size_t i = nodes; i < std::size(positions); ++i)

@@ -191,6 +191,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
                                               .grid = m_input.raster->view.grid,
                                               .onlyRequestedBands = true}));
   CopyPyramidAndStatistics(*info, *binding.info);
+  // Sets the error information for hosts, but Bind succeeds.
   if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
   return S_OK;
 }
