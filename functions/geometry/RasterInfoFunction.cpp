@@ -48,7 +48,7 @@ class Source {
     return OpenRaster(m_value, out);
   }
 
-  // Returns the message for an input that cannot be opened. GrantCloudAccess removes the secret signature of its path.
+  // Returns the message for an input that cannot be opened. The secret signature of its path is not shown.
   String MissingText() const {
     const BString name = CallGetter(ObjectOf<IName>(m_value), &IName::get_NameString);
     return FormatString(u"Missing raster: [%s]",
