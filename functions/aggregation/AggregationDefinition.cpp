@@ -6,6 +6,7 @@
 namespace tovi {
 namespace {
 
+// The class version for each document version; -1 if the document cannot store the class.
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, 2};
 constexpr PersistedClass about{CLSID_AggregationDefinition, u"AggregationDefinition", versions};
 
@@ -95,7 +96,7 @@ void AggregationDefinition::Persist(Archive& archive) {
   if (archive.reads || m_starts) PersistLists(archive);
 }
 
-// Dates may be texts, or whole numbers like 2020 and 20200131. The last interval includes its whole end date.
+// Dates may be texts, or whole numbers like 2020 and 20200131. A date for the last side means its end.
 bool AggregationDefinition::ReadBound(const Variant& written, Side side, double& out) {
   String text = written.vt == VT_BSTR ? String(View(written.bstrVal)) : String();
   if (written.vt != VT_BSTR) {
@@ -121,8 +122,7 @@ ComPtr<IDoubleArray> AggregationDefinition::ReadBounds(IJSONObject* json, const 
   return MakeDoubleArray(bounds);
 }
 
-// Hand-written documents give the unit by name. Without lists the definition has no explicit intervals, even if it had
-// some before.
+// Hand-written documents give the unit by name. Intervals of this object are removed if the document has none.
 void AggregationDefinition::ReadJSON(Archive& archive) {
   archive(u"Dimension", m_dimension);
   Variant units, kind;
@@ -133,13 +133,13 @@ void AggregationDefinition::ReadJSON(Archive& archive) {
   const auto unknown = m_units == toviTimeUnknown ? To<String>(units) : String();
   m_fault = unknown.empty() ? String() : NoSuchTimeUnits(unknown);
   archive(u"IntervalValue", m_interval);
-  const auto bound = [&](const char16_t* name, Side side, double& member) {
+  const auto readBound = [&](const char16_t* name, Side side, double& member) {
     Variant written;
     archive(name, written);
     if (!IsEmpty(written)) ReadBound(written, side, member);
   };
-  bound(u"Minimum", Side::First, m_minimum);
-  bound(u"Maximum", Side::Last, m_maximum);
+  readBound(u"Minimum", Side::First, m_minimum);
+  readBound(u"Maximum", Side::Last, m_maximum);
   archive(u"Duration", m_duration);
   m_starts = ReadBounds(archive.json, u"minValues", Side::First);
   m_ends = ReadBounds(archive.json, u"maxValues", Side::Last);

@@ -1,5 +1,4 @@
-// For each pixel, returns which raster or band has the largest, the smallest, the median or some other value, or how
-// many have a value in a range.
+// Returns which raster or band has the largest, smallest, median or given value, or how many values are in a range.
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
 #include "functions/aggregation/StackStatistics.h"
 #include "module/ObjectMap.h"
@@ -13,18 +12,18 @@ namespace {
 
 using Args = ArgStatisticsFunctionArguments;
 
-// The bands of this input have the positions `position`, `position` + 1, …
+// An input, and the position of its first band. The next bands have the next positions.
 struct PlacedInput {
   Input input;
   std::int32_t position;
 };
 
-// The coordinate of a raster that is fixed to one slice, like those in the lists of a collection: on the named
-// dimension, or on the first one if there is no name.
+// Where a raster that is fixed to one slice lies on a dimension.
 struct SliceCoordinate {
   const CubeDimension* dimension = nullptr;  // null for other rasters
   double value = noNumber;
 };
+// Returns the coordinate on the named dimension or, if the name is empty, on the first one.
 SliceCoordinate CoordinateOf(const Raster& raster, TextView name) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!raster.view.slicesAreFixed || !dataset || !dataset->About().slices) return {};
@@ -112,7 +111,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
   output.values = HasMeans() ? ResultValues::NewQuantity : ResultValues::Codes;
   output.pixelType = OutputType();
-  binding.NameBands({u"Band_1"});  // it shows none of the input's wavelengths
+  binding.NameBands({u"Band_1"});  // because the output shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
   WarnOfAmbiguousTies(binding);
@@ -139,7 +138,7 @@ void ArgStatisticsFunction::WarnOfAmbiguousTies(const Binding& binding) const {
       FormatString(u"%d is a position, and also the code for ties. UndefinedClass=-1 makes ties NoData.", code));
 }
 
-// Slices of several inputs share positions. Positions are then ambiguous if the inputs follow each other in time.
+// Warns if several multidimensional inputs follow each other in time, because positions start at 0 in each input.
 void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const {
   const bool givesPositions = m_statistic.type <= toviArgMedian || m_statistic.type == toviOccurrence;
   if (m_keepsSlices || !givesPositions) return;
@@ -164,8 +163,7 @@ bool ArgStatisticsFunction::GivesUndefinedClass() const {
          std::ranges::find(withTies, m_statistic.type) != std::end(withTies);
 }
 
-// Whether averages of the results make sense: yes for counts, dates and depths, but not for positions, months, or
-// results mixed with the code for ties.
+// Whether results can be averaged, like counts, dates and depths. Positions, months and the code for ties cannot.
 bool ArgStatisticsFunction::HasMeans() const {
   const bool isRecurring = m_isAlongTime && !m_givesDates;
   return UsesRange() || (m_givesDimensionValues && !isRecurring && !GivesUndefinedClass());
@@ -197,8 +195,7 @@ HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
   return S_OK;
 }
 
-// All inputs are read in the first one's type, unless it cannot hold the values of another: clamped to its range,
-// different values would become equal.
+// Chooses a type that can hold the values of all inputs. In a narrower type, different values could become equal.
 HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
   rstPixelType type = m_inputs.front().PixelType();
   for (const Input& input : m_inputs) {
@@ -273,8 +270,7 @@ std::int64_t ArgStatisticsFunction::StackLength() const {
   return length;
 }
 
-// Hosts expect 16 bits if the first input's slice count along all dimensions would need them. The code for ties has to
-// fit, too.
+// The type must hold all positions and the code for ties. Hosts expect 16 bits if the first input has many slices.
 rstPixelType ArgStatisticsFunction::OutputType() const {
   if (m_givesDimensionValues) return rstF64;
   const std::int64_t length =

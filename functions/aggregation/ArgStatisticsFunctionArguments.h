@@ -1,4 +1,4 @@
-// Arguments of the arg statistics function.
+// Arguments of the arg statistics function, which returns where the maximum and so on occurs in a series.
 #pragma once
 
 #include "platform/pelmora/arguments/AggregationFunction.h"
@@ -61,7 +61,7 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
           u"Whether rasters are compared slice by slice. Otherwise, all slices of all rasters are compared together.")
 };
 
-struct IArgStatisticsFunctionArguments2 : Interface<IArgStatisticsFunctionArguments> {
+struct IArgStatisticsFunctionArguments2 : Interface<IArgStatisticsFunctionArguments> {  // adds nothing; hosts query it
   static constexpr GUID iid = "DE592077-599E-436D-A66D-1DAE75412399"_guid;
 };
 

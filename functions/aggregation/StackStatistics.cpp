@@ -6,11 +6,9 @@
 namespace tovi {
 namespace {
 
-// Special results instead of a position.
-constexpr std::int32_t tied = -1, nothingFound = -2;
+constexpr std::int32_t tied = -1, nothingFound = -2;  // instead of a position
 
-// The type for comparisons: double for integers, because the other number may be outside their range, otherwise the
-// type of the values.
+// The type for comparisons. Integers are compared as doubles, because the arguments may be outside their range.
 template <class T>
 using Comparable = std::conditional_t<std::is_integral_v<T>, double, T>;
 
@@ -27,16 +25,15 @@ struct Outcome {
 };
 
 Outcome OutcomeOf(const StackStatistic& statistic, std::int32_t position) {
-  if (position < 0) return {std::max(statistic.undefinedClass, 0) + 0.0, statistic.undefinedClass >= 0};
+  if (position < 0) return {static_cast<double>(std::max(statistic.undefinedClass, 0)), statistic.undefinedClass >= 0};
   const std::vector<double>& values = statistic.valuesOfPositions;
-  if (values.empty()) return {position + 0.0};
+  if (values.empty()) return {static_cast<double>(position)};
   if (position >= std::ssize(values)) return {0, false};
   const double value = values[static_cast<std::size_t>(position)];
   return {value, value == value};
 }
 
-// Each statistic has these methods: Start begins with another pixel, Add receives each of its valid values, and End
-// returns its outcome.
+// The methods of each statistic: Start begins a pixel, Add gets each of its valid values, and End returns its outcome.
 
 class Position {
  public:
@@ -141,8 +138,7 @@ class Occurrence : public Position {
   const Comparable<T> m_searched;
 };
 
-// The median; for an even number of values, the upper of the two in the middle. Equal values keep their order, NaN
-// comes last.
+// The median or, for an even number of values, the upper of the two in the middle. NaN comes last.
 template <class T>
 class Median {
  public:

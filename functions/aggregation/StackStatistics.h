@@ -9,11 +9,10 @@ namespace tovi {
 
 struct StackStatistic {
   toviArgStatisticsType type = toviArgMax;
-  // Integers are compared with whole numbers, also if a series holds them as floating-point numbers. The range includes
-  // its ends.
+  // The range for counts, including its ends, and the value to search for.
   double low = std::numeric_limits<double>::lowest(), high = std::numeric_limits<double>::max();
   double value = std::numeric_limits<double>::max();
-  PixelPrecision precision = {};      // precision in which values are compared with these numbers
+  PixelPrecision precision = {};      // to which these numbers are rounded before they are compared with pixels
   std::int32_t comparison = 0;        // a toviOccurrenceComparison
   std::int32_t undefinedClass = 100;  // code of ties and of pixels without a value; if negative, they are NoData
   bool allowsTies = true;             // if false, the first or the last occurrence counts

@@ -29,7 +29,7 @@ const std::vector<BandFinder::Band>& BandFinder::Bands() {
 
 std::int32_t BandFinder::FindByWavelength(double nanometres) {
   const std::int32_t band = FindBand(nanometres);
-  if (band < 0) return band;
+  if (band == noBand) return noBand;
   m_wavelengths.push_back(nanometres);
   m_found.push_back(band);
   return band;
@@ -45,7 +45,7 @@ HRESULT BandFinder::CheckFound(const char16_t* argument) const {
 // nearest centre.
 std::int32_t BandFinder::FindBand(double nanometres) {
   const std::vector<Band>& bands = Bands();
-  if (!(nanometres > 0) || bands.empty()) return -1;
+  if (!(nanometres > 0) || bands.empty()) return noBand;
   for (const Band& band : bands)
     if (band.spectrum.centre == nanometres) return band.index;
 
@@ -57,8 +57,8 @@ std::int32_t BandFinder::FindBand(double nanometres) {
     const bool ascends = std::ranges::is_sorted(bands, {}, &Band::Middle);
     return (ascends ? matching.front() : *std::ranges::min_element(matching, {}, distance)).index;
   }
-  // With a single centre, the spacing of the bands is unknown.
-  return bands.size() > 1 ? std::ranges::min_element(bands, {}, distance)->index : -1;
+  // The nearest of several bands counts at any distance, but a single band only if it matches.
+  return bands.size() > 1 ? std::ranges::min_element(bands, {}, distance)->index : noBand;
 }
 
 }  // namespace tovi

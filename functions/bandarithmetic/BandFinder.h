@@ -17,7 +17,7 @@ class BandFinder {
 
   // Whether wavelengths are known for some of the bands that are not bad.
   bool HasWavelengths() { return !Bands().empty(); }
-  // Returns the index of the band that matches the wavelength best; -1 if there is none. Bad bands are never returned.
+  // Returns the index of the band that matches the wavelength best; noBand if there is none. Ignores bad bands.
   std::int32_t FindByWavelength(double nanometres);
   // Calls CheckFoundBands for all bands that FindByWavelength has found.
   HRESULT CheckFound(const char16_t* argument) const;

@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-constexpr TextView signs = u"+-*/^";  // signs of the steps, beginning with Add
+constexpr TextView signs = u"+-*/^";  // in the order of Step::Kind, beginning with Add
 constexpr const char16_t* onlySigns = u"Only + - * / ^ work here. Use RasterCalculator for functions and comparisons";
 
 struct SyntaxError {
@@ -112,7 +112,8 @@ class Expression::Parser {
     const std::size_t start = m_position;
     double number = 0;
     if (IsDigit(m_text[m_position]) || m_text[m_position] == u'.') {
-      if (!ReadNumber(true, number)) Fail(start, u"This is not a number");
+      constexpr bool mayHaveExponent = true;
+      if (!ReadNumber(mayHaveExponent, number)) Fail(start, u"This is not a number");
       return Add({.kind = Step::Number, .number = static_cast<float>(number)});
     }
     const TextView word = Word();
@@ -126,10 +127,11 @@ class Expression::Parser {
       Fail(start, word.empty() ? u"A band or a number is missing" : m_finder.MissingBandMessage(word));
     ++m_position;
     SkipBlanks();
-    if (!ReadNumber(false, number)) Fail(start, u"A wavelength is missing");
+    constexpr bool mayHaveExponent = false;
+    if (!ReadNumber(mayHaveExponent, number)) Fail(start, u"A wavelength is missing");
     if (!m_finder.HasWavelengths()) Fail(start, u"The raster does not state the wavelengths of its bands");
     const std::int32_t band = m_finder.FindByWavelength(letter == u'n' ? number : number * 1000);
-    if (band < 0) Fail(start, u"The raster has no such band");
+    if (band == noBand) Fail(start, u"The raster has no such band");
     AddBand(band);
   }
 

@@ -43,8 +43,7 @@ inline double Quotient(double dividend, double divisor) {
   return divisor == 0 ? 0 : quotient;
 }
 
-// ---- The formulas. Do not regroup their operations: rounding depends on the order, and so does the result if an
-// integer output rounds a half.
+// ---- The formulas. Do not reorder their operations, because rounding would change.
 
 inline constexpr IndexFormula normalizedDifference =
     FormulaOf<2>([](Constants, double a, double b) { return Quotient(a - b, a + b); });
@@ -93,11 +92,12 @@ inline constexpr IndexFormula greenness =
       return a * -0.2848 - b * 0.2435 - c * 0.5436 + d * 0.7243 + e * 0.084 - f * 0.18;
     });
 
-// Returns three ratios as one image. For single-precision bands, the product with 100 is rounded to single precision.
+// For single-precision bands, the product is also rounded to single precision.
 inline double Hundredfold(Constants c, double value) {
   return c.single ? static_cast<double>(static_cast<float>(100 * value)) : 100 * value;
 }
 inline double OneIfZero(double value) { return value == 0 ? 1 : value; }
+// Returns three ratios, which are shown as red, green and blue.
 inline constexpr IndexFormula rockRatios =
     FormulaOf<5>([](Constants k, double a, double b, double c, double d, double e) {
       return std::array{Hundredfold(k, d) / OneIfZero(e), Hundredfold(k, d) / OneIfZero(a),
@@ -134,10 +134,10 @@ inline constexpr IndexFormula burnedArea = OfReflectances<2>([](Constants, doubl
 
 // ---- The table
 
-struct BandIndex : Choice {  // the help text lists the bands in the formula's order, followed by the constants
+// The help text lists the bands in the formula's order, followed by the constants.
+struct BandIndex : Choice {
   IndexFormula formula = {};
-  // The bands that are used if there is no list and no band has a known wavelength, starting at 1. If all are 0, a list
-  // is required.
+  // The bands, counted from 1, if there is neither a list nor a known wavelength. If all are 0, a list is required.
   std::array<std::int8_t, 6> defaultBands = {};
   bool supports32Bits = false;            // whether the output may have 32-bit integers
   rstPixelType defaultType = rstUnknown;  // of the output for the default bands; unknown: as the input

@@ -17,7 +17,7 @@ struct BandItem {
   double Low() const { return std::min(first, last); }
   double High() const { return std::max(first, last); }
 };
-// Rejects anything else with E_INVALIDARG. The caller must handle a leading "-" first.
+// Rejects any other text with E_INVALIDARG. The caller must handle negative numbers first.
 HRESULT ParseBandItem(const Binding& binding, const Argument<String>& list, TextView text, BandItem& out);
 
 // A band of the input, and the wavelength by which a list refers to it.
@@ -26,7 +26,7 @@ struct BandWithWavelength {
   double wavelength;
 };
 
-// Takes values from a template only for an item of a catalog, when row, properties and template are given.
+// Arguments whose Update fails unless the row, its properties and a template are all given.
 template <class Interface>
 class BandListArguments final : public FunctionArguments<Interface> {
  public:

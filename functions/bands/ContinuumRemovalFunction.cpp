@@ -16,7 +16,7 @@ struct IContinuumRemovalFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IContinuumRemovalFunctionArguments>;
 
-// Returns the middles of the bands' wavelength ranges, or else their centre wavelengths.
+// Returns the middle of each band's range or, if the image states no ranges, the centre wavelengths that it states.
 std::vector<double> CentralWavelengths(const BandWavelengths& wavelengths) {
   if (wavelengths.minimums.empty()) return wavelengths.centres;
   std::vector<double> middles;
@@ -46,12 +46,13 @@ class ContinuumRemovalFunction final : public RasterFunction {
     for (const std::int32_t band : m_badBands)
       if (band < out.Bands()) spectra->Mask(band).SetAllInvalid();
 
-    const auto bands = static_cast<std::size_t>(out.Bands());
-    auto remover = bands == m_wavelengths.size() ? ContinuumRemover(m_wavelengths) : ContinuumRemover(bands);
+    const auto bandCount = static_cast<std::size_t>(out.Bands());
+    // If the block has another number of bands, their wavelengths are unknown, and they are treated as equidistant.
+    auto remover = bandCount == m_wavelengths.size() ? ContinuumRemover(m_wavelengths) : ContinuumRemover(bandCount);
     RETURN_IF_FAILED(MapSpectra(InvalidAsNaN(*spectra), request, out, Store::RoundClamp,
                                 [remover](std::span<const double> values, std::span<double> results) mutable {
                                   remover.Remove(values, results);
-                                  return true;
+                                  return true;  // all pixels stay valid
                                 }));
     for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(spectra->Mask(band));
     return S_OK;

@@ -1,5 +1,4 @@
-// Computes red, green and blue from three expressions over the input's bands, by stacking three band arithmetic
-// functions.
+// Computes red, green and blue from three expressions over the input's bands, and stacks the results.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/sondrel/RadarUtil.h"
@@ -34,14 +33,14 @@ bool IsInside(TextView text, std::size_t index) {
   return index > 0 && index < text.size() && isOfWord(text[index - 1]) && isOfWord(text[index]);
 }
 
-// Replaces the names of bands in the expression by B001, B002 and so on, which are never names themselves. Longer names
-// are replaced first, and numbers are kept.
+// Replaces the names of bands in the expression by B001, B002 and so on, which are always read as band numbers. If
+// several names match, the longest one counts. Names that are numbers are not replaced.
 String WithBandNumbers(const Raster& raster, TextView expression) {
   const std::vector<String> names = NamesOfBands(raster);
   String written;
   for (std::size_t at = 0; at < expression.size();) {
     std::size_t length = 0;
-    String band(1, expression[at]);
+    String piece(1, expression[at]);
     for (std::size_t i = 0; i < names.size(); ++i) {
       const String& name = names[i];
       double number = 0;
@@ -49,9 +48,9 @@ String WithBandNumbers(const Raster& raster, TextView expression) {
           IsInside(expression, at) || IsInside(expression, at + name.size()))
         continue;
       length = name.size();
-      band = FormatString(u"B%03d", static_cast<std::int32_t>(i) + 1);
+      piece = FormatString(u"B%03d", static_cast<std::int32_t>(i) + 1);
     }
-    written += band;
+    written += piece;
     at += std::max<std::size_t>(length, 1);
   }
   return written;
@@ -63,7 +62,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
     Input input;
     RETURN_IF_FAILED(binding.Open(Args::Raster, input));
     if (input.PixelType() > rstF64) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
-    constexpr std::int32_t userDefined = 0;
+    constexpr std::int32_t userDefined = 0;  // value of the band arithmetic function's Method
     const bool haveNames = Args::Method(binding) == toviCompositeByName;
     std::vector<Input> channels;
     bool areSingleBands = true;
@@ -74,12 +73,12 @@ class CreateColorCompositeFunction final : public RasterFunction {
       const std::int32_t band = BandOfWord(*input.raster, Trim(expression));
       areSingleBands = areSingleBands && band != noBand;
       if (band != noBand) WarnOfOtherNumber(binding, *input.raster, Trim(expression));
-      const FunctionCall extraction{
-          u"ExtractBandFunction",
-          {{u"Raster", input}, {u"BandIDs", Variant(MakeLongArray(std::vector{std::max(band, 0)}))}}};
-      const FunctionCall arithmetic{u"BandArithmeticFunction",
-                                    {{u"Raster", input}, {u"BandIndexes", expression}, {u"Method", userDefined}}};
-      RETURN_IF_FAILED(binding.OpenResult(channel, band != noBand ? extraction : arithmetic, channels.emplace_back()));
+      const FunctionCall call =
+          band != noBand ? FunctionCall{u"ExtractBandFunction",
+                                        {{u"Raster", input}, {u"BandIDs", Variant(MakeLongArray(std::vector{band}))}}}
+                         : FunctionCall{u"BandArithmeticFunction",
+                                        {{u"Raster", input}, {u"BandIndexes", expression}, {u"Method", userDefined}}};
+      RETURN_IF_FAILED(binding.OpenResult(channel, call, channels.emplace_back()));
     }
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));

@@ -1,4 +1,4 @@
-// Balances the colours of one raster of a collection, with a dodging engine that all of them share.
+// Balances the colours of one raster of a collection. All rasters of the collection share a dodging engine.
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -11,7 +11,7 @@ struct IDodgingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2B7F56F0-EFEE-4E30-8470-379D909BD622"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(std::int32_t, RasterOID, .help = u"The number of this raster in the table.")
-  // For hosts that set no engine: the table for an engine of the function's own, as in IDodgingEngine::Initialize.
+  // If the host sets no engine, the function creates one from this table, as described at IDodgingEngine::Initialize.
   ARGUMENT_WITHOUT_ACCESSORS(ITable*, Table, .columns = columnsOfBandStatistics, .need = Need::Always,
                              .help = helpOfBandStatistics)
 };
@@ -33,13 +33,13 @@ class DodgingFunction final : public RasterFunction {
   }
 
  private:
-  HRESULT MakeOwnEngine(const Binding& binding) {
+  HRESULT CreateEngineFromTable(const Binding& binding) {
     ComPtr<ITable> table;
     RETURN_IF_FAILED(binding.Check(Args::Table, OpenTable(Args::Table.Value(binding), table)));
     m_engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
-    m_engine->put_Option(VARIANT_TRUE);
+    m_engine->put_Option(VARIANT_TRUE);  // computes missing statistics from the pixels
     RETURN_IF_FAILED(binding.Check(Args::Table, m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount())));
-    binding.Warn(MissingTargets(Args::Table.name, *table, m_input.BandCount()));
+    binding.Warn(MissingTargets(Args::Table.name, *table, m_input.BandCount()));  // the text may be empty
     return S_OK;
   }
 
@@ -70,7 +70,7 @@ HRESULT DodgingFunction::Bind(Binding& binding) {
     return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity}));
-  if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding));
+  if (!m_engine) RETURN_IF_FAILED(CreateEngineFromTable(binding));
   m_item = Args::RasterOID(binding);
   return binding.Check(nullptr, m_engine->PrepareItem(nullptr, m_input.raster, m_item));
 }

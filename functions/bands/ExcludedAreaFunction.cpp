@@ -40,6 +40,7 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"blue"))
   ARGUMENT(double, CyanThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"cyan"))
+  // Documents contain this misspelt name.
   ARGUMENT(double, MagitaThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"magenta"))
   ARGUMENT(double, YellowThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
@@ -58,7 +59,7 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IExcludedAreaFunctionArguments>;
 
-// In the units of the pixels. The limit of a colour applies to its difference from the mean of the other two.
+// Limits in the units of the pixels. The limit of a colour applies to its difference from the mean of the other two.
 struct ColourLimits {
   double white, black, red, green, blue, cyan, magenta, yellow;
 
@@ -92,11 +93,13 @@ ColourLimits ColourLimitsOf(const BasicFunctionArguments& arguments, double maxi
           .yellow = difference(Args::YellowThreshold)};
 }
 
+enum class SumFrom { LowestBin, HighestBin };
+
 // Returns the lower edge of the bin at which the counts, summed from one end, reach `count`.
-std::optional<double> FindEdge(const BandHistogram& histogram, double count, bool fromTop) {
+std::optional<double> FindEdge(const BandHistogram& histogram, double count, SumFrom end) {
   const std::size_t bins = histogram.counts.size();
   for (std::size_t step = 0; step < bins; ++step) {
-    const std::size_t bin = fromTop ? bins - 1 - step : step;
+    const std::size_t bin = end == SumFrom::HighestBin ? bins - 1 - step : step;
     count -= histogram.counts[bin];
     if (count <= 0)
       return histogram.low + (histogram.high - histogram.low) * static_cast<double>(bin) / static_cast<double>(bins);
@@ -104,17 +107,17 @@ std::optional<double> FindEdge(const BandHistogram& histogram, double count, boo
   return std::nullopt;
 }
 
-// Returns the range between two percentiles.
 PixelRange RangeBetweenPercentiles(const BandHistogram& histogram, PixelRange percentiles, double maximum) {
   PixelRange range{0, maximum};
   const double total = std::accumulate(histogram.counts.begin(), histogram.counts.end(), 0.0);
-  if (percentiles.low > 0) range.low = FindEdge(histogram, percentiles.low * total / 100, false).value_or(0);
+  if (percentiles.low > 0)
+    range.low = FindEdge(histogram, percentiles.low * total / 100, SumFrom::LowestBin).value_or(0);
   if (percentiles.high < 100)
-    range.high = FindEdge(histogram, (1 - percentiles.high / 100) * total, true).value_or(maximum);
+    range.high = FindEdge(histogram, (1 - percentiles.high / 100) * total, SumFrom::HighestBin).value_or(maximum);
   return range;
 }
 
-void KeepWithin(PixelBlock& pixels, std::int32_t band, PixelRange range) {
+void MaskOutsideOf(PixelBlock& pixels, std::int32_t band, PixelRange range) {
   KeepWhere({pixels, band}, pixels.Mask(band),
             [range](double value) { return (range.low <= value) & (value <= range.high); });
 }
@@ -127,7 +130,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     const double maximum = std::ldexp(1.0, bits) - 1;
     if (bits < 1 || std::isinf(maximum)) return binding.Refuse(Args::PixelBitDepth, E_INVALIDARG);
 
-    m_isGrey = m_input.BandCount() == (FindOpacity(*m_input.raster) == noBand ? 1 : 2);
+    m_isGrey = m_input.BandCount() == (FindOpacity(*m_input.raster) == noBand ? 1 : 2);  // one band besides opacity
     m_maximum = maximum;
     m_percentiles = {Args::LowHistogramThreshold(binding), Args::HighHistogramThreshold(binding)};
     const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
@@ -170,14 +173,14 @@ class ExcludedAreaFunction final : public RasterFunction {
     RETURN_IF_FAILED(m_validRanges.Get(
         {slice.raster}, ranges, [&](std::vector<PixelRange>& newRanges) { return FindValidRanges(slice, newRanges); }));
     for (std::int32_t band = 0; band < pixels.Bands(); ++band)
-      if (const auto ofInput = static_cast<std::size_t>(request.Band(band)); ofInput < ranges->size())
-        KeepWithin(pixels, band, (*ranges)[ofInput]);
+      if (const auto inputBand = static_cast<std::size_t>(request.Band(band)); inputBand < ranges->size())
+        MaskOutsideOf(pixels, band, (*ranges)[inputBand]);
     return S_OK;
   }
 
   HRESULT ApplyColourLimits(const Request& request, PixelBlock& pixels) const {
     if (m_isGrey) {
-      KeepWithin(pixels, 0, {m_colours->black, m_colours->white});
+      MaskOutsideOf(pixels, 0, {m_colours->black, m_colours->white});
       if (pixels.Bands() > 1) pixels.Mask(1).Intersect(pixels.Mask(0));  // opacity
       return S_OK;
     }
@@ -189,8 +192,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // The result is valid if the first three bands are valid and their colour is allowed. If there are only two bands,
-  // the second one is also used as blue.
+  // Marks the pixels whose colour is allowed as valid. If there are only two bands, the second is also used as blue.
   template <class T, bool isInteger>
   HRESULT FindAllowedPixels(const Request& request, const PixelBlock& pixels, PixelBlock& allowed) const {
     const auto colours = PixelBlock::Create(pixels.Width(), pixels.Height(), 3, pixels.Type());

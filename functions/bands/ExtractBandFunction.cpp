@@ -14,7 +14,7 @@ using Indices = std::vector<std::int32_t>;
 
 void Log(const std::string& line) { RasterLogMessage("ExtractBandFunction::Bind - " + line); }
 
-// Whether a list was given. An empty list counts as given, but not a null object or an empty text.
+// Whether a list was given. An empty list counts as given; a null object or an empty text does not.
 bool IsListed(const Variant& value) {
   if (value.vt == VT_BSTR) return !View(value.bstrVal).empty();
   return value.vt == VT_UNKNOWN ? value.punkVal != nullptr : !IsEmpty(value);
@@ -93,7 +93,7 @@ HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<I
   return S_OK;
 }
 
-// Without any index, all bands are kept.
+// If no index was selected, all bands are kept.
 HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const std::optional<Indices>& selected) {
   const toviMissingBandAction action = Args::MissingBandAction(binding);
   if (!selected && action == toviMissingBandFail) return binding.Refuse(Args::BandIDs, E_BAND_MISSING);
@@ -107,7 +107,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     std::iota(bands.begin(), bands.end(), 0);
   }
   bool hasWarned = false;
-  const std::int32_t first = Args::BandIDs.Value(binding).vt == VT_BSTR ? 1 : 0;
+  const std::int32_t first = Args::BandIDs.Value(binding).vt == VT_BSTR ? 1 : 0;  // texts count from 1, arrays from 0
   for (std::int32_t& band : bands) {
     if (band >= 0 && band < count) {
       Log("add source index = " + std::to_string(band));
@@ -117,7 +117,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
       return binding.Refuse(Args::Raster, E_BAND_INDEX, NoSuchBand(band + first, count, first));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t nearest = std::clamp(band, 0, count - 1);
-    const bool wasNamed = band == noBand && IsActive();  // ChooseBands has already warned of these
+    const bool wasNamed = band == noBand && IsActive();  // ChooseBands has already warned of missing names
     if (!wasNamed && !std::exchange(hasWarned, true))
       binding.Warn(FormatString(u"There is no band %d, so %d is taken. BandIDs%s count from %d to %d.", band + first,
                                 nearest + first, first ? u" as a text" : u"", first, count - 1 + first));
@@ -131,7 +131,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
 class ExtractBandObject final : public FunctionObject<ExtractBandFunction> {
  public:
   using FunctionObject::FunctionObject;
-  // Before Bind, there are no arguments that determine it.
+  // Fails before Bind, because the result depends on the arguments.
   HRESULT get_IsActive(VARIANT_BOOL* out) override {
     RETURN_IF_FAILED(FunctionObject::get_IsActive(out));
     return Bound() ? S_OK : E_INVALIDARG;

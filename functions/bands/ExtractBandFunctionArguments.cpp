@@ -13,10 +13,10 @@ constexpr const char16_t* lists[] = {Args::BandWavelengths, Args::BandNames, Arg
 
 static bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
 
-// Wavelengths are recognised by their size or a fraction, since band numbers are small integers.
-static bool MeansWavelengths(TextView text, const std::vector<double>& numbers) {
-  constexpr double fewestNanometres = 100;
-  return std::ranges::all_of(numbers, [](double number) { return number >= fewestNanometres; }) ||
+// Numbers are wavelengths if all are large, or if one has a decimal point, because band numbers are small integers.
+static bool AreWavelengths(TextView text, const std::vector<double>& numbers) {
+  constexpr double shortestWavelength = 100;  // in nanometres
+  return std::ranges::all_of(numbers, [](double number) { return number >= shortestWavelength; }) ||
          text.find_first_not_of(u"0123456789; \t\n\v\f\r") != TextView::npos;
 }
 
@@ -50,7 +50,7 @@ HRESULT Args::put_BandSelection(const char16_t* text) {
       numbers.push_back(ToDouble(item));
       if (std::isnan(numbers.back())) return E_INVALIDARG;
     }
-    if (MeansWavelengths(selection, numbers)) return PutKeepingVariable(BandWavelengths, MakeDoubleArray(numbers));
+    if (AreWavelengths(selection, numbers)) return PutKeepingVariable(BandWavelengths, MakeDoubleArray(numbers));
     return PutKeepingVariable(BandIDs, IndicesOfBandNumbers(numbers));
   });
 }

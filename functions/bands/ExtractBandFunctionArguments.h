@@ -22,15 +22,15 @@ inline constexpr Choice extractBandMethods[] = {
 struct IExtractBandFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8DE0F45A-83D0-4B7B-87AD-69ACA8C11080"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"An image with several bands.")
-  // An array has indices from 0, but a text or a field of a catalog has band numbers from 1. Resolve gets the value
-  // unconverted, like a raster, so that it can distinguish them.
+  // An array has indices from 0, but a text or a field of a catalog has band numbers from 1. Resolve must distinguish
+  // them, so it gets the value unconverted, as for rasters.
   ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,
            .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByID}}, .onlyWithout = u"BandNames",
            .help =
                u"The numbers of the bands in the output, counted from 0: \"3 2 1\" begins with the fourth band. In a "
                u"template, a text like \"4 3 2\" counts from 1. For names like \"B4 B3 B2\", use BandNames.")
-  // Sets one of the three lists and replaces all: "Red; Green", "650 860", "0.65 0.86", or "3 2 1" with band numbers
-  // from 1.
+  // Sets one of the three lists and removes the other two. Accepts names ("Red; Green"), wavelengths ("650 860",
+  // "0.65 0.86") and band numbers from 1 ("3 2 1").
   virtual HRESULT put_BandSelection(const char16_t* text) = 0;
 };
 
@@ -58,7 +58,7 @@ class ExtractBandFunctionArguments final : public FunctionArguments<IExtractBand
 
   HRESULT get_BandIDs(ILongArray** out) override;  // starts at 0, even if the value is a text
   HRESULT put_BandSelection(const char16_t* text) override;
-  // These two also remove the lists that are not used.
+  // Resolve and Update also remove the lists that are not used.
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;

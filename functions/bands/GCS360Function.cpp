@@ -37,9 +37,8 @@ void CopyRow(PixelBlock& block, std::int32_t from, std::int32_t to) {
   CopyWindow(*row, 0, 0, block, 0, to, block.Width(), 1);
 }
 
-// Resampling may lose the outermost row of data, which would be visible as a seam at the poles. So if the first group
-// of rows with data ends next to the raster's edge, its last row is repeated there. Empty rows further inside are real
-// gaps, like land in a raster of the sea.
+// Resampling may lose the outermost row of data, which would be visible as a seam at the poles. So an empty row at the
+// raster's edge gets the pixels of the row beside it. Other empty rows are gaps, like land in a raster of the sea.
 void FillEdgeRows(const Request& request, PixelBlock& block) {
   std::int32_t first = 0;
   while (first < block.Height() && !HasData(block, first)) ++first;
@@ -62,10 +61,11 @@ class GCS360Function final : public RasterFunction {
         Failed(ProjectCellSize(grid.extent, grid.reference, wgs84, cell)) || !CoversAllLongitudes(degrees, cell.x))
       return binding.Refuse(Args::Raster, E_INVALIDARG, u"The raster does not cover all longitudes.");
     if (Args::WGS84(binding)) {
-      grid = SnapGrid(degrees, cell.x, cell.y, wgs84, 0.5);
+      constexpr double toNearest = 0.5;
+      grid = SnapGrid(degrees, cell.x, cell.y, wgs84, toNearest);
       grid.extent = degrees;
     }
-    if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2 - 1)
+    if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2 - 1)  // because their number is doubled below
       return binding.Refuse(Args::Raster, E_CELL_SIZE);
 
     m_world = grid.extent;

@@ -1,5 +1,4 @@
 // Computes the ground sample distance: the size of each pixel on the ground, along its row (dx) and its column (dy).
-
 #include "functions/bands/GSDFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/CommonCells.h"
@@ -23,33 +22,33 @@ class Args final : public FunctionArguments<IGSDFunctionArguments> {
 
 using Points = std::vector<WKSPoint>;
 
-// Positions at which lengths are measured, within a part of a row: 0 is its first pixel, and 1 the last one. A
-// polynomial is interpolated through the nodes, which are distributed like Chebyshev extrema; the other positions test
-// it.
+// Positions at which lengths are measured, within a part of a row: 0 is its first pixel, and 1 the last one. The first
+// six are Chebyshev extrema, through which a polynomial is interpolated. The last two test the polynomial.
 constexpr double positions[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
 constexpr std::size_t nodes = 6;
 
 // Replaces the measured lengths by those of all pixels from `first` to `end`, with Newton's divided differences. False
 // if the polynomial does not fit a tested length, for instance at the edge of a map.
 bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t first, std::int64_t end) {
-  constexpr double mostError = 1e-8;  // relative to the length; rounding to single precision is a larger error
-  std::array<double, nodes> c;
-  std::copy_n(lengths.begin(), nodes, c.begin());
+  constexpr double largestError = 1e-8;  // relative to the length; rounding to single precision is a larger error
+  std::array<double, nodes> coefficients;
+  std::copy_n(lengths.begin(), nodes, coefficients.begin());
   for (std::size_t order = 1; order < nodes; ++order)
-    for (std::size_t i = nodes - 1; i >= order; --i) c[i] = (c[i] - c[i - 1]) / (positions[i] - positions[i - order]);
-  const auto lengthAt = [&c](double position) {
-    double length = c.back();
-    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (position - positions[i]) + c[i];
+    for (std::size_t i = nodes - 1; i >= order; --i)
+      coefficients[i] = (coefficients[i] - coefficients[i - 1]) / (positions[i] - positions[i - order]);
+  const auto lengthAt = [&coefficients](double position) {
+    double length = coefficients.back();
+    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (position - positions[i]) + coefficients[i];
     return length;
   };
   for (std::size_t i = nodes; i < std::size(positions); ++i)
-    if (!(std::fabs(lengthAt(positions[i]) - lengths[i]) <= mostError * lengths[i])) return false;
+    if (!(std::fabs(lengthAt(positions[i]) - lengths[i]) <= largestError * lengths[i])) return false;
   lengths.clear();
   for (; first < end; ++first) lengths.push_back(lengthAt(static_cast<double>(first) / static_cast<double>(width - 1)));
   return true;
 }
 
-// Missing settings are not changed in the sensor model, except for the elevation raster and the geoid.
+// Copies the given settings into the sensor model. The elevation raster and CorrectGeoid are always replaced.
 HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings& terrain) {
   ComPtr<Raster> elevation;
   if (const Variant value = Args::DEM(binding); !IsEmpty(value) && (value.vt != VT_UNKNOWN || value.punkVal)) {
@@ -100,16 +99,16 @@ class GSDFunction final : public RasterFunction {
     if (out.Bands() != 2) return E_INVALIDARG;
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
     out.SetAllValid();
-    const Request own = OnOwnGrid(request);
+    const Request imageRequest = OnImageGrid(request);
     // A row is processed in parts of this many pixels, which start at the grid's first column.
     constexpr std::int64_t partWidth = 4096;
     const std::int64_t start =
-        static_cast<std::int64_t>(std::floor(static_cast<double>(own.column) / partWidth)) * partWidth;
+        static_cast<std::int64_t>(std::floor(static_cast<double>(imageRequest.column) / partWidth)) * partWidth;
     return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) {
       for (std::int32_t row = firstRow; row < endRow; ++row) {
         if (IsCancelled()) return E_CANCELLED;
-        for (std::int64_t first = start; first < own.column + out.Width(); first += partWidth)
-          ReadRow(own, row, first, partWidth, out);
+        for (std::int64_t first = start; first < imageRequest.column + out.Width(); first += partWidth)
+          ReadRow(imageRequest, row, first, partWidth, out);
       }
       return S_OK;
     });
@@ -145,8 +144,7 @@ class GSDFunction final : public RasterFunction {
   }
 
  private:
-  // Other rasters share the geodata transform, so the terrain is assigned to a copy. The terrain changes the image's
-  // place on the map.
+  // Assigns the terrain to a copy of the transform, which other rasters share, and updates the image's extent.
   static HRESULT PlaceOnTerrain(const Binding& binding, const Grid& native, RasterView& view) {
     ComPtr<IGeodataXform> copy;
     RETURN_IF_FAILED(CopyTransform(view.transform, copy));
@@ -160,21 +158,21 @@ class GSDFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // A sensor model gets the heights from its own terrain.
+  // Sensor models take the heights from the terrain that PutTerrain has set.
   HRESULT Transform(toviTransformDirection direction, Points& points) const {
     return m_transform->TransformPoints(direction, static_cast<std::int32_t>(points.size()), points.data());
   }
 
   // Computes the lengths for all pixels of the block's row that belong to one part of the grid's row. Pixels that
-  // cannot be measured are NoData. On a map, lengths change smoothly. So only a few are measured, at positions that are
-  // the same for every block.
+  // cannot be measured are NoData. On a map, lengths change smoothly, so only a few are measured, and the others are
+  // interpolated. The measured positions are the same for every block.
   void ReadRow(const Request& request, std::int32_t row, std::int64_t firstOfPart, std::int64_t width,
                PixelBlock& out) const {
     const std::int64_t start = std::max<std::int64_t>(request.column - firstOfPart, 0),
                        end = std::min(request.column + out.Width() - firstOfPart, width);
     if (start >= end) return;
-    constexpr std::int64_t fewest = 4 * std::int64_t{std::size(positions)};
-    const bool measuresAll = !m_isSmooth || width < fewest;
+    constexpr std::int64_t fewestToInterpolate = 4 * std::int64_t{std::size(positions)};
+    const bool measuresAll = !m_isSmooth || width < fewestToInterpolate;
     const Request wholeRow{0, request.row, request.output, request.grid};
     Points centres;
     const auto add = [&](double position) {
@@ -198,8 +196,8 @@ class GSDFunction final : public RasterFunction {
     StorePixels(dy.data(), out, 1, first, std::ssize(dy), Store::RoundClamp);
   }
 
-  // The reader of a window has the same cells, but its own grid, whose coordinates are rounded differently.
-  Request OnOwnGrid(const Request& request) const {
+  // The grid of a window has the image's cells, but rounded coordinates, which would change the results slightly.
+  Request OnImageGrid(const Request& request) const {
     if (!HaveCommonCells(request.grid, m_grid)) return request;
     const WKSEnvelope &window = request.grid.extent, &whole = m_grid.extent;
     return {request.column + std::llround((window.xmin - whole.xmin) / m_grid.CellWidth()),
@@ -213,7 +211,7 @@ class GSDFunction final : public RasterFunction {
   PointPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
   bool m_isSmooth = false;        // the position of a pixel only depends on the map projection
-  bool m_resemblesImage = false;  // whether it has the image's number of bands and pixel type
+  bool m_resemblesImage = false;  // whether the output has the image's number of bands and pixel type
 };
 
 class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRasterFunction> {
@@ -232,8 +230,7 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
   }
 
  protected:
-  // If the output resembled the image, a dataset would read and write the image's raw blocks instead. So this interface
-  // is hidden in that case.
+  // Hides ILeafRasterFunction if datasets could read and write the image's raw blocks instead of the output.
   void* Find(const GUID& requested) noexcept override {
     if (requested != ILeafRasterFunction::iid) return FunctionObject::Find(requested);
     const auto bound = Bound();

@@ -23,8 +23,7 @@ struct IGSDFunctionArguments : ArgumentsInterface {
 
 struct IGSDFunction : Interface<> {
   static constexpr GUID iid = "78CFE1BD-113A-4F14-941B-DD06388A771A"_guid;
-  // Returns the size of the pixel at a place on the map, along its row and its column; empty if the image has no pixel
-  // there.
+  // Returns the size of the pixel at a place on the map, along its row and its column; empty outside the image.
   virtual HRESULT ComputeGSD(IMapPoint* point, VARIANT_BOOL geodetic, WKSPoint* out) = 0;
 };
 

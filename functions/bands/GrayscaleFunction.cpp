@@ -1,5 +1,4 @@
-// Returns one band, a weighted sum of the input's bands. Bands with weight 0 are not read, so their NoData has no
-// effect.
+// Returns the weighted sum of the input's bands. NoData in a band with the weight 0 has no effect.
 #include <numeric>
 
 #include "functions/bands/WeightedSum.h"
@@ -22,8 +21,8 @@ using Args = FunctionArguments<IGrayscaleFunctionArguments>;
 
 constexpr double luma[] = {0.299, 0.587, 0.114};  // weights of red, green and blue (ITU-R BT.601)
 
-// Returns one weight for each band. If some are missing, the first three bands get the luma weights, and further bands
-// get 0. If none is given, the luma weights are assigned to the red, green and blue bands.
+// Returns one weight for each band. If no weights are given, the red, green and blue bands get the luma weights. If too
+// few are given, the first three bands keep the luma weights in this order, and further bands get 0.
 HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double>& weights) {
   weights.assign(std::begin(luma), std::end(luma));
   weights.resize(static_cast<std::size_t>(image.BandCount()));
@@ -54,7 +53,7 @@ class GrayscaleFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity, .bands = 1}));
-    binding.ForgetKeyProperty(c_name_DataType);
+    binding.ForgetKeyProperty(c_name_DataType);  // the kind of image, not the pixel type
 
     std::vector<double> weights;
     RETURN_IF_FAILED(WeightsOf(binding, m_input, weights));

@@ -13,8 +13,8 @@ struct Args : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
 };
 
-// Returns an extent of the largest square cells for which the image fits into the box. The upper left corner is kept. A
-// point becomes a tiny extent around it.
+// Returns the extent with the largest square cells that fits into the box, at its upper left corner. If the box is a
+// point, returns a tiny extent around it.
 WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
   double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
   if (cell == 0) {
@@ -28,7 +28,7 @@ WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, b
 class IdentityFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const Variant item = binding.arguments.Value(u"$$RasterValue");
+    const Variant item = binding.arguments.Value(u"$$RasterValue");  // from a template
     RETURN_IF_FAILED(binding.Open(Args::Raster, IsEmpty(item) ? Args::Raster(binding) : item, m_input));
     const ComPtr<IEnvelope> extent = Args::Extent(binding);
     RasterView& view = m_input.raster->view;
@@ -43,9 +43,9 @@ class IdentityFunction final : public RasterFunction {
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
     auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding));
-    if (ComPtr<MultidimensionalInfo> ofItems; !dimensions && !m_input.raster->Slices()) {
-      RETURN_IF_FAILED(binding.Check(Args::Raster, DescribeItems(m_input.raster, ofItems)));
-      dimensions = ofItems;
+    if (ComPtr<MultidimensionalInfo> infoOfItems; !dimensions && !m_input.raster->Slices()) {
+      RETURN_IF_FAILED(binding.Check(Args::Raster, DescribeItems(m_input.raster, infoOfItems)));
+      dimensions = infoOfItems;
     }
     return dimensions ? binding.info->put_MdInfo(dimensions) : S_OK;
   }

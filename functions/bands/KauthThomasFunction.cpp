@@ -100,10 +100,11 @@ constexpr Component rapidEye[] = {
 struct Sensor {
   const char16_t* name;
   TasseledCap coefficients;
-  bool anyCase = false;
+  bool anyCase = false;  // whether the name is compared without regard to case
 };
+constexpr bool ofReflectance = true;
 constexpr Sensor sensors[] = {
-    {u"Landsat-7-ETM+", {6, rstU8, landsat7, true}},
+    {u"Landsat-7-ETM+", {6, rstU8, landsat7, ofReflectance}},
     {u"Landsat-5-TM", {6, rstU8, landsat5}},
     {u"Landsat-4-TM", {6, rstU8, landsat4}},
     {u"Landsat-5-MSS", {4, rstU8, landsatMss}},
@@ -114,8 +115,8 @@ constexpr Sensor sensors[] = {
     {u"IKONOS-2", {4, rstU16, ikonos}},
     {u"QB02", {4, rstU16, quickBird}},
     {u"QuickBird", {4, rstU16, quickBird}},
-    {.name = c_SensorName_Landsat_8, .coefficients = {6, rstU16, landsat8, true}, .anyCase = true},
-    {.name = c_SensorName_Landsat_9, .coefficients = {6, rstU16, landsat8, true}, .anyCase = true},
+    {.name = c_SensorName_Landsat_8, .coefficients = {6, rstU16, landsat8, ofReflectance}, .anyCase = true},
+    {.name = c_SensorName_Landsat_9, .coefficients = {6, rstU16, landsat8, ofReflectance}, .anyCase = true},
     {.name = c_SensorName_WorldView_2, .coefficients = {8, rstU16, worldView2}, .anyCase = true},
     {.name = u"RapidEye", .coefficients = {5, rstU16, rapidEye}, .anyCase = true},
 };
@@ -176,6 +177,7 @@ class KauthThomasFunction final : public RasterFunction {
       return S_FALSE;
     }
     if (out.Type() < rstU8) return E_NOTIMPL;
+    // -128 is the NoData value of S8.
     const Store rule = out.Type() == rstS8 ? Store::RoundClamp.Within({-127, 127}) : Store::RoundClamp;
     RETURN_IF_FAILED(MapRunsAcrossBands(m_input, request, out, Components(), rule,
                                         [this](const Run<double>& run) { Transform(*m_cap, run); }));
@@ -188,7 +190,7 @@ class KauthThomasFunction final : public RasterFunction {
  private:
   std::int32_t Components() const { return static_cast<std::int32_t>(m_cap->components.size()); }
 
-  // Selects six bands of Landsat images. Newer ones have more, and older ones have a thermal band in between.
+  // Selects six bands of Landsat images. Newer images have more bands, and older ones a thermal band in between.
   HRESULT KeepReflectiveBands(const Binding& binding, bool isRequired) {
     const BandQuery query{.names = {std::begin(reflectiveBands), std::end(reflectiveBands)},
                           .action = toviMissingBandFail};
@@ -206,7 +208,7 @@ class KauthThomasFunction final : public RasterFunction {
   const TasseledCap* m_cap = nullptr;
 };
 
-// The components have none of the properties of the original bands, except that they have no scale and offset.
+// The components have no band properties, except for the scale and offset that the function declares.
 class KauthThomasObject final : public FunctionObject<KauthThomasFunction> {
  public:
   using FunctionObject::FunctionObject;

@@ -1,5 +1,4 @@
 // Sets the key property "IsBadBand" for bands of a hyperspectral image. The pixels are not changed.
-
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
 
@@ -28,7 +27,7 @@ using BandSet = std::set<std::int32_t>;
 
 HRESULT FindByIndex(const Binding& binding, const std::vector<String>& items, std::int32_t count, BandSet& out) {
   for (const String& text : items) {
-    if (text.starts_with(u'-')) continue;
+    if (text.starts_with(u'-')) continue;  // negative indices are ignored
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(binding, Args::Bands, text, item));
     if (item.High() >= count) return binding.Refuse(Args::Bands, E_BANDS_INDEX, NoSuchBand(item.High(), count, 0));

@@ -17,7 +17,7 @@ constexpr Choice noDataInterpretations[] = {{u"MatchAny", toviNoDataMatchAny}, {
 struct IMaskFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0CEAECA7-5468-4124-B362-F65C7A49BCCB"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // It has no separator, because a list without quotes is a single text.
+  // Without a separator, "0 255" is a single text, with values for all bands, and not one value for each of two bands.
   ARGUMENT(IStringArray*, NoDataValues, .separator = nullptr,
            .help =
                u"The values that become NoData, like \"0 255\". For different values in each band, write a JSON list "
@@ -48,7 +48,7 @@ struct BandTest {
   OwnMask ValidPixels(const PixelBlock& pixels, std::int32_t band) const {
     OwnMask kept(pixels.Mask(band));
     if (ranges.empty() && values.empty()) kept.SetAllValid();
-    // NaN is not outside any range.
+    // NaN is not outside any range, so the comparisons are negated.
     if (ranges.size() == 1)
       KeepWhere({pixels, band}, kept, [round = precision, range = ranges[0]](double value) {
         const double rounded = round(value);
@@ -66,7 +66,8 @@ struct BandTest {
   }
 };
 
-// A range whose limits are in the wrong order keeps all values. Empty if that is true for all.
+// Returns the ranges of each band. A range whose limits are in the wrong order is left out, so that it keeps all
+// values. Returns an empty list if no range remains.
 std::vector<std::vector<PixelRange>> RangesOf(const std::vector<double>& ends) {
   std::vector<std::vector<PixelRange>> ranges(ends.size() / 2);
   for (std::size_t i = 0; i < ranges.size(); ++i)
@@ -75,7 +76,7 @@ std::vector<std::vector<PixelRange>> RangesOf(const std::vector<double>& ends) {
   return ranges;
 }
 
-// A single band gets all elements of the list.
+// If the raster has a single band, joins the lists of all bands for it.
 template <class T>
 void JoinForOneBand(std::int32_t bands, std::vector<std::vector<T>>& list) {
   if (bands > 1 || list.size() < 2) return;

@@ -38,7 +38,8 @@ class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMos
 
 using Args = MosaicByBandIndicesFunctionArguments;
 
-constexpr std::int32_t userDefinedIndex = 0;  // value of the band arithmetic function's Method
+constexpr std::int32_t userDefinedIndex = 0;   // value of the band arithmetic function's Method
+constexpr std::int32_t additionOperation = 1;  // value of the arithmetic function's Operation
 constexpr std::int64_t mostBytes = 512 << 20;
 
 // Adds terms to the formula that are 0 if all bands are valid, so that pixels with a NoData band are not chosen.
@@ -69,7 +70,7 @@ class MosaicByBandIndicesFunction final : public RasterFunction {
 
  private:
   Input m_mosaic;
-  std::int64_t m_rasters = 0;
+  std::int64_t m_rasterCount = 0;
 };
 
 HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
@@ -77,13 +78,13 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, inputs));
   if (inputs.size() == 1) RETURN_IF_FAILED(OpenItems(binding, inputs));
   RETURN_IF_FAILED(SharePacking(binding, inputs));
-  m_rasters = std::ssize(inputs);
+  m_rasterCount = std::ssize(inputs);
   toviArgStatisticsType criterion{};
   binding.Typed<IMosaicByBandIndicesFunctionArguments>()->get_MosaicCriteria(&criterion);
   const String index = IndexOfAllBands(inputs.front().BandCount(), Args::BandIndices(binding));
 
   std::vector<Input> indices(inputs.size());
-  for (std::size_t i = 0; i < inputs.size(); ++i) {  // because the index and the mosaic read the same pixels
+  for (std::size_t i = 0; i < inputs.size(); ++i) {  // buffered, because the index and the mosaic read the same pixels
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Rasters, {u"BufferedRasterFunction", {{u"Raster", inputs[i]}}}, inputs[i]));
     RETURN_IF_FAILED(binding.OpenResult(
@@ -92,7 +93,8 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
         indices[i]));
   }
   Input position;
-  const auto noRaster = std::max<std::int32_t>(100, static_cast<std::int32_t>(m_rasters));
+  const auto noRaster =
+      std::max<std::int32_t>(100, static_cast<std::int32_t>(m_rasterCount));  // above all positions; usually 100
   RETURN_IF_FAILED(binding.OpenResult(Args::MosaicCriteria,
                                       {u"ArgStatisticsFunction",
                                        {{u"Rasters", indices},
@@ -104,12 +106,12 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                                         {u"KeepSlices", true}}},
                                       position));
   // Adds 1, because the mosaic expects positions from 1. The pixel type can hold one more than the statistics return.
-  RETURN_IF_FAILED(
-      binding.OpenResult(Args::MosaicCriteria,
-                         {u"ArithmeticFunction",
-                          {{u"Raster", position}, {u"Raster2", 1.0f}, {u"Operation", 1}, {u"AdjustPixelType", false}},
-                          rstS32},
-                         position));
+  RETURN_IF_FAILED(binding.OpenResult(
+      Args::MosaicCriteria,
+      {u"ArithmeticFunction",
+       {{u"Raster", position}, {u"Raster2", 1.0f}, {u"Operation", additionOperation}, {u"AdjustPixelType", false}},
+       rstS32},
+      position));
   inputs.insert(inputs.begin(), position);
   RETURN_IF_FAILED(binding.OpenResult(Args::Rasters,
                                       {u"StoredPixelsOperation",
@@ -123,7 +125,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
 // Each raster needs a block of the same size, so large blocks are read in parts.
 HRESULT MosaicByBandIndicesFunction::Read(const Request& request, PixelBlock& out) const {
   const std::int64_t bytesOfPixel =
-      (m_rasters + 1) * static_cast<std::int64_t>(PixelSize(out.Type())) * std::max(out.Bands(), 1) * 2;
+      (m_rasterCount + 1) * static_cast<std::int64_t>(PixelSize(out.Type())) * std::max(out.Bands(), 1) * 2;
   return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel),
                      [this](const Request& part, PixelBlock& block) { return m_mosaic.Read(part, block); });
 }

@@ -1,5 +1,4 @@
 // Computes the normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
-
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
@@ -17,14 +16,13 @@ using BandPair = std::array<std::int32_t, 2>;  // red and near infrared
 
 bool IsIncomplete(const BandPair& bands) { return std::ranges::find(bands, noBand) != bands.end(); }
 
-// Returns the usual bands of sensors with this number of bands.
+// Returns the red and the near infrared band that sensors with this number of bands usually have.
 std::vector<std::int32_t> UsualIndices(std::int32_t count) {
   if (count == 4) return {2, 3};
   return count >= 7 ? std::vector{3, 4} : std::vector{0, 1};
 }
 
-// Properties of the raster take precedence over the arguments, and are copied into them, so that a saved chain contains
-// the indices.
+// Key properties of the raster replace the arguments, so that saved chains contain the indices.
 BandPair GivenBands(const Binding& binding, const Raster& raster) {
   const auto typed = binding.Typed<INDVIFunctionArguments3>();
   std::int32_t index = noBand;
@@ -63,11 +61,11 @@ HRESULT FindDefaultBands(const Binding& binding, const Input& image, BandPair& o
   std::vector<std::int32_t> found, usual;
   const BandQuery byWavelength{.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}};
   RETURN_IF_FAILED(ComputeBandIndexes(*image.raster, byWavelength, usual));
-  const bool areDifferent = usual[0] != usual[1];
-  if (!areDifferent) usual = UsualIndices(image.BandCount());
+  const bool failsOnMismatch = usual[0] == usual[1];  // because the usual bands are only a guess
+  if (failsOnMismatch) usual = UsualIndices(image.BandCount());
   constexpr const char16_t* remedy = u"Set others with VisibleBandID and InfraredBandID, which count from 0.";
   RETURN_IF_FAILED(FindSpectralBands(
-      binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, !areDifferent}, found));
+      binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, failsOnMismatch}, found));
   out = {found[0], found[1]};
   return S_OK;
 }

@@ -1,5 +1,4 @@
 // Sharpens up to four colour bands with a panchromatic band, using the Gram-Schmidt transform.
-
 #include "functions/bands/Pansharpener.h"
 #include "module/ObjectMap.h"
 

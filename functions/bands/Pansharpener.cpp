@@ -22,7 +22,7 @@ static bool Normalise(std::vector<double>& weights) {
   return true;
 }
 
-// Returns how many cells of `counted` one cell of `covering` covers, along the side with fewer.
+// Returns how many cells of `counted` lie along the width or the height of a cell of `covering`: the smaller number.
 static double CountCells(const Grid& counted, const Grid& covering) {
   RasterView view;
   view.grid = covering;
@@ -39,12 +39,11 @@ static Grid CutGrid(const Grid& grid, std::int32_t column, std::int32_t row, std
           grid.reference};
 }
 
-// Returns the whole raster. If it is large and a sample is sufficient, returns small parts that are spread evenly over
-// it.
-static std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, bool takesAll) {
+// Returns the whole raster or, if it is large and `usesAllPixels` is false, small parts spread evenly over it.
+static std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, bool usesAllPixels) {
   const Grid& grid = raster->view.grid;
   constexpr std::int32_t mostCells = mostTiles * tileSide;
-  if (takesAll || std::max(grid.columns, grid.rows) <= mostCells) return {raster};
+  if (usesAllPixels || std::max(grid.columns, grid.rows) <= mostCells) return {raster};
   std::vector<ComPtr<Raster>> parts;
   const std::int32_t width = std::min(tileSide, grid.columns), height = std::min(tileSide, grid.rows);
   for (std::int32_t i = 0; i < mostTiles; ++i)
@@ -67,7 +66,8 @@ static HRESULT ReadOnGrid(const Grid& grid, const Raster& raster, PixelBlock& ou
   reader->view.grid = grid;
   reader->view.resampling = rstBilinear;
   reader->view.pixelType = out.Type();
-  return reader->Read(0, 0, out, true);
+  constexpr bool beyondExtent = true;
+  return reader->Read(0, 0, out, beyondExtent);
 }
 
 // Negative weights become 0. If no colour is correlated with the panchromatic band, all get the same weight.
@@ -125,8 +125,8 @@ HRESULT Pansharpener::ReadWeights(const Binding& binding) {
   return S_OK;
 }
 
-// Readers with larger cells get the original colours. But if both images have the same cell size, they are always
-// combined, since the purpose is then colour and not detail.
+// Readers with larger cells get the original colours. But if both images have nearly the same cell size, they are
+// always combined, because sharpening is then used to change the colours, and not to add detail.
 void Pansharpener::ChooseLargestCell(const Binding& binding) {
   const Grid &pan = m_inputs.pan.raster->view.grid, &colour = m_inputs.colour.raster->view.grid;
   if (m_type == toviPansharpeningWeightedRatio || std::abs(1 - CountCells(colour, pan)) < 0.01) return;
@@ -146,15 +146,15 @@ HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {
     const std::int32_t width = colours.Width(), height = colours.Height();
     const Grid& grid = parts[part]->view.grid;
     const auto images = PixelBlock::Create(width, height, bands, rstF64);
-    std::vector<std::int32_t> map(static_cast<std::size_t>(bands), -1);
-    std::iota(map.begin(), map.begin() + colours.Bands(), 0);
-    RETURN_IF_FAILED(Convert(colours, *images, map));
+    std::vector<std::int32_t> sourceBands(static_cast<std::size_t>(bands), -1);  // Convert skips bands with -1
+    std::iota(sourceBands.begin(), sourceBands.begin() + colours.Bands(), 0);
+    RETURN_IF_FAILED(Convert(colours, *images, sourceBands));
     if (infrared.raster) {
       const auto pixels = PixelBlock::Create(width, height, 1, rstF64);
       RETURN_IF_FAILED(ReadOnGrid(CutGrid(grid, column, row, width, height), *infrared.raster, *pixels));
-      map.assign(map.size(), -1);
-      map[map.size() - 2] = 0;
-      RETURN_IF_FAILED(Convert(*pixels, *images, map));
+      sourceBands.assign(sourceBands.size(), -1);
+      sourceBands[sourceBands.size() - 2] = 0;  // the last band is panchromatic
+      RETURN_IF_FAILED(Convert(*pixels, *images, sourceBands));
     }
     const auto fine = PixelBlock::Create(width * ratio, height * ratio, 1, TypeWithFractions(pan.PixelType()));
     RETURN_IF_FAILED(ReadOnGrid(CutGrid(grid, column, row, width, height, ratio), *pan.raster, *fine));

@@ -15,22 +15,19 @@ namespace tovi {
 
 class Pansharpener {
  public:
-  // Reads the images, "Weights", "EnforceGlobal" and "MaximumPansharpeningCellsize". Returns `codeForTooFewBands` if
-  // there are too few bands.
+  // Reads the images and the other arguments. Returns `codeForTooFewBands` if there are too few bands.
   HRESULT Bind(Binding& binding, toviPansharpeningType type, HRESULT codeForTooFewBands);
   HRESULT Read(const Request& hostRequest, PixelBlock& out) const;
   // Returns both images for the Gram-Schmidt transform, otherwise none.
   std::vector<ComPtr<Raster>> InputsNeedingStatistics() const;
 
-  // Called once if the weights were not given but estimated. It is not called for slices, which have weights of their
-  // own.
+  // Called once if the weights were estimated, except for slices, because the weights differ between slices.
   std::function<void(const std::vector<double>&)> onWeights;
 
  private:
   HRESULT ReadWeights(const Binding& binding);
   void ChooseLargestCell(const Binding& binding);
-  // Computes the distribution of the colours, the infrared band and, last, the panchromatic band, averaged over the
-  // cells of the colours.
+  // Computes the distribution of all bands in the cells of the colours. The last band is the panchromatic one.
   HRESULT Sample(const Request& request, Distribution& out) const;
   HRESULT ComputeModel(const Request& request, PanSharpenGramSchmidt& model) const;
   void Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const;

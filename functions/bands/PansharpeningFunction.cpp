@@ -20,7 +20,7 @@ class PansharpeningFunction final : public RasterFunction {
   Pansharpener m_sharpener;
 };
 
-// These no longer apply, because the values are not those that the sensor measured.
+// These properties describe the values that the sensor measured, and not the sharpened ones.
 constexpr const char16_t* droppedProperties[] = {c_name_DataType,        c_name_RadianceGain,
                                                  c_name_RadianceBias,    c_name_SolarIrradiance,
                                                  c_name_ReflectanceGain, c_name_ReflectanceBias};

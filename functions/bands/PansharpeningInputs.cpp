@@ -18,12 +18,12 @@ static const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
 }
 
 // Whether two images with sensor models, or two without georeferencing, show the same area with different cell sizes.
-// North-up rasters on a map need no such check.
+// False for north-up rasters, which are always aligned on the map.
 static bool HaveSameFootprint(const Raster& pan, const Raster& colour) {
   const auto *fine = WholeImage(pan), *coarse = WholeImage(colour);
   if (!fine || !coarse) return false;
-  const double across = static_cast<double>(fine->native.columns) / coarse->native.columns;
-  if (std::abs(fine->native.rows / across - coarse->native.rows) > 1) return false;
+  const double ratio = static_cast<double>(fine->native.columns) / coarse->native.columns;
+  if (std::abs(fine->native.rows / ratio - coarse->native.rows) > 1) return false;
 
   const auto isUnplaced = [](const BasicRasterDataset::Description& image) {
     return !MovesPixels(image.transform) && !IsValidSpatialReference(image.reference) &&
@@ -85,8 +85,8 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT codeForTooFewBands) 
   }
   if (colour.BandCount() < mostBands)
     RETURN_IF_FAILED(binding.Open(u"InfraredImage", infrared, {.isOptional = true, .onlyFirstBand = true}));
-  else if (const ArgumentRow* const idle = binding.arguments.FindRow(u"InfraredImage"))
-    binding.WarnIfGiven(*idle, u"the fourth band of MSImage is used.");
+  else if (const ArgumentRow* const unused = binding.arguments.FindRow(u"InfraredImage"))
+    binding.WarnIfGiven(*unused, u"the fourth band of MSImage is used.");
   for (const Input* input : {&pan, &colour}) {
     const Grid& grid = input->raster->view.grid;
     if (!(grid.CellWidth() > 0 && grid.CellHeight() > 0)) return binding.Refuse(input->argument, E_FAIL);
@@ -101,7 +101,8 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
   if (alignOnMap && !PansharpeningSwitches::AllowQuickOpen(binding)) {
     std::vector images{pan.raster, colour.raster};
     if (infrared.raster) images.push_back(infrared.raster);
-    RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, true)));
+    constexpr bool showOnePlace = true;
+    RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, showOnePlace)));
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
   RETURN_IF_FAILED(binding.Describe(pan, {.values = ResultValues::NewQuantity,

@@ -1,5 +1,4 @@
-// Prepares the images for both pan-sharpening functions. The output has the cells of the panchromatic image and the
-// bands of the multispectral one.
+// Opens the images of both pan-sharpening functions. The output has the cells of PanImage and the bands of MSImage.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -7,7 +6,7 @@
 
 namespace tovi {
 
-// Settings without typed accessors, which both classes of arguments have.
+// Settings of both pan-sharpening functions. They have no getters and setters.
 struct PansharpeningSwitches : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(bool, Resampling, .replacesFieldReferences = false,
                              .help = u"Whether images with sensor models are aligned by their map coordinates.")
@@ -18,7 +17,7 @@ struct PansharpeningSwitches : ArgumentsInterface {
                              .help = u"Whether all pixels are compared to align the images, instead of a sample.")
 };
 
-// Common to the two classes of arguments: these settings, and weights that cannot be set to null.
+// The base of both classes of arguments. Adds the settings above, and rejects null as Weights.
 template <class Interface>
 class PansharpeningArguments : public FunctionArguments<Interface> {
  public:
@@ -37,7 +36,7 @@ class PansharpeningArguments : public FunctionArguments<Interface> {
 
 class PansharpeningInputs {
  public:
-  Input pan, colour, infrared;  // the last is optional
+  Input pan, colour, infrared;  // infrared is optional
 
   // Opens "PanImage", "MSImage" and, for three bands, "InfraredImage". If there are more than four bands, uses red,
   // green, blue and near infrared, or else the first four. Returns `codeForTooFewBands` if there are too few.
@@ -45,7 +44,7 @@ class PansharpeningInputs {
   HRESULT Describe(Binding& binding);
 
   std::int32_t WeightedBands() const { return colour.BandCount() + infrared.BandCount(); }
-  // Returns the request, with the panchromatic raster as its reader if the host gave none.
+  // Returns the request, with the panchromatic raster as `output` if that is null.
   Request WithReader(const Request& request) const;
 };
 

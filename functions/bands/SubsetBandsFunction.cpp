@@ -1,5 +1,4 @@
 // Keeps the bands that a text lists by index, wavelength or name. Each is included once, in the order of the input.
-
 #include "functions/bands/BandLists.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
@@ -38,16 +37,15 @@ struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments>
 
 using Args = BandListArguments<ISubsetBandsFunctionArguments2>;
 
-// Wavelengths are rounded to 0.001 nm, so that the middle of a range equals the number that users type for it, also in
-// micrometres.
+// Rounds to 0.001 nm, so that the middle of a range equals the number that users type, also in micrometres.
 double Rounded(double wavelength) { return std::round(wavelength * 1e3) / 1e3; }
 
 // Returns the mean distance between neighbouring bands.
 double SpacingOf(const std::vector<BandWithWavelength>& bands) {
-  constexpr double ofSingleBand = 10000;
+  constexpr double spacingOfSingleBand = 10000;  // so large that the band is near any requested wavelength
   double sum = 0;
   for (std::size_t i = 1; i < bands.size(); ++i) sum += std::fabs(bands[i - 1].wavelength - bands[i].wavelength);
-  return bands.size() == 1 ? ofSingleBand : sum / static_cast<double>(bands.size() - 1);
+  return bands.size() == 1 ? spacingOfSingleBand : sum / static_cast<double>(bands.size() - 1);
 }
 
 // Collects the bands that match the items of the list.
@@ -69,7 +67,7 @@ class Selection {
 
  private:
   HRESULT Refuse(HRESULT code) const { return m_binding.Refuse(Args::Bands, code); }
-  HRESULT LeaveOut(const String& item, HRESULT code) const {
+  HRESULT ReportMissing(const String& item, HRESULT code) const {
     if (m_mustMatch) return Refuse(code);
     m_binding.Warn(FormatString(u"There is no band %s. There are %d, counted from 0.", item, m_raster.BandCount()));
     return S_OK;
@@ -101,7 +99,7 @@ HRESULT Selection::AddByIndex(const std::vector<String>& items) {
     }
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(m_binding, Args::Bands, text, item));
-    if (item.High() >= m_raster.BandCount()) RETURN_IF_FAILED(LeaveOut(text, E_BANDS_INDEX));
+    if (item.High() >= m_raster.BandCount()) RETURN_IF_FAILED(ReportMissing(text, E_BANDS_INDEX));
     AddIndices(item.Low(), item.High());
   }
   return S_OK;
@@ -133,7 +131,7 @@ HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
   return S_OK;
 }
 
-// `centres` must be ascending. Outside their range, a band is found if it is not farther away than their spacing.
+// `centres` must be ascending. A wavelength outside their range finds the nearest band if it is within their spacing.
 HRESULT Selection::AddByCentre(const std::vector<BandWithWavelength>& centres, double requested) {
   const auto add = [&](const BandWithWavelength& found) {
     if (m_mustMatch && found.wavelength != requested) return Refuse(E_NO_BANDS_SELECTED);
@@ -189,7 +187,7 @@ HRESULT Selection::AddByName(const std::vector<String>& items) {
   BandQuery kept;
   for (std::size_t i = 0; i < items.size(); ++i) {
     if (found[i] != noBand) kept.names.push_back(items[i]);
-    else RETURN_IF_FAILED(LeaveOut(items[i], E_BANDS_NAME));
+    else RETURN_IF_FAILED(ReportMissing(items[i], E_BANDS_NAME));
   }
   std::erase(found, noBand);
   bands.insert(found.begin(), found.end());

@@ -4,8 +4,8 @@
 
 namespace tovi {
 
-void KeepFlagged(std::span<const std::uint8_t> flags, std::int64_t first, BitMask mask) {
-  // The product collects the lowest bits of eight bytes in its highest byte, beginning with the first one.
+void ClearWhereZero(std::span<const std::uint8_t> flags, std::int64_t first, BitMask mask) {
+  // The highest byte of the product contains the eight flags, and its highest bit is the first flag.
   constexpr std::uint64_t gather = std::endian::native == std::endian::little ? 0x8040201008040201 : 0x0102040810204080;
   std::uint8_t* const bits = mask.GetBits() + first / 8;
   for (std::size_t byte = 0; byte < flags.size() / 8; ++byte) {

@@ -1,5 +1,5 @@
-// Continuous Change Detection and Classification (CCDC): fits harmonic models to each pixel's time series, and finds
-// the dates when a new model is needed.
+// Continuous Change Detection and Classification (CCDC): fits harmonic models to the time series of each pixel. A
+// change is a date from which a new model is needed.
 #include <numeric>
 
 #include "functions/change/CCDCFunctionArguments.h"
@@ -15,6 +15,7 @@ namespace {
 using Args = CCDCFunctionArguments;
 
 constexpr std::size_t fewestSlices = 12;
+constexpr double daysOfYear = 365.25;
 
 class CCDCFunction final : public RasterFunction {
  public:
@@ -23,10 +24,10 @@ class CCDCFunction final : public RasterFunction {
 
  private:
   HRESULT ReadSettings(const Binding& binding);
-  void FitModels(const Request& request, const SeriesTable& values, SeriesTable& models) const;
+  void FitModels(const Request& request, const SeriesTable& values, SeriesTable& coefficients) const;
 
   ImageSeries m_series;
-  std::vector<double> m_dates;
+  std::vector<double> m_dates;  // in days
   std::vector<std::int32_t> m_bands, m_tmaskBands;
   CCDCSettings m_settings;
 };
@@ -36,7 +37,7 @@ HRESULT CCDCFunction::Bind(Binding& binding) {
   const std::vector<DimensionValue>& times = m_series.Time().values;
   for (const DimensionValue& time : times) m_dates.push_back(PositionOf(time));
   if (m_dates.size() < fewestSlices) return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
-  if (!(m_dates.back() - m_dates.front() > 365.25)) return binding.Refuse(Args::Raster, E_CCDC_TIME_SPAN);
+  if (!(m_dates.back() - m_dates.front() > daysOfYear)) return binding.Refuse(Args::Raster, E_CCDC_TIME_SPAN);
   RETURN_IF_FAILED(ReadSettings(binding));
   return m_series.Describe(binding, ChangeAnalysis::CCDC, m_bands, times);
 }
@@ -63,7 +64,7 @@ HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
   if (!(probability > 0 && probability <= 1)) return binding.Refuse(Args::ChiSquareProb, E_INVALIDARG);
   const std::int32_t anomalies = Args::MinNumberAnomaly(binding);
   if (anomalies < 1) return binding.Refuse(Args::MinNumberAnomaly, E_INVALIDARG);
-  m_settings = {m_bands, m_tmaskBands, probability, years * 365.25, anomalies};
+  m_settings = {m_bands, m_tmaskBands, probability, years * daysOfYear, anomalies};
   return S_OK;
 }
 
@@ -72,16 +73,16 @@ HRESULT CCDCFunction::Read(const Request& request, PixelBlock& out) const {
     return ChainError(E_INVALIDARG, u"CCDCFunction", {}, u"Invalid pixel block");
   return MapSeriesOfAllBands(
       m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
-      [&](const SeriesTable& values, SeriesTable& models) { FitModels(request, values, models); });
+      [&](const SeriesTable& values, SeriesTable& coefficients) { FitModels(request, values, coefficients); });
 }
 
-// A model applies from its first observation until the first one of the next model. The first and the last model extend
-// to the ends of the series.
-void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, SeriesTable& models) const {
+// Writes the coefficients of each model to all slices to which it applies: from its first observation until the next
+// model begins. The first and the last model extend to the ends of the series.
+void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, SeriesTable& coefficients) const {
   std::vector<std::size_t> slices;
   for (std::size_t i = 0; i < values.length; ++i)
     if (m_series.IsComplete(values, i)) slices.push_back(i);
-  if (slices.size() <= fewestSlices) return;
+  if (slices.size() <= fewestSlices) return;  // a model needs more observations than the slices that Bind requires
   const std::vector<double> dates = ListOf(slices, [&](std::size_t slice) { return m_dates[slice]; });
   std::vector<std::vector<double>> observed(static_cast<std::size_t>(values.Bands()));
   for (std::int32_t band = 0; band < values.Bands(); ++band)
@@ -91,13 +92,15 @@ void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, 
   if (Failed(CCDCRegression(dates, observed, m_settings, segments))) return;
   for (std::size_t i = 0; i < segments.size(); ++i) {
     const CCDCModelSegment& segment = segments[i];
+    // Segments follow each other without gaps, so the next one begins with the next observation.
     const bool isLast = i + 1 == segments.size();
     const std::size_t first = i == 0 ? 0 : slices.at(static_cast<std::size_t>(segment.first));
     const std::size_t end = isLast ? values.length : slices.at(static_cast<std::size_t>(segment.last) + 1);
-    for (std::int32_t band = 0; band < models.Bands(); ++band) {
+    for (std::int32_t band = 0; band < coefficients.Bands(); ++band) {
+      // The requested bands of the output are the coefficients of the first modelled band, then of the second one, …
       const auto model = static_cast<std::size_t>(request.Band(band) / ccdcCoefficients);
       const auto coefficient = static_cast<std::size_t>(request.Band(band) % ccdcCoefficients);
-      std::ranges::fill(models[band].subspan(first, end - first), segment.models.at(model)[coefficient]);
+      std::ranges::fill(coefficients[band].subspan(first, end - first), segment.models.at(model)[coefficient]);
     }
   }
 }

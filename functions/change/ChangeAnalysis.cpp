@@ -12,7 +12,7 @@ std::vector<String> ModelBandNames(ChangeAnalysis analysis, TextView band) {
   std::vector<String> names = {FormatString(u"%s_%s", name, c_value_Slope),
                                FormatString(u"%s_%s", name, c_value_Intercept)};
   if (analysis == ChangeAnalysis::CCDC) {
-    for (int harmonic = 1; harmonic <= 3; ++harmonic)
+    for (int harmonic = 1; harmonic <= ccdcHarmonics; ++harmonic)
       for (const char16_t* const part : {c_value_Harmonic_sin, c_value_Harmonic_cos})
         names.push_back(FormatString(u"%s_%s_%d", name, part, harmonic));
     names.push_back(FormatString(u"%s_%s", name, c_value_RMSE));
@@ -29,14 +29,14 @@ Variant ChangeAnalysisParameters(ChangeAnalysis analysis, TextView timeDimension
   parameters->SetProperty(analysisType, Variant(isCCDC ? ccdcType : landTrendrType));
   if (isCCDC) {
     parameters->SetProperty(u"RegressionType", Variant(1));  // harmonic regression
-    parameters->SetProperty(u"Frequency", Variant(3));       // number of harmonics
+    parameters->SetProperty(u"Frequency", Variant(ccdcHarmonics));
   }
   parameters->SetProperty(u"DimensionName", Variant(String(timeDimension)));
   return Variant(parameters.Get());
 }
 
 HRESULT AnalysisOf(const Raster& raster, ChangeAnalysis& out) {
-  Variant value = raster.Property(c_name_ChangeAnalysisParameters);
+  Variant value = raster.Property(c_name_ChangeAnalysisParameters);  // a set of parameters, or the type as a text
   if (value.vt != VT_BSTR) value = PropertyOf(PropertiesOf(value), analysisType);
   if (value.vt != VT_BSTR) return E_NOT_CHANGE_ANALYSIS;
   const TextView type = View(value.bstrVal);

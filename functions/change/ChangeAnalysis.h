@@ -1,7 +1,6 @@
 // The change-analysis raster, which CCDCFunction and LandTrendrFunction create and DetectChangeFunction reads. Each
 // slice holds the models that apply to the pixels at its time: for each analysed band of the images, one band for each
-// coefficient of the model. The slices are those of the variable "Change_Analysis", along time; PositionOf returns a
-// slice's day.
+// coefficient of the model. The slices belong to the variable "Change_Analysis", and their times are days.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -11,8 +10,10 @@ namespace tovi {
 
 enum class ChangeAnalysis { CCDC, LandTrendr };
 
-// CCDC has the bands of CCDCCoefficient for each analysed band, LandTrendr has these. The first five belong to the band
-// in which LandTrendr looked for changes.
+inline constexpr int ccdcHarmonics = 3;
+
+// For each analysed band, CCDC has the bands of CCDCCoefficient, and LandTrendr has the following bands. The first five
+// bands belong to the band in which LandTrendr looked for changes.
 enum LandTrendrBand : std::int32_t {
   landTrendrSlopeBand,
   landTrendrInterceptBand,

@@ -42,12 +42,12 @@ void PutDates(const ChangeSearch& search, std::vector<Change>& changes, std::spa
 
 // ---- Models
 
-constexpr std::size_t modelBands = ccdcRmse;  // the error (RMSE) is not a coefficient
+constexpr std::size_t modelBands = ccdcRmse;  // all bands of a model before its error (RMSE)
 
 // Returns the value that the model of a slice predicts for a day.
 double Predict(Histories bands, std::size_t firstBand, std::size_t slice, double time) {
   double value = bands[firstBand + ccdcSlope][slice] * time + bands[firstBand + ccdcIntercept][slice];
-  for (std::size_t harmonic = 1; harmonic <= 3; ++harmonic) {
+  for (std::size_t harmonic = 1; harmonic <= ccdcHarmonics; ++harmonic) {
     const double angle = static_cast<double>(harmonic) * ccdcOmega * time;
     const std::size_t band = firstBand + 2 * (harmonic - 1);
     value += bands[band + ccdcSine1][slice] * std::sin(angle) + bands[band + ccdcCosine1][slice] * std::cos(angle);
@@ -63,8 +63,7 @@ double Distance(Histories bands, std::size_t before, std::size_t after, double t
   return sum;
 }
 
-// Detects when a value differs from the last detected one by more than the tolerance, even if it drifted in small
-// steps.
+// Detects values that differ from the last detected one by more than the tolerance, also after many small steps.
 class StepDetector {
  public:
   StepDetector(double first, double tolerance) : m_reference(first), m_tolerance(tolerance) {}
@@ -79,7 +78,7 @@ class StepDetector {
   const double m_tolerance;
 };
 
-// Goes backwards, so that values are compared with the latest model if there is a tolerance.
+// Goes backwards in time, because StepDetector compares with the first value that it gets: here, the latest model.
 std::vector<Change> ModelChangesFromEnd(const ChangeSearch& search, std::span<const double> times,
                                         std::span<const double> intercepts, std::span<const std::size_t> slices) {
   StepDetector detector(intercepts[slices.back()], search.tolerance);
@@ -130,8 +129,7 @@ bool PassesFilters(const ChangeSearch& search, const Segment& segment) {
          Passes(search.endValues, segment.endValue);
 }
 
-// All slices of a segment have its magnitude. A segment ends at the start of the next one; the last slice only ends a
-// segment.
+// All slices of a segment have its magnitude. A segment ends where the next one starts, or at the last slice.
 std::vector<Segment> FindSegments(const ChangeSearch& search, std::span<const double> times,
                                   std::span<const double> magnitudes, std::span<const double> fitted,
                                   std::span<const std::size_t> slices) {
@@ -177,9 +175,10 @@ std::vector<std::int32_t> BandsForSegmentChanges() { return {landTrendrMagnitude
 void FindModelChanges(const ChangeSearch& search, std::span<const double> times, Histories bands,
                       std::span<double> results) {
   const bool isLatest = search.type == toviLatestChange;
-  const std::size_t fewest = isLatest ? 3 : 1;
+  const std::size_t fewestSlices = isLatest ? 3 : 1;
   const std::vector<std::size_t> slices = CompleteSlices(bands);
-  if (slices.size() < fewest) return;
+  if (slices.size() < fewestSlices) return;
+  // `bands` are those of BandsForModelChanges.
   const std::span<const double> intercepts = bands[search.type == toviLargestChange ? ccdcIntercept : 0];
   std::vector<Change> changes = isLatest ? ModelChangesFromEnd(search, times, intercepts, slices)
                                          : ModelChanges(search, times, bands, intercepts, slices);

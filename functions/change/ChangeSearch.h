@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// A closed interval, which also contains NaN.
+// An interval that includes its ends. NaN counts as inside.
 struct Interval {
   double low, high;
 
@@ -15,7 +15,7 @@ inline bool Passes(const std::optional<Interval>& filter, double value) { return
 
 struct ChangeSearch {
   toviChangeType type = toviLatestChange;
-  double tolerance = 0;           // values with a difference up to this are equal
+  double tolerance = 0;           // values count as equal up to this difference
   std::optional<Interval> times;  // in days
   // For segments of LandTrendr only.
   toviSegmentDate date = toviSegmentStart;
@@ -27,7 +27,7 @@ struct ChangeSearch {
 std::vector<std::int32_t> BandsForModelChanges(toviChangeType type, std::int32_t bands);
 std::vector<std::int32_t> BandsForSegmentChanges();
 
-// The values of one pixel: for each of those bands, one value per slice.
+// The values of one pixel: for each band that the functions above return, one value per slice.
 using Histories = std::span<const std::span<const double>>;
 
 // The next two functions write the days of the changes, in the order that the search's type defines, to the first

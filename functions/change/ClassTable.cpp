@@ -74,8 +74,8 @@ HRESULT ReadRows(ITable& table, const Columns& columns, const ColourColumns& col
   return ForEachRow(table, nullptr, [&](IRow& row) { return ReadRow(row, columns, colours, out.emplace_back()); });
 }
 
-// Classes without colours in their table get those in which the raster is displayed, else random ones, which are the
-// same in every Bind.
+// Classes without colours in their table get the colours in which the raster is displayed. If there are none, they get
+// random ones, which are the same in every Bind.
 HRESULT MakeRecord(const TableRow& row, const Columns& columns, const ColourTable* displayed, std::mt19937& random,
                    ClassRecord& out) {
   out.value = row.classValue;
@@ -152,17 +152,17 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassRecord> classes) {
                                   number(u"Alpha")});
   RowMap rows;
   for (std::int32_t classIndex = 0; const ClassRecord& record : classes) {
-    const auto wide = [](std::int16_t part) { return Variant(std::int32_t{part}); };
+    const auto number32 = [](std::int16_t part) { return Variant(std::int32_t{part}); };
     RowValues values{Variant(),
                      Variant(classIndex),
                      Variant(record.value),
                      Variant(record.name),
                      Variant(record.fromName),
                      Variant(record.toName),
-                     wide(record.colour[0]),
-                     wide(record.colour[1]),
-                     wide(record.colour[2]),
-                     wide(record.alpha)};
+                     number32(record.colour[0]),
+                     number32(record.colour[1]),
+                     number32(record.colour[2]),
+                     number32(record.alpha)};
     rows.emplace(++classIndex, std::make_shared<const RowValues>(std::move(values)));
   }
   return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();

@@ -15,8 +15,7 @@ struct ClassRecord {
   std::int16_t alpha = 255;
 };
 
-// Finds the class of a pixel value. Tables may contain any value, so only small values, which are the usual ones, are
-// looked up in an array.
+// Finds the class of a pixel value. Small values are looked up in an array, and large ones in a map.
 class ClassLookup {
  public:
   void Add(std::int32_t pixel, std::int32_t classIndex);  // for duplicate pixel values, the first call counts

@@ -46,8 +46,8 @@ std::int32_t ClassTransitions::Append(ClassRecord record) {
 }
 
 // Appends a class that several pairs share. It is transparent white.
-std::int32_t ClassTransitions::AppendShared(const char16_t* name, const char16_t* ofBoth) {
-  return Append({m_newValue++, name, ofBoth, ofBoth, {255, 255, 255}, 0});
+std::int32_t ClassTransitions::AppendShared(const char16_t* name, const char16_t* fromAndToName) {
+  return Append({m_newValue++, name, fromAndToName, fromAndToName, {255, 255, 255}, 0});
 }
 
 HRESULT ClassTransitions::AppendPairs(const ClassTable& from, const ClassTable& to, bool keepsUnchanged,

@@ -1,5 +1,4 @@
-// The output classes when two thematic rasters are compared: one for each pair of classes that is kept, and shared ones
-// for all other pairs.
+// The output classes when two thematic rasters are compared: one for each kept pair of classes, and one for the rest.
 #pragma once
 
 #include "functions/change/ClassTable.h"
@@ -11,8 +10,7 @@ class ClassTransitions {
  public:
   static constexpr std::int32_t noData = 65535;  // codes of classes are below it
 
-  // E_INVALIDARG if a table has no class, or if there are too many output classes. E_NOTIMPL for an unknown colour
-  // method, if colours have to be combined.
+  // E_INVALIDARG if a table has no class, or if there are too many output classes. E_NOTIMPL for an unknown `colour`.
   HRESULT Build(ClassTable from, ClassTable to, KeptTransitions kept, TransitionColour colour);
 
   // A pixel's code is the index of its class in this list. Unchanged classes keep their values.
@@ -34,15 +32,15 @@ class ClassTransitions {
     std::int32_t column = -1, code = -1;
   };
   std::int32_t Append(ClassRecord record);
-  std::int32_t AppendShared(const char16_t* name, const char16_t* ofBoth);
+  std::int32_t AppendShared(const char16_t* name, const char16_t* fromAndToName);
   HRESULT AppendPairs(const ClassTable& from, const ClassTable& to, bool keepsUnchanged, TransitionColour colour);
 
   ClassLookup m_from, m_to;
   std::vector<ClassRecord> m_classes;
   std::int32_t m_newValue = 0;  // larger than the values of all input classes
   std::int32_t m_other = -1, m_changed = -1;
-  // The code of each pair of classes, in row-major order. If all changes share a class, m_unchanged replaces it with
-  // one entry per row.
+  // The code of each pair of classes, in row-major order: a row for each earlier class, a column for each later one. If
+  // all changes share a class, m_unchanged with one entry per row is used instead.
   std::vector<std::int32_t> m_pairs;
   std::size_t m_columns = 0;
   std::vector<Unchanged> m_unchanged;

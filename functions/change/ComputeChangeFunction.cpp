@@ -55,15 +55,15 @@ ALSO_FOR_AVX2 void MeasureAngles(const Run<double>& run) {
   }
 }
 
-// `numbers` are the band numbers of the compared bands in the earlier raster.
-ALSO_FOR_AVX2 void FindLargestChanges(const Run<double>& run, const std::int32_t* numbers) {
+// `bandNumbers` are the band numbers of the compared bands in the earlier raster.
+ALSO_FOR_AVX2 void FindLargestChanges(const Run<double>& run, const std::int32_t* bandNumbers) {
   double* const found = run.Out();
   double largest[pixelsPerRun];
   std::fill_n(found, run.count, 0.0);
   std::fill_n(largest, run.count, 0.0);
   for (std::int32_t band = 0; band < run.inputs / 2; ++band) {
     const double *const before = run.In(band), *const after = run.In(run.inputs / 2 + band);
-    const double number = numbers[band];
+    const double number = bandNumbers[band];
     for (std::int64_t i = 0; i < run.count; ++i) {
       const double difference = before[i] - after[i], square = difference * difference;
       const bool isLarger = square > largest[i];
@@ -86,7 +86,7 @@ class ComputeChangeFunction final : public RasterFunction {
   HRESULT CheckBands(const Binding& binding) const;
   HRESULT ChooseGoodBands(const Binding& binding);
   HRESULT ReadClasses(const Binding& binding, const Input& input, const std::vector<std::int32_t>& selected,
-                      const Argument<String>& nameField, const char16_t* selection, ClassTable& out) const;
+                      const Argument<String>& nameField, const char16_t* selectionArgument, ClassTable& out) const;
   HRESULT BuildTransitions(Binding& binding);
   HRESULT MapTransitions(const Operand (&operands)[2], const Request& request, PixelBlock& out) const;
   void LogUnknownValue(double before, double after) const;
@@ -152,7 +152,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
 
 HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& input,
                                            const std::vector<std::int32_t>& selected, const Argument<String>& nameField,
-                                           const char16_t* selection, ClassTable& out) const {
+                                           const char16_t* selectionArgument, ClassTable& out) const {
   const BasicRasterDataset* dataset = input.raster->view.Dataset();
   const ComPtr<ITable> table = dataset ? dataset->AttributeTable().Query<ITable>() : nullptr;
   if (!table) return binding.Refuse(input.argument, E_NO_ATTRIBUTE_TABLE, howToGiveTable);
@@ -163,7 +163,7 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
   const ComPtr<IRasterColormap> colormap = ColormapOf(*dataset);
   const auto colours = colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
   const HRESULT result = ReadClassTable(*table, colours ? &*colours : nullptr, selected, name, out);
-  if (Failed(result)) return binding.Refuse(result == E_CLASS_VALUE ? selection : input.argument, result);
+  if (Failed(result)) return binding.Refuse(result == E_CLASS_VALUE ? selectionArgument : input.argument, result);
   if (!out.classes.empty()) return S_OK;
   return binding.Refuse(input.argument, E_INVALIDARG,
                         out.largestValue < 0
@@ -250,7 +250,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
       // If neither value is larger, either both are 0, or one is missing and the result is NoData.
       return MapValues(operands, request, out, Store::RoundWrap.With(Store::NaN::Invalid), [](double a, double b) {
         const double larger = std::fabs(a) > std::fabs(b) ? std::fabs(a) : std::fabs(b);
-        return larger > 0 ? (b - a) / larger : b - a + 0.0;
+        return larger > 0 ? (b - a) / larger : b - a + 0.0;  // adding 0 turns -0 into 0
       });
     case Method::ClassTransition: return MapTransitions(operands, request, out);
     case Method::EuclideanDistance: return across(MeasureDistances);

@@ -16,12 +16,11 @@ constexpr double daysOfYear = 365.25, leapDay = 1;  // durations of whole years 
 constexpr const char16_t* bandNames[] = {u"Latest_Change",  u"Earliest_Change", u"Largest_Change", u"Number_Of_Changes",
                                          u"Longest_Change", u"Shortest_Change", u"Fastest_Change", u"Slowest_Change"};
 
-// Returns the largest difference between stored values that were equal before lossy compression: each may be off by the
-// maximum error.
+// Returns the largest difference between values that were equal before lossy compression: twice its maximum error.
 double ToleranceOf(const Raster& raster) {
   BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!dataset || (dataset->About().format != u"LERC" && dataset->About().format != u"LERC2D")) return 0;
-  constexpr double unitsOfError = 1000000;
+  constexpr double unitsOfError = 1000000;  // the quality is the maximum error in millionths
   ComPtr<IRasterInfo3> info;
   std::int32_t quality = 0;
   if (Succeeded(dataset->get_RasterInfo(&info)) && info) info->get_CompressionQuality(&quality);

@@ -99,10 +99,10 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, MaximumEndValue, .fallback = highestNumber, .replacesFieldReferences = false,
            .onlyWith = {u"FilterByEndValue", {true}}, .help = u"The highest value after the change. Default: no limit.")
 };
-struct IDetectChangeFunctionArguments2 : Interface<IDetectChangeFunctionArguments> {
+struct IDetectChangeFunctionArguments2 : Interface<IDetectChangeFunctionArguments> {  // adds nothing; hosts query it
   static constexpr GUID iid = "7D5A1F38-0E92-4C3B-A6D4-1B8E5C07F9A2"_guid;
 };
-struct IDetectChangeFunctionArguments3 : Interface<IDetectChangeFunctionArguments2> {
+struct IDetectChangeFunctionArguments3 : Interface<IDetectChangeFunctionArguments2> {  // adds nothing; hosts query it
   static constexpr GUID iid = "B94C60D1-52AF-4E77-8D13-6F2A90E3C5B8"_guid;
 };
 

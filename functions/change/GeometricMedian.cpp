@@ -18,8 +18,8 @@ GeometricMedian::GeometricMedian(std::vector<double> units, int steps, double ep
 double GeometricMedian::SquareOfLength(const auto& component) const {
   double square = 0;
   for (const std::size_t k : m_usedDimensions) {
-    const double own = m_units[k] * component(k);
-    square += own * own;
+    const double scaled = m_units[k] * component(k);
+    square += scaled * scaled;
   }
   return square;
 }

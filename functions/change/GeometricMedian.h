@@ -9,9 +9,8 @@ namespace tovi {
 class GeometricMedian {
  public:
   // Stops after `steps` steps, or if a step moves the estimate by less than epsilon (root mean square of the
-  // components). For estimates below 1, like reflectances, epsilon is relative to the estimate.
-  // Components are multiplied by `units` before distances and epsilon are measured. Components with the unit 0 are
-  // ignored.
+  // components). For estimates below 1, like reflectances, epsilon is relative to the estimate. For all distances,
+  // components are multiplied by `units`, so that components with the unit 0 are ignored.
   GeometricMedian(std::vector<double> units, int steps, double epsilon);
 
   void RemovePoints() { m_points.clear(); }

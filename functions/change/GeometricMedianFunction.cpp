@@ -20,17 +20,18 @@
 namespace tovi {
 namespace {
 
-// For the extent and the cell size, -1 means those of the first raster or, if the items of a mosaic are composited,
-// those of the mosaic.
+// The extent or the cell size of the first raster or, if the items of a mosaic are composited, of the mosaic.
+constexpr std::int32_t ofFirstRaster = -1;
+
 struct IGeometricMedianFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B4803290-E619-4775-9212-8A601EA39F56"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster")
   ARGUMENT(
-      toviExtentType, ExtentType, .fallback = -1, .choices = extentTypes, .rangeIsForUsers = true, .codeIfAbsent = S_OK,
-      .defaultMeansAbsent = true,
+      toviExtentType, ExtentType, .fallback = ofFirstRaster, .choices = extentTypes, .rangeIsForUsers = true,
+      .codeIfAbsent = S_OK, .defaultMeansAbsent = true,
       .help =
           u"The extent of the output if the extents of the rasters differ. Default: the extent of the first raster.")
-  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = -1, .choices = cellsizeTypes, .rangeIsForUsers = true,
+  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = ofFirstRaster, .choices = cellsizeTypes, .rangeIsForUsers = true,
            .codeIfAbsent = S_OK, .defaultMeansAbsent = true,
            .help =
                u"The cell size of the output if the cell sizes of the rasters differ. Default: the cells of the first "
@@ -45,8 +46,7 @@ struct IGeometricMedianFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IGeometricMedianFunctionArguments>;
 
-// Finds the items of a mosaic that intersect an area. Thread-safe. Items stay open, since the next blocks often need
-// the same ones.
+// Finds the items of a mosaic that intersect an area, and keeps them open for the next blocks. Thread-safe.
 class CatalogItems {
  public:
   // All items are read with the scale and offset of `pattern`.
@@ -100,7 +100,7 @@ constexpr const char16_t* incompleteVectors = u"The bands of all rasters cannot 
 // Hosted services have more memory.
 bool IsHosted() { return std::getenv("_ZUQ_ENVIRONMENT_") || std::getenv("ZUQ_IMAGE_NAME"); }
 
-// Logs the type of the inputs. A list that is not an array, and a single raster, are logged later.
+// Logs the type of the inputs.
 void LogTypeOfInputs(const ComPtr<IUnknown>& rasters) {
   std::int32_t count = 0;
   if (const auto list = rasters.Query<IArray>()) {
@@ -181,11 +181,10 @@ HRESULT GeometricMedianFunction::BindSingle(Binding& binding, Input single) {
   return BindItems(binding, single, catalog);
 }
 
-// By default, the output has the grid of the mosaic. For the grid of the first item, opening that item is enough; all
-// other options need all items.
+// By default, the output has the grid of the mosaic. Otherwise, it depends on the first item, or on all items.
 HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, const ComPtr<IImageCatalog>& catalog) {
   const std::int32_t extent = Args::ExtentType(binding), cellsize = Args::CellsizeType(binding);
-  const bool takesMosaic = cellsize == -1 && (extent == -1 || extent == toviExtentUnion);
+  const bool takesMosaic = cellsize == ofFirstRaster && (extent == ofFirstRaster || extent == toviExtentUnion);
   const bool takesFirst = cellsize <= toviCellsizeFirst && extent <= toviExtentFirst;
   const BString clause = CallGetter(catalog, &IImageCatalog::get_WhereClause);
   RasterLogMessage("GeometricMedianFunction::bind: where clause - " + WideToNarrow(String(clause.Text()).c_str()));

@@ -41,8 +41,7 @@ using Args = FunctionArguments<IGradientFunctionArguments>;
 
 constexpr double metersPerDegree = 111000;
 
-// Absorbs rounding. Times are whole milliseconds, so a time step that is not a whole number differs from one by more
-// than this.
+// Time steps in days or hours count as whole numbers if they differ by less, because dates have rounding errors.
 constexpr double roundingNoise = 1e-6;
 
 bool IsAmong(std::span<const char16_t* const> texts, TextView text) {
@@ -51,7 +50,8 @@ bool IsAmong(std::span<const char16_t* const> texts, TextView text) {
 
 double SnapToOne(double units) { return std::fabs(units - 1) < roundingNoise ? 1 : units; }
 
-// Returns the number of units between two times. Months and years count as one unit whatever their length.
+// Returns the number of units between two times. Months and years count as one unit whatever their length. 0.083333333
+// is a month in years.
 double UnitsIn(double days, TextView unit) {
   const double whole = std::trunc(days + roundingNoise);
   const bool isMonth = whole >= 28 && whole <= 31;
@@ -129,13 +129,13 @@ HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
 // If the raster has no slices, the host may pass them as an argument.
 HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
-  const bool areOwn = slices != nullptr;
+  const bool hasSlices = slices != nullptr;
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
   if (slices) m_slices = m_output = slices->cube;
   if (m_direction == Direction::AlongDimension) {
     RETURN_IF_FAILED(DropLastSlices(binding));
     output.choosesSlices = true;
-  } else if (areOwn || !slices) {
+  } else if (hasSlices || !slices) {
     return S_OK;
   }
   output.slices = Make<MultidimensionalInfo>(m_output);
@@ -180,14 +180,14 @@ HRESULT GradientFunction::Read(const Request& request, PixelBlock& out) const {
 // It is 0 if the neighbour is NoData or outside the raster.
 HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out) const {
   const bool isPerCell = EqualNoCase(m_unit, gradientUnits::cellSize), isSingle = m_input.PixelType() == rstF32;
-  const Grid &own = m_input.raster->view.grid, &requested = request.grid;
-  const double width = (isPerCell ? m_cellWidth : 1) * (requested.CellWidth() / own.CellWidth()),
-               height = (isPerCell ? m_cellHeight : 1) * (requested.CellHeight() / own.CellHeight());
+  const Grid &inputGrid = m_input.raster->view.grid, &requested = request.grid;
+  const double width = (isPerCell ? m_cellWidth : 1) * (requested.CellWidth() / inputGrid.CellWidth()),
+               height = (isPerCell ? m_cellHeight : 1) * (requested.CellHeight() / inputGrid.CellHeight());
   // Corrects for the latitude: degrees of longitude shrink towards the poles, and world maps stretch.
   std::vector<PointPair> latitudeFactors(static_cast<std::size_t>(out.Height()), {1, 1});
   if (isPerCell) {
-    const MapStretch stretch(own.reference);
-    const bool isInDegrees = IsGeographic(own.reference);
+    const MapStretch stretch(inputGrid.reference);
+    const bool isInDegrees = IsGeographic(inputGrid.reference);
     for (std::size_t row = 0; row < latitudeFactors.size(); ++row) {
       const double y = request.Y(static_cast<double>(row) + 0.5);
       if (isInDegrees) latitudeFactors[row].x = std::cos(y * std::numbers::pi / 180);
@@ -207,7 +207,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
                     });
 }
 
-// A block shows the first slice that the reader requests.
+// A block can only contain one slice: the first one that the reader requests.
 HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) const {
   const SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
   const std::vector<Slice> first = MatchSlices(m_output, requested).Slices(1);

@@ -21,7 +21,7 @@ class LandTrendrFunction final : public RasterFunction {
  private:
   HRESULT ReadSettings(const Binding& binding);
   HRESULT ChooseYears(const Binding& binding, std::vector<DimensionValue>& dates);
-  void FitSegments(const Request& request, const SeriesTable& values, SeriesTable& models) const;
+  void FitSegments(const Request& request, const SeriesTable& values, SeriesTable& coefficients) const;
 
   ImageSeries m_series;
   std::vector<double> m_times, m_years;  // times of the images and of the output's slices
@@ -85,11 +85,12 @@ HRESULT LandTrendrFunction::Read(const Request& request, PixelBlock& out) const 
     return ChainError(E_INVALIDARG, u"LandTrendrFunction", {}, u"Invalid pixel block");
   return MapSeriesOfAllBands(
       m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
-      [&](const SeriesTable& values, SeriesTable& models) { FitSegments(request, values, models); });
+      [&](const SeriesTable& values, SeriesTable& coefficients) { FitSegments(request, values, coefficients); });
 }
 
 // If a year ends one segment and begins the next, the slice gets the later one.
-void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& values, SeriesTable& models) const {
+void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& values,
+                                     SeriesTable& coefficients) const {
   std::vector<LandTrendrObservation> observations;
   for (std::size_t i = 0; i < values.length; ++i) {
     if (!m_series.IsComplete(values, i)) continue;
@@ -99,13 +100,13 @@ void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& 
   std::vector<LandTrendrSegment> segments;
   if (Failed(LandTrendrRegression(observations, m_settings, segments))) return;
   for (const LandTrendrSegment& segment : segments) {
-    for (std::int32_t band = 0; band < models.Bands(); ++band) {
+    for (std::int32_t band = 0; band < coefficients.Bands(); ++band) {
       const auto& [slope, intercept, rmse, magnitude] =
           segment.models.at(static_cast<std::size_t>(request.Band(band) / landTrendrBands));
-      const std::int32_t number = request.Band(band) % landTrendrBands;
+      const std::int32_t coefficient = request.Band(band) % landTrendrBands;
       for (auto i = static_cast<std::size_t>(segment.first); i <= static_cast<std::size_t>(segment.last); ++i) {
-        const double numbers[] = {slope, intercept, slope * m_years.at(i) + intercept, rmse, magnitude};
-        models[band][i] = numbers[number];
+        const double model[] = {slope, intercept, slope * m_years.at(i) + intercept, rmse, magnitude};
+        coefficients[band][i] = model[coefficient];
       }
     }
   }

@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-// Scales each band to 0 … 1, by its range in training, for another classifier. Bands without a range become 0.
+// Scales each band to 0 … 1, by its range in the training data, for `inner`. Bands without a range become 0.
 class ScalingClassifier final : public Classifier {
  public:
   ScalingClassifier(const ClassifierDefinition& definition, std::unique_ptr<Classifier> inner)
@@ -64,7 +64,7 @@ HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition&
   const auto block = PixelBlock::Create(layout.width, layout.height, 1, rstF64, layout.depth);
   if (Failed(DecodePixelBlock(definition.modelBytes, *block))) return refuse(u"The block of samples cannot be read.");
 
-  const double* next = block->Pixels<double>(0);
+  const double* next = block->Pixels<double>(0);  // each sample is a spectrum, followed by the class
   for (std::int32_t i = 0; i < layout.sampleCount; ++i, ++next) {
     const double* const end = next + layout.depth - 1;
     out.spectra.emplace_back(next, end);

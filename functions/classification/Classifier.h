@@ -15,8 +15,7 @@ struct Samples {
   std::int32_t features;
 
   const double* Feature(std::int32_t feature) const { return values + feature * stride; }
-  // Calls body(part, position of its first sample) for parts of at most `length` samples, which fit into the nearest
-  // cache.
+  // Calls body(part, position of its first sample) for parts of at most `length` samples.
   template <class Body>
   void ForeachPart(std::int64_t length, const Body& body) const {
     for (std::int64_t first = 0; first < count; first += length)
@@ -32,8 +31,8 @@ class Classifier {
   virtual ~Classifier() = default;
   // Builds data that all reads share. Every read calls this before it classifies, and the first call does the work.
   virtual HRESULT Prepare() const { return S_OK; }
-  // Stores the position of each sample's class in the definition. A position without a class makes the read fail, and
-  // `undecided` gives NoData.
+  // Writes the class of each sample, as its position in the definition's list. Reads fail if the list has no such
+  // position. `undecided` gives NoData.
   virtual void Classify(const Samples& samples, double* classes) const = 0;
 };
 
@@ -51,9 +50,8 @@ HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition
 HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinition& definition,
                                std::unique_ptr<Classifier>& out);
 
-// A model must return the position of a class in the definition, and not its value. Values often begin with 1, so each
-// pixel would get the next class. Returns an error message if a label is not a position. Otherwise, returns an empty
-// text.
+// Models must return the position of a class in the definition, and not its value. Returns an error message if a label
+// is not a position; empty if all are.
 template <class Labels>
 String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& labels) {
   const auto classCount = static_cast<double>(definition.classes.size());
@@ -73,10 +71,10 @@ struct ReferenceSamples {
 };
 HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition& definition, ReferenceSamples& out);
 
-// Classifies a block, whose pixels are NoData when Read begins.
 class Classification {
  public:
   virtual ~Classification() = default;
+  // Classifies a block. The caller has set all of its pixels to NoData.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
   // The size of the blocks that must be read, or 0 if any size is possible.
   virtual PointPair TileSize() const { return {}; }
@@ -105,8 +103,7 @@ HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, 
 // Scores how similar each pixel is to each class, from 0 to 1. Only for spectral classifiers. A failure is chained.
 HRESULT ScorePixels(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
                     std::unique_ptr<Classification>& out);
-// Returns the classes with a score, each of which gets a band: all except the class for pixels that are similar to
-// none.
+// Returns the classes with a score, each of which gets a band: all except the class for unclassified pixels.
 std::vector<std::int32_t> ScoredClasses(const ClassifierDefinition& definition);
 
 }  // namespace tovi

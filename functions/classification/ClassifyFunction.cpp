@@ -38,7 +38,7 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassDefinition> classes) {
   return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();
 }
 
-// Stores NoData values in invalid pixels too, for hosts that do not look at the mask.
+// Makes all pixels NoData: in the mask, and by their value, for hosts that ignore masks.
 void FillWithNoData(PixelBlock& block, double noData) {
   const std::vector<double> row(static_cast<std::size_t>(block.Width()), noData);
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
@@ -113,7 +113,7 @@ HRESULT ClassifyFunction::ChooseSpectralBands(const Binding& binding) {
 
 HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
   const bool fitsBytes = m_definition.classes.size() < 255;
-  m_noData = fitsBytes ? 255 : 32767;
+  m_noData = fitsBytes ? 255 : 32767;  // 32767 also fits signed pixels
   RETURN_IF_FAILED(binding.Describe(
       m_rasters.first, {.values = ResultValues::Codes, .pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));

@@ -30,7 +30,7 @@ struct IClassifyFunctionArguments : ArgumentsInterface {
   ARGUMENT(IDoubleArray*, BackgroundMean, .replacesFieldReferences = false,
            .help = u"The mean of each band in the background, for target detectors.")
 };
-struct IClassifyFunctionArguments2 : Interface<IClassifyFunctionArguments> {
+struct IClassifyFunctionArguments2 : Interface<IClassifyFunctionArguments> {  // adds nothing; hosts query it
   static constexpr GUID iid = "8841D732-39F6-4FAA-8D3F-65D240DF6C8D"_guid;
 };
 struct IInterIndexClassifyArguments : ArgumentsInterface {

@@ -49,41 +49,43 @@ HRESULT InterIndexRaster::ReadInfo() {
 }
 
 bool InterIndexRaster::HasCellsOf(const Grid& segments) const {
-  const Grid& own = m_input.raster->view.grid;
-  return IsSameSpatialReference(own.reference, segments.reference) &&
-         AreNearlyEqual(own.CellWidth(), segments.CellWidth()) &&
-         AreNearlyEqual(own.CellHeight(), segments.CellHeight());
+  const Grid& grid = m_input.raster->view.grid;
+  return IsSameSpatialReference(grid.reference, segments.reference) &&
+         AreNearlyEqual(grid.CellWidth(), segments.CellWidth()) &&
+         AreNearlyEqual(grid.CellHeight(), segments.CellHeight());
 }
 
 HRESULT InterIndexRaster::Read(const Request& request, PixelBlock& numbers) const {
   RETURN_IF_FAILED(m_input.Read(request, numbers));
   const BitMask mask = numbers.Mask(0);
-  std::int32_t* const all = numbers.Pixels<std::int32_t>(0);
+  std::int32_t* const values = numbers.Pixels<std::int32_t>(0);
   for (std::int64_t i = 0; i < numbers.Count(); ++i) {
-    if (all[i] < 0 || !mask.IsValid(i)) all[i] = 0;
-    if (all[i] >= m_segmentCount) return E_FAIL;
+    if (values[i] < 0 || !mask.IsValid(i)) values[i] = 0;
+    if (values[i] >= m_segmentCount) return E_FAIL;
   }
   return S_OK;
 }
 
 HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock& block,
                                        std::span<const std::int32_t> sorted, PixelBox& out) const {
-  const Grid& own = m_input.raster->view.grid;
-  const std::int64_t left = std::llround((own.extent.xmin - request.grid.extent.xmin) / request.grid.CellWidth());
-  const std::int64_t top = std::llround((request.grid.extent.ymax - own.extent.ymax) / request.grid.CellHeight());
-  const PixelBox all{left, top, left + own.columns, top + own.rows};
+  const Grid& grid = m_input.raster->view.grid;
+  const std::int64_t left = std::llround((grid.extent.xmin - request.grid.extent.xmin) / request.grid.CellWidth());
+  const std::int64_t top = std::llround((request.grid.extent.ymax - grid.extent.ymax) / request.grid.CellHeight());
+  const PixelBox whole{left, top, left + grid.columns, top + grid.rows};
   const auto tileOf = [&](std::int64_t pixel) {
     return static_cast<std::int64_t>(std::floor(static_cast<double>(pixel) / m_tileSize));
   };
   // The first and the last tile under the block, counted from the upper left corner of the raster.
   std::int64_t west = tileOf(request.column - left), east = tileOf(request.column + block.Width() - 1 - left);
   std::int64_t north = tileOf(request.row - top), south = tileOf(request.row + block.Height() - 1 - top);
-  bool doContinue = true;
-  for (int more = 0; doContinue; ++more) {
-    out = {std::max(left + west * m_tileSize, all.left), std::max(top + north * m_tileSize, all.top),
-           std::min(left + (east + 1) * m_tileSize, all.right), std::min(top + (south + 1) * m_tileSize, all.bottom)};
-    if (more == 2) break;
-    RETURN_IF_FAILED(DoSegmentsContinue(request, out, all, sorted, doContinue));
+  bool segmentsContinue = true;
+  constexpr int mostExtraTiles = 2;  // on each side
+  for (int extraTiles = 0; segmentsContinue; ++extraTiles) {
+    out = {std::max(left + west * m_tileSize, whole.left), std::max(top + north * m_tileSize, whole.top),
+           std::min(left + (east + 1) * m_tileSize, whole.right),
+           std::min(top + (south + 1) * m_tileSize, whole.bottom)};
+    if (extraTiles == mostExtraTiles) break;
+    RETURN_IF_FAILED(DoSegmentsContinue(request, out, whole, sorted, segmentsContinue));
     --west;
     --north;
     ++east;
@@ -93,17 +95,17 @@ HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock&
 }
 
 // Reads only the pixels along the sides, because a connected segment leaves the box through them.
-HRESULT InterIndexRaster::DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& all,
+HRESULT InterIndexRaster::DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& whole,
                                              std::span<const std::int32_t> sorted, bool& out) const {
   const PixelBox left{box.left, box.top, box.left + 1, box.bottom};
   const PixelBox right{box.right - 1, box.top, box.right, box.bottom};
   const PixelBox top{box.left, box.top, box.right, box.top + 1};
   const PixelBox bottom{box.left, box.bottom - 1, box.right, box.bottom};
   out = false;
-  for (const auto& [side, isInside] : {std::pair{left, box.left > all.left},
-                                       {right, box.right < all.right},
-                                       {top, box.top > all.top},
-                                       {bottom, box.bottom < all.bottom}}) {
+  for (const auto& [side, isInside] : {std::pair{left, box.left > whole.left},
+                                       {right, box.right < whole.right},
+                                       {top, box.top > whole.top},
+                                       {bottom, box.bottom < whole.bottom}}) {
     if (out || !isInside) continue;
     const auto numbers = PixelBlock::Create(static_cast<std::int32_t>(side.right - side.left),
                                             static_cast<std::int32_t>(side.bottom - side.top), 1, rstS32);

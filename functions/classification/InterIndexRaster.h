@@ -28,15 +28,14 @@ class InterIndexRaster {
  private:
   HRESULT ReadInfo();
   bool HasCellsOf(const Grid& segments) const;
-  HRESULT DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& all,
+  HRESULT DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& whole,
                              std::span<const std::int32_t> sorted, bool& out) const;
 
   Input m_input;
   std::int32_t m_tileSize = 0, m_segmentCount = 0;
 };
 
-// Replaces the number of each segment by its position in the list, counted from 1, and all other numbers by 0. Returns
-// false if all are 0.
+// Replaces each number by its position in the list, counted from 1, or by 0. Returns false if all pixels become 0.
 bool NumbersToIndexes(std::span<const std::int32_t> sorted, PixelBlock& numbers);
 
 }  // namespace tovi

@@ -5,9 +5,9 @@
 namespace tovi {
 namespace {
 
-constexpr std::int64_t samplesOfNeighbours = 128;
+constexpr std::int64_t samplesPerSearch = 128;
 
-// k nearest neighbours. Each votes for its class, weighted by 1 / distance².
+// k nearest neighbours. Each votes for its class, weighted by 1 / distance². Neighbour::distance is squared already.
 class NearestNeighbours final : public Classifier {
  public:
   NearestNeighbours(const ClassifierDefinition& definition, ReferenceSamples references)
@@ -17,9 +17,9 @@ class NearestNeighbours final : public Classifier {
         m_references(references.spectra, definition.bandCount) {}
 
   void Classify(const Samples& samples, double* classes) const override {
-    std::vector<Neighbour> neighbours(static_cast<std::size_t>(m_count * samplesOfNeighbours));
+    std::vector<Neighbour> neighbours(static_cast<std::size_t>(m_count * samplesPerSearch));
     std::vector<double> votes(m_classCount);
-    samples.ForeachPart(samplesOfNeighbours, [&](const Samples& part, std::int64_t first) {
+    samples.ForeachPart(samplesPerSearch, [&](const Samples& part, std::int64_t first) {
       m_references.Find(part.values, part.stride, part.count, m_count, neighbours.data());
       for (std::int64_t i = 0; i < part.count; ++i)
         classes[first + i] = Vote({neighbours.data() + i * m_count, static_cast<std::size_t>(m_count)}, votes);

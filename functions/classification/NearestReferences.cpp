@@ -8,7 +8,7 @@ namespace tovi {
 namespace {
 
 constexpr std::int32_t membersOfGroup = 8;
-constexpr std::int32_t mostLevels = 12;  // more than the references can fill
+constexpr std::int32_t mostLevels = 12;  // enough for 8^12 references
 constexpr double infinitelyFar = std::numeric_limits<double>::infinity();
 
 // The distances of a group are computed in two halves, which fit into the vector registers of most processors.

@@ -20,9 +20,8 @@ class NearestReferences {
   // Uses only the first `features` numbers of each reference. A reference with NaN or infinity is never found.
   NearestReferences(const std::vector<std::vector<double>>& references, std::int32_t features);
 
-  // Feature f of sample i is at values[f * stride + i]. `out` has room for `neighbours` of each sample. The nearest
-  // come first, and equally near ones are in the order of the references. If there are too few, the last ones have no
-  // reference.
+  // Feature f of sample i is at values[f * stride + i]. `out` has room for `neighbours` of each sample, beginning with
+  // the nearest. Equally near ones keep the order of the references. If there are too few, the last have no reference.
   void Find(const double* values, std::int64_t stride, std::int64_t count, std::int64_t neighbours,
             Neighbour* out) const;
 

@@ -118,15 +118,16 @@ void KeepCommonValues(const CubeInfo& cube, const RegressionDefinition& definiti
                       const std::vector<String>& variables, bool isFirst, std::vector<DimensionValue>& common) {
   for (const String& name : variables) {
     const CubeDimension* const dimension = cube.Find(name)->Find(definition.dimension);
-    const std::vector<DimensionValue> own = dimension ? dimension->values : std::vector<DimensionValue>();
-    if (isFirst) common = own;
-    else std::erase_if(common, [&](const DimensionValue& value) { return std::ranges::find(own, value) == own.end(); });
+    const std::vector<DimensionValue> values = dimension ? dimension->values : std::vector<DimensionValue>();
+    const auto isMissing = [&](const DimensionValue& value) { return std::ranges::count(values, value) == 0; };
+    if (isFirst) common = values;
+    else std::erase_if(common, isMissing);
     isFirst = false;
   }
 }
 
 // Extends the grid of the first input to the extent of all inputs. In the west and the north, up to one column or row
-// of the other inputs is cut off. Its pixels would be NoData anyway, because the first input does not cover them.
+// of the other inputs is cut off: its pixels would be NoData anyway, because the first input does not cover them.
 HRESULT JoinExtents(const std::vector<Input>& inputs, Grid& grid) {
   WKSEnvelope all = grid.extent;
   for (const Input& input : inputs) {
@@ -134,16 +135,16 @@ HRESULT JoinExtents(const std::vector<Input>& inputs, Grid& grid) {
     RETURN_IF_FAILED(Project(extent, input.raster->view.grid.reference, grid.reference));
     all = Union(all, extent);
   }
-  const WKSEnvelope own = grid.extent;
+  const WKSEnvelope first = grid.extent;
   const double dx = grid.CellWidth(), dy = grid.CellHeight();
   if (!(dx > 0 && dy > 0)) return E_INVALIDARG;
-  const double left = std::trunc((all.xmin - own.xmin) / dx + 0.1),
-               right = std::trunc((all.xmax - own.xmin) / dx + 0.9);
-  const double top = std::trunc((own.ymax - all.ymax) / dy + 0.1),
-               bottom = std::trunc((own.ymax - all.ymin) / dy + 0.9);
+  const double left = std::trunc((all.xmin - first.xmin) / dx + 0.1),
+               right = std::trunc((all.xmax - first.xmin) / dx + 0.9);
+  const double top = std::trunc((first.ymax - all.ymax) / dy + 0.1),
+               bottom = std::trunc((first.ymax - all.ymin) / dy + 0.9);
   constexpr double mostCells = std::numeric_limits<std::int32_t>::max();
   if (right - left > mostCells || bottom - top > mostCells) return E_CELL_SIZE;
-  grid.extent = {own.xmin + left * dx, own.ymax - bottom * dy, own.xmin + right * dx, own.ymax - top * dy};
+  grid.extent = {first.xmin + left * dx, first.ymax - bottom * dy, first.xmin + right * dx, first.ymax - top * dy};
   grid.columns = static_cast<std::int32_t>(right - left);
   grid.rows = static_cast<std::int32_t>(bottom - top);
   return S_OK;

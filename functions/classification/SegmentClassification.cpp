@@ -9,7 +9,7 @@ namespace {
 
 using Args = ClassifyFunctionArguments;
 
-// Most columns or rows of a block, because it is read with all the surroundings of its segments.
+// Limits the columns and rows of a block, because it is read with the surroundings of its segments.
 constexpr std::int32_t largestBlock = 6144;
 constexpr std::int32_t partSize = 1024;  // size of the parts in which these surroundings are read
 
@@ -19,12 +19,12 @@ bool ClearOutsideSegments(const PixelBlock& segments, PixelBlock& indexes) {
   for (std::int32_t band = 0; band < segments.Bands(); ++band) bands.push_back({segments, band});
   IntersectMasks(bands, indexes, 0);
   const BitMask mask = indexes.Mask(0);
-  std::int32_t* const all = indexes.Pixels<std::int32_t>(0);
+  std::int32_t* const values = indexes.Pixels<std::int32_t>(0);
   bool isComplete = true;
   for (std::int64_t i = 0; i < indexes.Count(); ++i) {
     const bool isInSegment = mask.IsValid(i);
-    isComplete = isComplete && (all[i] > 0 || !isInSegment);
-    all[i] = isInSegment ? all[i] : 0;
+    isComplete = isComplete && (values[i] > 0 || !isInSegment);
+    values[i] = isInSegment ? values[i] : 0;
   }
   return isComplete;
 }
@@ -84,7 +84,7 @@ HRESULT SegmentClassification::ClassifyWithinFrame(const Request& request, Pixel
   const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
   SegmentIndexes found;
   RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *indexes, found));
-  if (found.count == 1) return S_OK;
+  if (found.count == 1) return S_OK;  // only index 0, which means no segment
   RETURN_IF_FAILED(ReadImage(request, out, image, frame));
   SegmentAttributes attributes(m_definition.usedAttributes, found.count);
   RETURN_IF_FAILED(attributes.Add(*indexes, *segments, image));
@@ -102,9 +102,9 @@ HRESULT SegmentClassification::ClassifyByNumbers(const Request& request, PixelBl
   isDone = ClearOutsideSegments(*segments, *indexes);
   if (!isDone) return S_OK;
 
-  const std::int32_t* const all = indexes->Pixels<std::int32_t>(0);
+  const std::int32_t* const values = indexes->Pixels<std::int32_t>(0);  // still numbers, until NumbersToIndexes
   std::vector<std::int32_t> numbers;
-  std::unique_copy(all, all + indexes->Count(), std::back_inserter(numbers));
+  std::unique_copy(values, values + indexes->Count(), std::back_inserter(numbers));
   std::ranges::sort(numbers);
   numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
   if (!numbers.empty() && numbers.front() == 0) numbers.erase(numbers.begin());
@@ -112,7 +112,7 @@ HRESULT SegmentClassification::ClassifyByNumbers(const Request& request, PixelBl
 
   PixelBox box;
   RETURN_IF_FAILED(m_numbers.FindSegments(request, out, numbers, box));
-  const auto count = static_cast<std::int32_t>(numbers.size()) + 1;
+  const auto count = static_cast<std::int32_t>(numbers.size()) + 1;  // with index 0, which means no segment
   SegmentAttributes attributes(m_definition.usedAttributes, count);
   RETURN_IF_FAILED(ComputeAttributes(request, box, numbers, attributes));
   NumbersToIndexes(numbers, *indexes);
@@ -153,9 +153,9 @@ HRESULT SegmentClassification::Classify(const SegmentAttributes& attributes, std
   std::vector<double> classes(static_cast<std::size_t>(count));
   m_classifier->Classify({samples.data(), count, count, features}, classes.data());
   for (std::int32_t index = 0; index < count; ++index) {
-    double& found = classes[static_cast<std::size_t>(index)];
-    if (!attributes.IsKnown(index)) found = Classifier::undecided;
-    else if (found < 0 || found >= static_cast<double>(m_definition.classes.size())) return E_FAIL;
+    double& position = classes[static_cast<std::size_t>(index)];
+    if (!attributes.IsKnown(index)) position = Classifier::undecided;
+    else if (position < 0 || position >= static_cast<double>(m_definition.classes.size())) return E_FAIL;
   }
   return MapValues(indexes, request, out, Store::TruncateWrap.With(Store::NaN::Invalid),
                    [&classes](double index) { return classes[static_cast<std::size_t>(index)]; });

@@ -31,15 +31,15 @@ struct References {
 HRESULT ReadTargets(const Binding& binding, const ClassifierDefinition& definition,
                     std::vector<TargetClassStatistics>& out) {
   const auto bands = static_cast<std::size_t>(definition.bandCount);
-  const std::size_t all = definition.classes.size() * bands;
+  const std::size_t bandsOfAllClasses = definition.classes.size() * bands;
   TargetArrays arrays;
   const auto read = [&](const auto& argument, std::size_t count, auto& numbers) {
     if (!argument.IsGiven(binding)) return S_FALSE;
     numbers = argument(binding);
     return numbers.size() == count ? S_OK : binding.Refuse(argument, E_INVALIDARG);
   };
-  if (const HRESULT result = read(Args::BandWeights, all, arrays.weights); result != S_OK) return result;
-  if (const HRESULT result = read(Args::BandIsValid, all, arrays.isValid); result != S_OK) return result;
+  if (const HRESULT result = read(Args::BandWeights, bandsOfAllClasses, arrays.weights); result != S_OK) return result;
+  if (const HRESULT result = read(Args::BandIsValid, bandsOfAllClasses, arrays.isValid); result != S_OK) return result;
   if (const HRESULT result = read(Args::BackgroundCovariance, bands * bands, arrays.covariance); result != S_OK)
     return result;
   if (const HRESULT result = read(Args::BackgroundMean, bands, arrays.mean); result != S_OK) return result;
@@ -65,11 +65,12 @@ HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& defin
     out.measure = MakeSpectralComparison(definition.kind, samples.spectra);
     return S_OK;
   }
-  std::vector<TargetClassStatistics> ofClasses, ofReferences;
-  RETURN_IF_FAILED(ReadTargets(binding, definition, ofClasses));
-  if (ofClasses.size() < out.classes.size()) return S_OK;
-  for (const std::int32_t index : out.classes) ofReferences.push_back(ofClasses[static_cast<std::size_t>(index)]);
-  out.measure = MakeTargetDetection(definition.kind, std::move(ofReferences));
+  std::vector<TargetClassStatistics> classTargets, referenceTargets;
+  RETURN_IF_FAILED(ReadTargets(binding, definition, classTargets));
+  if (classTargets.size() < out.classes.size()) return S_OK;
+  for (const std::int32_t index : out.classes)
+    referenceTargets.push_back(classTargets[static_cast<std::size_t>(index)]);
+  out.measure = MakeTargetDetection(definition.kind, std::move(referenceTargets));
   return S_OK;
 }
 
@@ -95,19 +96,18 @@ class SpectralClassifier final : public Classifier {
     m_references.measure->Measure(
         samples, [&](std::size_t reference, std::int64_t first, std::span<const double> values) {
           const double index = m_references.classes[reference], farthest = m_farthest[reference];
-          double *const best = nearest.data() + first, *const own = classes + first;
+          double *const best = nearest.data() + first, *const bestClasses = classes + first;
           for (std::size_t i = 0; i < values.size(); ++i) {
             const double distance = m_isDetector ? 1 - values[i] : values[i];
             const bool isNearest = distance <= farthest && distance < best[i];
             best[i] = isNearest ? distance : best[i];
-            own[i] = isNearest ? index : own[i];
+            bestClasses[i] = isNearest ? index : bestClasses[i];
           }
         });
   }
 
  private:
-  // Returns the largest distance between a pixel and a reference of the class. -1 means that no pixel belongs to the
-  // class.
+  // Returns the largest distance between a pixel and a reference of its class; -1 if no pixel belongs to the class.
   static double LargestDistance(const ClassifierDefinition& definition, std::int32_t index) {
     const std::vector<double>& thresholds = definition.thresholds;
     if (thresholds.empty()) return std::numeric_limits<double>::max();

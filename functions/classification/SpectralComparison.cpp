@@ -35,10 +35,10 @@ struct Directions {
     std::ranges::fill(squares, 0.0);
     for (std::int32_t band = 0; band < samples.features; ++band) {
       const double* const from = samples.Feature(band);
-      double *const own = values[band], *const sums = squares.data();
+      double *const to = values[band], *const sums = squares.data();
       for (std::int64_t i = 0; i < samples.count; ++i) {
-        own[i] = from[i] > 0 ? from[i] : 0;
-        sums[i] += own[i] * own[i];
+        to[i] = from[i] > 0 ? from[i] : 0;
+        sums[i] += to[i] * to[i];
       }
     }
   }
@@ -70,19 +70,19 @@ struct Profiles {
     std::ranges::fill(ranges, 0.0);  // holds the highest values at first
     for (std::int32_t band = 0; band < samples.features; ++band) {
       const double* const from = samples.Feature(band);
-      double* const own = parts[band];
+      double* const to = parts[band];
       for (std::int64_t i = 0; i < samples.count; ++i) {
-        own[i] = from[i] >= leastPart ? from[i] : leastPart;
-        low[i] = own[i] < low[i] ? own[i] : low[i];
-        range[i] = own[i] > range[i] ? own[i] : range[i];
+        to[i] = from[i] >= leastPart ? from[i] : leastPart;
+        low[i] = to[i] < low[i] ? to[i] : low[i];
+        range[i] = to[i] > range[i] ? to[i] : range[i];
       }
     }
     for (std::int64_t i = 0; i < samples.count; ++i) range[i] = std::max(leastPart, range[i] - low[i]);
     for (std::int32_t band = 0; band < samples.features; ++band) {
-      double* const own = parts[band];
+      double* const values = parts[band];
       for (std::int64_t i = 0; i < samples.count; ++i) {
-        const double part = (own[i] - low[i]) / range[i] * (1 - leastPart) + leastPart;
-        own[i] = part > leastPart ? (part < 1 ? part : 1) : leastPart;
+        const double part = (values[i] - low[i]) / range[i] * (1 - leastPart) + leastPart;
+        values[i] = part > leastPart ? (part < 1 ? part : 1) : leastPart;
       }
     }
   }
@@ -96,12 +96,12 @@ ALSO_FOR_AVX2 void Cosines(const Directions& spectra, const Directions& referenc
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double* const values = spectra.values[band];
-    const double ofReference = *reference.values[band];
-    for (std::int64_t i = 0; i < count; ++i) out[i] += values[i] * ofReference;
+    const double referenceValue = *reference.values[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += values[i] * referenceValue;
   }
-  const double *const squares = spectra.squares.data(), ofReference = reference.squares[0];
+  const double *const squares = spectra.squares.data(), referenceSquare = reference.squares[0];
   for (std::int64_t i = 0; i < count; ++i) {
-    const double lengths = std::sqrt(squares[i] * ofReference), cosine = out[i] / lengths;
+    const double lengths = std::sqrt(squares[i] * referenceSquare), cosine = out[i] / lengths;
     out[i] = lengths > 0 ? (cosine > 1 ? 1 : cosine) : std::numeric_limits<double>::quiet_NaN();
   }
 }
@@ -122,8 +122,8 @@ ALSO_FOR_AVX2 void MeanSquaredDifferences(const Directions& spectra, const Direc
   std::fill_n(out, count, 0.0);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double* const values = spectra.values[band];
-    const double ofReference = *reference.values[band];
-    for (std::int64_t i = 0; i < count; ++i) out[i] += (values[i] - ofReference) * (values[i] - ofReference);
+    const double referenceValue = *reference.values[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += (values[i] - referenceValue) * (values[i] - referenceValue);
   }
   for (std::int64_t i = 0; i < count; ++i) out[i] /= bands;
 }
@@ -169,20 +169,20 @@ class SpectralComparison final : public SpectralMeasure {
 
   void Compare(const Spectra& spectra, const Spectra& reference, std::int32_t bands, std::int64_t count,
                double* out) const {
-    double second[samplesAtOnce];
+    double secondMeasure[samplesAtOnce];  // is combined with the cosine
     if (m_kind == ClassifierKind::SID) return Divergences(spectra.profiles, reference.profiles, bands, count, out);
     Cosines(spectra.directions, reference.directions, bands, count, out);
     if (m_kind == ClassifierKind::SAM) {
       for (std::int64_t i = 0; i < count; ++i) out[i] = std::isnan(out[i]) ? noAngle : std::acos(out[i]);
     } else if (m_kind == ClassifierKind::SIDSAM) {
-      Divergences(spectra.profiles, reference.profiles, bands, count, second);
+      Divergences(spectra.profiles, reference.profiles, bands, count, secondMeasure);
       for (std::int64_t i = 0; i < count; ++i) {
         const double tangent = std::sqrt((1 - out[i]) * (1 + out[i])) / out[i];
-        out[i] = (tangent > steepestAngle ? steepestAngle : tangent) * second[i];
+        out[i] = (tangent > steepestAngle ? steepestAngle : tangent) * secondMeasure[i];
       }
     } else {
-      MeanSquaredDifferences(spectra.directions, reference.directions, bands, count, second);
-      for (std::int64_t i = 0; i < count; ++i) out[i] = std::sqrt((1 - out[i]) * (1 - out[i]) + second[i]);
+      MeanSquaredDifferences(spectra.directions, reference.directions, bands, count, secondMeasure);
+      for (std::int64_t i = 0; i < count; ++i) out[i] = std::sqrt((1 - out[i]) * (1 - out[i]) + secondMeasure[i]);
     }
   }
 

@@ -1,5 +1,4 @@
-// Compares pixels with classes for the spectral classifiers: by a reference spectrum of each class, or by a detector
-// that was made for it.
+// Compares pixels with classes for the spectral classifiers: by a reference spectrum or a detector of each class.
 #pragma once
 
 #include "functions/classification/Classifier.h"
@@ -8,8 +7,7 @@ namespace tovi {
 
 class SpectralMeasure {
  public:
-  // Measures as many samples at once as fit into the nearest cache, reference by reference. `use` gets the values of
-  // the samples from `first` on.
+  // Compares the samples in parts with each reference. `use` gets the results for the samples from `first` on.
   using ResultHandler = FunctionRef<void(std::size_t reference, std::int64_t first, std::span<const double> values)>;
   static constexpr std::int64_t samplesAtOnce = 64;
 
@@ -35,8 +33,7 @@ struct TargetClassStatistics {
   double scale = 0;                              // of the weighted sum, for CEM and MF
 };
 
-// Weights, bands and background, as the arguments state them. `weights` and `isValid` have a number for each band of
-// each class.
+// The arguments for detectors. `weights` and `isValid` have a number for each band of each class.
 struct TargetArrays {
   std::vector<double> weights;
   std::vector<std::int32_t> isValid;  // above 0 if the band is used

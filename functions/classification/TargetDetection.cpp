@@ -26,8 +26,8 @@ static Eigen::MatrixXd SymmetricPseudoInverse(const Matrix& matrix) {
 
 static std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std::vector<std::int32_t> bands,
                                                         const TargetArrays& arrays) {
-  const auto count = static_cast<Eigen::Index>(bands.size()), all = static_cast<Eigen::Index>(arrays.mean.size());
-  const Matrix covariance = Eigen::Map<const Matrix>(arrays.covariance.data(), all, all)(bands, bands);
+  const auto count = static_cast<Eigen::Index>(bands.size()), allBands = static_cast<Eigen::Index>(arrays.mean.size());
+  const Matrix covariance = Eigen::Map<const Matrix>(arrays.covariance.data(), allBands, allBands)(bands, bands);
   Background background;
   for (const std::int32_t band : bands) background.mean.push_back(arrays.mean[static_cast<std::size_t>(band)]);
   background.covariance.assign(covariance.data(), covariance.data() + covariance.size());
@@ -135,8 +135,7 @@ class TargetDetection final : public SpectralMeasure {
     std::copy_n(sums, samplesAtOnce, out);
   }
 
-  // Computes the squared Mahalanobis distances from the background. The matrix is symmetric, so each pair of bands is
-  // used once.
+  // Computes the squared Mahalanobis distances from the background, with half of the symmetric matrix.
   static void Distances(const Background& background, const double* differences, std::int64_t count, double* out) {
     const std::size_t bands = background.bands.size();
     const double* row = background.inverseCovariance.data();
@@ -144,8 +143,8 @@ class TargetDetection final : public SpectralMeasure {
     for (std::size_t band = 0; band < bands; ++band, row += bands) {
       double products[samplesAtOnce];
       SumWeighted({row, band}, differences, products);
-      const double* const own = differences + static_cast<std::int64_t>(band) * samplesAtOnce;
-      for (std::int64_t i = 0; i < count; ++i) out[i] += own[i] * (2 * products[i] + row[band] * own[i]);
+      const double* const values = differences + static_cast<std::int64_t>(band) * samplesAtOnce;
+      for (std::int64_t i = 0; i < count; ++i) out[i] += values[i] * (2 * products[i] + row[band] * values[i]);
     }
   }
 

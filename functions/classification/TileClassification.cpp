@@ -1,5 +1,4 @@
 // Classifies pixels with a neural network, which also uses the pixels around them.
-
 #include "functions/classification/Classifier.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
@@ -29,7 +28,7 @@ struct Result {
   std::vector<float> values = std::vector<float>(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
 };
 
-// The library that runs networks. Its file is next to that of this library, and it stays loaded until the process ends.
+// The library that runs networks. Its file is next to the file of this library. It stays loaded until the process ends.
 class NetworkRunner {
  public:
   static NetworkRunner* Shared() {
@@ -61,10 +60,11 @@ class NetworkRunner {
     }
 
     HRESULT Classify(std::int32_t batchSize, const Tile& tile, Result& out) const {
+      constexpr std::int32_t outputBands = 1;
       m_runner.setThreadCount(m_runner.m_threads);
       const std::int32_t result = m_runner.classifyTile(
           m_context, m_runner.m_device, batchSize, tile.values.data(), tile.width, tile.height, tile.bands,
-          out.values.data(), out.width, out.height, 1, dimensions.paddingX, dimensions.paddingY);
+          out.values.data(), out.width, out.height, outputBands, dimensions.paddingX, dimensions.paddingY);
       return result == 0 ? S_OK : Fail(u"The network cannot classify the raster. " + FromUtf8(m_runner.getReason()));
     }
 
@@ -80,7 +80,8 @@ class NetworkRunner {
         value = static_cast<float>(random >> 40) * 0x1p-24f;
       }
       Result result{dimensions.outputWidth, dimensions.outputHeight};
-      givesFractions = Succeeded(Classify(1, noise, result)) &&
+      constexpr std::int32_t batchSize = 1;
+      givesFractions = Succeeded(Classify(batchSize, noise, result)) &&
                        std::ranges::any_of(result.values, [](float value) { return value != std::rint(value); });
     }
 
@@ -95,6 +96,7 @@ class NetworkRunner {
     const std::lock_guard lock(m_mutex);
     // Reading threads have only a share of the host's limit, so the limit is taken in Bind.
     m_threads = std::max(m_threads.load(), AllowedThreads(GetProcessorCount()));
+    // The numbers are hints about memory and speed, which the library ignores.
     if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0)
       return Fail(u"No device can run neural networks.");
     out = m_loaded[digest].lock();
@@ -194,8 +196,7 @@ class TileClassification final : public Classification {
     return bands == m_dimensions.bands ? S_OK : Fail(u"The network needs another number of bands.");
   }
 
-  // A multiple of the network's output, so that its windows are at the same places for all readers and none is computed
-  // twice.
+  // A multiple of the network's output, so that no window is computed twice, and results do not depend on the reader.
   PointPair TileSize() const override {
     constexpr std::int32_t preferredSide = 512;
     const auto side = [](std::int32_t output) { return std::max(preferredSide / output, 1) * output; };

@@ -6,7 +6,7 @@
 namespace tovi {
 namespace {
 
-// Random forest. Its labels are positions of classes. The first read loads the model, because it can be large.
+// Random forest, whose labels are positions of classes. The first read loads the model, because it can be large.
 class TreeClassifier final : public Classifier {
  public:
   explicit TreeClassifier(const ClassifierDefinition& definition) : m_definition(definition) {}

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// Searches the arguments of a template, including the values of variables, which may be templates again.
+// Replaces the slice references in the arguments of a template, also in variables and nested templates.
 static HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std::set<IUnknown*>& seen) {
   if (!object || !seen.insert(Query<IUnknown>(object).Get()).second) return S_OK;  // a template may contain itself
   if (const auto nested = Query<IRasterFunctionTemplate>(object)) {
@@ -80,9 +80,9 @@ HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out)
   RETURN_IF_FAILED(CopyFunction(call.function, copy));
   const auto applied = copy.Query<IRasterFunctionTemplate>();
   if (!applied) return E_FAIL;
-  rstPixelType own = rstUnknown;
-  copy->get_PixelType(&own);
-  if (own == rstUnknown) copy->put_PixelType(call.pixelType);
+  rstPixelType pixelType = rstUnknown;
+  copy->get_PixelType(&pixelType);
+  if (pixelType == rstUnknown) copy->put_PixelType(call.pixelType);
   if (call.prepare) call.prepare(*applied);
   if (call.arguments) RETURN_IF_FAILED(copy.Query<IRasterFunctionVariable>()->UpdateValue(call.arguments));
   if (call.references) {

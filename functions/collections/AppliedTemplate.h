@@ -17,7 +17,7 @@ using SliceReferences = std::function<HRESULT(Variant& text)>;
 
 struct TemplateCall {
   IRasterFunction* function;  // not modified; E_FAIL if it is not a template
-  const char16_t* argument;   // the name under which the template finds `value`
+  const char16_t* argument;   // the name of the argument that gets `value`
   Variant value;
   IUnknown* arguments = nullptr;  // the template's variables take their values from here first
   SliceReferences references = {};

@@ -12,7 +12,7 @@ using Args = RasterCollectionFunctionArguments;
 
 Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
-// Returns a raster that always shows this slice, whichever its reader requests.
+// Returns a raster that always shows this slice, even if its reader requests another one.
 ComPtr<Raster> FixSlice(const Raster& raster, SliceDefinition slice) {
   const ComPtr<Raster> fixed = raster.Copy();
   fixed->view.slices = std::move(slice);
@@ -26,10 +26,10 @@ class SliceChain {
       : m_plan(plan), m_slice(slice), m_arguments(arguments) {}
 
   HRESULT Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const;
-  // The item template may refer to slices by their distance from the current one. Without a slice of its own, the chain
-  // resolves these references for all slices at once. If only some images of a slice are shown, "@0" means these.
+  // The item template may refer to slices by their distance from the current one. If m_slice is noSlice, the references
+  // are replaced for all slices at once. If only some images of a slice are shown, "@0" means these images.
   HRESULT ApplyToItems(const ComPtr<Raster>& raster, const SliceDefinition* sliceOfImages, ComPtr<Raster>& out) const;
-  const std::optional<std::int64_t>& Reach() const { return m_reach; }
+  const std::optional<std::int64_t>& FarthestReference() const { return m_farthestReference; }
 
  private:
   HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, ComPtr<Raster>& out,
@@ -42,7 +42,7 @@ class SliceChain {
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
   IUnknown* const m_arguments;
-  mutable std::optional<std::int64_t> m_reach;  // the largest distance in a slice reference so far
+  mutable std::optional<std::int64_t> m_farthestReference;  // the largest distance in a slice reference so far
 };
 
 ComPtr<Raster> SliceChain::OpenSlice() const {
@@ -59,7 +59,7 @@ HRESULT SliceChain::ApplyToItems(const ComPtr<Raster>& raster, const SliceDefini
     const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
     if (!offset) return S_FALSE;
     if (!m_plan.sources) return E_UNEXPECTED;
-    m_reach = std::max(m_reach.value_or(0), std::abs(std::int64_t{*offset}));
+    m_farthestReference = std::max(m_farthestReference.value_or(0), std::abs(std::int64_t{*offset}));
     ComPtr<Raster> referenced = raster;
     if (m_slice == noSlice) {
       RETURN_IF_FAILED(StepAlongSeries(m_plan.collection, *offset, referenced));
@@ -99,7 +99,7 @@ HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Ra
   const std::int32_t identifier = table ? table->IndexOf(toviFieldOID) : -1;
   SliceDefinition::Entry entry{.variable = {}, .dimension = u"OBJECTID"};
   if (identifier >= 0) entry.dimension = (*table)[identifier].name;
-  for (const std::int32_t item : items) entry.values.push_back({1.0 * item, 1.0 * item});
+  for (const double item : items) entry.values.push_back({item, item});
   out = m_plan.items->FullRaster()->Copy();
   out->view.slices = {.entries = {std::move(entry)}};
   out->view.slicesAreFixed = true;
@@ -109,11 +109,11 @@ HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Ra
 // Applies the item template to some images of a slice, with the slice's values on all dimensions.
 HRESULT SliceChain::OpenImages(const StackedImages::Identifiers& images, const SliceDefinition& slice,
                                ComPtr<Raster>& out) const {
-  const auto ofSlice = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
+  const auto sliceInfo = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(OpenItems(images, raster));
   RETURN_IF_FAILED(ApplyFunction(
-      {u"IdentityFunction", {{u"Raster", ValueOf(raster)}, {u"MultidimensionalInfo", Variant(ofSlice->Identity())}}},
+      {u"IdentityFunction", {{u"Raster", ValueOf(raster)}, {u"MultidimensionalInfo", Variant(sliceInfo->Identity())}}},
       out));
   if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(out, &slice, out));
   out = out->Copy();
@@ -144,7 +144,7 @@ HRESULT SliceChain::ListRasters(const Raster& raster, ComPtr<IArray>& out) const
   for (const std::int32_t item : m_plan.groups[static_cast<std::size_t>(m_slice)].identifiers) {
     ComPtr<Raster> itemRaster;
     RETURN_IF_FAILED(OpenItems({item}, itemRaster));
-    const SliceDefinition any;  // the function refers to no other slices
+    const SliceDefinition any;  // Bind has refused templates that refer to other slices
     if (m_plan.templates.item) RETURN_IF_FAILED(ApplyToItems(itemRaster, &any, itemRaster));
     RETURN_IF_FAILED(out->Add(itemRaster->Identity()));
   }
@@ -194,13 +194,13 @@ std::int32_t FullestSlice(const CollectionPlan& plan) {
   if (!plan.templates.aggregation) return 0;
   const ComPtr<MultidimensionalInfo> sources = (plan.mapped ? plan.mapped : plan.collection)->Slices();
   std::size_t fullest = 0, most = 0;
-  const auto count = [&](std::size_t slice, std::size_t rasters) {
+  const auto compare = [&](std::size_t slice, std::size_t rasters) {
     if (rasters <= most) return;
     fullest = slice;
     most = rasters;
   };
   for (const ItemGroup& group : plan.groups)
-    count(static_cast<std::size_t>(&group - plan.groups.data()), group.identifiers.size());
+    compare(static_cast<std::size_t>(&group - plan.groups.data()), group.identifiers.size());
   // Counting searches the whole series each time, so long series are sampled.
   constexpr std::size_t mostSamples = 200;
   const std::size_t step = 1 + plan.slices.size() / mostSamples;
@@ -210,7 +210,7 @@ std::int32_t FullestSlice(const CollectionPlan& plan) {
     if (plan.stacks.CountHidden() > 0)
       for (const Slice& source : joined.Slices())
         rasters += std::max<std::size_t>(plan.stacks.SetsIn(sources->cube, source).size(), 1) - 1;
-    count(slice, rasters);
+    compare(slice, rasters);
   }
   return static_cast<std::int32_t>(fullest);
 }
@@ -221,10 +221,10 @@ HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* argu
 }
 
 HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
-                      std::optional<std::int64_t>& reach) {
+                      std::optional<std::int64_t>& farthestReference) {
   const SliceChain chain(plan, noSlice, arguments);
   RETURN_IF_FAILED(chain.ApplyToItems(plan.collection, nullptr, out));
-  reach = chain.Reach();
+  farthestReference = chain.FarthestReference();
   return S_OK;
 }
 

@@ -39,9 +39,9 @@ std::int32_t FullestSlice(const CollectionPlan& plan);
 HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,
                   std::int32_t& rasterCount);
 
-// Applies the item template to the whole collection. `reach` is the largest distance in its slice references, like 1
-// for "@-1"; empty if it has none.
+// Applies the item template to the whole collection. `farthestReference` is the largest distance in its slice
+// references, like 1 for "@-1"; empty if it has none.
 HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
-                      std::optional<std::int64_t>& reach);
+                      std::optional<std::int64_t>& farthestReference);
 
 }  // namespace tovi

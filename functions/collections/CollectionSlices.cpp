@@ -6,7 +6,7 @@
 namespace tovi {
 
 using Args = RasterCollectionFunctionArguments;
-constexpr std::int32_t mostValues = 2000000;
+constexpr std::int32_t mostValues = 2000000;  // of a property that is no column
 
 static String GroupFieldOf(IRasterFunction* aggregation) {
   return String(CallGetter(Query<IRasterFunctionTemplate>(aggregation), &IRasterFunctionTemplate::get_Group).Text());
@@ -40,7 +40,8 @@ HRESULT GroupItems(IImageCatalog& catalog, IQueryFilter* filter, const String& f
   const bool isColumn = columns && columns->IndexOf(field) >= 0;
   RasterLogMessage(std::string("RasterCollectionFunction::Bind - query ") +
                    (isColumn ? "with filter" : "value without filter") + " for groupName = " + ToUtf8(field));
-  RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), isColumn ? 0 : mostValues, &values));
+  constexpr std::int32_t noLimit = 0;
+  RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), isColumn ? noLimit : mostValues, &values));
   RasterLogMessage("RasterCollectionFunction::Bind - query item IDs");
   RETURN_IF_FAILED(catalog.GetItemIDs(filter, &identifiers));
   RasterLogMessage("RasterCollectionFunction::Bind - done (query item IDs)");

@@ -12,8 +12,7 @@ struct ItemGroup {
 };
 // Sorts the groups by the text of their value, with StringLess.
 HRESULT GroupItems(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::vector<ItemGroup>& out);
-// Returns one variable with a single dimension, named like the field. Its values are the groups' indices, and its
-// labels are their texts.
+// Returns one variable with a dimension that is named like the field, and has the groups' indices and texts.
 CubeInfo DescribeGroups(const std::vector<ItemGroup>& groups, const String& variable, const String& field);
 
 // How slices are grouped before an aggregation function joins them: by a definition, or by a field of the catalog. If
@@ -30,8 +29,7 @@ String AggregatedDimension(const CubeInfo& cube, const Aggregation& settings, IP
 // Gives the dataset the slices of a multidimensional information object.
 HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSource& source);
 
-// Arranges the selected items of the catalog along dimensions. The dataset becomes multidimensional, unless the items
-// have no dimensions.
+// Makes the dataset multidimensional, by arranging the selected items along the dimensions, if there are any.
 HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& grouping, CollectionSource& source);
 
 }  // namespace tovi

@@ -26,8 +26,7 @@ String PathOf(const Variant& value) {
   return String(CallGetter(ObjectOf<IName>(value), &IName::get_NameString).Text());
 }
 
-// GDAL's own name of a variable, like NETCDF:"a.nc":rain, opens its slices as bands. Opens them as slices instead. Null
-// for other names.
+// Opens a name like NETCDF:"a.nc":rain as slices, because GDAL would open them as bands. Null for other names.
 ComPtr<Raster> OpenSlicesOfVariable(TextView name) {
   const TextView file = FilePathIn(name);
   const auto end = static_cast<std::size_t>(file.data() + file.size() - name.data());
@@ -138,12 +137,12 @@ HRESULT PutSelection(IMosaicFunction& mosaic, IRasterFunctionArguments* argument
   else if (source.queryGeometry) RETURN_IF_FAILED(RestrictToItems(mosaic, source));
   const auto object = ObjectOf<IMosaicOperator>(operation);
   if (operation.vt != VT_I4 && !object) return S_OK;
-  if (arguments) arguments->Remove(u"MosaicOperator");  // it would take precedence
+  if (arguments) arguments->Remove(u"MosaicOperator");  // because this argument would take precedence
   return object ? mosaic.putref_CustomMosaicOperator(object)
                 : mosaic.put_MosaicOperator(static_cast<rstMosaicOperatorType>(operation.lVal));
 }
 
-// The mosaic may be the input of functions that pass on its catalog.
+// Copies the dataset, and applies the selection to its mosaic, which may be the input of further functions.
 HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source, const Variant& operation,
                      ComPtr<BasicRasterDataset>& out) {
   const auto chain = Query<IFunctionRasterDataset>(dataset.Identity());
@@ -157,7 +156,7 @@ HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source
   if (values) values = values->Copy();
   if (const auto mosaic = copy.Query<IMosaicFunction>()) {
     RETURN_IF_FAILED(PutSelection(*mosaic, values, source, operation));
-  } else if (values && !copy.Query<IMultidimensionalRasterFunctionImpl>()) {  // its input is a file with slices
+  } else if (values && !copy.Query<IMultidimensionalRasterFunctionImpl>()) {  // that function reads a file with slices
     for (const char16_t* name : {u"Raster", u"RasterCollection"}) {
       ComPtr<Raster> input;
       ComPtr<BasicRasterDataset> selected;
@@ -247,10 +246,11 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
 }
 
 // Returns "( a ) AND ( b )". A clause that starts with "objectid" comes first, because it selects the fewest rows.
-static String CombineCollectionClauses(TextView ofCatalog, TextView own) {
+static String CombineCollectionClauses(TextView catalogClause, TextView givenClause) {
   constexpr TextView identifier = u"objectid";
-  const bool isOwnFirst = !StartsWithNoCase(ofCatalog, identifier) && StartsWithNoCase(own, identifier);
-  return isOwnFirst ? CombineQueryExpression(own, ofCatalog) : CombineQueryExpression(ofCatalog, own);
+  const bool isGivenFirst = !StartsWithNoCase(catalogClause, identifier) && StartsWithNoCase(givenClause, identifier);
+  return isGivenFirst ? CombineQueryExpression(givenClause, catalogClause)
+                      : CombineQueryExpression(catalogClause, givenClause);
 }
 
 HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source) {
@@ -260,12 +260,12 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   const auto log = [](const char* what, TextView text) {
     if (!text.empty()) RasterLogMessage("RasterCollectionFunction::Bind - " + std::string(what) + ToUtf8(text));
   };
-  const String own = definition.empty() ? Args::WhereClause(binding) : definition;
-  log("where clause = ", own);
-  BString ofCatalog;
-  source.catalog->get_WhereClause(&ofCatalog);
-  log("where clause from input MD or image service = ", ofCatalog);
-  const String clause = CombineCollectionClauses(ofCatalog, own);
+  const String givenClause = definition.empty() ? Args::WhereClause(binding) : definition;
+  log("where clause = ", givenClause);
+  BString catalogClause;
+  source.catalog->get_WhereClause(&catalogClause);
+  log("where clause from input MD or image service = ", catalogClause);
+  const String clause = CombineCollectionClauses(catalogClause, givenClause);
   log("combined where clause = ", clause);
 
   ComPtr<IPropertySet> options;

@@ -14,7 +14,7 @@ struct CollectionSource {
   String name;                    // of the dataset, or of the table of its mosaic
   String serviceName;             // of the image service, or empty
 
-  // The selection from the catalog; a null filter selects all items. The dataset shows only these.
+  // The selection from the catalog; a null filter selects all items. The dataset shows only the selected items.
   ComPtr<QueryFilter> filter;
   ComPtr<IGeometry> queryGeometry;
   bool isClipped = false;     // whether pixels outside the query geometry are NoData
@@ -26,10 +26,9 @@ struct CollectionSource {
   bool isMultidimensional = false;      // set it before opening to request a multidimensional collection
 };
 
-// Opens a raster, a table of rasters, or a value that refers to one. A single dated image becomes a series if
-// isMultidimensional is set.
+// Opens a raster, a table of rasters, or its name. A single dated image becomes a series if isMultidimensional is set.
 HRESULT OpenCollection(const Variant& value, CollectionSource& out);
-// Combines the where clauses of the function or its arguments with the catalog's. `definition` is the function's.
+// Selects items by the arguments and the catalog's where clause. `definition` replaces the argument WhereClause.
 HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source);
 // Selects items in a copy of the mosaic, because other functions use the catalog, too. `operation` is the code of a
 // mosaic operator, the operator object, or empty.

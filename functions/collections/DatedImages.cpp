@@ -13,7 +13,7 @@
 namespace tovi {
 namespace {
 
-// A pattern, and the positions of year, month, day, hour, minute and second in it, or 0.
+// A pattern, and its groups that contain year, month, day, hour, minute and second; 0 if there is no such group.
 struct DateFormat {
   std::regex pattern;
   std::array<std::size_t, 6> groups;
@@ -69,7 +69,7 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
   RowMap rows;
   for (const String& file : files) {
     ComPtr<Raster> raster;
-    ComPtr<IGeometry> own, outline;
+    ComPtr<IGeometry> footprint, outline;
     RETURN_IF_FAILED(OpenRaster(Variant(file), raster));
     if (IsSeries(*raster)) return S_FALSE;
     if (rows.empty()) reference = raster->view.grid.reference;
@@ -78,8 +78,9 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
       return ChainError(E_INVALIDARG, file, {},
                         u"It has no date, and its name has none like 2021-06-05, 20210605, A2021156, 2021-06 or 2021. "
                         u"A table of the images can state their dates, in a column that Dimensions names.");
-    RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
-    RETURN_IF_FAILED(ProjectShape(own, reference, outline));
+    constexpr std::int32_t onlyCorners = 0;
+    RETURN_IF_FAILED(ComputeFootprint(*raster, onlyCorners, &footprint, nullptr));
+    RETURN_IF_FAILED(ProjectShape(footprint, reference, outline));
     rows.emplace(std::ssize(rows) + 1,
                  std::make_shared<const RowValues>(
                      RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(*date)}));

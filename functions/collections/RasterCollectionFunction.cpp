@@ -14,9 +14,8 @@ namespace {
 
 using Args = RasterCollectionFunctionArguments;
 
-// Returns the part of the items' extent around `queriedExtent`, aligned to their cells so that pixels are not
-// resampled. Sides up to a tenth of a cell before a cell border are moved to it, because coordinates in texts are
-// rounded.
+// Extends `queriedExtent` to the cells of the items, so that pixels are not resampled. Sides less than a tenth of a
+// cell before a cell border are moved to the border, because coordinates in texts are rounded.
 WKSEnvelope AlignToCells(const WKSEnvelope& items, const WKSEnvelope& queriedExtent, PointPair cell) {
   const double left = std::floor((queriedExtent.xmin - items.xmin) / cell.x + 0.1);
   const double top = std::floor((items.ymax - queriedExtent.ymax) / cell.y + 0.1);
@@ -40,7 +39,7 @@ TextView StatisticOf(const ComPtr<IRasterFunction>& chain) {
   }
 }
 
-// Replaces the cell_methods of the collection's own slices for variables whose slices join several of them.
+// Replaces the attribute cell_methods of variables whose slices join several slices of the collection.
 void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<CubeVariable> variables) {
   constexpr const char16_t* attribute = u"cell_methods";
   for (CubeVariable& variable : variables) {
@@ -61,11 +60,11 @@ void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<
 
 // ---- Bind
 
-// Templates in the arguments take precedence. Missing ones are copied into the arguments, so that hosts can read them
-// there.
+// Templates in the arguments take precedence over those that the host has assigned to the function. Assigned templates
+// that are used are copied into the arguments, so that hosts can read them there.
 HRESULT RasterCollectionFunction::ReadTemplates(const Binding& binding) {
   const auto typed = binding.Typed<IRasterCollectionFunctionArguments>();
-  const CollectionTemplates& own = binding.FunctionAs<CollectionMemory>().templates;
+  const CollectionTemplates& assigned = binding.FunctionAs<CollectionMemory>().templates;
   const auto check = [&](const Argument<Variant>& argument, HRESULT result, const ComPtr<IRasterFunction>& function) {
     if (Succeeded(result) && !function && argument.IsGiven(binding)) result = E_INVALIDARG;
     return Failed(result) ? binding.Refuse(argument, result) : S_OK;
@@ -79,11 +78,11 @@ HRESULT RasterCollectionFunction::ReadTemplates(const Binding& binding) {
   RETURN_IF_FAILED(check(Args::AggregationFunction, aggregation, m_plan.templates.aggregation));
   const HRESULT processing = typed->get_ProcessingFunction(&m_plan.templates.processing);
   RETURN_IF_FAILED(check(Args::ProcessingFunction, processing, m_plan.templates.processing));
-  if (!m_plan.templates.item && own.item) typed->put_ItemFunction(m_plan.templates.item = own.item);
-  if (!m_plan.templates.aggregation && own.aggregation)
-    typed->put_AggregationFunction(m_plan.templates.aggregation = own.aggregation);
-  if (!m_plan.templates.processing && own.processing)
-    typed->put_ProcessingFunction(m_plan.templates.processing = own.processing);
+  if (!m_plan.templates.item && assigned.item) typed->put_ItemFunction(m_plan.templates.item = assigned.item);
+  if (!m_plan.templates.aggregation && assigned.aggregation)
+    typed->put_AggregationFunction(m_plan.templates.aggregation = assigned.aggregation);
+  if (!m_plan.templates.processing && assigned.processing)
+    typed->put_ProcessingFunction(m_plan.templates.processing = assigned.processing);
   RasterLogMessage("RasterCollectionFunction::Bind - done (read collection arguments)");
   return S_OK;
 }
@@ -180,9 +179,9 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
 
 // A file with slices has no items to select, but may have several variables.
 HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
-  const ArgumentRow* const ofCatalogs[] = {&Args::WhereClause, &Args::QueryGeometry, &Args::Dimensions,
-                                           &Args::FilterOptions};
-  for (const ArgumentRow* argument : ofCatalogs) binding.WarnIfGiven(*argument, u"it is only for catalogs.");
+  const ArgumentRow* const catalogArguments[] = {&Args::WhereClause, &Args::QueryGeometry, &Args::Dimensions,
+                                                 &Args::FilterOptions};
+  for (const ArgumentRow* argument : catalogArguments) binding.WarnIfGiven(*argument, u"it is only for catalogs.");
   const String name = Args::Variable(binding);
   if (name.empty() || !m_source.dataset->About().slices) return S_OK;
   const CubeInfo& cube = m_source.dataset->About().slices->cube;
@@ -211,7 +210,8 @@ HRESULT RasterCollectionFunction::ClipToQuery(const Binding& binding) {
   return S_OK;
 }
 
-// All slices get the bands and the pixel type of the one that joins the most rasters, since it has the largest sums.
+// All slices get the bands and the pixel type of the slice that joins the most rasters, because its sums are the
+// largest.
 HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   ComPtr<Raster> fullest;
   const std::int32_t slice = FullestSlice(m_plan);
@@ -255,7 +255,9 @@ HRESULT RasterCollectionFunction::PutExtentOfItems(Binding& binding) const {
   RETURN_IF_FAILED(binding.info->get_CellSize(&size));
   const PointPair cell = CoordsOf(size);
   if (!m_source.queriedExtent.IsEmpty()) extent = AlignToCells(extent, m_source.queriedExtent, cell);
-  const double columns = std::trunc(extent.Width() / cell.x + 0.8), rows = std::trunc(extent.Height() / cell.y + 0.8);
+  constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
+  const double columns = std::trunc(extent.Width() / cell.x + rounding),
+               rows = std::trunc(extent.Height() / cell.y + rounding);
   if (!(columns >= 2 && rows >= 2))
     return binding.Refuse(Args::RasterCollection, E_FAIL, u"The selected items cover less than two cells.");
   ComPtr<ISpatialReference> reference;
@@ -264,20 +266,21 @@ HRESULT RasterCollectionFunction::PutExtentOfItems(Binding& binding) const {
   return binding.info->put_Extent(MakeEnvelope(extent, reference));
 }
 
-HRESULT RasterCollectionFunction::MakeGroups(const Binding& binding, const String& field, const CubeInfo* ofItems) {
+HRESULT RasterCollectionFunction::MakeGroups(const Binding& binding, const String& field, const CubeInfo* itemSlices) {
   if (const HRESULT result = GroupItems(*m_source.catalog, m_source.filter, field, m_plan.groups); Failed(result))
     return binding.Refuse(Args::AggregationFunction, result, u"Invalid group field name: " + field);
-  const String variable = ofItems ? ofItems->variables.front().name : m_source.variable;
+  const String variable = itemSlices ? itemSlices->variables.front().name : m_source.variable;
   m_plan.output = std::make_shared<const CubeInfo>(DescribeGroups(m_plan.groups, variable, field));
   return S_OK;
 }
 
 HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const CollectionGrouping& grouping) {
   ComPtr<Raster> mapped = m_plan.collection;
-  std::optional<std::int64_t> reach;
+  std::optional<std::int64_t> farthestReference;
   if (m_plan.templates.item) {
     RasterLogMessage("RCF::Bind - apply item function...");
-    if (const HRESULT result = MapCollection(m_plan, binding.Typed<IRasterFunctionArguments>(), mapped, reach);
+    if (const HRESULT result =
+            MapCollection(m_plan, binding.Typed<IRasterFunctionArguments>(), mapped, farthestReference);
         Failed(result)) {
       RasterLogMessage("RCF::Bind - Failed to apply item function");
       return binding.Refuse(Args::ItemFunction, result);
@@ -285,25 +288,26 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     RasterLogMessage("RCF::Bind - done (apply item function...), output dataset band count: " +
                      std::to_string(mapped->BandCount()));
   }
-  const ComPtr<MultidimensionalInfo>& own = m_plan.sources;
+  const ComPtr<MultidimensionalInfo>& sources = m_plan.sources;
   ComPtr<MultidimensionalInfo> info = mapped->Slices();
   // An item template that joins its inputs, like a search for the maximum, is applied slice by slice.
-  const bool isJoined = reach && own && (!info || info->cube.SliceCount() != own->cube.SliceCount());
-  if (isJoined) info = own;
+  const bool isJoined =
+      farthestReference && sources && (!info || info->cube.SliceCount() != sources->cube.SliceCount());
+  if (isJoined) info = sources;
   else m_plan.mapped = mapped;
   if (isJoined && m_plan.templates.aggregation)
     return binding.Refuse(
         Args::ItemFunction, E_INVALIDARG,
         u"It names slices by their distance, like \"@-1\", but AggregationFunction combines several slices. Apply it "
         u"in a RasterCollection of its own first, and use that as the RasterCollection here.");
-  if (reach.value_or(0) > 0 && m_source.catalog && !grouping.field.empty())
+  if (farthestReference.value_or(0) > 0 && m_source.catalog && !grouping.field.empty())
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"Items that are grouped by a field have none before or after them. \"@0\" is the item.");
   const auto hasOneSlice = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
-  if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, hasOneSlice))
+  if (farthestReference.value_or(0) > 0 && sources && std::ranges::all_of(sources->cube.variables, hasOneSlice))
     binding.Warn(u"No variable has several slices, so \"@-1\" and \"@1\" are the slice itself.");
-  if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
-    RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
+  if (info && sources && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
+    RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, sources->cube));
   const std::int64_t hidden = m_plan.stacks.CountHidden();
   if (!grouping.field.empty() && m_source.catalog) {
     RETURN_IF_FAILED(MakeGroups(binding, grouping.field, info ? &info->cube : nullptr));
@@ -382,13 +386,14 @@ HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) 
   return m_rasterCount > manyRasters ? ReadTiles(input, request, out) : input.Read(request, out);
 }
 
-// Functions of many rasters read all of them for a block, so large blocks are split.
+// Splits large blocks, because all rasters of the slice are read for each block.
 HRESULT RasterCollectionFunction::ReadTiles(const Input& input, const Request& request, PixelBlock& out) const {
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
   const std::int64_t costPerPixel = std::int64_t{out.Bands()} * out.BytesPerPixel() * m_rasterCount / 2;
   if (out.Count() < 1 || costPerPixel <= most / out.Width() / out.Height()) return input.Read(request, out);
-  std::int32_t width = std::min(out.Width(), 512), height = std::min(out.Height(), 512);
-  for (int i = 0; i < 4 && most / width / height < costPerPixel && width > 1 && height > 1; ++i) {
+  constexpr std::int32_t largestSide = 512, mostHalvings = 4;
+  std::int32_t width = std::min(out.Width(), largestSide), height = std::min(out.Height(), largestSide);
+  for (int i = 0; i < mostHalvings && most / width / height < costPerPixel && width > 1 && height > 1; ++i) {
     width /= 2;
     height /= 2;
   }

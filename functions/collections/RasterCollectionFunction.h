@@ -33,7 +33,7 @@ class RasterCollectionFunction final : public RasterFunction {
   HRESULT SelectVariable(const Binding& binding);
   HRESULT ClipToQuery(const Binding& binding);
   HRESULT FindSlices(const Binding& binding, const CollectionGrouping& grouping);
-  HRESULT MakeGroups(const Binding& binding, const String& field, const CubeInfo* ofItems);
+  HRESULT MakeGroups(const Binding& binding, const String& field, const CubeInfo* itemSlices);
   HRESULT DescribeFullestSlice(Binding& binding);
   HRESULT PutExtentOfItems(Binding& binding) const;
 

@@ -13,8 +13,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
            .help =
                u"A time series in one file, like netCDF, dated images like \"ndvi-*.tif\", or a catalog: a mosaic or a "
                u"table of rasters. The column location, URI, Path or ImagePath has their paths.")
-  // The getters create the objects from their written forms: JSON, and for functions also the name or file of a
-  // template.
+  // The getters also accept JSON and, for functions, the name or file of a template.
   ARGUMENT_WITHOUT_ACCESSORS(
       Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .replacesFieldReferences = false,
       .onlyWith = {u"AggregationFunction"},

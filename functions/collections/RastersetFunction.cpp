@@ -1,4 +1,4 @@
-// A set of rasters that a host iterates over. Its own pixels are those of the first item.
+// A set of rasters that a host iterates over. The output has the pixels of the first item.
 #include "functions/collections/RastersetFunction.h"
 #include "functions/collections/RastersetFunctionArguments.h"
 #include "functions/collections/RastersetItems.h"
@@ -16,7 +16,7 @@ namespace {
 
 using Args = RastersetFunctionArguments;
 
-// Kept in the function object, because the host controls the iteration.
+// The part of the function object that Bind sets. The host controls the iteration through the object.
 struct RastersetMemory {
   virtual ~RastersetMemory() = default;
   std::unique_ptr<RastersetIterator> iterator;
@@ -61,8 +61,9 @@ class RastersetFunction final : public RasterFunction {
 
     auto iterator = std::make_unique<RastersetIterator>(std::move(source));
     RETURN_IF_FAILED(binding.Check(Args::QueryFilter, iterator->Reset()));
+    constexpr bool isProcessed = false;  // ProcessFirst follows
     if (iterator->Source().catalog)
-      RETURN_IF_FAILED(binding.Check(Args::Rasterset, iterator->Next(false, nullptr, first)));
+      RETURN_IF_FAILED(binding.Check(Args::Rasterset, iterator->Next(isProcessed, nullptr, first)));
     if (!first)
       return binding.Refuse(
           Args::Rasterset, E_INVALIDARG,
@@ -220,7 +221,8 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     return GuardOut(out, [&]() -> HRESULT {
       if (!iterator) return E_PENDING;
       ComPtr<BasicRasterDataset> item;
-      const HRESULT result = iterator->Next(true, properties, item);
+      constexpr bool isProcessed = true;
+      const HRESULT result = iterator->Next(isProcessed, properties, item);
       return result == S_OK ? CopyToOut(item, out) : result;
     });
   }

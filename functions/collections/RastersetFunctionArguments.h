@@ -29,7 +29,7 @@ struct IRastersetFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, SceneLayerURI, .replacesFieldReferences = false, .hasNoEffect = true)
 };
 
-// The function may also be given as JSON. Any other value is E_NOINTERFACE.
+// ProcessingFunction may also be given as JSON. Any other value is E_NOINTERFACE.
 class RastersetFunctionArguments final : public FunctionArguments<IRastersetFunctionArguments> {
  public:
   using FunctionArguments::FunctionArguments;

@@ -7,6 +7,7 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
+
 static String TextOf(Row& row, TextView field) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);
@@ -162,7 +163,7 @@ HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) c
 
 // ---- properties of an item
 
-// Returns the row's own path, or an address below that of the catalog, without tokens.
+// Returns the path in the row, or an address below the catalog's address, without tokens.
 String RastersetIterator::AddressOf(const Item& item) const {
   const std::ptrdiff_t token = FindNoCase(m_address, u"?token=");
   String address = token < 0 ? m_address : m_address.substr(0, static_cast<std::size_t>(token));

@@ -11,7 +11,8 @@ namespace tovi {
 static HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::size_t items,
                          std::vector<Variant>& out) {
   ComPtr<IVariantArray> values;
-  RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), 0, &values));
+  constexpr std::int32_t noLimit = 0;
+  RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), noLimit, &values));
   out = ElementsOf(values);
   return out.size() == items ? S_OK : E_FAIL;
 }
@@ -36,9 +37,9 @@ static std::vector<std::vector<std::size_t>> SplitIntoSets(const std::vector<std
 }
 
 HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices) {
-  ComPtr<IFields> all;
-  RETURN_IF_FAILED(catalog.get_Fields(&all));
-  const auto table = all.Query<Fields>();
+  ComPtr<IFields> fields;
+  RETURN_IF_FAILED(catalog.get_Fields(&fields));
+  const auto table = fields.Query<Fields>();
   if (!table || slices.variables.empty()) return S_OK;
   const std::int32_t shape = table->IndexOf(toviFieldGeometry);
   if (shape < 0) return S_OK;
@@ -77,8 +78,8 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   std::vector<WKSEnvelope> bounds;
   RETURN_IF_FAILED(ReadField(catalog, filter, (*table)[shape].name, items.size(), values));
   for (const Variant& value : values) bounds.push_back(BoundsOf(value));
-  for (const auto& [key, ofSlice] : images) {
-    const std::vector<std::vector<std::size_t>> sets = SplitIntoSets(ofSlice, bounds);
+  for (const auto& [key, imagesOfSlice] : images) {
+    const std::vector<std::vector<std::size_t>> sets = SplitIntoSets(imagesOfSlice, bounds);
     if (sets.size() < 2) continue;
     for (const std::vector<std::size_t>& set : sets) {
       Identifiers& newSet = m_sets[key].emplace_back();
@@ -99,7 +100,7 @@ std::vector<StackedImages::Identifiers> StackedImages::SetsIn(const CubeInfo& cu
   if (m_sets.empty()) return {};
   const CubeVariable& variable = cube.variables[slice.variable];
   for (std::size_t i = 0; i < slice.values.size(); ++i)
-    if (variable.dimensions[i].values[slice.values[i]].twin != 0) return {};  // each image has its own slice
+    if (variable.dimensions[i].values[slice.values[i]].twin != 0) return {};  // each image has a slice of its own
   SliceKey key{variable.name, {}};
   for (const String& field : m_fields) key.second.push_back(cube.PositionOf(slice, field));
   const auto found = m_sets.find(key);

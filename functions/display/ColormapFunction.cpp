@@ -12,8 +12,8 @@ namespace {
 
 using Args = ColormapFunctionArguments;
 
-// Whether the known statistics fit an index like NDVI, between -1 and 1 except for a few pixels. They do not if the
-// values were stretched or have another scale.
+// Whether the raster may be an index like NDVI, with values from -1 to 1. False if the stored statistics show that the
+// values were stretched or have another scale. Only their mean is compared, because a few pixels may be outside.
 bool MayBeIndex(const Raster& raster) {
   BandStatistics known;
   if (!GetStoredStatistics(raster, 0, known)) return true;
@@ -37,7 +37,7 @@ class ColormapFunction final : public RasterFunction {
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.values = hasFractions ? ResultValues::SomeFromInput : ResultValues::AllFromInput,
                                    .pixelType = hasFractions ? Forced(rstS32) : Only(m_input.PixelType()),
-                                   .kinds = std::vector<NumberKind>(isSpread ? 0 : 1, NumberKind::Codes)}));
+                                   .kinds = isSpread ? std::vector<NumberKind>{} : std::vector{NumberKind::Codes}}));
     return binding.info->put_Colormap(colormap);
   }
 

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// Returns the text of a member. Empty if it is not a text, and for "$Name", which refers to a variable.
+// Returns the text of a member; empty for other values, and for "$Name", which refers to a variable.
 static String PlainText(IJSONObject* json, const char16_t* name) {
   String text;
   TryGet(json, name, text);
@@ -45,7 +45,7 @@ ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
   return ToColormap(Variant(ramp));
 }
 
-// Random colours have no source, because they differ each time.
+// Creates the colours of each argument again, to compare them. So random colours have no source.
 Variant ColormapFunctionArguments::SourceOf(const ColourTable& colours) const {
   for (const TextView name :
        {TextView(Colormap), TextView(ColormapName), TextView(ColorRampName), TextView(ColorRamp)}) {
@@ -94,7 +94,7 @@ HRESULT ColormapFunctionArguments::put_ColormapFile(const char16_t* path) {
 }
 
 HRESULT ColormapFunctionArguments::put_ColorRamp(IUnknown* ramp) {
-  const Variant held(ramp);  // keeps the ramp alive, since these arguments may own it
+  const Variant held(ramp);  // keeps the ramp alive, because ClearColours may release it
   ClearColours();
   return PutValue(ColorRamp, held);
 }
@@ -121,6 +121,7 @@ HRESULT ColormapFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTe
   });
 }
 
+// Reads the name of a ramp from either argument, or the ramp itself from "ColorRamp".
 HRESULT ColormapFunctionArguments::ReadColorRamp(IJSONObject* json) {
   for (const char16_t* member : {ColorRampName.name, ColorRamp.name}) {
     String name;
@@ -146,7 +147,7 @@ HRESULT ColormapFunctionArguments::ReadColorRampObject(IJSONObject* json, IJSONO
     ComPtr<IUnknown> variable;
     ObjectFromJSON(member, u"RasterFunctionVariable", variable);
     if (const Variant value = Dereference(Variant(variable)); value.vt == VT_UNKNOWN) ToColorRamp(value, ramp);
-    if (!ramp) return UpdateFromJSON(ColorRamp, json, nullptr);  // the variable may get one later
+    if (!ramp) return UpdateFromJSON(ColorRamp, json, nullptr);  // the variable may get a ramp later
   } else if (RampTypeOf(type) == RampType::Random) {
     return UpdateFromJSON(ColorRamp, json, nullptr);
   } else if (const HRESULT result = CreateRampFromJSON(member, ramp); Failed(result)) {

@@ -1,6 +1,6 @@
 // Arguments of the colormap function. Named colours and ramps span the input's values, unless these are bytes or have
-// colours or names already; a list or file of colours contains the value for each. If colours are given in several
-// ways, "Colormap" takes precedence, then "ColormapName", "ColorRampName" and "ColorRamp".
+// colours or names already. A list or file of colours states the value to which each belongs. If colours are given in
+// several ways, "Colormap" takes precedence, then "ColormapName", "ColorRampName" and "ColorRamp".
 #pragma once
 
 #include "platform/pelmora/binding/ColourArguments.h"
@@ -29,7 +29,7 @@ class ColormapFunctionArguments final : public FunctionArguments<IColormapFuncti
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_ColormapName(BSTR* out) override;  // returns "Gray" if there is none, but Bind does not use that
+  HRESULT get_ColormapName(BSTR* out) override;  // "Gray" if there is none, but Bind does not use this default
   // Returns the colours, also if they were given as a name, a ramp or a file; null and S_OK if there are none. Colours
   // that had to be created are stored as "Colormap", so that random colours do not change and are saved.
   HRESULT get_Colormap(IRasterColormap** out) override;
@@ -37,7 +37,7 @@ class ColormapFunctionArguments final : public FunctionArguments<IColormapFuncti
   // Returns the name or the ramp from which these colours were created; empty if the colours belong to certain values.
   Variant SourceOf(const ColourTable& colours) const;
 
-  // These three replace all colours that were given before, except "ColorRampName".
+  // These setters replace all colours that were given before, except "ColorRampName".
   HRESULT put_ColormapName(const char16_t* name) override;
   HRESULT put_ColormapFile(const char16_t* path) override;  // reads the file; a failure changes nothing
   HRESULT put_ColorRamp(IUnknown* ramp) override;

@@ -1,5 +1,4 @@
-// Replaces each value by its colour from the raster's colormap, as three bands. Without a colormap, all three bands are
-// the value.
+// Replaces each value by its colour in the raster's colormap, as three bands. Without a colormap, all three are equal.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -39,10 +38,10 @@ class ColormapToRGBFunction final : public RasterFunction {
     if (!IsInteger(m_input.PixelType())) return RefusePixels(m_input.argument, m_input.PixelType());
     if (!m_table) return CopyToThreeBands(request, out);
     const ColourTable& table = *m_table;
-    if (!m_repeats) return Colour(request, out, [&](std::int32_t value) { return table.At(value); });
+    if (!m_repeats) return MapToColours(request, out, [&](std::int32_t value) { return table.At(value); });
     const bool isUnsigned = m_input.PixelType() == rstU32;
-    return Colour(request, out, [&](std::int32_t value) {
-      if (const ColourEntry own = table.At(value); own != noColour) return own;
+    return MapToColours(request, out, [&](std::int32_t value) {
+      if (const ColourEntry colour = table.At(value); colour != noColour) return colour;
       const std::int64_t offset = std::int64_t{value} - table.first;
       return table.RepeatedColour(isUnsigned ? static_cast<std::uint32_t>(offset) : offset);
     });
@@ -58,7 +57,7 @@ class ColormapToRGBFunction final : public RasterFunction {
   }
 
   template <class LookUp>
-  HRESULT Colour(const Request& request, PixelBlock& out, const LookUp& lookUp) const {
+  HRESULT MapToColours(const Request& request, PixelBlock& out, const LookUp& lookUp) const {
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [&](double value) {
       const ColourEntry colour = lookUp(SignedBits(value));
       return ValidIf(colour != noColour, std::array{RedOf(colour), GreenOf(colour), BlueOf(colour)});

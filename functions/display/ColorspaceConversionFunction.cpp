@@ -1,6 +1,5 @@
 // Converts between red, green and blue, and hue, saturation and value (Smith, "Color Gamut Transform Pairs", 1978).
 // The circle of hues has 240 units: red at 0 and 240, green at 80, blue at 160. Saturation runs from 0 to 255.
-
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
@@ -42,7 +41,7 @@ Triple ConvertRGBToHSV(double red, double green, double blue, double valueFactor
                                                                        : red - green);
   const double hue = (opposite - difference / range) * unitsOfSextant, saturation = range * fullSaturation / maximum;
   const bool isGrey = !(maximum > minimum);
-  return {isGrey ? 0 : hue, isGrey ? 0 : saturation, maximum * valueFactor + 0.0};
+  return {isGrey ? 0 : hue, isGrey ? 0 : saturation, maximum * valueFactor + 0.0};  // adding 0 turns -0 into 0
 }
 
 // Hues may exceed the full circle by one sextant, so that every byte is valid.
@@ -60,7 +59,7 @@ Triple ConvertHSVToRGB(double hue, double saturation, double value) {
   const double red = isEither(2, 3) ? minimum : isEither(1, 4) ? middle : value;
   const double green = isEither(4, 5) ? minimum : isEither(1, 2) ? value : middle;
   const double blue = isEither(3, 4) ? value : isEither(2, 5) ? middle : minimum;
-  return {red + 0.0, green + 0.0, blue + 0.0};  // adding 0 turns -0 into 0
+  return {red + 0.0, green + 0.0, blue + 0.0};  // without -0
 }
 
 // Whether every valid pixel is grey or has a valid hue.
@@ -113,7 +112,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
  private:
   template <class Difference>
   HRESULT ToHSV(const Request& request, PixelBlock& out) const {
-    const double factor = m_input.PixelType() == rstU8 ? 1 : 255.0 / 4095;  // all wider types are treated as 12 bits
+    const double factor = m_input.PixelType() == rstU8 ? 1 : 255.0 / 4095;  // from 12 bits, also for wider types
     return MapBands<3>(m_input, request, out, Store::HalfTruncateWrap.Within({0, 255}),
                        [factor](double red, double green, double blue) {
                          return ConvertRGBToHSV<Difference>(red, green, blue, factor);

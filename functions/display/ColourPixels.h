@@ -13,7 +13,7 @@ inline std::optional<ColourTable> ColoursOf(const Input& input) {
   return colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
 }
 
-// Reports that Read does not support a pixel type. Without an argument, it is the output's type.
+// Reports that Read does not support the pixel type of an argument or, if `argument` is null, of the output.
 inline HRESULT RefusePixels(const char16_t* argument, rstPixelType type) {
   return ChainError(E_NOTIMPL, {}, View(argument),
                     FormatString(argument ? u"The function does not accept pixels of type %s."

@@ -71,7 +71,7 @@ Parts SplitPixels(const PixelBlock& complex) {
   return parts;
 }
 
-// The parts have the type of the complex pixels' components.
+// Writes the parts into the complex block. Their type must be that of its real and imaginary parts.
 void JoinPixels(const Parts& parts, PixelBlock& complex) {
   for (std::int32_t band = 0; band < complex.Bands(); ++band) {
     VisitPixelType(parts.real->Type(), [&]<class T>(T) {
@@ -118,9 +118,9 @@ class ComplexFunction final : public RasterFunction {
 
     const Parts results{MakePart(out), MakePart(out)};
     if (m_valueType == ValueType::Complex && m_imaginary.raster) {
-      const auto same = [](double part) { return part; };
-      RETURN_IF_FAILED(MapValues(*parts.real, request, *results.real, Store::TruncateWrap, same));
-      RETURN_IF_FAILED(MapValues(*parts.imaginary, request, *results.imaginary, Store::TruncateWrap, same));
+      const auto unchanged = [](double part) { return part; };
+      RETURN_IF_FAILED(MapValues(*parts.real, request, *results.real, Store::TruncateWrap, unchanged));
+      RETURN_IF_FAILED(MapValues(*parts.imaginary, request, *results.imaginary, Store::TruncateWrap, unchanged));
     } else {
       RETURN_IF_FAILED(Compute(parts, request, *results.real));
     }
@@ -158,7 +158,7 @@ class ComplexFunction final : public RasterFunction {
     }
   }
 
-  Input m_input, m_imaginary;  // m_imaginary has no raster if the first is complex
+  Input m_input, m_imaginary;  // m_imaginary has no raster if m_input is complex
   ValueType m_valueType = ValueType::Amplitude;
 };
 

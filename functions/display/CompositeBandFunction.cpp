@@ -16,20 +16,21 @@ struct ICompositeBandFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ICompositeBandFunctionArguments>;
 
-// Hosts pass the list under any of these names.
+// Hosts pass the list under any of these names. A template that only wraps the list uses the first one.
 const char16_t* NameOfList(const BasicFunctionArguments& arguments) {
   for (const char16_t* name : {u"$$RasterValue", u"Rasters", u"Rasters[]", u"Raster"})
     if (arguments.Has(name)) return name;
   return Args::Rasters;
 }
 
+// A template that only wraps the list has another default than the class of arguments.
 std::int32_t CellsizeRule(const Binding& binding) {
   if (binding.Typed<ICompositeBandFunctionArguments>()) return Args::CellsizeType(binding);
   return Args::CellsizeType.IfGiven(binding).value_or(toviCellsizeLargest);
 }
 
-// Extends the grid to cover all of `covered`. Its cells start at the upper left corner of the first of them, so that
-// the pixels of this raster need no resampling.
+// Extends the grid to cover all grids in `covered`. Its cells are aligned with the first one, so that the pixels of the
+// first raster need no resampling.
 HRESULT ExtendGrid(std::span<const Grid> covered, Grid& grid) {
   WKSEnvelope extent;
   for (const Grid& part : covered) {
@@ -79,10 +80,10 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(NameOfList(binding), m_inputs));
   const std::vector<ComPtr<Raster>> rasters = ListOf(m_inputs, &Input::raster);
   RETURN_IF_FAILED(binding.Check(NameOfList(binding), ShareGround(rasters)));
-  const auto ownGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
+  const auto inputGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));
   Grid grid = m_inputs.front().raster->view.grid;
-  RETURN_IF_FAILED(ExtendGrid(ownGrids, grid));
+  RETURN_IF_FAILED(ExtendGrid(inputGrids, grid));
 
   for (std::size_t i = 0; i < m_inputs.size(); ++i) {
     Input& input = m_inputs[i];
@@ -94,7 +95,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   binding.PassKeyProperties(m_inputs.front());
   for (const Input& input : m_inputs)  // calibration belongs to a band, but the sun elevation to the whole output
     if (!HaveSameSunElevation(*m_inputs.front().raster, *input.raster)) binding.ForgetKeyProperty(c_name_SunElevation);
-  const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
+  const bool haveOneGrid = std::ranges::all_of(inputGrids, [&](const Grid& input) { return input.HasCellsOf(grid); });
   Input stacked = ViewOfAllBands();
   RETURN_IF_FAILED(binding.Describe(
       stacked,
@@ -122,10 +123,10 @@ Input CompositeBandFunction::ViewOfAllBands() const {
   view.bands.clear();
   std::vector<Variant> noData;
   for (const auto& [input, band] : m_sources) {
-    const RasterView& own = m_inputs[input].raster->view;
-    view.bands.push_back(own.bands[static_cast<std::size_t>(band)]);
-    view.pixelType = TypeForBoth(view.pixelType, own.pixelType);
-    noData.push_back(NoDataElement(own.noData, band));
+    const RasterView& inputView = m_inputs[input].raster->view;
+    view.bands.push_back(inputView.bands[static_cast<std::size_t>(band)]);
+    view.pixelType = TypeForBoth(view.pixelType, inputView.pixelType);
+    noData.push_back(NoDataElement(inputView.noData, band));
   }
   view.noData = JoinNoData(std::move(noData));
   return stacked;
@@ -143,10 +144,10 @@ HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) con
       continue;
     }
     const Source& source = m_sources[static_cast<std::size_t>(request.Band(band))];
-    RequestedBands& ofInput = requested[source.input];
-    ofInput.indices.resize(static_cast<std::size_t>(out.Bands()), -1);
-    ofInput.indices[static_cast<std::size_t>(band)] = static_cast<std::int32_t>(ofInput.bands.size());
-    ofInput.bands.push_back(source.band);
+    RequestedBands& requestedOfInput = requested[source.input];
+    requestedOfInput.indices.resize(static_cast<std::size_t>(out.Bands()), -1);
+    requestedOfInput.indices[static_cast<std::size_t>(band)] = static_cast<std::int32_t>(requestedOfInput.bands.size());
+    requestedOfInput.bands.push_back(source.band);
   }
 
   for (std::size_t i = 0; i < requested.size(); ++i) {

@@ -57,7 +57,7 @@ class BandValues {
   rstPixelType m_type = rstUnknown;
 };
 
-// Adds a transform if the info has none, and the spatial reference of the extent if that is missing.
+// Adds an identity transform if the info has no transform, and the extent's spatial reference if the info has none.
 HRESULT CompleteGeoreferencing(IRasterInfo3& info) {
   ComPtr<IGeodataXform> given, transform;
   const ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_Extent);
@@ -138,8 +138,7 @@ HRESULT ConstantFunction::ReadValues(const Binding& binding) {
   return S_OK;
 }
 
-// If a raster defines the cells, its pixel type is used, too, provided that it can hold the values. A pixel type that
-// is given explicitly is always used.
+// Replaces the pixel type of a raster that defines the cells if it cannot hold the values. Keeps a type that was given.
 void ConstantFunction::WidenPixelType(const Binding& binding, IRasterInfo3& info) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
@@ -149,8 +148,8 @@ void ConstantFunction::WidenPixelType(const Binding& binding, IRasterInfo3& info
   info.put_NoData(Variant());
 }
 
-// Pixels with the NoData value are masked, so the default is only used if no pixel has it. A dataset that converts to
-// the requested type uses that type's default.
+// Adds a missing pixel type, number of bands and NoData value. Pixels with the NoData value are masked, so the default
+// is only used if no pixel has it. A dataset that converts to the requested type uses the default of that type.
 void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType requestedType) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);

@@ -57,8 +57,7 @@ class ConstantFunctionArguments final : public FunctionArguments<IConstantFuncti
       return put_Constant(constant);
     });
   }
-  // The output's pixel type follows from the type of the constant. It should not depend on whether a document says 5 or
-  // 5.0, so numbers become floating-point.
+  // Stores numbers as floating-point, because the output's pixel type should not depend on whether JSON has 5 or 5.0.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
     double number = 0;

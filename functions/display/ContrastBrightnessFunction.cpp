@@ -1,5 +1,4 @@
 // Changes the contrast and the brightness of 8-bit pixels; other pixel types are not changed.
-
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/kernels/BandMatching.h"
@@ -23,8 +22,7 @@ constexpr double white = 255;
 
 bool IsAdjusted(rstPixelType type) { return type == rstU8 || type == rstS8; }
 
-// The middle of the input, 127.5, becomes 128. So each value rises by 1 after rounding, even if contrast and brightness
-// are 0.
+// Maps the middle 127.5 to 128, so each value rises by 1 after rounding, even if contrast and brightness are 0.
 double AdjustGrey(double grey, double contrast, double brightness) {
   const double t = 2 * white * brightness + 200 * grey;
   if (contrast >= 100) return t < 100 * white ? 0 : white;

@@ -1,5 +1,4 @@
-// Converts an image in red, green and blue into one band with a colormap. Bind reads the whole image to choose the
-// colours.
+// Converts an RGB image into one band with a colormap. Bind reads the whole image to choose the colours.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
@@ -14,7 +13,7 @@ struct Args : ArgumentsInterface {
                              .help = u"An image with three 8-bit bands: red, green and blue.")
 };
 
-constexpr std::uint8_t noDataIndex = 255;  // the values below it have colours
+constexpr std::uint8_t noDataIndex = 255;  // the lower indices are for colours
 
 class RGBToColormapFunction final : public RasterFunction {
  public:

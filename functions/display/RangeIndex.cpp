@@ -42,8 +42,7 @@ void RangeIndex::LabelPieces(std::span<const Range> ranges) {
 
 void RangeIndex::FillBuckets() {
   constexpr std::size_t bucketsForEachEdge = 16, fewest = 1 << 10, most = 1 << 20;
-  // The outermost edges often only mean "all below" and "all above". If the buckets extended to them, all other edges
-  // would fall into a single one.
+  // Buckets do not extend to the outermost edges. If these are far away, all others would be in a single bucket.
   constexpr std::size_t outermost = 4;
   const std::size_t count = std::clamp(m_edges.size() * bucketsForEachEdge, fewest, most);
   const std::size_t skipped = std::min(outermost, m_edges.size() / 4);

@@ -1,5 +1,5 @@
 // Replaces ranges of values by new values. The ranges are listed in the arguments, or are rows of a table, or belong to
-// features and apply only inside their shapes. Geometries restrict the first two kinds to their areas.
+// features and apply only inside their shapes. Ranges without features can be restricted to the areas of Geometries.
 #include "functions/display/RemapTable.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
@@ -15,8 +15,7 @@ namespace {
 
 using Args = RemapFunctionArguments;
 
-// Returns F32 for fractions, else the first type from the input's on that can hold all outputs, and also the input's
-// values if some pixels keep them.
+// Returns F32 for fractions, else the narrowest type, from the input's on, that can hold all values of the result.
 rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input, bool keepsInput) {
   const auto withInput = [&](rstPixelType type) { return keepsInput ? CommonPixelType(type, input) : type; };
   if (std::ranges::any_of(outputs, [](double output) { return std::floor(output) != output; }))
@@ -44,9 +43,9 @@ class RemapFunction final : public RasterFunction {
  private:
   HRESULT ReadRanges(const Binding& binding, std::span<const double> outputs);
   HRESULT ReadGeometries(const Binding& binding);
-  bool Corrects(std::span<const double> outputs) const;
+  bool KeepsQuantity(std::span<const double> outputs) const;
   rstPixelType ChooseType(std::vector<double> outputs) const;
-  RemapRow AsCompared(const RemapRow& row) const {
+  RemapRow RoundBounds(const RemapRow& row) const {
     return {m_precision(row.lower), m_precision(row.upper), row.output};
   }
   HRESULT MakeMapping(rstPixelType block, std::optional<ValueMapping>& out) const;
@@ -95,14 +94,14 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   const bool makesNoData = (m_unmatched && std::isnan(*m_unmatched)) || !Args::NoDataRanges(binding).empty();
   const bool onlyMakesNoData = outputs.empty() && !m_table && !m_unmatched && !m_hasGeometries;
   const rstPixelType type = ChooseType(outputs);
-  const bool correctsFractions = Corrects(outputs) && IsFloating(type);
+  const bool correctsFractions = KeepsQuantity(outputs) && IsFloating(type);
   const ResultValues values = onlyMakesNoData     ? ResultValues::SomeFromInput
                               : correctsFractions ? ResultValues::FromFormula
                                                   : ResultValues::FromUser;
   // Heights become classes, too, if the user gives each range a whole number.
   const bool areWhole = std::ranges::all_of(outputs, [](double output) { return output == std::trunc(output); });
   std::vector<NumberKind> kinds;
-  if (areWhole && !outputs.empty() && !Corrects(outputs)) kinds = {NumberKind::Codes};
+  if (areWhole && !outputs.empty() && !KeepsQuantity(outputs)) kinds = {NumberKind::Codes};
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.values = values,
                                  .cells = needsMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
@@ -110,15 +109,15 @@ HRESULT RemapFunction::Bind(Binding& binding) {
                                  .kinds = kinds,
                                  .pixelDecision = makesNoData ? PixelDecision::Validity : PixelDecision::Results,
                                  .onlyRequestedBands = true}));
-  if (Corrects(outputs)) KeepCommonUnit(binding, UnitOf::Choices, {&m_input});
+  if (KeepsQuantity(outputs)) KeepCommonUnit(binding, UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
   return S_OK;
 }
 
-// Whether the function corrects some values of a measurement, which stays the same quantity. A single output value
-// does, like 0 for all heights below sea level. Several values may be classes.
-bool RemapFunction::Corrects(std::span<const double> outputs) const {
+// Whether the output is the same quantity as the input, with some corrected values. This is assumed for a single output
+// value, like 0 for all heights below sea level. Several values may be classes.
+bool RemapFunction::KeepsQuantity(std::span<const double> outputs) const {
   return !m_table && !m_unmatched && !outputs.empty() &&
          std::ranges::adjacent_find(outputs, std::not_equal_to<>()) == outputs.end();
 }
@@ -160,11 +159,11 @@ HRESULT RemapFunction::ReadGeometries(const Binding& binding) {
   return S_OK;
 }
 
-// Inside geometries, values outside all ranges are kept.
+// If geometries are given, values outside all ranges are kept.
 HRESULT RemapFunction::MakeMapping(rstPixelType block, std::optional<ValueMapping>& out) const {
   std::vector<RemapRow> rows = m_ranges;
   if (m_table) RETURN_IF_FAILED(m_table->ReadRows(rows));
-  for (RemapRow& row : rows) row = AsCompared(row);
+  for (RemapRow& row : rows) row = RoundBounds(row);
   out.emplace(rows, ValueMapping::Rules{.input = m_input.PixelType(),
                                         .block = block,
                                         .precision = m_precision,
@@ -212,7 +211,7 @@ HRESULT RemapFunction::RemapInFeatures(const Request& request, PixelBlock& out) 
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), rstF64, pixels));
   const double tolerance = ToleranceOf(m_input.PixelType());
   const auto remap = [&](const RemapRow& given, IGeometry* shape) {
-    const RemapRow rule = AsCompared(given);
+    const RemapRow rule = RoundBounds(given);
     const double output = FitOutput(rule.output, m_input.PixelType(), out.Type());
     const auto remapRun = [&](std::int64_t row, std::int64_t first, std::int64_t end) {
       for (std::int32_t band = 0; band < out.Bands(); ++band) {

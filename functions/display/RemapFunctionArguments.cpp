@@ -33,7 +33,7 @@ HRESULT RemapFunctionArguments::ReadGeometries(std::span<const Variant> elements
 HRESULT RemapFunctionArguments::get_Geometries(IGeometryArray** out) {
   return GuardOut(out, [&]() -> HRESULT {
     Variant value = Geometries.Value(*this);
-    if (const auto own = ObjectOf<IGeometryArray>(value)) return CopyToOut(own, out);
+    if (const auto array = ObjectOf<IGeometryArray>(value)) return CopyToOut(array, out);
     std::vector<ComPtr<IGeometry>> geometries;
     RETURN_IF_FAILED(ReadGeometries(ElementsOfAnyList(value), geometries));
     if (geometries.empty()) return S_FALSE;

@@ -8,7 +8,7 @@ namespace tovi {
 
 enum toviRemapTableType : std::int32_t {
   toviRemapAutomatic = 0,
-  toviRemapReadOnce = 1,  // a table with shapes is still treated as features
+  toviRemapReadOnce = 1,  // if the table has shapes, the same as toviRemapFeatures
   toviRemapReadForEachBlock = 2,
   toviRemapDynamic = 3,  // same as ReadForEachBlock
   toviRemapFeatures = 4,
@@ -76,8 +76,8 @@ class RemapFunctionArguments final : public FunctionArguments<IRemapFunctionArgu
   HRESULT get_GeometryType(toviGeometryType* out) { return SetOut(GeometryType(*this), out); }
   HRESULT put_GeometryType(toviGeometryType type) { return PutValue(GeometryType, Variant(std::int32_t{type})); }
 
-  HRESULT get_Table(ITable** out) override;  // also accepts a name or a path
-  // Also accepts any other list, a single geometry, or the path of a file with shapes.
+  HRESULT get_Table(ITable** out) override;  // the argument can also be a name or a path
+  // The argument can also be any other list, a single geometry, or the path of a file with shapes.
   HRESULT get_Geometries(IGeometryArray** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 

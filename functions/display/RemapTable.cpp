@@ -31,7 +31,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   if (!m_table && input.BandCount() == 1) m_table = input.raster->view.Dataset()->AttributeTable().Query<ITable>();
   if (!m_table) return binding.Refuse(Args::Table, E_INVALIDARG, howToGiveTable);
 
-  toviGeometryType shapes = toviGeometryPoint;  // points contain no pixels
+  toviGeometryType shapes = toviGeometryPoint;  // also stands for no shapes, because points cover no pixels
   if (const auto features = m_table.Query<IFeatureClass>()) RETURN_IF_FAILED(features->get_ShapeType(&shapes));
   const bool hasShapes = shapes != toviGeometryPoint;
   m_type = Args::RemapTableType(binding);
@@ -39,7 +39,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
     m_type = hasShapes ? toviRemapFeatures : toviRemapReadOnce;
   if (HoldsFeatures() && !hasShapes) return binding.Refuse(Args::Table, E_INVALIDARG, u"The table has no shapes.");
   m_whereClause = Args::DefinitionExpression(binding);
-  if (m_whereClause == u"#") m_whereClause.clear();
+  if (m_whereClause == u"#") m_whereClause.clear();  // "#" stands for no condition
   RETURN_IF_FAILED(FindFields(binding));
   std::vector<RemapRow> rows;
   if (IsReadOnce() && Succeeded(ReadRows(rows))) m_rows = std::move(rows);  // else each read reports the error
@@ -60,18 +60,17 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
   if (m_outputField < 0) return binding.Refuse(Args::OutputField, E_INVALIDARG, NoSuchField(*m_table, output));
   if (!upper.empty() && m_upperField < 0)
     return binding.Refuse(Args::InputMaxField, E_INVALIDARG, NoSuchField(*m_table, upper));
-  if (const auto known = fields.Query<Fields>(); known && known->IndexOf(toviFieldGeometry) >= 0)
-    m_shapeReference = (*known)[known->IndexOf(toviFieldGeometry)].reference;
+  if (const auto list = fields.Query<Fields>(); list && list->IndexOf(toviFieldGeometry) >= 0)
+    m_shapeReference = (*list)[list->IndexOf(toviFieldGeometry)].reference;
   m_subFields = lower + u"," + output + (m_upperField < 0 ? u"" : u"," + upper);
 
   toviFieldType type = toviFieldText;
   RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputField, m_lowerField, m_whereClause}));
+  constexpr bool canBeEmpty = true;
   if (m_upperField >= 0)
-    RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputMaxField, m_upperField, m_whereClause, true}));
-  RETURN_IF_FAILED(CheckNumbers(
-      binding, *m_table,
-      {.argument = Args::OutputField, .field = m_outputField, .whereClause = m_whereClause, .canBeEmpty = true},
-      &type));
+    RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputMaxField, m_upperField, m_whereClause, canBeEmpty}));
+  RETURN_IF_FAILED(
+      CheckNumbers(binding, *m_table, {Args::OutputField, m_outputField, m_whereClause, canBeEmpty}, &type));
   m_outputType = PixelTypeOf(type);
   return S_OK;
 }
@@ -106,12 +105,12 @@ HRESULT RemapTable::ForEachFeature(const Grid& grid, const WKSEnvelope& part,
                                    FunctionRef<void(const RemapRow&, IGeometry*)> use) const {
   const QueryFilter::Terms terms{.geometry = SearchArea(part, grid.reference, m_shapeReference),
                                  .relation = toviEnvelopesIntersect};
-  ShapeProjector placer(grid.extent, grid.reference);
+  ShapeProjector projector(grid.extent, grid.reference);
   return ForEachRow(terms, [&](const RemapRow& row, IRow* values) -> HRESULT {
-    ComPtr<IGeometry> own, shape;
-    if (const auto feature = Query<IFeatureRow>(values)) RETURN_IF_FAILED(feature->get_Shape(&own));
-    if (!own) return S_OK;
-    RETURN_IF_FAILED(placer.Place(own, shape));
+    ComPtr<IGeometry> stored, shape;
+    if (const auto feature = Query<IFeatureRow>(values)) RETURN_IF_FAILED(feature->get_Shape(&stored));
+    if (!stored) return S_OK;
+    RETURN_IF_FAILED(projector.Place(stored, shape));
     use(row, shape);
     return S_OK;
   });

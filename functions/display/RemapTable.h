@@ -17,8 +17,7 @@ class RemapTable {
 
   // Skips rows without a number in the input field. Rows without a number in the output field give NoData.
   HRESULT ReadRows(std::vector<RemapRow>& out) const;
-  // Does the same for the features that may intersect a part of a grid. Their shapes are in the grid's spatial
-  // reference.
+  // Calls `use` for the features that may intersect this part of the grid, with their shapes in its spatial reference.
   HRESULT ForEachFeature(const Grid& grid, const WKSEnvelope& part,
                          FunctionRef<void(const RemapRow&, IGeometry*)> use) const;
 

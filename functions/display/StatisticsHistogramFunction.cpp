@@ -30,14 +30,14 @@ class StatisticsHistogramFunction final : public RasterFunction {
     if (!given) return binding.Refuse(name, E_INVALIDARG);
     for (std::int32_t band = 0; band < m_input.BandCount() && band < std::ssize(*given); ++band)
       if (const auto& element = (*given)[static_cast<std::size_t>(band)]) {
-        const Packing own = PackingToUndo(*m_input.raster, band).value_or(Packing());
-        RETURN_IF_FAILED((binding.info.Get()->*put)(band, UnpackSummary(element.Get(), ConversionBetween({}, own))));
+        const Packing packing = PackingToUndo(*m_input.raster, band).value_or(Packing());
+        RETURN_IF_FAILED(
+            (binding.info.Get()->*put)(band, UnpackSummary(element.Get(), ConversionBetween({}, packing))));
       }
     return S_OK;
   }
 
-  // Files store statistics of their own pixels. The values shown as black and white are passed on separately, so that
-  // later steps keep them.
+  // Also states the range as the values for black and white, because a saved file gets statistics of its own pixels.
   void StateShades(Binding& binding, std::int32_t band) const {
     ComPtr<IRasterStatistics> statistics;
     binding.info->get_Statistics(band, &statistics);

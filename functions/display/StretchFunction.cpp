@@ -1,5 +1,5 @@
-// Maps a range of each band's values to the output range, for display. The range comes from statistics or histograms:
-// those in the arguments, the input's own, an estimate from a sample, or those of the requested block.
+// Maps a range of each band's values to the output range, for display. The range comes from statistics or histograms,
+// which are given, stored with the input, estimated from a sample, or computed from the requested block.
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
@@ -17,9 +17,9 @@ namespace {
 using Args = StretchFunctionArguments;
 using Summaries = std::vector<BandSummary>;  // one per band; its statistics or its histogram may be missing
 using Curves = std::vector<StretchCurve>;
-using Holders = std::vector<ComPtr<IUnknown>>;  // the estimated summaries in the form in which they are saved
+using Holders = std::vector<ComPtr<IUnknown>>;  // the objects that save the estimated summaries, one per band
 
-constexpr std::int64_t wholeRaster = std::numeric_limits<std::int64_t>::max();  // as a count of pixels
+constexpr std::int64_t manyPixels = std::numeric_limits<std::int64_t>::max();  // enough to make a lookup table useful
 
 bool HasRange(const BandSummary& band) { return band.statistics.isValid && band.statistics.skipFactorX != 0; }
 bool HasMoments(const BandSummary& band) { return band.statistics.HasMoments(); }
@@ -69,8 +69,8 @@ class StretchFunction final : public RasterFunction {
   void DescribeValues(Binding& binding) const;
 
   bool ChangesPixels() const;
-  // The sigmoid is applied directly to bytes. Wider types are clipped first, because their values would cover only a
-  // small part of the curve.
+  // The sigmoid is applied directly to bytes. For wider types, PercentClip selects its range, because their values
+  // would cover only a small part of the curve.
   bool AppliesSigmoidToBytes() const { return m_type == toviStretchSigmoid && m_input.PixelType() <= rstS8; }
   bool Clips() const {
     return m_type == toviStretchPercentClip || (m_type == toviStretchSigmoid && !AppliesSigmoidToBytes());
@@ -90,7 +90,7 @@ class StretchFunction final : public RasterFunction {
   toviStretchType m_type = toviStretchNone;
   PixelRange m_output{};
   std::vector<bool> m_isOpacity;  // per band; opacity is not stretched
-  double m_opaque = 0;            // in the output's pixel type
+  double m_opaque = 0;            // the output value for full opacity
   double m_deviations = 0, m_lowPercent = 0, m_highPercent = 0;
   bool m_usesGamma = false, m_computesGamma = false, m_mayEstimate = false, m_adaptsToBlocks = false;
   std::vector<double> m_gammas;
@@ -138,8 +138,8 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   ReadSettings(binding);
   const ResultValues values = ChangesPixels() ? ResultValues::NewQuantity : ResultValues::AllFromInput;
-  constexpr double shades = 100;  // an output with fewer values, like 0 to 1, is not a picture
-  const bool isPicture = m_output.high - m_output.low >= shades;
+  constexpr double fewestShades = 100;  // an output with fewer values, like 0 to 1, is not a picture
+  const bool isPicture = m_output.high - m_output.low >= fewestShades;
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = values,
                                               .givesFractions = ChangesPixels() && !isPicture,
                                               .roundsSilently = true,
@@ -229,7 +229,7 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
 }
 
 // Whether a sample of pixels is needed. Without statistics, the range of the pixel type would apply, and the image
-// would have few greys or not change at all. A clip needs histograms, which only given statistics can replace.
+// would have few greys or not change at all. A percent clip needs histograms, unless statistics are given.
 bool StretchFunction::NeedsSample(const Summaries& stored) const {
   if (m_adaptsToBlocks || m_type == toviStretchNone || AppliesSigmoidToBytes()) return false;
   if (m_usesGamma && m_computesGamma && !std::ranges::all_of(stored, HasMean)) return true;
@@ -239,8 +239,7 @@ bool StretchFunction::NeedsSample(const Summaries& stored) const {
   return !isRangeGiven && !std::ranges::all_of(stored, isKnown);
 }
 
-// Uses the saved estimate. It is kept apart from the stored statistics, so the output's description is the same before
-// and after saving.
+// Uses the saved estimate. It does not replace m_stored, because saving must not change the output's description.
 HRESULT StretchFunction::UseSavedEstimate(const Binding& binding) {
   const auto& holders = binding.Memory<StretchObject>();
   if (holders.size() != m_stored.size()) return S_OK;  // it belongs to another raster
@@ -287,8 +286,7 @@ bool StretchFunction::ChangesPixels() const {
   return m_type != toviStretchNone || (m_usesGamma && !m_gammas.empty() && std::ranges::count(m_gammas, 1.0) == 0);
 }
 
-// Whether nearly all pixels have the same value, like the sea around an island. A clip would then remove everything
-// else.
+// Whether nearly all pixels have the same value, like the sea around an island, which a clip would hide.
 static bool HoldsOneValue(const PixelRange& clipped, const BandHistogram& histogram) {
   const double bin = (histogram.high - histogram.low) / static_cast<double>(histogram.counts.size());
   return clipped.high - clipped.low <= (bin == 1 ? 0 : bin);
@@ -311,12 +309,12 @@ PixelRange StretchFunction::RangeOf(const BandSummary& band, PixelRange otherwis
 
 // A band without statistics gets the range of the previous band.
 std::vector<PixelRange> StretchFunction::RangesOf(const Summaries& pixels) const {
-  const PixelRange ofType = QueryMinMax(m_input.PixelType());
-  if (m_type == toviStretchNone) return std::vector(pixels.size(), ofType);
+  const PixelRange rangeOfType = QueryMinMax(m_input.PixelType());
+  if (m_type == toviStretchNone) return std::vector(pixels.size(), rangeOfType);
   if (AppliesSigmoidToBytes()) return std::vector(pixels.size(), m_output);
   std::vector<PixelRange> ranges;
   for (const BandSummary& band : ReplaceByGiven(pixels))
-    ranges.push_back(RangeOf(band, ranges.empty() ? ofType : ranges.back()));
+    ranges.push_back(RangeOf(band, ranges.empty() ? rangeOfType : ranges.back()));
   return ranges;
 }
 
@@ -353,7 +351,7 @@ HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
 }
 
 HRESULT StretchFunction::ComputeCurves(const Input& slice, Curves& out) const {
-  const std::int64_t count = m_hasSlices ? 0 : wholeRaster;
+  const std::int64_t count = m_hasSlices ? 0 : manyPixels;
   if (!m_hasSlices && !m_adaptsToBlocks) {
     const Summaries* estimate = nullptr;
     RETURN_IF_FAILED(GetEstimate(estimate));
@@ -369,8 +367,7 @@ HRESULT StretchFunction::ComputeCurves(const Input& slice, Curves& out) const {
 
 // ---- reading
 
-// Returns the slice to read. If the stretch adapts to the requested area, it is limited to the whole area that a writer
-// reads block by block.
+// Returns the slice to read. If the stretch adapts to the requested area, returns only the area that a writer reads.
 Input StretchFunction::RequestedSlice(const Request& request) const {
   Input requested = m_input.SliceOf(request);
   if (!m_adaptsToBlocks) return requested;
@@ -378,8 +375,9 @@ Input StretchFunction::RequestedSlice(const Request& request) const {
   const WKSEnvelope part = Intersection(*request.output->view.request, requested.raster->view.grid.extent);
   requested.raster = requested.raster->Copy();
   requested.raster->view.request = part;
+  constexpr double toNearest = 0.5;
   if (!part.IsEmpty())
-    requested.raster->view.grid = SnapGrid(part, grid.CellWidth(), grid.CellHeight(), grid.reference, 0.5);
+    requested.raster->view.grid = SnapGrid(part, grid.CellWidth(), grid.CellHeight(), grid.reference, toNearest);
   return requested;
 }
 
@@ -388,7 +386,7 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), in));
 
-  Curves ofBlock;
+  Curves blockCurves;
   std::shared_ptr<const Curves> sharedCurves;
   if (m_adaptsToBlocks && !(request.output && request.output->view.request)) {
     const Summaries read = SummarizeBlock(*in, WantedTails());
@@ -396,31 +394,31 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       if (const auto inputBand = static_cast<std::size_t>(request.Band(band)); inputBand < byBand.size())
         byBand[inputBand] = read[static_cast<std::size_t>(band)];
-    ofBlock = MakeCurves(byBand, in->Count());
+    blockCurves = MakeCurves(byBand, in->Count());
   } else {
     const Input slice = RequestedSlice(request);
     RETURN_IF_FAILED(
         m_curves.Get({slice.raster}, sharedCurves, [&](Curves& curves) { return ComputeCurves(slice, curves); }));
     if (m_hasSlices) {  // there are too many slices to keep a table for each
-      ofBlock = *sharedCurves;
-      PrepareCurves(ofBlock, in->Count());
+      blockCurves = *sharedCurves;
+      PrepareCurves(blockCurves, in->Count());
     }
   }
-  const Curves& curves = ofBlock.empty() ? *sharedCurves : ofBlock;
+  const Curves& curves = blockCurves.empty() ? *sharedCurves : blockCurves;
 
-  // A range for 16 bits is scaled to a block of 8 bits.
+  // For a block of 8 bits, an output range for 16 bits is divided by 257 = 65535 / 255.
   const bool shrinks = m_input.PixelType() == rstU16 && out.Type() == rstU8 && 2 * m_output.high > 65535;
   const double factor = shrinks ? 1.0 / 257 : 1;
   const PixelRange output{factor * m_output.low, factor * m_output.high};
   const Store rule = Store::RoundSaturate.With(Store::NaN::InvalidInInteger);
-  const rstPixelType ofInput = m_input.PixelType();
+  const rstPixelType inputType = m_input.PixelType();
   // The block may have fewer bits than the output.
   const double opaque = std::min(m_opaque, QueryMinMax(out.Type()).high);
-  const double ofOpacity = IsUnsigned(ofInput) ? opaque / QueryMinMax(ofInput).high : 1;
+  const double opacityFactor = IsUnsigned(inputType) ? opaque / QueryMinMax(inputType).high : 1;
   return MapRuns(*in, request, out, rule, [&](const Run<double>& run) {
     const auto band = std::min(static_cast<std::size_t>(request.Band(run.band)), curves.size() - 1);
     if (!m_isOpacity[band]) return curves[band].Apply(run.In(0), run.count, output, run.Out());
-    for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = ofOpacity * run.In(0)[i];
+    for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = opacityFactor * run.In(0)[i];
   });
 }
 

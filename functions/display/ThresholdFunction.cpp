@@ -1,5 +1,4 @@
-// Returns 1 for pixels that reach their band's threshold, else 0. Thresholds are given, or computed from the band's
-// histogram.
+// Returns 1 for pixels that reach the threshold of their band, else 0. Computes missing thresholds from histograms.
 #include <numeric>
 
 #include "functions/display/StretchedStatistics.h"
@@ -122,7 +121,8 @@ HRESULT ThresholdFunction::ReadHistograms(const Binding& binding) {
   return S_OK;
 }
 
-// Returns the given histograms, else those stored with the dataset if all bands have them, else those of a sample.
+// Returns the given histograms. If there are none, returns the stored ones if all bands have one, else those of a
+// sample.
 HRESULT ThresholdFunction::FindHistograms(const Input& slice, std::vector<BandHistogram>& out) const {
   out = m_histograms;
   if (!out.empty()) return S_OK;
@@ -159,11 +159,12 @@ HRESULT ThresholdFunction::Read(const Request& request, PixelBlock& out) const {
   }
   const Thresholds& thresholds = derived ? *derived : m_constants;
 
-  std::vector<double> ofBlock;
+  std::vector<double> blockThresholds;
   for (std::int32_t band = 0; band < out.Bands(); ++band)
-    ofBlock.push_back(thresholds[std::min(static_cast<std::size_t>(request.Band(band)), thresholds.size() - 1)]);
+    blockThresholds.push_back(
+        thresholds[std::min(static_cast<std::size_t>(request.Band(band)), thresholds.size() - 1)]);
   return MapValues(m_input, request, out, Store::TruncateWrap,
-                   [round = m_precision, limits = ofBlock.data()](double value, At at) {
+                   [round = m_precision, limits = blockThresholds.data()](double value, At at) {
                      return round(value) >= limits[at.band] ? 1.0 : 0.0;
                    });
 }

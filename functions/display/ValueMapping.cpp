@@ -2,7 +2,7 @@
 
 namespace tovi {
 
-static double Next(double value) { return std::nextafter(value, Store::infinity); }
+static double NextAbove(double value) { return std::nextafter(value, Store::infinity); }
 
 // Whether the rows are single values, or ranges of a limited number of integers. They are then applied like a lookup
 // table, in which later rows overwrite earlier ones.
@@ -21,9 +21,9 @@ static std::vector<RangeIndex::Range> RangesOf(std::span<const RemapRow> rows, c
   std::vector<RangeIndex::Range> ranges;
   std::int32_t label = 0;
   for (const auto& [lower, upper, output] : rows) {
-    const double low = std::min(Next(lower - tolerance), lower), high = upper - tolerance;
+    const double low = std::min(NextAbove(lower - tolerance), lower), high = upper - tolerance;
     ranges.push_back({low, high, label});
-    if (!(lower < high)) ranges.push_back({lower, Next(lower), label});
+    if (!(lower < high)) ranges.push_back({lower, NextAbove(lower), label});
     ++label;
   }
   if (!rules.firstRowWins && IsTableOfValues(rows, rules.input)) std::ranges::reverse(ranges);
@@ -70,7 +70,7 @@ void ValueMapping::Apply(const Run<double>& run) const {
 
 void ValueMapping::MaskNoData(const Run<double>& run) const {
   const double *const values = run.In(0), *const results = run.Out();
-  const bool keepsNaN = m_outcomes.front().keepsValue;  // no row contains it
+  const bool keepsNaN = m_outcomes.front().keepsValue;  // NaN is in no row, so it is unmatched
   double isValid[pixelsPerRun];
   for (std::int64_t i = 0; i < run.count; ++i)
     isValid[i] = results[i] == results[i] || (keepsNaN && values[i] != values[i]) ? 1 : 0;

@@ -8,8 +8,8 @@
 
 namespace tovi {
 
-inline constexpr double outputForNoData =
-    std::numeric_limits<double>::quiet_NaN();  // as an output, this makes a pixel NoData
+// A row with this output makes pixels NoData.
+inline constexpr double outputForNoData = std::numeric_limits<double>::quiet_NaN();
 
 // Contains `lower`, and the values above it that are below `upper`.
 struct RemapRow {
@@ -32,12 +32,11 @@ class ValueMapping {
     rstPixelType input, block;
     PixelPrecision precision = {};    // of the input
     std::optional<double> unmatched;  // the output for values outside all rows; without it, they are kept
-    bool firstRowWins;  // if rows overlap; otherwise, the last row wins if the rows are treated as a table
-                        // (IsTableOfValues)
+    bool firstRowWins;  // always, if rows overlap; if false, the last row wins in the cases of IsTableOfValues
   };
   ValueMapping(std::span<const RemapRow> rows, const Rules& rules);
 
-  // The function for MapRuns, for values of the input's type.
+  // Maps the values of a run. To be called by MapRuns, for values of the input's type.
   void Apply(const Run<double>& run) const;
 
  private:
@@ -53,7 +52,7 @@ class ValueMapping {
 
   PixelPrecision m_precision;
   RangeIndex m_index;
-  std::vector<Outcome> m_outcomes;     // the first is for unmatched values, the others for each row
+  std::vector<Outcome> m_outcomes;     // the first is for unmatched values, each further one for a row
   std::optional<LookupTable> m_table;  // for all values of a small pixel type
   bool m_makesNoData = false;
 };

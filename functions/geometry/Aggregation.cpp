@@ -10,44 +10,44 @@ namespace {
 
 // The cells that a column or a row of pixels covers. A cell is included if at least a fifth of it is covered, so
 // adjacent pixels may share cells. A pixel that covers less of every cell gets the one under its centre.
-struct Span {
+struct CellRange {
   std::int64_t first, end;
 };
-Span SpanOf(double from, double to) {
-  const auto whole = [](double place) { return static_cast<std::int64_t>(std::floor(place)); };
-  const Span covered{whole(from + 0.2), whole(to + 0.8)};
+CellRange CellsUnder(double from, double to) {
+  const auto cellAt = [](double place) { return static_cast<std::int64_t>(std::floor(place)); };
+  const CellRange covered{cellAt(from + 0.2), cellAt(to + 0.8)};
   if (covered.first < covered.end) return covered;
-  const std::int64_t middle = whole((from + to) / 2);
+  const std::int64_t middle = cellAt((from + to) / 2);
   return {middle, middle + 1};
 }
 
-Span ClampSpan(Span span, Span limits) {
-  return {std::clamp(span.first, limits.first, limits.end), std::clamp(span.end, limits.first, limits.end)};
+CellRange ClampRange(CellRange range, CellRange limits) {
+  return {std::clamp(range.first, limits.first, limits.end), std::clamp(range.end, limits.first, limits.end)};
 }
 
 // The cells that the input covers. Without this limit, a loop could visit far too many empty cells: if the cell size is
 // in metres and the raster in degrees, one pixel may be a million times as large as the whole input.
 struct Coverage {
-  Span columns, rows;
+  CellRange columns, rows;
 };
 Coverage CoverageOf(const Grid& input, const Grid& cells) {
   constexpr std::int64_t far = std::int64_t{1} << 40;
   // There is no limit if the references differ, or if a place has several coordinates, like 190 and -170 degrees.
   if (!IsSameSpatialReference(input.reference, cells.reference) || NeedsLongitudeShift(cells, input))
     return {{-far, far}, {-far, far}};
-  const auto spanOf = [&](double from, double to, double cell) {
-    const auto whole = [&](double index) { return static_cast<std::int64_t>(std::clamp<double>(index, -far, far)); };
-    return Span{whole(from / cell) - 2, whole(to / cell) + 2};
+  const auto rangeOf = [&](double from, double to, double cell) {
+    const auto limited = [&](double index) { return static_cast<std::int64_t>(std::clamp<double>(index, -far, far)); };
+    return CellRange{limited(from / cell) - 2, limited(to / cell) + 2};  // with a margin for rounding
   };
-  const WKSEnvelope &own = input.extent, &all = cells.extent;
-  return {spanOf(own.xmin - all.xmin, own.xmax - all.xmin, cells.CellWidth()),
-          spanOf(all.ymax - own.ymax, all.ymax - own.ymin, cells.CellHeight())};
+  const WKSEnvelope &covered = input.extent, &whole = cells.extent;
+  return {rangeOf(covered.xmin - whole.xmin, covered.xmax - whole.xmin, cells.CellWidth()),
+          rangeOf(whole.ymax - covered.ymax, whole.ymax - covered.ymin, cells.CellHeight())};
 }
 
 // The rows of cells under a block. They are read in strips, because one block may cover the whole input.
 class CellRows {
  public:
-  CellRows(const Input& input, const Request& request, const Grid& cells, Span columns, std::int64_t endRow,
+  CellRows(const Input& input, const Request& request, const Grid& cells, CellRange columns, std::int64_t endRow,
            const PixelBlock& output)
       : m_input(input), m_reader(request.output->Copy()), m_columns(columns), m_endRow(endRow), m_output(output) {
     m_reader->view.grid = cells;
@@ -83,18 +83,18 @@ class CellRows {
 
   const Input& m_input;
   const ComPtr<Raster> m_reader;
-  const Span m_columns;
+  const CellRange m_columns;
   const std::int64_t m_endRow;
   const PixelBlock& m_output;
   ComPtr<PixelBlock> m_strip;
-  std::int64_t m_stripRow = 0, m_first = 0;
-  std::vector<double> m_values;  // of the current row, band after band
+  std::int64_t m_stripRow = 0, m_first = 0;  // the strip's first row, and the current row's first pixel in the strip
+  std::vector<double> m_values;              // of the current row, band after band
 };
 
 // Aggregates the cells under one row of pixels, in each band.
 class Totals {
  public:
-  Totals(Aggregate method, std::vector<Span> columns, std::int32_t bands)
+  Totals(Aggregate method, std::vector<CellRange> columns, std::int32_t bands)
       : m_method(method), m_columns(std::move(columns)), m_bands(static_cast<std::size_t>(bands)) {}
 
   void Reset() {
@@ -115,7 +115,7 @@ class Totals {
     }
   }
 
-  // The row of `out` must be valid before.
+  // All pixels of the row must be marked as valid before.
   void StoreRow(PixelBlock& out, std::int32_t row) {
     if (m_method == aggregateAverage || m_method == aggregateVectorAverage)
       for (Band& band : m_bands)
@@ -173,13 +173,13 @@ class Totals {
       const double u = m_bands[0].values[i], v = m_bands[1].values[i];
       const double direction = std::atan2(v, u) * 180 / std::numbers::pi;
       m_bands[0].values[i] = std::sqrt(u * u + v * v);
-      // Directions above -1 are truncated to 0.
+      // Directions between -1 and 0 stay, because they are truncated to 0.
       m_bands[1].values[i] = !isSigned && direction <= -1 ? direction + 360 : direction;
     }
   }
 
   const Aggregate m_method;
-  const std::vector<Span> m_columns;
+  const std::vector<CellRange> m_columns;
   std::vector<Band> m_bands;
 };
 
@@ -194,18 +194,18 @@ HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, 
   const PointPair pixel{grid.CellWidth() / cells.CellWidth(), grid.CellHeight() / cells.CellHeight()};
   const auto columnsOf = [&](std::int32_t i) {
     const auto column = static_cast<double>(request.column + i);
-    return ClampSpan(SpanOf(left + column * pixel.x, left + (column + 1) * pixel.x), covered.columns);
+    return ClampRange(CellsUnder(left + column * pixel.x, left + (column + 1) * pixel.x), covered.columns);
   };
   const auto rowsOf = [&](std::int32_t i) {
     const auto row = static_cast<double>(request.row + i);
-    return ClampSpan(SpanOf(top + row * pixel.y, top + (row + 1) * pixel.y), covered.rows);
+    return ClampRange(CellsUnder(top + row * pixel.y, top + (row + 1) * pixel.y), covered.rows);
   };
-  const Span allColumns{columnsOf(0).first, columnsOf(out.Width() - 1).end};
+  const CellRange allColumns{columnsOf(0).first, columnsOf(out.Width() - 1).end};
   if (allColumns.first >= allColumns.end) {
     out.Clear();
     return S_OK;
   }
-  std::vector<Span> columns;
+  std::vector<CellRange> columns;
   for (std::int32_t i = 0; i < out.Width(); ++i)
     columns.push_back({columnsOf(i).first - allColumns.first, columnsOf(i).end - allColumns.first});
 

@@ -1,5 +1,4 @@
-// Smooths a raster with a Gaussian before it is resampled to much coarser cells, to avoid aliasing. For other readers
-// the raster is unchanged.
+// Smooths a raster with a Gaussian before it is resampled, if the new cells are much coarser, to avoid aliasing.
 #include "functions/geometry/DownsampleFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/Placement.h"
@@ -44,7 +43,7 @@ class BlurredDataset final : public NativeRasterDataset {
     if (reader) m_reader->view.slices = reader->view.slices;
   }
 
-  // From now on, only those pixels are smoothed that the view needs for this block.
+  // Limits the smoothing to the pixels that the view needs for this block.
   HRESULT LimitTo(const RasterView& view, std::int64_t column, std::int64_t row, const PixelBlock& block) {
     m_sampleRows = block.Height();
     return Placement(view, m_about.native).Window(column, row, block.Width(), block.Height(), m_samples.emplace());
@@ -83,7 +82,8 @@ HRESULT BlurredDataset::ReadNative(const NativeWindow& window, std::span<const s
   constexpr std::int32_t pixelsOfStrip = 1 << 20;
   const std::int32_t radiusX = RadiusOf(m_blur.across), radiusY = RadiusOf(m_blur.down);
   const NeededPixels needed = m_samples ? FindNeededPixels(window, block) : NeededPixels();
-  const Smoothing smoothing{m_blur.across, m_blur.down, 1, Store::RoundClamp, m_samples ? &needed : nullptr};
+  constexpr double factor = 1;
+  const Smoothing smoothing{m_blur.across, m_blur.down, factor, Store::RoundClamp, m_samples ? &needed : nullptr};
   std::vector<RowSmoother> smoothers;
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     smoothers.emplace_back(smoothing, block, band, 0, block.Height());
@@ -114,7 +114,8 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
   RasterView& view = raster->view;
   view.grid = request.grid;
   view.resampling = input.raster->view.resampling;
-  if (TakesAllCells(view.resampling)) return raster->Read(request.column, request.row, out, true);
+  constexpr bool beyondExtent = true;
+  if (TakesAllCells(view.resampling)) return raster->Read(request.column, request.row, out, beyondExtent);
   view.pixelType = out.Type();
   if (blur.isOfAllPixels) return ResampleAtCentres(view, *blurred, request.column, request.row, out);
 
@@ -122,8 +123,7 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
     RETURN_IF_FAILED(blurred->LimitTo(view, column, row, block));
     return ResampleAtCentres(view, *blurred, column, row, block);
   };
-  // Splits large blocks into tiles, because the positions of all pixels are kept in memory, and searched for each
-  // window of the input.
+  // Splits large blocks into tiles, because the positions of all pixels are kept in memory.
   constexpr std::int32_t side = 512;
   if (out.Count() <= std::int64_t{side} * side) return readNeeded(request.column, request.row, out);
   for (std::int32_t top = 0; top < out.Height(); top += side)
@@ -140,7 +140,7 @@ constexpr double blurWidthRatio = 0.25;  // the Gaussian's standard deviation, i
 
 bool NeedsProjection(const Grid& a, const Grid& b) { return !IsSameSpatialReference(a.reference, b.reference); }
 
-// The part of a reader's grid in which the blur has the same strength.
+// A part of the reader's grid. The same weights are used for all of its pixels.
 struct Square {
   static constexpr std::int32_t side = 256;
   std::int64_t column, row;
@@ -186,9 +186,9 @@ class DownsampleFunction final : public RasterFunction {
 
   // The squares are aligned to the reader's grid, so that a pixel is the same in every block.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const Grid& own = m_input.raster->view.grid;
-    if (IsValidSpatialReference(own.reference) != IsValidSpatialReference(request.grid.reference)) return E_FAIL;
-    if (!NeedsProjection(request.grid, own)) return ReadSquare(request, {0, 0}, out);
+    const Grid& inputGrid = m_input.raster->view.grid;
+    if (IsValidSpatialReference(inputGrid.reference) != IsValidSpatialReference(request.grid.reference)) return E_FAIL;
+    if (!NeedsProjection(request.grid, inputGrid)) return ReadSquare(request, {0, 0}, out);
     const auto firstOf = [](std::int64_t pixel) {
       return pixel - (pixel % Square::side + Square::side) % Square::side;
     };
@@ -208,14 +208,15 @@ class DownsampleFunction final : public RasterFunction {
 
  private:
   HRESULT ReadSquare(const Request& request, const Square& square, PixelBlock& out) const {
-    const Grid& own = m_input.raster->view.grid;
-    const PointPair factor = FindScaleFactors(request.grid, own, square);
+    const Grid& inputGrid = m_input.raster->view.grid;
+    const PointPair factor = FindScaleFactors(request.grid, inputGrid, square);
     const double largest = std::max(factor.x, factor.y);
-    std::vector<std::int32_t> codes;  // the band's index if it holds classes, which cannot be blurred, else -1
+    std::vector<std::int32_t>
+        classBands;  // for each band: its index if it holds classes, which stay unblurred, else -1
     for (const BandOf& band : m_input.raster->view.bands)
-      codes.push_back(m_input.raster->view.HoldsCodes(band) ? static_cast<std::int32_t>(codes.size()) : -1);
-    if (!(largest >= m_startFactor) || std::ranges::min(codes) >= 0) return m_input.Read(request, out);
-    const Blur blur{MakeGaussianWeights(factor.x, own.columns), MakeGaussianWeights(factor.y, own.rows),
+      classBands.push_back(m_input.raster->view.HoldsCodes(band) ? static_cast<std::int32_t>(classBands.size()) : -1);
+    if (!(largest >= m_startFactor) || std::ranges::min(classBands) >= 0) return m_input.Read(request, out);
+    const Blur blur{MakeGaussianWeights(factor.x, inputGrid.columns), MakeGaussianWeights(factor.y, inputGrid.rows),
                     largest <= m_stopFactor};
     if (blur.across.size() == 1 && blur.down.size() == 1) return m_input.Read(request, out);
 
@@ -225,17 +226,17 @@ class DownsampleFunction final : public RasterFunction {
     }
     if (!IsReal(m_input.PixelType())) return E_NOTIMPL;
     RETURN_IF_FAILED(ReadBlurred(m_input, blur, request, out));
-    if (std::ranges::max(codes) < 0) return S_OK;
-    const auto read = PixelBlock::ForReading(out.Width(), out.Height(), out.Bands(), out.Type());
-    RETURN_IF_FAILED(m_input.Read(request, *read));
-    return Convert(*read, out, codes);  // replaces the blurred bands of classes
+    if (std::ranges::max(classBands) < 0) return S_OK;
+    const auto unblurred = PixelBlock::ForReading(out.Width(), out.Height(), out.Bands(), out.Type());
+    RETURN_IF_FAILED(m_input.Read(request, *unblurred));
+    return Convert(*unblurred, out, classBands);  // replaces the blurred bands of classes
   }
 
   bool MissesInput(const Request& request, const PixelBlock& block) const {
-    const Grid& own = m_input.raster->view.grid;
+    const Grid& inputGrid = m_input.raster->view.grid;
     // If the grids cannot be compared by their extents, the input has to be read.
-    if (NeedsProjection(request.grid, own) || NeedsLongitudeShift(request.grid, own)) return false;
-    const WKSEnvelope common = Intersection(request.Extent(block), own.extent);
+    if (NeedsProjection(request.grid, inputGrid) || NeedsLongitudeShift(request.grid, inputGrid)) return false;
+    const WKSEnvelope common = Intersection(request.Extent(block), inputGrid.extent);
     return !(common.Width() > 0 && common.Height() > 0);
   }
 

@@ -28,8 +28,8 @@ class FootprintFunction final : public RasterFunction {
     const std::vector<double> ends = m_precision(RangesFor(binding, Args::IncludedRanges));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     if (m_input.BandCount() > 1)
-      RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, 2));
-    binding.PassKeyProperties(Input());
+      RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, 2));  // 2 per band
+    binding.PassKeyProperties(Input());                                                              // passes none
     RETURN_IF_FAILED(binding.Describe(
         m_input, {.values = ResultValues::Codes, .pixelType = Only(rstU8), .bands = 1, .readOptions = ReadGrid}));
     Variant noData(0);
@@ -45,7 +45,9 @@ class FootprintFunction final : public RasterFunction {
     }
     const auto mark = [this](const Run<double>& run) { MarkIncluded(run); };
     RETURN_IF_FAILED(MapRunsAcrossBands(InvalidAsNaN(m_input), request, out, 1, Store::TruncateClamp, mark));
-    MaskValue(out, 0, 0, true, false);
+    constexpr std::int32_t band = 0;
+    constexpr bool hasValue = true, nanToo = false;
+    MaskValue(out, band, 0, hasValue, nanToo);
     return S_OK;
   }
 

@@ -17,8 +17,7 @@ namespace {
 
 using Args = FunctionArguments<IGeometricFunctionArguments3>;
 
-// Returns the DEM to use, or nothing. The setting "_DEM" overrides the argument "UseDEM", which is false for no DEM, or
-// a DEM itself.
+// Returns the DEM to use, or nothing. UseDEM is false for no DEM, or a DEM itself. The setting "_DEM" overrides it.
 Variant ChooseDem(const BasicFunctionArguments& arguments) {
   Variant choice;
   if (const auto settings = Create<IEnvironmentSettings>(CLSID_EnvironmentSettings)) settings->Get(u"_DEM", &choice);
@@ -31,7 +30,7 @@ bool HasHeights(const BasicFunctionArguments& arguments) {
   return !IsEmpty(ChooseDem(arguments)) || Args::ConstantZ.IfGiven(arguments);
 }
 
-// Does not warn if UseDEM is given, because then the heights are left out on purpose.
+// Warns of missing heights, unless UseDEM shows that they are left out on purpose.
 void CheckHeights(const Binding& binding) {
   if (!HasHeights(binding) && !Args::UseDEM.IsGiven(binding)) WarnOfNoHeights(binding);
 }
@@ -79,11 +78,11 @@ HRESULT PutElevation(const Binding& binding, const Grid& image, IGeometricFuncti
   if (const double z = Args::MinimumZ(binding); z > UndefinedElevation) settings.put_MinimumZ(z);
   if (const double z = Args::MaximumZ(binding); z > UndefinedElevation) settings.put_MaximumZ(z);
   if (const auto z = Args::ConstantZ.IfGiven(binding)) return settings.put_ConstantZ(*z);
-  // Stores the height that is used in the arguments, unless ConstantZ is a variable.
+  // Writes the sensor model's height into the arguments, unless ConstantZ is a variable.
   ComPtr<IUnknown> variable;
   binding.arguments.GetObject(Args::ConstantZ, &variable);
-  double own = 0;
-  return !variable && settings.get_ConstantZ(&own) == S_OK ? typed.put_ConstantZ(own) : S_OK;
+  double height = 0;
+  return !variable && settings.get_ConstantZ(&height) == S_OK ? typed.put_ConstantZ(height) : S_OK;
 }
 
 class GeometricFunction final : public RasterFunction {
@@ -113,18 +112,18 @@ class GeometricFunction final : public RasterFunction {
 
 HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   const RasterView& view = m_input.raster->view;
-  ComPtr<IGeodataXform> own, given = Args::GeodataXform(binding);
+  ComPtr<IGeodataXform> original, given = Args::GeodataXform(binding);
   if (!given && Args::GeodataXform.IsGiven(binding))
     return binding.Refuse(Args::GeodataXform, E_INVALIDARG,
                           u"This is not a transform, or its points do not determine it.");
-  RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(view.transform, own)));
+  RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(view.transform, original)));
   RETURN_IF_FAILED(binding.Check(Args::GeodataXform, CopyTransform(ComPtr(given), given)));
-  m_transform = own ? own : MakeIdentityTransform(NativeGrid().reference);
+  m_transform = original ? original : MakeIdentityTransform(NativeGrid().reference);
   if (!given) {
-    if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), own)) {
+    if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), original)) {
       if (HasHeights(binding)) m_transform = exact;
       else CheckHeights(binding);
-    } else if (!MovesPixels(own) && HasHeights(binding) && Dataset()) {
+    } else if (!MovesPixels(original) && HasHeights(binding) && Dataset()) {
       if (const ComPtr<IGeodataXform> camera = CameraOfMappedFile(Dataset()->About().path)) {
         m_transform = camera;
         return camera->put_SpatialReference(NativeGrid().reference);
@@ -135,12 +134,12 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
 
   if (ElevationSettingsOf(given)) RETURN_IF_FAILED(RefuseImageOnMap(binding, m_input));
   if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
-  const bool appends = Args::AppendGeodataXform(binding) && MovesPixels(own);
-  // A transform without a spatial reference has the same one before and after.
+  const bool appends = Args::AppendGeodataXform(binding) && MovesPixels(original);
+  // A transform without a spatial reference does not change the reference of the coordinates.
   if (!IsValidSpatialReference(MapReferenceOf(given)))
-    given->put_SpatialReference(appends ? MapReferenceOf(own) : NativeGrid().reference);
+    given->put_SpatialReference(appends ? MapReferenceOf(original) : NativeGrid().reference);
   if (appends && !MovesPixels(given)) return m_transform->put_SpatialReference(MapReferenceOf(given));
-  m_transform = appends ? ChainTransforms(own, given) : given;
+  m_transform = appends ? ChainTransforms(original, given) : given;
   return S_OK;
 }
 
@@ -164,8 +163,7 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   return IsEmpty(model) ? S_OK : product->put_ProductModel(model);
 }
 
-// `grid` is in the transform's reference already. It keeps its columns and rows unless an extent or cell sizes are
-// given.
+// `grid` has the transform's reference. Its columns and rows only change if an extent or cell sizes are given.
 HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const {
   const Grid& native = NativeGrid();
   const bool hasExtent = Args::Extent.IsGiven(binding);
@@ -236,8 +234,8 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
                                       .bands = 2,
                                       .grid = grid});
 
-  // Keeps the sensor's own pixels if possible: functions above work best on them, and they are resampled only once. If
-  // an extent or a cell size is given, the pixels must be on the map.
+  // Keeps the native pixels if possible: later functions work best on them, and they are resampled only once. If an
+  // extent or a cell size is given, the pixels must be on the map.
   const bool rectifies =
       binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;
@@ -254,7 +252,7 @@ HRESULT GeometricFunction::ReadCoordinates(const Request& request, PixelBlock& o
   if (const auto area = WithoutTolerance(m_transform).Query<ITransformArea>()) {
     constexpr double margin = 1.1;
     const ComPtr<IEnvelope> surroundings = MakeEnvelope(request.Extent(out), request.grid.reference);
-    surroundings->Expand(margin, margin, VARIANT_TRUE);
+    surroundings->Expand(margin, margin, VARIANT_TRUE);  // by a factor, not by map units
     area->Prepare(toviNativeToMap, request.grid.CellWidth(), request.grid.CellHeight(), surroundings);
   }
   out.SetAllValid();
@@ -308,6 +306,7 @@ class GeometricObject final : public FunctionObject<GeometricFunction, IGeometri
   }
 
  protected:
+  // ILeafRasterFunction promises the native blocks of the input, which a rectified output does not have.
   void* Find(const GUID& requested) noexcept override {
     if (requested != ILeafRasterFunction::iid) return FunctionObject::Find(requested);
     const auto bound = Bound();

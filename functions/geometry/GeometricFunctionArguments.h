@@ -8,7 +8,7 @@ namespace tovi {
 
 struct IGeometricFunction : Interface<> {
   static constexpr GUID iid = "381ACE7D-B284-4494-BC7A-0DDCFE466F24"_guid;
-  // Like in IRasterFunctionImpl. True if the function rectifies the pixels, false if its readers do.
+  // As in IRasterFunctionImpl: true if the function rectifies the pixels, false if its readers do.
   virtual HRESULT get_Resampling(std::int16_t* out) = 0;
   virtual HRESULT put_Resampling(std::int16_t value) = 0;
 };

@@ -9,7 +9,7 @@ void PutTransform(RasterView& view, IGeodataXform* transform) {
   const ComPtr<ISpatialReference> reference = MapReferenceOf(transform);
   view.transform = transform;
   view.grid.reference = MovesPixels(transform) || IsValidSpatialReference(reference) ? reference : native.reference;
-  // Views ignore identities, and would reproject the native coordinates instead of assigning the new reference.
+  // Views ignore identity transforms, and would reproject the native coordinates instead of assigning the reference.
   if (!MovesPixels(transform) && !IsSameSpatialReference(view.grid.reference, native.reference))
     view.transform = MakeRectangleTransform(native.extent, native.extent, reference);
 }

@@ -33,8 +33,8 @@ class P2VFunction final : public RasterFunction {
   HRESULT Vectorize(const PixelRectangle& window, const Raster& reader, IRecordSet** out) const;
 
  private:
-  const Grid& OwnGrid() const { return m_input.raster->view.grid; }
-  bool HasPixelIds() const { return OwnGrid().rows <= largestInteger / OwnGrid().columns; }
+  const Grid& InputGrid() const { return m_input.raster->view.grid; }
+  bool HasPixelIds() const { return InputGrid().rows <= largestInteger / InputGrid().columns; }
   HRESULT FindPixels(const Request& request, std::int32_t row, std::vector<std::int64_t>& out) const;
   ComPtr<IGeometry> ShapeOf(const Request& request, std::int32_t column, std::int32_t row) const;
 
@@ -61,23 +61,24 @@ HRESULT P2VFunction::Bind(Binding& binding) {
   m_fields->Add({.name = c_name_ShapeField,
                  .type = toviFieldGeometry,
                  .geometryType = m_geometryType,
-                 .reference = OwnGrid().reference});
+                 .reference = InputGrid().reference});
   return S_OK;
 }
 
-// Finds the input pixel under the centre of each pixel in a row of the reader, as row * columns + column; -1 if there
-// is none.
+// For a row of the reader, finds the index of the input pixel under the centre of each pixel; -1 if there is none.
 HRESULT P2VFunction::FindPixels(const Request& request, std::int32_t row, std::vector<std::int64_t>& out) const {
-  const Grid& own = OwnGrid();
+  const Grid& grid = InputGrid();
   std::vector<double> x(out.size()), y(out.size(), request.Y(row + 0.5));
   for (std::size_t i = 0; i < x.size(); ++i) x[i] = request.X(static_cast<double>(i) + 0.5);
-  const bool projects = IsValidSpatialReference(request.grid.reference) && IsValidSpatialReference(own.reference) &&
-                        !IsSameSpatialReference(request.grid.reference, own.reference);
-  if (projects && !TransformPoints(request.grid.reference, own.reference, x, y)) return E_FAIL;
+  const bool projects = IsValidSpatialReference(request.grid.reference) && IsValidSpatialReference(grid.reference) &&
+                        !IsSameSpatialReference(request.grid.reference, grid.reference);
+  if (projects && !TransformPoints(request.grid.reference, grid.reference, x, y)) return E_FAIL;
   for (std::size_t i = 0; i < x.size(); ++i) {
-    const double c = (x[i] - own.extent.xmin) / own.CellWidth(), r = (own.extent.ymax - y[i]) / own.CellHeight();
-    const bool isInside = c >= 0 && c < own.columns && r >= 0 && r < own.rows;
-    out[i] = isInside ? static_cast<std::int64_t>(r) * own.columns + static_cast<std::int64_t>(c) : -1;
+    const double inputColumn = (x[i] - grid.extent.xmin) / grid.CellWidth(),
+                 inputRow = (grid.extent.ymax - y[i]) / grid.CellHeight();
+    const bool isInside = inputColumn >= 0 && inputColumn < grid.columns && inputRow >= 0 && inputRow < grid.rows;
+    out[i] =
+        isInside ? static_cast<std::int64_t>(inputRow) * grid.columns + static_cast<std::int64_t>(inputColumn) : -1;
   }
   return S_OK;
 }

@@ -43,12 +43,12 @@ class Source {
   }
 
   HRESULT Open(ComPtr<Raster>& out) const {
-    RasterOpenOptions options;
+    RasterOpenOptions options;  // they apply to all rasters that this thread opens before the end of this function
     for (const auto& [name, text] : m_options) options.SetOption(name, View(text.bstrVal));
     return OpenRaster(m_value, out);
   }
 
-  // Returns the message for an input that cannot be opened. The path is shown without the signature of a cloud storage.
+  // Returns the message for an input that cannot be opened. The secret signature of its path is not shown.
   String MissingText() const {
     const BString name = CallGetter(ObjectOf<IName>(m_value), &IName::get_NameString);
     return FormatString(u"Missing raster: [%s]",
@@ -84,9 +84,8 @@ bool HasDefaultCells(const RasterView& view) {
          isNear(grid.extent.xmax, defaultGrid.extent.xmax) && isNear(grid.extent.ymax, defaultGrid.extent.ymax);
 }
 
-// Returns whether this describes an image whose native pixels and transform are used by the functions above, for
-// example to rectify it over a DEM. A placeholder cannot replace it: it lies on the map, because an info does not
-// contain the native cells.
+// Whether later functions use the native pixels and the transform, for example to rectify an image over a DEM. Such an
+// image cannot have a placeholder, because an info does not contain the native cells.
 bool DescribesImage(IRasterInfo3* info) {
   const ComPtr<IGeodataXform> transform = CallGetter(info, &IRasterInfo::get_GeodataXform);
   return MovesPixels(transform) && !transform.Query<IAxisAlignedTransform>();
@@ -105,8 +104,7 @@ void CopyPyramidAndStatistics(IRasterInfo3& from, IRasterInfo3& to) {
   }
 }
 
-// Writes the properties into the info, with a place on the map, because the native cells of a missing input are
-// unknown.
+// Writes the properties into the info, with cells on the map, because a missing input has no known native cells.
 void PutOnMap(const StatedProperties& properties, IRasterInfo3& info) {
   const ComPtr<IEnvelope> extent = MakeEnvelope(properties.extent, properties.reference);
   info.put_GeodataXform(MakeIdentityTransform(properties.reference));
@@ -140,7 +138,7 @@ class RasterInfoFunction final : public RasterFunction {
 
 HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& raster) {
   RasterInfoObject& owner = binding.FunctionAs<RasterInfoObject>();
-  RETURN_IF_FAILED(binding.Check(Args::Raster, owner.Remember(raster)));
+  RETURN_IF_FAILED(binding.Check(Args::Raster, owner.StoreDescription(raster)));
   RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(static_cast<IRaster*>(raster)), m_input));
   if (m_input.BandCount() == 0) return binding.Refuse(Args::Raster, E_FAIL);
   if (!m_stated) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
@@ -178,7 +176,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   if (m_overwrites && !cached) owner.PutCachedInfo(info);
 
   const auto [dark, light] = CheckerboardValues(properties.pixelType);
-  constexpr std::int32_t checkerboard = 1;
+  constexpr std::int32_t checkerboard = 1;  // value of the constant function's Method
   RETURN_IF_FAILED(binding.OpenResult(
       Args::RasterInfo,
       {u"ConstantFunction",
@@ -193,6 +191,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
                                               .grid = m_input.raster->view.grid,
                                               .onlyRequestedBands = true}));
   CopyPyramidAndStatistics(*info, *binding.info);
+  // Sets the error information for hosts, but Bind succeeds.
   if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
   return S_OK;
 }
@@ -234,7 +233,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // after a quick open, the reads report errors
   if (raster) m_opensLate = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
-  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();  // this is how hosts request one
+  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();  // hosts request a converter by "Overview"
   if (m_stated) {
     OverrideDescription(*binding.info);
     RETURN_IF_FAILED(owner.RememberTransform(m_stated->transform));
@@ -243,7 +242,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// If the input cannot be opened, this is logged once, and the placeholder is used until the next Bind.
+// Opens the input at the first read. If that fails, logs it once, and uses the placeholder until the next Bind.
 HRESULT RasterInfoFunction::OpenOnDemand(Input& out) const {
   out = m_input;
   ComPtr<Raster> raster;

@@ -22,7 +22,7 @@ struct IRasterInfoFunctionArguments : ArgumentsInterface {
       .help = u"Whether the raster is moved to the native extent in RasterInfo, regardless of its own georeferencing.")
 };
 
-// Hosts set these two. The first is only for the current session, and is not saved in documents.
+// Values that hosts set besides the arguments. "AllowQuickOpen" is not saved in documents.
 inline constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
 inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 
@@ -30,7 +30,7 @@ class RasterInfoFunctionArguments final : public FunctionArguments<IRasterInfoFu
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Without a raster info, the raster's own is used. S_FALSE if there is no raster.
+  // If no raster info is given, stores that of the raster. S_FALSE if there is no raster.
   HRESULT Resolve(IRow* row, IPropertySet* properties) override {
     RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
     return Guard([&]() -> HRESULT {

@@ -11,7 +11,7 @@ constexpr const char16_t* fileList = u"_FileList";
 
 // ---- binding
 
-HRESULT RasterInfoObject::Remember(const ComPtr<Raster>& input) {
+HRESULT RasterInfoObject::StoreDescription(const ComPtr<Raster>& input) {
   if (m_cachedInfo) return S_OK;
   RETURN_IF_FAILED(CopyOfRasterInfo(Variant(static_cast<IRaster*>(input)), m_cachedInfo));
   m_wantsSnapshot = true;
@@ -106,11 +106,10 @@ void RasterInfoObject::SnapshotKeyProperties() {
   m_properties = MakePropertySet();
   fill(wholeRaster, m_properties);
   MakeBandSets();
-  for (std::int32_t band = 0; const ComPtr<IPropertySet> set = OwnSet(band); ++band) fill(band, set);
+  for (std::int32_t band = 0; const ComPtr<IPropertySet> set = StoredSet(band); ++band) fill(band, set);
 }
 
-// Returns whether a TIFF file states more overview levels than possible. That means that they are not stored, but
-// computed when they are read.
+// Whether a TIFF file states more overview levels than possible. They are then not stored, but computed by reads.
 bool RasterInfoObject::HasNoRealPyramid() const {
   constexpr std::int32_t impossibleLevel = 42;
   std::int32_t level = -1;
@@ -124,7 +123,7 @@ HRESULT RasterInfoObject::GetBandProperty(const char16_t* name, std::int32_t ban
   if (View(name).empty()) return E_INVALIDARG;
   if (!out) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    if (const auto own = OwnSet(band); own && own->GetProperty(name, out) == S_OK && !IsEmpty(*out)) return S_OK;
+    if (const auto set = StoredSet(band); set && set->GetProperty(name, out) == S_OK && !IsEmpty(*out)) return S_OK;
     if (band == wholeRaster && EqualNoCase(name, c_name_RealPyramidLevel) && HasNoRealPyramid())
       return VariantCopy(out, Variant(0));
     return BasicFunction::GetBandProperty(name, band, out);
@@ -136,7 +135,7 @@ HRESULT RasterInfoObject::SetBandProperty(const char16_t* name, std::int32_t ban
   return Guard([&] {
     if (!m_properties) m_properties = MakePropertySet();
     if (band != wholeRaster && !ObjectOf<IArray>(PropertyOf(m_properties, c_name_BandProperties))) MakeBandSets();
-    const ComPtr<IPropertySet> set = OwnSet(band);
+    const ComPtr<IPropertySet> set = StoredSet(band);
     return set && Succeeded(set->SetProperty(name, value)) ? S_OK : S_FALSE;
   });
 }
@@ -144,7 +143,7 @@ HRESULT RasterInfoObject::SetBandProperty(const char16_t* name, std::int32_t ban
 HRESULT RasterInfoObject::RemoveBandProperty(const char16_t* name, std::int32_t band) {
   if (View(name).empty()) return E_INVALIDARG;
   return Guard([&] {
-    if (const ComPtr<IPropertySet> set = OwnSet(band)) set->RemoveProperty(name);
+    if (const ComPtr<IPropertySet> set = StoredSet(band)) set->RemoveProperty(name);
     return BasicFunction::RemoveBandProperty(name, band);
   });
 }
@@ -152,7 +151,7 @@ HRESULT RasterInfoObject::RemoveBandProperty(const char16_t* name, std::int32_t 
 HRESULT RasterInfoObject::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
   if (!names || !values) return E_POINTER;
   return Guard([&] {
-    NamedValues all = ValuesOf(OwnSet(band));
+    NamedValues all = ValuesOf(StoredSet(band));
     all.Merge(CollectNamedValues([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }));
     return CopyToOut(all, names, values);
   });

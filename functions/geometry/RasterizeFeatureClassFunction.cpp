@@ -1,5 +1,4 @@
 // Rasterizes features: each pixel that a feature covers gets its identifier or class. All other pixels are invalid.
-
 #include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/PointColumns.h"
@@ -62,14 +61,14 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
   HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
-  HRESULT Burn(IFeatureRow& feature, rstPixelType type, ShapeProjector& placer, ShapeBurner& burner) const;
+  HRESULT Burn(IFeatureRow& feature, rstPixelType type, ShapeProjector& projector, ShapeBurner& burner) const;
 
   ComPtr<IFeatureClass> m_features;
   ComPtr<Fields> m_fields;
   ComPtr<ISpatialReference> m_reference;  // of the features
   std::int32_t m_classField = -1;         // -1: identifiers are burned
   toviFieldType m_classType = toviFieldOID;
-  bool m_hasFractions = false;  // such values are not classes
+  bool m_hasFractions = false;  // whether values have fractions, and so are not classes
   bool m_hasLongCodes = false;  // whether codes need more than 32 bits
   QueryFilter::Terms m_terms;
   toviOverlapMethod m_overlapMethod = toviOverlapFirst;
@@ -134,7 +133,7 @@ HRESULT RasterizeFeatureClassFunction::ReadQueryFilter(const Binding& binding) {
   m_terms.whereClause = given.whereClause;
   RETURN_IF_FAILED(CloneAs(given.identifiers.Get(), &m_terms.identifiers));
   if (m_terms.whereClause.empty()) return S_OK;
-  ComPtr<IFeatureCursor> trial;
+  ComPtr<IFeatureCursor> trial;  // only checks the where clause
   return binding.Check(Args::QueryFilter, m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &trial));
 }
 
@@ -161,7 +160,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
 // Uses the raster's cells, but not its NoData value, because a feature may have that value. The output is described as
 // codes, even with fractions, because values between those of two features have no meaning.
 HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const {
-  constexpr std::int32_t noBand[] = {-1};
+  constexpr std::int32_t withoutProperties[] = {-1};
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
   Output output{
@@ -170,7 +169,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   const RasterView& view = pattern.raster->view;
   if (MovesPixels(view.transform)) output.grid = view.grid;  // features lie on the map, not on a rotated image
   RETURN_IF_FAILED(binding.Describe(pattern, output));
-  binding.PassBandProperties(pattern, noBand);
+  binding.PassBandProperties(pattern, withoutProperties);
   DropFinerLevels(*binding.info);
   return S_OK;
 }
@@ -201,8 +200,7 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
 
 // ---- reading
 
-// Searches for features whose envelopes are near the block. No cursor if the block cannot be projected to their
-// reference.
+// Searches for features near the block. `out` stays null if the block cannot be projected to their reference.
 HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const PixelBlock& block,
                                               IFeatureCursor** out) const {
   const Grid& grid = request.grid;
@@ -236,7 +234,7 @@ HRESULT RasterizeFeatureClassFunction::ValueOf(IFeatureRow& feature, rstPixelTyp
   return out < range.low || out > range.high ? refuse(E_VALUE_OUTSIDE_PIXEL_TYPE) : S_OK;
 }
 
-HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType type, ShapeProjector& placer,
+HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType type, ShapeProjector& projector,
                                             ShapeBurner& burner) const {
   const auto skip = [&](const char* reason) {
     RasterLogWrite("Feature " + std::to_string(IdentifierOf(feature)) + " is left out: " + reason,
@@ -246,7 +244,7 @@ HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType t
   ComPtr<IGeometry> original, shape;
   RETURN_IF_FAILED(feature.get_Shape(&original));
   if (!original) return S_OK;
-  RETURN_IF_FAILED(placer.Place(original, shape));
+  RETURN_IF_FAILED(projector.Place(original, shape));
   double value = 0;
   if (const HRESULT result = ValueOf(feature, type, value); result != S_OK) return result;
   const HRESULT burned = burner.RasterizeGeometry(shape, value);
@@ -264,7 +262,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
     return ChainError(result, {}, Args::FeatureClass);
   if (!cursor) return S_FALSE;
 
-  ShapeProjector placer(request.grid.extent, request.grid.reference);
+  ShapeProjector projector(request.grid.extent, request.grid.reference);
   ShapeBurner burner(request.grid, request.column, request.row, out, m_overlapMethod);
   for (std::int64_t count = 0;; ++count) {
     ComPtr<IFeatureRow> feature;
@@ -272,7 +270,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
     if (Failed(result)) return ChainError(result, {}, Args::FeatureClass);
     if (result != S_OK) return count > 0 ? S_OK : S_FALSE;
     if (count % featuresBetweenCancelChecks == 0 && IsCancelled()) return E_CANCELLED;
-    RETURN_IF_FAILED(Burn(*feature, out.Type(), placer, burner));
+    RETURN_IF_FAILED(Burn(*feature, out.Type(), projector, burner));
   }
 }
 

@@ -38,8 +38,7 @@ struct IRasterizeFeatureClassFunctionArguments2 : Interface<IRasterizeFeatureCla
 };
 struct IRasterizeFeatureClassFunctionArguments3 : Interface<IRasterizeFeatureClassFunctionArguments2> {
   static constexpr GUID iid = "145692B1-0B4F-445E-BEA5-105AE4BF100A"_guid;
-  // The allowed deviation of the search area for features in another reference. It is ignored, because the search area
-  // always contains the whole block.
+  // The allowed error of a projected search area. Ignored, because the area always contains the whole block.
   ARGUMENT(double, DeviationTolerance, .hasNoEffect = true)
 };
 
@@ -48,7 +47,7 @@ class RasterizeFeatureClassFunctionArguments final
  public:
   using FunctionArguments::FunctionArguments;
 
-  // These two also access RasterInfo.
+  // A raster info can be passed as "Raster", too, and is stored as "RasterInfo".
   HRESULT get_Raster(IUnknown** out) override {
     const HRESULT result = FunctionArguments::get_Raster(out);
     return result == S_FALSE ? GetObject(RasterInfo, out) : result;

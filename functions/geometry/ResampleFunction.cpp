@@ -58,20 +58,17 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
 
   m_method = Args::ResamplingType(binding);
   // If the cells to aggregate are not the stored ones, for example in another projection, the raster resamples to them
-  // with the same method. Directions cannot be averaged by band, and cells of a given size take the nearest stored
-  // value.
+  // with the same method. Directions cannot be averaged, and cells of a given size take the nearest stored value.
   const bool readsNearest = hasGivenSize || m_method == aggregateVectorAverage;
-  if (IsAggregate(m_method)) view.ChooseMethod(readsNearest ? rstNearest : static_cast<rstResamplingTypes>(m_method));
-  else
-    m_input.raster->put_ResampleMethod(static_cast<rstResamplingTypes>(m_method));  // an unknown method changes nothing
+  const auto method = static_cast<rstResamplingTypes>(m_method);
+  if (IsAggregate(m_method)) view.ChooseMethod(readsNearest ? rstNearest : method);
+  else m_input.raster->put_ResampleMethod(method);  // an unknown method changes nothing
   view.overviewStep = OverviewStep(binding);
 
   // If the output's cells are coarser, they are computed first, and then resampled for readers with other grids.
   // Otherwise the function computes on the reader's grid.
   const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
-  const auto method = static_cast<rstResamplingTypes>(m_method);
-  // whether at least one band has codes that are not averaged
-  const bool keepsCodes = view.HoldsSomeCodes() && !view.averagesCodes;
+  const bool keepsCodes = view.HoldsSomeCodes() && !view.averagesCodes;  // at least in one band
   const bool takesMeans = method != rstNearest && !ChoosesCell(method) && !keepsCodes;
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.values = takesMeans ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
@@ -82,7 +79,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
                                  .onlyRequestedBands = m_method != aggregateVectorAverage,
                                  .readOptions = ReadPixelType | ReadGrid}));
   if (method == rstAverage) binding.WarnOfMeans(*m_input.raster);
-  binding.info->put_FirstPyramidLevel(1);
+  binding.info->put_FirstPyramidLevel(1);  // a first level above the last one stands for no pyramid
   binding.info->put_MaximumPyramidLevel(0);
   return binding.info->put_LODInfos(nullptr);
 }
@@ -101,14 +98,15 @@ HRESULT ResampleFunction::ReadAggregates(const Request& request, PixelBlock& out
   };
   const bool isDivided = divideEvenly(reader.CellWidth(), cell.x) && divideEvenly(reader.CellHeight(), cell.y);
   const bool isSameMap = IsSameSpatialReference(m_inputGrid.reference, reader.reference);
-  const WKSEnvelope from = isDivided ? reader.extent : isSameMap ? m_inputGrid.extent : WKSEnvelope{0, 0, 0, 0};
+  const WKSEnvelope origin = isDivided ? reader.extent : isSameMap ? m_inputGrid.extent : WKSEnvelope{0, 0, 0, 0};
   const auto snapDown = [](double coordinate, double first, double size) {
     return first + std::floor((coordinate - first) / size) * size;
   };
-  const WKSEnvelope covered{snapDown(reader.extent.xmin, from.xmin, cell.x), reader.extent.ymin, reader.extent.xmax,
-                            -snapDown(-reader.extent.ymax, -from.ymax, cell.y)};
+  const WKSEnvelope covered{snapDown(reader.extent.xmin, origin.xmin, cell.x), reader.extent.ymin, reader.extent.xmax,
+                            -snapDown(-reader.extent.ymax, -origin.ymax, cell.y)};
   Grid cells;
-  if (Failed(CutIntoCells(covered, cell, reader.reference, 1, cells)))
+  constexpr double roundUp = 1;
+  if (Failed(CutIntoCells(covered, cell, reader.reference, roundUp, cells)))
     return ChainError(E_CELL_SIZE, {}, Args::InputCellsize, tooManyCells);
   return AggregateCells(static_cast<Aggregate>(m_method), m_input, cells, request, out);
 }
@@ -119,9 +117,9 @@ HRESULT ResampleFunction::Read(const Request& request, PixelBlock& out) const {
     return ChainError(E_FAIL, {}, Args::Raster, u"Vectors need two bands: magnitude and direction.");
   if (!IsReal(m_input.PixelType())) return ChainError(E_NOTIMPL, {}, Args::Raster, u"Only real pixels can be summed.");
   if (out.Type() == m_input.PixelType() || IsFloating(out.Type())) return ReadAggregates(request, out);
-  const auto own = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType());
-  RETURN_IF_FAILED(ReadAggregates(request, *own));
-  return Convert(*own, out);
+  const auto aggregates = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType());
+  RETURN_IF_FAILED(ReadAggregates(request, *aggregates));
+  return Convert(*aggregates, out);
 }
 
 constexpr FunctionClass about{

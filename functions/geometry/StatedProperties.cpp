@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Transforms.h"
 
 namespace tovi {
+
 // Returns an empty box if the envelope has no area.
 static WKSEnvelope AreaOf(IEnvelope* envelope) {
   const WKSEnvelope box = CoordsOf(envelope);
@@ -44,12 +45,12 @@ void StatedProperties::FillGaps(const StatedProperties& known) {
 }
 
 HRESULT StatedProperties::MapNativeExtent(const RasterView& view) {
-  const WKSEnvelope& own = NativeGridOf(view).extent;
-  if (nativeExtent.IsEmpty() || AreEqual(nativeExtent, own)) return S_OK;
+  const WKSEnvelope& imageExtent = NativeGridOf(view).extent;
+  if (nativeExtent.IsEmpty() || AreEqual(nativeExtent, imageExtent)) return S_OK;
   if (MovesPixels(transform))
-    transform = ChainTransforms(MakeRectangleTransform(own, nativeExtent, nullptr), transform);
-  else transform = MakeRectangleTransform(own, nativeExtent, reference ? reference : view.grid.reference);
-  nativeExtent = extent = own;
+    transform = ChainTransforms(MakeRectangleTransform(imageExtent, nativeExtent, nullptr), transform);
+  else transform = MakeRectangleTransform(imageExtent, nativeExtent, reference ? reference : view.grid.reference);
+  nativeExtent = extent = imageExtent;
   RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, extent));
   if (!HasCell()) return S_OK;
   // Stretches the cells slightly to fill the new extent.
@@ -60,16 +61,16 @@ HRESULT StatedProperties::MapNativeExtent(const RasterView& view) {
   return S_OK;
 }
 
-// If there is a transform, the stated reference only declares its map coordinates. Otherwise the raster is reprojected
-// to the stated reference, or assigned to it if it has none.
+// If there is a transform, the stated reference only declares its map coordinates. Otherwise, the raster is reprojected
+// to the stated reference or, if it has no reference, gets this one.
 HRESULT StatedProperties::PlaceOnMap(RasterView& view, bool overwrites) const {
   if (transform) {
-    ComPtr<IGeodataXform> own;
-    RETURN_IF_FAILED(CopyTransform(transform, own));
-    if (reference && !IsValidSpatialReference(MapReferenceOf(own))) own->put_SpatialReference(reference);
-    PutTransform(view, own);
+    ComPtr<IGeodataXform> copy;
+    RETURN_IF_FAILED(CopyTransform(transform, copy));
+    if (reference && !IsValidSpatialReference(MapReferenceOf(copy))) copy->put_SpatialReference(reference);
+    PutTransform(view, copy);
     view.grid.extent = NativeGridOf(view).extent;
-    return MovesPixels(own) ? TransformExtent(*own, toviNativeToMap, view.grid.extent) : S_OK;
+    return MovesPixels(copy) ? TransformExtent(*copy, toviNativeToMap, view.grid.extent) : S_OK;
   }
   if (!reference || overwrites) return S_OK;
   if (!IsValidSpatialReference(view.grid.reference) && !MovesPixels(view.transform))
