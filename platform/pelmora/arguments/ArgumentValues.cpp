@@ -65,7 +65,8 @@ Variant ReadBoolean(const VARIANT& written) {
   if (EqualNoCase(text, u"false") || text == u"0") return Variant(false);
   if (written.vt == VT_BOOL) return written;
   double number = 0;
-  return JSONTo(written, number) && (number == 0 || std::abs(number) == 1) ? Variant(written) : Variant();
+  const bool isBoolean = JSONTo(written, number) && (number == 0 || number == 1 || number == VARIANT_TRUE);  // -1
+  return isBoolean ? Variant(written) : Variant();
 }
 
 // If the text is in the row's list, returns it with the spelling of the list.
@@ -134,8 +135,7 @@ Variant NumbersInText(ArgumentKind kind, String text) {
 Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
   if (written.vt == VT_BSTR) return NumbersInText(kind, String(TextIn(written)));
   const auto array = ObjectOf<IJSONArray>(written);
-  // This also applies to lists of integers.
-  if (array)
+  if (array)  // a list of integers keeps its type, too
     return kind == ArgumentKind::LongArray || IsArrayLong(array) ? Variant(ToLongArray(array))
                                                                  : Variant(ToDoubleArray(array));
   const Variant value = ValueFromJSON(written);  // a single number, or a pair
@@ -293,9 +293,9 @@ bool AcceptsSingleRaster(const ArgumentRow& row) { return row.alias && TextView(
 
 // Whether a pattern refers to one raster with the slices of all its files. Files that do not follow each other, like
 // models for the same days, stay separate rasters. So do those with different variables or cells, because the function
-// combines them. Images with one date each stay separate, too, if the argument only accepts a list. With
-// `onlySingleTimes`, each file must have a single time.
-bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = false) {
+// combines them. Images with one date each stay separate, too, if the argument only accepts a list.
+enum class TimesOfFiles { Any, Single };
+bool IsOneSeries(const ArgumentRow& row, TextView path, TimesOfFiles times = TimesOfFiles::Any) {
   const bool takesOne = AcceptsSingleRaster(row);
   const std::vector<String> files = FilesOfList(String(path));
   std::vector<ComPtr<MultidimensionalInfo>> infos;
@@ -313,13 +313,13 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = f
   };
   // Files with a single time may have no time dimension until they are joined.
   const auto haveSingleTimes = [&] {
-    const CubeDimension* const times = joined->Slices()->cube.variables[0].Find(c_name_StdTime);
-    return times && times->values.size() == files.size() &&
+    const CubeDimension* const joinedTimes = joined->Slices()->cube.variables[0].Find(c_name_StdTime);
+    return joinedTimes && joinedTimes->values.size() == files.size() &&
            std::ranges::none_of(cubes, [](const CubeInfo* cube) { return cube->variables[0].Find(c_name_StdTime); });
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
-                        ((!onlySingleTimes && AreOneSeries(cubes, PTRDIFF_MAX)) || haveSingleTimes());
+                        ((times == TimesOfFiles::Any && AreOneSeries(cubes, PTRDIFF_MAX)) || haveSingleTimes());
   if (!isSeries) ClearErrors();
   return isSeries;
 }
@@ -352,7 +352,7 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   // Files with a single time each are one series, in both forms of a list.
   if (elements.size() > 1 && areTexts && AcceptsSingleRaster(row))
     if (const String files = Join(elements, u";", [](const Variant& file) { return To<String>(PathIn(file)); });
-        IsOneSeries(row, files, true))
+        IsOneSeries(row, files, TimesOfFiles::Single))
       value = Variant(files);
   Variant listed = value;
   if (value.vt == VT_BSTR) {
@@ -378,9 +378,9 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
 // S_FALSE if the JSON does not describe an object of the class.
 HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
   const WatchedMembers members(json);
-  Variant own;
+  Variant declared;
   ComPtr<IUnknown> read;
-  if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", own) ? nullptr : type, read))) return S_FALSE;
+  if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", declared) ? nullptr : type, read))) return S_FALSE;
   for (const String& unread : members.Unread())
     return ChainError(E_INVALIDARG, {}, {},
                       u"There is no " + unread + u", only " + Join(members.Known(), u", ") + u".");
@@ -477,9 +477,9 @@ HRESULT ReadFilter(const VARIANT& written, Variant& out) {
 
 // Uses the spatial reference of the extent if there is no other, because users write it only once.
 void PutReferenceOfExtent(IRasterInfo& info) {
-  const ComPtr<ISpatialReference> own = CallGetter(&info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<ISpatialReference> reference = CallGetter(&info, &IRasterInfo::get_SpatialReference);
   const ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_Extent);
-  if (!IsValidSpatialReference(own)) info.put_NativeSpatialReference(ReferenceOf(extent));
+  if (!IsValidSpatialReference(reference)) info.put_NativeSpatialReference(ReferenceOf(extent));
 }
 
 HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
@@ -742,9 +742,9 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
          u".";
 }
 
-String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name,
-                  HRESULT code) {
-  for (const ArgumentRow& row : own.empty() ? arguments.About().rows : own) {
+String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> functionRows,
+                  const char16_t* name, HRESULT code) {
+  for (const ArgumentRow& row : functionRows.empty() ? arguments.About().rows : functionRows) {
     if (View(row.name) != View(name)) continue;
     const Variant value = arguments.ValueOf(row);
     if (IsEmpty(value) && code == E_INVALIDARG) return u"It is missing. It takes " + Expected(row) + u".";
@@ -759,7 +759,8 @@ String ResolveDataPath(TextView text) {
   const String path(text);
   DataPlaces* const places = path.empty() ? nullptr : DataPlaces::Current();
   if (!places) return path;
-  String placed = ReplaceFilePath(path, [&](const String& own) { return places->Find(own, own); });
+  // The path may be a full or a relative one, so it is passed as both.
+  String placed = ReplaceFilePath(path, [&](const String& file) { return places->Find(file, file); });
   if (placed != path || IsFullPath(path)) return placed;
   // Missing files are not searched in the current working directory.
   if (FileExists(FilePathIn(path))) return places->Find(path, path);

@@ -30,10 +30,10 @@ String DefaultOf(const ArgumentRow& row);
 String Refusal(const ArgumentRow& row, const VARIANT& written);
 
 // Returns a message for an argument that a function rejects with a code: what it accepts, if it is missing or has a
-// text or number that its row does not allow. Empty for other values, and if the code is more specific. `own` are the
-// rows of a function without a class of arguments.
-String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name,
-                  HRESULT code);
+// text or number that its row does not allow. Empty for other values, and if the code is more specific. `functionRows`
+// is only needed for a function without a class of arguments.
+String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> functionRows,
+                  const char16_t* name, HRESULT code);
 
 // Whether the number fits the row's kind, range and choices.
 bool Allows(const ArgumentRow& row, double number);

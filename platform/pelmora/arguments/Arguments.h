@@ -63,7 +63,7 @@ struct OtherArgument {
   constexpr OtherArgument(const char16_t* argument, const char16_t* accepted) : name(argument), text(accepted) {}
 
   const char16_t* name = nullptr;  // null if it depends on no other
-  const char16_t* text = nullptr;
+  const char16_t* text = nullptr;  // the accepted text
   std::array<std::int32_t, 8> values{};
   std::size_t count = 0;
 };
@@ -95,11 +95,12 @@ struct ArgumentRow {
   const char16_t* objectClass = nullptr;  // the class as which an object's JSON is read; null if the JSON declares it
   std::span<const char16_t* const> columns = {};  // the columns that a table must have
   bool rangeIsForUsers = false;                   // the range only applies to users; typed setters accept any number
-  bool acceptsOtherNumbers = false;               // users may write other numbers than the choices, or out of range
-  bool raisesToLowest = false;                    // smaller numbers are replaced by `low` instead of being rejected
-  bool acceptsNumbers = false;                    // a number is accepted instead of a raster
-  rstPixelType widest = rstUnknown;               // the raster must contain integers, at most of this type
-  bool acceptsNames = false;                      // the class accepts names instead of the number
+  // Users may write numbers that are not choices, or out of range; instead of a raster a list; instead of areas lines.
+  bool acceptsOtherNumbers = false;
+  bool raisesToLowest = false;           // smaller numbers are replaced by `low` instead of being rejected
+  bool acceptsNumbers = false;           // a number is accepted instead of a raster
+  rstPixelType widest = rstUnknown;      // the raster must contain integers, at most of this type
+  bool acceptsNames = false;             // the class accepts names instead of the number
   bool replacesFieldReferences = true;   // references to fields of a catalog's row are replaced by their values
   const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
@@ -192,8 +193,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   explicit BasicFunctionArguments(const ArgumentsClass& about);
   const ArgumentsClass& About() const { return m_about; }
 
-  // Returns the effective value: that of variables and scalars, the number for the name of a choice, and that of the
-  // alias if the argument is absent. Empty if there is none.
+  // Returns the value, also if it is in a variable, in a scalar, or under the alias. The name of a choice is converted
+  // to its number. Empty if there is none.
   Variant Value(TextView name) const;
   Variant ValueOf(const ArgumentRow& row) const;  // also for a row that is not in the class's table
   bool Has(TextView name) const { return !IsEmpty(Value(name)); }
@@ -274,8 +275,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
   // Reads one argument of the table from a function's JSON, for classes with their own rules.
   HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
-  // Returns the values as documents contain them: with names instead of open datasets.
-  virtual HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
+  // Returns the values as documents contain them: with names instead of open datasets. `asText` is for XML and JSON.
+  virtual HRESULT ConvertValues(bool asText, NamedValues& out) const;
 
  private:
   std::optional<Variant> Stored(TextView name) const;  // under the name or its alias
@@ -303,7 +304,7 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
-// Returns the value behind variables, scalars and holders. A template is a value, which represents its result.
+// Returns the value that variables, scalars and holders contain. Templates are variables, too, but count as values.
 Variant Dereference(const VARIANT& value);
 
 struct IScalar : Interface<> {

@@ -47,7 +47,7 @@ struct FunctionClass {
   ClassVersion streamVersions[3] = {};
   std::span<const char16_t* const> droppedProperties =
       {};  // key properties of the input that do not apply to the output
-  // Key properties that the function has before Bind: its "DataType", and others.
+  // Key properties that the function has before Bind: "DataType", which is not the pixel type, and others.
   const char16_t* dataType = nullptr;
   std::span<const ConstantKeyProperty> keyProperties = {};
   rstPixelType pixelType = rstUnknown;  // of a new function's output, until a host requests another one

@@ -41,7 +41,7 @@ struct IRasterFunction2 : Interface<> {
   virtual HRESULT GetFiles(IGeometry* area, IStringArray** out) = 0;
   virtual HRESULT get_ProcessingCost(double* out) = 0;
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
-  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false if it passes on its input's pixels, as it is bound
+  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false if its output has the same pixels as its input
   virtual HRESULT get_InvalidDatasetProperties(std::int32_t* out) = 0;
   virtual HRESULT put_InvalidDatasetProperties(std::int32_t flags) = 0;
   // Returns the outline of the first input and its centre; either may be null.
@@ -53,7 +53,7 @@ inline constexpr std::int16_t resamplingUndecided = -2;
 
 struct IRasterFunctionImpl : Interface<> {
   static constexpr GUID iid = "A596DD8E-A081-4F44-A0A1-29F9ED4055F2"_guid;
-  // Whether a function that supports both computes on its reader's grid or on its own. It takes effect at the next
+  // Whether a function that supports both computes on its reader's grid instead of its own. Has an effect at the next
   // Bind.
   virtual HRESULT get_Resampling(std::int16_t* out) = 0;
   virtual HRESULT put_Resampling(std::int16_t value) = 0;
@@ -108,7 +108,7 @@ struct IPixelConverter : Interface<> {
   // If the result is not S_OK, the caller has to convert.
   virtual HRESULT Convert(IPixelBlock* source, IPixelBlock* target) = 0;
 };
-inline constexpr GUID CLSID_PixelConverter = "0753BA49-C44A-4821-B2E9-D5082336AC37"_guid;  // same as Convert
+inline constexpr GUID CLSID_PixelConverter = "0753BA49-C44A-4821-B2E9-D5082336AC37"_guid;  // rounds and clamps
 
 // Marks a converter that needs nearest-neighbour resampling.
 struct INearestReadsConverter : Interface<> {

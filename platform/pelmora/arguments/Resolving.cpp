@@ -38,7 +38,7 @@ Variant MemberOf(const Variant& whole, TextView key) {
   return {};
 }
 
-// The sources of the values.
+// The row of a catalog and the properties, from which references get their values.
 struct ValueSource {
   IRow* row;
   IPropertySet* properties;
