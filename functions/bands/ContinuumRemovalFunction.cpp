@@ -42,7 +42,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
     if (out.Bands() < 2) return E_INVALIDARG;
     if (!IsFloating(out.Type()) || m_input.PixelType() == rstS8) return E_NOTIMPL;
     ComPtr<PixelBlock> spectra;
-    RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), spectra));
+    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), m_input.PixelType(), spectra));
     for (const std::int32_t band : m_badBands)
       if (band < out.Bands()) spectra->Mask(band).SetAllInvalid();
 

@@ -170,7 +170,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     RETURN_IF_FAILED(m_validRanges.Get(
         {slice.raster}, ranges, [&](std::vector<PixelRange>& newRanges) { return FindValidRanges(slice, newRanges); }));
     for (std::int32_t band = 0; band < pixels.Bands(); ++band)
-      if (const auto ofInput = static_cast<std::size_t>(request.Band(band)); ofInput < ranges->size())
+      if (const auto ofInput = static_cast<std::size_t>(request.OutputBand(band)); ofInput < ranges->size())
         KeepWithin(pixels, band, (*ranges)[ofInput]);
     return S_OK;
   }

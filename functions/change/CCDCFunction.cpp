@@ -95,8 +95,8 @@ void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, 
     const std::size_t first = i == 0 ? 0 : slices.at(static_cast<std::size_t>(segment.first));
     const std::size_t end = isLast ? values.length : slices.at(static_cast<std::size_t>(segment.last) + 1);
     for (std::int32_t band = 0; band < models.Bands(); ++band) {
-      const auto model = static_cast<std::size_t>(request.Band(band) / ccdcCoefficients);
-      const auto coefficient = static_cast<std::size_t>(request.Band(band) % ccdcCoefficients);
+      const auto model = static_cast<std::size_t>(request.OutputBand(band) / ccdcCoefficients);
+      const auto coefficient = static_cast<std::size_t>(request.OutputBand(band) % ccdcCoefficients);
       std::ranges::fill(models[band].subspan(first, end - first), segment.models.at(model)[coefficient]);
     }
   }

@@ -228,7 +228,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
   ComPtr<PixelBlock> before, after;
   const std::int32_t bands = ComparesAllBands(m_method) ? m_before.BandCount() : 1;
   const auto read = [&](const Input& input, ComPtr<PixelBlock>& block) -> HRESULT {
-    RETURN_IF_FAILED(input.Read(request, out, bands, block));
+    RETURN_IF_FAILED(input.ReadNewBlock(request, out, bands, block));
     return block->Mask(0).AnyValid() ? S_OK : S_FALSE;
   };
   HRESULT result = read(m_before, before);

@@ -230,7 +230,7 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
     Input input = m_input;
     input.raster = input.raster->Copy();
     input.raster->view.slices = m_slices.DefinitionOf(slice);
-    RETURN_IF_FAILED(input.Read(request, out, 1, m_input.PixelType(), block));
+    RETURN_IF_FAILED(input.ReadNewBlock(request, out, 1, m_input.PixelType(), block));
     ++slice.values[along];
   }
   const bool isPerInterval = EqualNoCase(m_unit, gradientUnits::dimensionInterval);

@@ -101,8 +101,8 @@ void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& 
   for (const LandTrendrSegment& segment : segments) {
     for (std::int32_t band = 0; band < models.Bands(); ++band) {
       const auto& [slope, intercept, rmse, magnitude] =
-          segment.models.at(static_cast<std::size_t>(request.Band(band) / landTrendrBands));
-      const std::int32_t number = request.Band(band) % landTrendrBands;
+          segment.models.at(static_cast<std::size_t>(request.OutputBand(band) / landTrendrBands));
+      const std::int32_t number = request.OutputBand(band) % landTrendrBands;
       for (auto i = static_cast<std::size_t>(segment.first); i <= static_cast<std::size_t>(segment.last); ++i) {
         const double numbers[] = {slope, intercept, slope * m_years.at(i) + intercept, rmse, magnitude};
         models[band][i] = numbers[number];

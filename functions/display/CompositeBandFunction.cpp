@@ -138,11 +138,11 @@ HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) con
   };
   std::vector<RequestedBands> requested(m_inputs.size());
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    if (request.Band(band) >= std::ssize(m_sources)) {
+    if (request.OutputBand(band) >= std::ssize(m_sources)) {
       out.Mask(band).SetAllInvalid();
       continue;
     }
-    const Source& source = m_sources[static_cast<std::size_t>(request.Band(band))];
+    const Source& source = m_sources[static_cast<std::size_t>(request.OutputBand(band))];
     RequestedBands& ofInput = requested[source.input];
     ofInput.indices.resize(static_cast<std::size_t>(out.Bands()), -1);
     ofInput.indices[static_cast<std::size_t>(band)] = static_cast<std::int32_t>(ofInput.bands.size());

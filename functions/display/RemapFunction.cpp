@@ -209,7 +209,7 @@ HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& 
 // Applies one feature after the other: if two overlap, the later one gets the results of the earlier one.
 HRESULT RemapFunction::RemapInFeatures(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> pixels;
-  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), rstF64, pixels));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), rstF64, pixels));
   const double tolerance = ToleranceOf(m_input.PixelType());
   const auto remap = [&](const RemapRow& given, IGeometry* shape) {
     const RemapRow rule = AsCompared(given);

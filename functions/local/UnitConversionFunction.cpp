@@ -327,7 +327,7 @@ HRESULT UnitConversionFunction::Read(const Request& request, PixelBlock& out) co
   const Conversions& bands = m_variables[slices.empty() ? 0 : slices.front().variable];
   if (!m_hasSeveralUnits) return bands.front().Read(m_input, request, out);
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const std::int32_t own = request.Band(band);
+    const std::int32_t own = request.OutputBand(band);
     const ComPtr<PixelBlock> block = PixelBlock::Create(out.Width(), out.Height(), 1, out.Type());
     const std::int32_t chosen[] = {band};
     const ComPtr<Raster> reader = (request.output ? *request.output : *m_input.raster).WithBands(chosen);
@@ -355,7 +355,7 @@ HRESULT Conversion::Read(const Input& input, const Request& request, PixelBlock&
                      [own = scaling](double v) { return v * own.scale + own.offset; });
   if (!IsComplex(input.PixelType())) return ConvertRadar(input, request, out);
   ComPtr<PixelBlock> complex;
-  RETURN_IF_FAILED(input.Read(request, out, out.Bands(), input.PixelType(), complex));
+  RETURN_IF_FAILED(input.ReadNewBlock(request, out, out.Bands(), input.PixelType(), complex));
   return ConvertRadar(*Amplitudes(*complex), request, out);
 }
 

@@ -146,7 +146,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   if (std::max(out.Width(), out.Height()) > std::numeric_limits<std::int32_t>::max() - 2 * radius) return E_INVALIDARG;
   ComPtr<PixelBlock> background;
   if (m_background.raster)
-    RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), m_background.PixelType(), background));
+    RETURN_IF_FAILED(m_background.ReadNewBlock(request, out, out.Bands(), m_background.PixelType(), background));
 
   // A reader with another grid may request pixels outside the extent.
   const double firstColumn = std::floor((m_extent.xmin - request.X(0)) / request.grid.CellWidth());

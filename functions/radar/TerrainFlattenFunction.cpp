@@ -60,7 +60,7 @@ class TerrainFlattenFunction final : public RadarFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     ComPtr<PixelBlock> samples;
-    RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples));
+    RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), samples));
     return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), *samples, m_holdsPowers, out);
   }
 

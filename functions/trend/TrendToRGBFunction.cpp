@@ -170,7 +170,7 @@ double TrendToRGBFunction::FittedPosition(const Request& request) const {
 
 HRESULT TrendToRGBFunction::ShowRiseAndFall(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> trend;
-  RETURN_IF_FAILED(m_input.Read(request, out, m_bands, m_input.PixelType(), trend));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, m_bands, m_input.PixelType(), trend));
   const Store rule = RoundWithin(out.Type()).With(Store::NaN::High);
   const double position = FittedPosition(request);
   return MapValues({*trend, FirstBandOf(*trend)}, request, out, rule,

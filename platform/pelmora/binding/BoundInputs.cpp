@@ -33,8 +33,8 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
     out.UseOwnSettings({.options = ReadGrid});
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
-  out.m_hasOwnMethod = options.resampling.has_value();
-  out.m_isLookedUp = options.asCodes;
+  out.m_hasOwnResampling = options.resampling.has_value();
+  out.m_isReadAsCodes = options.asCodes;
   m_opened.push_back(out.raster);
   return S_OK;
 }

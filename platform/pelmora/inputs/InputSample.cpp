@@ -50,10 +50,9 @@ std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wanted) {
 
 // Computes the mean of each tile over all bands, from an overview; 0 for tiles without valid pixels.
 HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<double>& out) {
-  constexpr double mostPixels = 1 << 20, finest = 4;
-  const double ofTile =
-      std::clamp(std::floor(std::sqrt(mostPixels / static_cast<double>(Area(tiling.count)))), 1.0, finest);
-  const auto side = static_cast<std::int32_t>(ofTile);
+  constexpr double mostPixels = 1 << 20, mostOnSide = 4;
+  const double onSide = std::sqrt(mostPixels / static_cast<double>(Area(tiling.count)));
+  const auto side = static_cast<std::int32_t>(std::clamp(std::floor(onSide), 1.0, mostOnSide));  // of a tile, in pixels
   const ComPtr<Raster> coarse = raster.Copy();
   coarse->view.resampling = rstNearest;  // means would need finer overviews, or all cells
   Grid& grid = coarse->view.grid;
@@ -240,7 +239,7 @@ bool HasSeveralVariables(const BandOf& band) {
 bool ShowsOneOfMany(const Raster& raster, const BandOf& band) {
   const ComPtr<MultidimensionalInfo>& slices = band.dataset->About().slices;
   return slices && raster.view.slicesAreFixed &&
-         MatchSlices(slices->cube, {{{raster.view.slices.VariableName()}}}).Slices(2).size() > 1;
+         MatchSlices(slices->cube, {{{raster.view.slices.VariableName()}}}).Slices(2).size() > 1;  // finds 2 at most
 }
 
 bool IsTooCoarse(const BandHistogram& histogram, rstPixelType type, Tails tails) {
@@ -301,8 +300,8 @@ HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::
   const std::vector<ComPtr<Raster>> slices = source->EachSlice();
   ComPtr<PixelBlock> sample;
   std::vector<Tally> read;
-  RETURN_IF_FAILED(CountsWhole(raster) ? ReadWhole(slices, sample)
-                                       : ReadSpreadSample(slices, samplePixels, sample, read));
+  RETURN_IF_FAILED(SamplesAllPixels(raster) ? ReadWhole(slices, sample)
+                                            : ReadSpreadSample(slices, samplePixels, sample, read));
   out = SummarizeBlock(*sample, tails);
   // All pixels that were read count for the range, not only those in the sample.
   for (std::size_t band = 0; band < read.size(); ++band) {
@@ -355,10 +354,11 @@ std::optional<PixelRange> StatedScale(const Raster& raster, std::int32_t band) {
   return PixelRange{*facts.black, *facts.white};
 }
 
-bool CountsWhole(const Raster& raster) { return CountPixels(raster) < 2 * samplePixels; }
+bool SamplesAllPixels(const Raster& raster) { return CountPixels(raster) < 2 * samplePixels; }
 
 std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::optional<Tails>& tails) {
-  std::vector<BandSummary> summaries = ComputeSummaries(block, true);
+  constexpr bool withHistograms = true;
+  std::vector<BandSummary> summaries = ComputeSummaries(block, withHistograms);
   for (std::int32_t band = 0; tails && band < block.Bands(); ++band)
     if (BandHistogram& histogram = summaries[static_cast<std::size_t>(band)].histogram;
         IsTooCoarse(histogram, block.Type(), *tails))
@@ -371,7 +371,7 @@ HRESULT SummarizeSample(const Input& input, const std::optional<Tails>& tails, s
     const Raster& raster = *input.raster;
     RETURN_IF_FAILED(Summarize(raster, tails, out));
     const auto hasData = [](const BandSummary& band) { return band.statistics.isValid; };
-    if (!CountsWhole(raster) && !std::ranges::any_of(out, hasData))
+    if (!SamplesAllPixels(raster) && !std::ranges::any_of(out, hasData))
       if (const double largest = LargestCellSize(raster); largest > 0) {
         const ComPtr<Raster> middle = raster.Copy();
         middle->view.grid = Middle(raster.view.grid, largest);

@@ -28,9 +28,9 @@ struct Tails {
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, Tails tails, BandHistogram& out);
 
 // The approximate number of pixels in a sample, for all slices of a raster together, spread evenly over the whole
-// extent. If a raster has less than twice as many, all of them are used.
+// extent. If a raster has less than twice as many, all of them are used, and SamplesAllPixels returns true.
 inline constexpr std::int64_t samplePixels = 1'000'000;
-bool CountsWhole(const Raster& raster);
+bool SamplesAllPixels(const Raster& raster);
 
 // Computes the statistics and a histogram of each band from a sample. With `tails`, the histogram is fine enough
 // between them. `input` must show only the slices that are to be analysed.

@@ -76,35 +76,35 @@ struct PartSize {
 };
 
 PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
-                     std::int64_t wantedBytes, std::int64_t largest) {
-  const std::int64_t usual = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
-  const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), usual));
-  const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(usual / width, 1, out.Height()));
+                     std::int64_t wantedBytes, std::int64_t mostBytes) {
+  const std::int64_t wantedPixels = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
+  const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), wantedPixels));
+  const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(wantedPixels / width, 1, out.Height()));
   const std::int32_t blockWidth = std::min(blocks.width, out.Width()),
                      blockHeight = std::min(blocks.height, out.Height());
   if (width >= blockWidth && height >= blockHeight) return {width, height};
-  const std::int64_t most = std::max<std::int64_t>(largest / pixelBytes, 1),
-                     block = std::int64_t{blockWidth} * blockHeight;
-  if (block > most) {
+  const std::int64_t mostPixels = std::max<std::int64_t>(mostBytes / pixelBytes, 1),
+                     blockPixels = std::int64_t{blockWidth} * blockHeight;
+  if (blockPixels > mostPixels) {
     // Equal parts can reuse the same memory.
-    const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(blockWidth, most));
-    const auto rows = static_cast<std::int32_t>(most / columns), parts = (blockHeight + rows - 1) / rows;
+    const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(blockWidth, mostPixels));
+    const auto rows = static_cast<std::int32_t>(mostPixels / columns), parts = (blockHeight + rows - 1) / rows;
     return {columns, (blockHeight + parts - 1) / parts};
   }
-  const std::int64_t across = std::max<std::int64_t>(usual / block, 1) * blockWidth;
+  const std::int64_t across = std::max<std::int64_t>(wantedPixels / blockPixels, 1) * blockWidth;
   return {static_cast<std::int32_t>(std::min<std::int64_t>(across, out.Width())), blockHeight};
 }
 
-// Returns how many pixels a part has that begins at `first`: at most `size`. It ends at the border of a block, if
-// possible, so that the next part does not need the same block.
-std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t all, std::int32_t block,
-                        std::int64_t inBlocks) {
-  if (all - first <= size) return all - first;
-  const std::int64_t beyondBorder = block > 0 ? (inBlocks + first + size) % block : 0;
+// Returns the number of columns or rows of the part that begins at `first`: at most `size`. If possible, the part ends
+// at the border of a source block, so that the next part does not need the same block.
+std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t total, std::int32_t blockSize,
+                        std::int64_t offsetInBlocks) {
+  if (total - first <= size) return total - first;
+  const std::int64_t beyondBorder = blockSize > 0 ? (offsetInBlocks + first + size) % blockSize : 0;
   return beyondBorder >= 0 && beyondBorder < size ? size - static_cast<std::int32_t>(beyondBorder) : size;
 }
 
-// All bands of a part, computed from the series that the first band of each input has.
+// Computes all bands of a part from the series in the first band of each input.
 HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& part, const Store& rule,
                 FunctionRef<void(const SeriesRun&)> formula) {
   const std::int32_t outputs = part.Bands();
@@ -397,7 +397,7 @@ class ResultStore {
   std::vector<double> m_gaps;  // the NoData value of each band, if the block contains series
 };
 
-// Does what LoadPixels does, for one pixel of a series block.
+// Copies the series of one pixel as double.
 void LoadSeries(const PixelBlock& block, std::int32_t band, std::int64_t pixel, std::span<double> out) {
   VisitPixelType(block.Type(), [&]<class T>(T) {
     std::copy_n(block.Pixels<T>(band) + pixel * std::ssize(out), out.size(), out.data());

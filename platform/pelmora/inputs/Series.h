@@ -48,7 +48,7 @@ inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& 
 // the axis have no meaning.
 SeriesAxis AllSlicesOf(const Input& input, const Request& request);
 
-// For formulas of several series: value k of each input has the same time, depth and so on, as MergeCubes matches them.
+// For formulas of several series: value k of all inputs has the same time, depth and so on. MergeCubes matches them.
 // `variable` receives the first variable that all inputs have, by its name in the first input. Returns no axes if there
 // is none, or if an input has no slices.
 std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, const MergeRules& rules, String& variable);

@@ -25,17 +25,17 @@ struct Operand {
 
   const Input* input = nullptr;
   const PixelBlock* block = nullptr;
-  bool isOneBand = false, hasGaps = false;
+  bool usesFirstBand = false, gapsAreNaN = false;  // set by FirstBandOf and InvalidAsNaN
 };
-// Uses the operand's first band for all bands of the output. The input must not pick bands.
+// Uses the operand's first band for all bands of the output. Not for functions that only compute the requested bands.
 inline Operand FirstBandOf(Operand operand) {
-  operand.isOneBand = true;
+  operand.usesFirstBand = true;
   return operand;
 }
 // Passes the operand's invalid pixels to the formula as NaN. They do not make the output invalid, so this can fill
 // gaps.
 inline Operand InvalidAsNaN(Operand operand) {
-  operand.hasGaps = true;
+  operand.gapsAreNaN = true;
   return operand;
 }
 
@@ -56,8 +56,8 @@ class Operands {
   std::vector<Operand> m_list;
 };
 
-// An optional last parameter of formulas: the band of the block (0 across bands), and the position in the block. In a
-// function that picks bands, request.Band(at.band) is the band of the output.
+// An optional last parameter of formulas: the band of the block (0 across bands), and the position in the block.
+// request.OutputBand(at.band) is the band of the output.
 struct At {
   std::int32_t band, column, row;
 };
@@ -99,7 +99,8 @@ template <class T = double>
 HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                 std::type_identity_t<RunFormula<T>> formula);
 // Across bands: the inputs of a run are all bands of all operands, and a pixel is only valid if it is valid in all of
-// them. Bands of the block beyond the formula's `outputs` are invalid. Do not use it in functions that pick bands.
+// them. Bands of the block beyond the formula's `outputs` are invalid. Not for functions that only compute the
+// requested bands.
 template <class T = double>
 HRESULT MapRunsAcrossBands(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
                            const Store& rule, std::type_identity_t<RunFormula<T>> formula);
