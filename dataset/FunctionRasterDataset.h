@@ -184,7 +184,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Copies what is stored with the properties to the output. `invalid` are flags for what a new Bind has made invalid.
   void ApplyStoredProperties(std::int32_t invalid);
   HRESULT PassOnSliceRules();
-  void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);
+  void PrepareBind(PreparedBind::Forgetting forgetting, std::list<PreparedBind>& out);
   HRESULT ReserveFunction();  // replaces the function by a copy if another dataset reads it
 
   // For functions that compute only the series of all slices: picks those that the raster shows.

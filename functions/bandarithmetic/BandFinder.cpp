@@ -6,7 +6,7 @@
 namespace tovi {
 
 std::int32_t BandFinder::FindByName(TextView word) const {
-  WarnOfOtherNumber(m_binding, m_raster, word);
+  WarnIfNameOfOtherBand(m_binding, m_raster, word);
   return BandOfWord(m_raster, word);
 }
 

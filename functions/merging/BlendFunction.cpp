@@ -103,7 +103,7 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   const HRESULT isInColours = m_background.raster ? ConvertToColours(binding) : S_FALSE;
   RETURN_IF_FAILED(isInColours);
   RETURN_IF_FAILED(binding.ShareSlices({&m_foreground, &m_background}));
-  PlaceLike(m_background.raster, m_foreground.raster);
+  CopyMissingReference(m_background.raster, m_foreground.raster);
   const Grid cells = m_foreground.raster->view.grid;
   m_radius = Args::Radius(binding);
   if (m_radius < 0 || m_radius > mostRadius) return binding.Refuse(Args::Radius, E_INVALIDARG);

@@ -115,7 +115,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   }
   ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
   if (!reference) reference = MakeUnknownReference();
-  const ComPtr<Raster> model = FindCommonPacking(opened), pattern = WithoutOpacity(*model);
+  const ComPtr<Raster> model = FirstInCommonPacking(opened), pattern = WithoutOpacity(*model);
   rstPixelType type = pattern->view.pixelType, pictureType = rstU8;
   PointPair finest;
   JoinedRasters joined;

@@ -234,10 +234,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
   // The result values are constants that the user has typed.
   const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
-  const ResultValues values = keepsKind ? ResultValues::SomeFromInput
-                              : isGiven ? ResultValues::FromUser
-                                        : ResultValues::FromFormula;
-  RETURN_IF_FAILED(binding.Describe(like, {.values = values,
+  const ResultValues resultValues = keepsKind ? ResultValues::SomeFromInput
+                                    : isGiven ? ResultValues::FromUser
+                                              : ResultValues::FromFormula;
+  RETURN_IF_FAILED(binding.Describe(like, {.values = resultValues,
                                            .pixelType = result,
                                            .bands = bands,
                                            .pixelDecision = m_operation->FindPixelDecision(),

@@ -59,10 +59,11 @@ NumberKind Binding::SourceKindOf(std::int32_t band, std::int32_t bands, std::siz
   for (const ComPtr<Raster>& input : isDerived ? m_opened : Shown()) {
     const std::span<const BandOf> all = input->view.bands;
     for (const BandOf& one : std::ssize(all) == bands ? all.subspan(static_cast<std::size_t>(band), 1) : all) {
-      if (!one.dataset || m_numbers.contains(one.dataset.Get())) continue;
-      const NumberKind own = SourceQuantityOf(input->view, one, variable).kind, known = kind.value_or(own);
-      // a formula with one measured operand gives measurements
-      kind = isDerived ? std::min(known, own) : std::max(known, own);
+      if (!one.dataset || m_constants.contains(one.dataset.Get())) continue;
+      const NumberKind kindOfBand = SourceQuantityOf(input->view, one, variable).kind;
+      const NumberKind known = kind.value_or(kindOfBand);
+      // Measurements are less than codes: a formula with one measured operand gives measurements.
+      kind = isDerived ? std::min(known, kindOfBand) : std::max(known, kindOfBand);
     }
   }
   return kind.value_or(NumberKind::Measurements);
@@ -138,7 +139,7 @@ bool Binding::AreComputedPerReader(const RasterView& input, std::size_t variable
   });
 }
 
-// Returns whether the function computes on a reader's cells only if these are larger than its own.
+// Returns whether the function only computes on a reader's cells if they are larger than the function's own cells.
 static bool AreOfLargerCells(Cells cells) { return cells == Cells::OfCoarserReader || cells == Cells::OfDistantReader; }
 
 bool Binding::ComputesCodesPerReader(Cells cells, std::size_t variable) const {
@@ -165,7 +166,7 @@ bool Binding::ResamplesInputs() const {
   if (!described) return false;
   const Grid& own = m_output.grid ? *m_output.grid : described->view.grid;
   return AnyBand(m_opened, [&](const BandOf& band) {
-    return !m_numbers.contains(band.dataset.Get()) && !HaveCommonCells(own, band.dataset->About().native);
+    return !m_constants.contains(band.dataset.Get()) && !HaveCommonCells(own, band.dataset->About().native);
   });
 }
 
@@ -249,7 +250,7 @@ PixelDecision Binding::FindPixelDecision() const {
   bool haveMeasurements = false, haveCodes = false, haveGaps = false;
   for (const ComPtr<Raster>& input : m_opened)
     for (const BandOf& band : input->view.bands) {
-      if (m_numbers.contains(band.dataset.Get())) continue;
+      if (m_constants.contains(band.dataset.Get())) continue;
       rasters.insert(band.dataset.Get());
       const BasicRasterDataset::Description& about = band.dataset->About();
       haveGaps = haveGaps || !IsEmpty(about.noData) || about.pixelDecision == PixelDecision::Validity;
@@ -332,7 +333,7 @@ bool Binding::HasOtherBands() const {
     if (!own.name.empty()) return true;
   }
   std::vector<ComPtr<Raster>> operands = m_opened;
-  std::erase_if(operands, [&](const ComPtr<Raster>& input) { return m_numbers.contains(input->view.Dataset()); });
+  std::erase_if(operands, [&](const ComPtr<Raster>& input) { return m_constants.contains(input->view.Dataset()); });
   return values == ResultValues::FromFormula && !DescribeTheSame(operands);
 }
 
@@ -399,8 +400,9 @@ OutputDescription Binding::FinishDescription(PointPair tileSize) {
     description.pixelType = rstUnknown;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
   if (About().worksByBlock && !(tileSize.x > 0)) tileSize = About().workingBlockSize;
-  if (tileSize.x > 0) description.tiles = {tileSize, true};
-  else if (dataset) description.tiles = {dataset->About().tileSize, false, dataset->About().hasPackedTiles};
+  if (tileSize.x > 0) description.tiles = {.size = tileSize, .areOwn = true};
+  else if (dataset)
+    description.tiles = {.size = dataset->About().tileSize, .arePacked = dataset->About().hasPackedTiles};
   return description;
 }
 
@@ -432,7 +434,7 @@ static bool CanHoldStored(rstPixelType type, const Raster& raster) {
 // values only.
 bool Binding::NeedsUnpackedInputs() const {
   const rstPixelType requested = RequestedType();
-  const bool calculates = m_needsMeasured || AreNewValues(m_output.values);
+  const bool calculates = m_needsUnpacked || AreNewValues(m_output.values);
   return About().reads == Reads::Automatic && std::ranges::any_of(m_opened, [&](const ComPtr<Raster>& input) {
            return IsPacked(*input) &&
                   (calculates || (m_output.values != ResultValues::AllFromInput && HasNegativeScale(*input)) ||

@@ -20,7 +20,7 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
   for (const ArgumentRow& row : About().rows.empty() ? arguments.About().rows : About().rows)
     if (row.widest != rstUnknown && View(row.name) == View(name))
       RETURN_IF_FAILED(ConvertToIntegers(name, *out.raster, row.widest));
-  if ((m_readsMeasured || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
+  if ((m_readsUnpacked || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
     RETURN_IF_FAILED(Check(name, ShowUnpacked(*out.raster)));
   out.argument = name;
   out.m_settings = m_readSettings;
@@ -83,7 +83,7 @@ HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<c
     ComPtr<Raster> constant;
     if (!hasShape || Failed(OpenRaster(values[i], shape, constant))) return Refuse(operands[i].name, E_INVALIDARG);
     RETURN_IF_FAILED(Adopt(operands[i].name, *constant, options, operands[i].input));
-    m_numbers.insert(constant->view.Dataset());
+    m_constants.insert(constant->view.Dataset());
   }
   return S_OK;
 }
@@ -120,7 +120,7 @@ MergeRules BoundInputs::RulesOfSlices() const {
 }
 
 void BoundInputs::KeepIntegerCells(const InputList<Input>& inputs) const {
-  const auto isNumber = [&](const Input* input) { return m_numbers.contains(input->raster->view.Dataset()); };
+  const auto isNumber = [&](const Input* input) { return m_constants.contains(input->raster->view.Dataset()); };
   if (std::ssize(inputs) - std::ranges::count_if(inputs, isNumber) < 2) return;
   for (const Input* input : inputs)  // an expression may have asked for a wider type already
     if (IsInteger(input->PixelType())) input->raster->view.keepsCells = true;
@@ -168,7 +168,7 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   for (Input* input : inputs) {
     if (!input->raster) continue;  // an optional input without a raster
     if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
-    (m_numbers.contains(input->raster->view.Dataset()) ? numbers : placed).push_back(input);
+    (m_constants.contains(input->raster->view.Dataset()) ? numbers : placed).push_back(input);
   }
   if (placed.empty()) placed.swap(numbers);
   std::vector<ComPtr<Raster>> rasters = ListOf(placed, &Input::raster);

@@ -67,9 +67,9 @@ class BoundInputs : public BoundArguments {
   // without slices is combined with each slice. ShareGrid does the same.
   HRESULT ShareSlices(const InputList<Input>& inputs);
   MergeRules RulesOfSlices() const;  // according to these two arguments
-  // Makes this Bind start again with unpacked inputs. For a function that passes on pixels, but combines or compares
-  // packed values with other numbers.
-  void RequireUnpacked() const { m_needsMeasured = true; }
+  // Repeats this Bind with unpacked inputs. For a function that passes on pixels, but combines or compares packed
+  // values with other numbers.
+  void RequireUnpacked() const { m_needsUnpacked = true; }
   // For a function that needs integers, of the type `widest` at most. If an earlier function has taken a wider type for
   // its results, this undoes it. Arguments that declare `.widest` are converted automatically.
   HRESULT ConvertToIntegers(const char16_t* name, Raster& raster, rstPixelType widest) const;
@@ -84,14 +84,13 @@ class BoundInputs : public BoundArguments {
   void Replace(Input& input, ComPtr<Raster> bound) const;
 
   bool m_passesOnType = false;   // the inputs get the pixel type that the host requested
-  bool m_readsMeasured = false;  // inputs with a scale and an offset are unpacked
+  bool m_readsUnpacked = false;  // inputs with a scale and an offset are unpacked
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
-  mutable std::vector<ComPtr<Raster>> m_opened;           // all rasters that were opened, also after Describe
-  mutable std::set<const BasicRasterDataset*> m_numbers;  // the datasets of m_opened that are constants
-  mutable bool m_hasMask = false, m_needsMeasured = false;
+  mutable std::vector<ComPtr<Raster>> m_opened;             // all rasters that were opened, also after Describe
+  mutable std::set<const BasicRasterDataset*> m_constants;  // the datasets of m_opened that are constants
+  mutable bool m_hasMask = false, m_needsUnpacked = false;
   bool m_sharesGrid = false;
-  // shared by several inputs; null if the output has those of the described input
-  ComPtr<MultidimensionalInfo> m_slices;
+  ComPtr<MultidimensionalInfo> m_slices;  // of all inputs together; null if the output has those of the described input
 
  private:
   HRESULT Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;

@@ -33,7 +33,7 @@ ComPtr<IRasterColormap> ToColormap(const VARIANT& value);
 HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
                           const ComPtr<IRasterStatistics>& range = nullptr);
 
-// The path in the field of the row that the argument "ColormapFile" refers to; empty when it refers to none.
+// Returns the path in the field of the row to which the argument "ColormapFile" refers; empty if it refers to none.
 String ColormapFileOfRow(IRasterFunctionArguments& arguments, IRow* row);
 
 }  // namespace tovi

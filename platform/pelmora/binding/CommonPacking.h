@@ -17,15 +17,16 @@ bool HasNegativeScale(const Raster& raster);
 bool HaveSamePacking(std::span<const ComPtr<Raster>> rasters);
 // Returns the factor (as the scale) and the summand (as the offset) that convert stored values from one packing to
 // another.
-Packing ConversionBetween(const Packing& own, const Packing& wanted);
+Packing ConversionBetween(const Packing& current, const Packing& wanted);
 
 // Converts the raster, which must be the caller's own, to these scales and offsets, one for each band.
 HRESULT ShowInPackings(std::span<const Packing> packings, Raster& raster);
 HRESULT ShowUnpacked(Raster& raster);  // unpacks the values, except those that are read as stored
 // Converts `other` to the scale and offset of the first raster.
 HRESULT ConvertToPackingOf(const Raster& first, Raster& other);
-// Returns the raster whose scale and offset all others get: the first one, unpacked if the rasters differ.
-ComPtr<Raster> FindCommonPacking(std::span<const ComPtr<Raster>> rasters);
+// Returns the first raster, unpacked if the rasters differ. Its scale and offset are the common ones, for
+// ConvertToPackingOf.
+ComPtr<Raster> FirstInCommonPacking(std::span<const ComPtr<Raster>> rasters);
 
 // Returns the path of the raster's file, or `otherwise` if there is not exactly one.
 String FileOfRaster(const Raster& raster, TextView otherwise = {});

@@ -7,11 +7,11 @@ namespace tovi {
 
 class BoundArguments;
 
-// Returns "a.tif has no spatial reference, <consequence>.", and the command that adds one.
-String WithoutReference(const Raster& raster, TextView consequence);
+// Returns the message "a.tif has no spatial reference, <consequence>.", and the command that adds one.
+String DescribeMissingReference(const Raster& raster, TextView consequence);
 
-// Gives a raster without a spatial reference that of the other one, because the output has it, too.
-void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
+// If the raster has no spatial reference, replaces it by a copy with that of the other one.
+void CopyMissingReference(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
 
 // Whether the first band holds depths, according to its file.
 bool HoldsDepths(const Raster& raster);

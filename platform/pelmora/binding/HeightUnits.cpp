@@ -62,7 +62,7 @@ HRESULT ConvertToMapUnit(const Binding& binding, Input& heights) {
 HRESULT ConvertToMetres(const Binding& binding, const char16_t* argument, ComPtr<Raster>& heights) {
   if (!heights) return S_OK;
   ComPtr<Raster> converted;
-  RETURN_IF_FAILED(binding.Check(argument, OpenValues(heights)));
+  RETURN_IF_FAILED(binding.Check(argument, UnpackRaster(heights)));
   RETURN_IF_FAILED(Convert(binding, argument, 1, heights, converted));
   if (converted) heights = converted;
   return S_OK;

@@ -11,7 +11,7 @@ static void Forget(const CubeVariable& variable, const AttributeGroup& attribute
   for (const char16_t* name : attributes) variable.properties.Set()->RemoveProperty(name);
 }
 
-// The input's variable that the output shows under this name; null when it has none.
+// Returns the input's variable that the output shows under this name; null if there is none.
 static const CubeVariable* SourceVariableOf(const Input& input, const MultidimensionalInfo* slices,
                                             const String& name) {
   return slices ? slices->cube.Find(input.OwnNameOf(name)) : nullptr;

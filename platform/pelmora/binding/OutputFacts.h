@@ -44,10 +44,10 @@ class OutputFacts {
   // Copies the input's processing history and adds a step. A step that is repeated replaces its entry.
   void DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings);
   // Drops what the input declares about its values, like scale, unit and calibration, because the output's have another
-  // meaning. Describe calls this for most of `Numbers`.
+  // meaning. Describe calls this for most ResultValues.
   void DropValueFacts();
-  // Call this after Describe if the output has the slices of a source, but the values of a raster that functions have
-  // made of these slices: the variables get the attributes of that raster.
+  // Gives the output's variables the attributes of the raster `made`. Call this after Describe if the output has the
+  // slices of one input, but values that other functions have computed from it.
   void CopyVariableAttributes(const Input& made);
   // After Describe: drops the colours and names of the input's classes, because the output has other values.
   void ForgetClasses();

@@ -7,9 +7,9 @@
 namespace tovi {
 
 enum class Formula {
-  OfValues,        // packed values give another result
-  OfReflectances,  // has constants for reflectances, so that the result for other values is meaningless
-  OfQuotients,     // quotients of sums, which a common scale does not change
+  NeedsUnpacked,       // packed values give another result
+  NeedsReflectances,   // has constants for reflectances, so that the result for other values is meaningless
+  IgnoresCommonScale,  // quotients of sums, which do not change if all bands have the same scale
 };
 // Replaces an input by its unpacked values or, for known satellite products, by its reflectances. Declares that the
 // output's bands are not packed. If nothing declares what integers mean, they are used as they are, with a warning.
@@ -20,7 +20,7 @@ void KeepPacking(Binding& binding, const Input& input, std::int32_t bandsFromZer
 // Returns the stored value of pixels without any light.
 double FindDarkValue(const Raster& image);
 // Unpacks a raster if all of its bands have a scale and an offset.
-HRESULT OpenValues(ComPtr<Raster>& raster);
+HRESULT UnpackRaster(ComPtr<Raster>& raster);
 
 // Returns the pairs of limits in an argument, which refer to unpacked values. Warns if a lower limit is above its
 // upper.

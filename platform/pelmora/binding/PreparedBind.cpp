@@ -31,9 +31,11 @@ static bool LoadArguments(IUnknown* arguments, bool allForget) {
   return needsMore;
 }
 
-PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Before before) : m_before(before) {
+PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Forgetting forgetting)
+    : m_forgetting(forgetting) {
   prepared.push_back(this);
-  static std::mutex mutex;  // what two Binds share may be completed by the first, like the variables of a template
+  static std::mutex
+      mutex;  // two Binds may share objects that the first one completes, like the variables of a template
   const HeldLock lock(mutex);
   ComPtr<IRasterFunction> innermost = function;
   while (const auto chain = innermost.Query<IRasterFunctionTemplate>()) chain->get_Function(&innermost);
@@ -43,7 +45,7 @@ PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Befor
   ComPtr<IErrorInfo> earlier;
   GetErrorInfo(&earlier);
   const HRESULT result = Guard([&] {
-    const bool allForget = before == Before::AllForget;
+    const bool allForget = forgetting == Forgetting::Chain;
     if (LoadArguments(arguments, allForget) || (isTemplate && LoadArguments(Query<IUnknown>(function), allForget)) ||
         !m_function || !m_function->m_isInUse || !m_function->About().make)
       return E_ABORT;
@@ -68,7 +70,7 @@ HRESULT PreparedBind::PrepareFor(BasicFunction& function, IUnknown* arguments) {
   if (own.m_function != &function || own.m_arguments) return E_ABORT;
   own.m_arguments = arguments;
   own.m_changes = function.m_changes;
-  if (own.m_before != Before::Nothing) own.m_bindResult.memory = function.Memory(true);
+  if (own.m_forgetting != Forgetting::None) own.m_bindResult.memory = function.Memory(true);
   return function.BindAnew(arguments, true, own.m_bindResult);
 }
 

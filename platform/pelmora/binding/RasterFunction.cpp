@@ -28,7 +28,7 @@ const FunctionProvider rowsOfFunctions(declaredRows, [](IRasterFunction* functio
   return own && !own->About().rows.empty() ? own->About().rows : arguments.About().rows;
 });
 
-// A raster with the grid and the bands of a description; null when that has no cells.
+// Returns a raster with the grid and the bands of a description; null if it has no cells.
 static ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
   RasterShape shape;
   ComPtr<Raster> blank;
@@ -37,7 +37,7 @@ static ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
   return blank;
 }
 
-// The version of the class for a stream of that document version; 0 when such a document cannot store it.
+// Returns the version of the class in streams of this document version; 0 if they cannot contain it.
 static std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
   if (about.streamVersions[0].fromDocument == 0) return document >= about.documentVersion ? 1 : 0;
   std::int16_t found = 0;
@@ -138,10 +138,10 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
     // On the heap, because a Binding is large, and hundreds of functions may be nested.
     std::unique_ptr<Binding> made;
     std::unique_ptr<RasterFunction> bound;
-    const auto bind = [&](bool passesOnType, bool readsMeasured) -> HRESULT {
+    const auto bind = [&](bool passesOnType, bool readsUnpacked) -> HRESULT {
       made.reset(new Binding(*values, *this, ClassKeyProperties()));
       made->m_passesOnType = passesOnType;
-      made->m_readsMeasured = readsMeasured;
+      made->m_readsUnpacked = readsUnpacked;
       made->m_isPrepared = isPrepared || PreparedBind::IsCopy(*this);
       made->m_memory = &out.memory;
       if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
@@ -156,10 +156,12 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
     };
     // Only after a first Bind is it known whether the function calculates with packed values, and whether its inputs
     // must compute the requested pixel type. If so, it is bound again.
-    const bool readsMeasured = m_about.reads == Reads::UnpackedValues;
-    RETURN_IF_FAILED(bind(false, readsMeasured));
-    const bool passesOnType = made->PassesOnType(), unpacks = made->NeedsUnpackedInputs();
-    if (passesOnType || unpacks) RETURN_IF_FAILED(bind(passesOnType, readsMeasured || unpacks));
+    const bool readsUnpacked = m_about.reads == Reads::UnpackedValues;
+    bool passesOnType = false;
+    RETURN_IF_FAILED(bind(passesOnType, readsUnpacked));
+    passesOnType = made->PassesOnType();
+    const bool needsUnpacked = made->NeedsUnpackedInputs();
+    if (passesOnType || needsUnpacked) RETURN_IF_FAILED(bind(passesOnType, readsUnpacked || needsUnpacked));
     Binding& binding = *made;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     if (!m_isInnerFunction) {
@@ -258,7 +260,8 @@ OutputDescription DescribeOutputOf(IRasterFunction* function) {
   description.values = ResultValues::FromUser;
   const ComPtr<IPnt> blockSize =
       CallGetter(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
-  if (const PointPair size = CoordsOf(blockSize); size.x >= 1 && size.y >= 1) description.tiles = {size, true};
+  if (const PointPair size = CoordsOf(blockSize); size.x >= 1 && size.y >= 1)
+    description.tiles = {.size = size, .areOwn = true};
   return description;
 }
 
@@ -308,21 +311,21 @@ HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
 // ---- caches
 
 // A function without a cache has nothing to do. A caching function that is not bound does not know where its cache is.
-static HRESULT AnswerWithoutCache(bool isBound, const FunctionClass& about) {
+static HRESULT ResultWithoutCache(bool isBound, const FunctionClass& about) {
   if (isBound) return S_OK;
   return Guard([&] { return dynamic_cast<const CachingFunction*>(about.make().get()) ? E_INVALIDARG : S_OK; });
 }
 
 HRESULT BasicFunction::RefreshCache() {
   const auto cache = Cache();
-  if (!cache) return AnswerWithoutCache(BoundFunction() != nullptr, m_about);
+  if (!cache) return ResultWithoutCache(BoundFunction() != nullptr, m_about);
   RETURN_IF_FAILED(Guard([&] { return cache->RefreshCache(); }));
   return Update();  // from now on the cache is read
 }
 HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
   if (arguments) RETURN_IF_FAILED(Bind(arguments));
   const auto cache = Cache();
-  if (!cache) return AnswerWithoutCache(BoundFunction() != nullptr, m_about);
+  if (!cache) return ResultWithoutCache(BoundFunction() != nullptr, m_about);
   const HRESULT result = Guard([&] { return cache->ClearCache(); });
   return result == S_OK ? Update() : result;
 }

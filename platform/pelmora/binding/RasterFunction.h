@@ -198,7 +198,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     std::vector<String> warnings;
     std::any memory;  // of a RememberingObject
   };
-  // Does not modify this object, unless the function's Bind uses Owner.
+  // Does not modify this object, unless the function's Bind calls FunctionAs.
   HRESULT BindAnew(IUnknown* arguments, bool isPrepared, BindResult& out);
   void Unbind() { m_bindResult = {.keyProperties = ClassKeyProperties()}; }
 
@@ -212,7 +212,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   ComPtr<IUnknown> m_arguments;
   BindResult m_bindResult;
   std::atomic<bool> m_isInUse{false};  // it has been bound before, so other threads may be reading it
-  std::uint64_t m_changes = 0;         // counts Binds, and changes of settings that these depend on
+  std::uint64_t m_changes = 0;         // counts Binds, and changes of settings that affect the next Bind
   std::weak_ptr<const void> m_reader;
 };
 
@@ -249,7 +249,7 @@ class FunctionObject : public Extended<BasicFunction, Interfaces...> {
 // Returns the function that computes the dataset's pixels; null for files and foreign functions.
 ComPtr<BasicFunction> FunctionOfDataset(BasicRasterDataset& dataset);
 
-// Creates another function that computes the same. Rasters in its arguments are shared if the function can tell them.
+// Creates another function that computes the same.
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out);
 
 template <class T>
