@@ -53,9 +53,9 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<F
   ComPtr<IUnknown> fileless, copy, opened;
   RETURN_IF_FAILED(dataset.NameInDocuments(name));
   const auto keepPath = [](const String& path) { return path; };
-  RETURN_IF_FAILED(CopyWithPlaces(name, keepPath, fileless));
+  RETURN_IF_FAILED(CopyWithNewPaths(name, keepPath, fileless));
   RETURN_IF_FAILED(RemoveFilePaths(fileless, [](const auto&) { return true; }));
-  RETURN_IF_FAILED(CopyWithPlaces(fileless, newPaths.dataPath, copy));
+  RETURN_IF_FAILED(CopyWithNewPaths(fileless, newPaths.dataPath, copy));
   RETURN_IF_FAILED(SeparateCaches(copy, newPaths));
   RETURN_IF_FAILED(copy.Query<IName>()->Open(&opened));
   out = opened.Query<FunctionRasterDataset>();
@@ -67,7 +67,7 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<F
 HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
   const auto place = [&](const String& path) { return relocation.CopyData(path); };
   const auto items = product.Query<IItemPaths>();
-  if (!items) return CopyWithPlaces(ComPtr<IUnknown>(product), place, product);
+  if (!items) return CopyWithNewPaths(ComPtr<IUnknown>(product), place, product);
   ComPtr<IStringArray> paths;
   RETURN_IF_FAILED(items->GetPaths(&paths));
   const ComPtr<IStringArray> copies = MakeStringArray();
@@ -239,11 +239,11 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
       return replaced;
     };
     ComPtr<IUnknown> function;
-    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().function, place, function));
+    RETURN_IF_FAILED(CopyWithNewPaths(m_dataset.Chain().function, place, function));
     StoredChain moved = m_dataset.Chain();
     // The function may be a template that contains paths of rasters itself.
     if (!changed.empty()) moved.function = function.Query<IRasterFunction>();
-    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().arguments, place, moved.arguments));
+    RETURN_IF_FAILED(CopyWithNewPaths(m_dataset.Chain().arguments, place, moved.arguments));
     if (changed.empty()) return S_FALSE;
     // The file of a nested dataset still has the old paths.
     RETURN_IF_FAILED(RemoveFilePaths(moved.ToArray(), [&](const FunctionRasterDatasetName& name) {

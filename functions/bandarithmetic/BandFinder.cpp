@@ -11,7 +11,7 @@ std::int32_t BandFinder::FindByName(TextView word) const {
 }
 
 String BandFinder::MissingBandMessage(TextView word) const {
-  const TextView number = NumberOfBand(word);
+  const TextView number = DigitsOfBand(word);
   return FormatString(u"There is no band %s, only %s", number.empty() ? word : number,
                       JoinNames(LabelsOfBands(m_raster)));
 }

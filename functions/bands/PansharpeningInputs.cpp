@@ -101,7 +101,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
   if (alignOnMap && !PansharpeningSwitches::AllowQuickOpen(binding)) {
     std::vector images{pan.raster, colour.raster};
     if (infrared.raster) images.push_back(infrared.raster);
-    RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, true)));
+    RETURN_IF_FAILED(binding.Check(colour.argument, ShareTerrain(images, true)));
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
   RETURN_IF_FAILED(binding.Describe(pan, {.values = ResultValues::NewQuantity,

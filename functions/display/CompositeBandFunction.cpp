@@ -78,7 +78,7 @@ class CompositeBandFunction final : public RasterFunction {
 HRESULT CompositeBandFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(NameOfList(binding), m_inputs));
   const std::vector<ComPtr<Raster>> rasters = ListOf(m_inputs, &Input::raster);
-  RETURN_IF_FAILED(binding.Check(NameOfList(binding), ShareGround(rasters)));
+  RETURN_IF_FAILED(binding.Check(NameOfList(binding), ShareTerrain(rasters)));
   const auto ownGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));
   Grid grid = m_inputs.front().raster->view.grid;

@@ -150,7 +150,7 @@ HRESULT RemapFunction::ReadGeometries(const Binding& binding) {
   ComPtr<IGeometryArray> geometries;
   RETURN_IF_FAILED(
       binding.Check(Args::Geometries, binding.Typed<IRemapFunctionArguments2>()->get_Geometries(&geometries)));
-  ShapesOfAreas shapes;
+  ShapesWithoutArea shapes;
   for (const ComPtr<IGeometry>& geometry : ElementsOf<IGeometry>(geometries.Get())) {
     m_hasGeometries = true;
     shapes.Add(geometry);

@@ -239,7 +239,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   } else {
     RETURN_IF_FAILED(binding.Check(Args::ClippingGeometry, typed->get_ClippingGeometry(&given)));
     area = CollectAreas(given);
-    ShapesOfAreas shapes;
+    ShapesWithoutArea shapes;
     shapes.Add(given);
     shapes.AddWarnings(binding, Args::ClippingGeometry);
     ComPtr<IEnvelope> box;

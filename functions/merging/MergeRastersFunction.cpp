@@ -182,7 +182,7 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
   RETURN_IF_FAILED(SharePacking(binding, inputs));
   std::vector<ComPtr<Raster>> rasters;
   for (const Input& input : inputs) rasters.push_back(input.raster);
-  RETURN_IF_FAILED(binding.Check(Args::Rasters, ShareGround(rasters)));
+  RETURN_IF_FAILED(binding.Check(Args::Rasters, ShareTerrain(rasters)));
   if (haveClasses) binding.Warn(classesBecomePicture);
   return binding.ShareSlices(inputs);
 }
@@ -337,7 +337,7 @@ HRESULT MergeRastersFunction::PrepareInput(const Part& part, const Input& opened
   out.raster = opened.raster->Copy();
   // A raster that is opened later has its own scale and offset, and its own terrain height.
   RETURN_IF_FAILED(ConvertToPackingOf(*m_first, *out.raster));
-  RETURN_IF_FAILED(ShareGround(std::vector{m_first->Copy(), out.raster}));
+  RETURN_IF_FAILED(ShareTerrain(std::vector{m_first->Copy(), out.raster}));
   out.argument = Args::Rasters;
   out.UseOwnSettings({.onlyRequestedBands = m_opacity.band == noBand});
   if (part.footprint) out.raster->view.filter = std::make_shared<FootprintFilter>(part.footprint);

@@ -126,7 +126,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     const ComPtr<Raster> raster = opened[failed]->Copy();
     PointPair cell;
     RowValues row;
-    RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
+    RETURN_IF_FAILED(ShareTerrain(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     const ComPtr<Raster> withoutOpacity = WithoutOpacity(*raster);
     RETURN_IF_FAILED(ConvertToPackingOf(*pattern, *withoutOpacity));  // as the mosaic reads it

@@ -1,5 +1,4 @@
-// Computes one operation of map algebra, pixel by pixel and band by band: a function of one number, a comparison, or a
-// choice.
+// Computes one operation of map algebra pixel by pixel: a function of one number, a comparison, or a choice.
 
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -95,7 +94,7 @@ rstPixelType TypeOf(Result result, rstPixelType kept) {
       if (!isSigned) return kept;
       [[fallthrough]];
     case Result::Signed: return !IsInteger(kept) ? kept : kept <= rstS8 ? rstS16 : kept <= rstS16 ? rstS32 : rstF64;
-    case Result::Squared: return kept <= rstS16 ? static_cast<rstPixelType>(kept + 2) : rstF64;
+    case Result::Squared: return kept <= rstS16 ? static_cast<rstPixelType>(kept + 2) : rstF64;  // twice as many bits
   }
   return kept;
 }
@@ -179,8 +178,7 @@ class LocalOperationFunction final : public RasterFunction {
 
  private:
   std::vector<Input> m_operands;
-  std::vector<Input>
-      m_withFractions;  // m_operands for readers that accept fractions; only for operations with the flag Chooses
+  std::vector<Input> m_withFractions;  // m_operands for readers that accept fractions, if the operation Chooses
   const Operation* m_operation = nullptr;
   PixelRange m_range{};  // of the output's own type
 };
@@ -223,8 +221,8 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   }
 
   if (m_operation->Is(Compares) && isConstant[0] != isConstant[1]) {
-    const std::size_t number = isConstant[0] ? 0 : 1;  // in single precision, 0.1 is another one
-    if (!PixelPrecision(*m_operands[1 - number].raster).IsExact()) m_operands[number].raster->view.PutPixelType(rstF32);
+    const std::size_t typed = isConstant[0] ? 0 : 1;  // 0.1 is another number in single precision
+    if (!PixelPrecision(*m_operands[1 - typed].raster).IsExact()) m_operands[typed].raster->view.PutPixelType(rstF32);
   }
 
   const rstPixelType result = TypeOf(m_operation->result, kept);

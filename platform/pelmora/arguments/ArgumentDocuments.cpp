@@ -1,5 +1,4 @@
-// Reads and writes arguments in documents: all values as a stream, XML and JSON, and the short JSON in which users
-// write functions.
+// Reads and writes arguments in documents: streams, XML and JSON, and the short JSON in which users write functions.
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"

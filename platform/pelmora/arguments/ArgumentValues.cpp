@@ -52,8 +52,7 @@ Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
   if (const Choice* choice = FindChoice(row.choices, text)) return choice->value;
   double number = 0;
   if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
-  // Hosts may save lower numbers in documents, which are raised to the minimum. Numbers that users type are not
-  // changed.
+  // Documents of hosts may contain lower numbers, which are raised to the minimum. Numbers that users type are not.
   if (row.raisesToLowest && written.vt != VT_BSTR) number = std::max(number, row.low);
   if (!Allows(row, number)) return {};
   return row.kind == ArgumentKind::Double ? Variant(number) : Variant(static_cast<std::int32_t>(number));
@@ -258,8 +257,7 @@ Variant ReadReference(const VARIANT& written) {
 
 // ---- rasters, tables, colours
 
-// For a value that cannot be read: returns the failure if a function inside the value has described it, otherwise
-// S_FALSE.
+// For a value that cannot be read: returns the failure if it was already described, otherwise S_FALSE.
 HRESULT ResultIfDescribed(HRESULT result) { return ErrorText().empty() ? S_FALSE : result; }
 
 HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
@@ -324,8 +322,7 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, TimesOfFiles times = Tim
   return isSeries;
 }
 
-// Returns the rasters that a text refers to if a list is expected. Files with a single map are only joined if they have
-// times.
+// Returns the rasters that a text in a list refers to. Files with a single map are only joined if they have times.
 std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
   if (IsOneSeries(row, path)) return {String(path)};
   const auto isMap = [](const String& file) {

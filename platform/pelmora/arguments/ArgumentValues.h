@@ -17,8 +17,7 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
 String Expected(const ArgumentRow& row);
 // Returns an example of the object's JSON, as users write it; null if there is none.
 const char16_t* FormOf(const ArgumentRow& row);
-// Returns a sentence for users about the argument: that of the row, or the common one for its name. Empty if there is
-// none.
+// Returns the help of the row or, if it has none, the common help for the argument's name. Empty if there is neither.
 const char16_t* HelpOf(const ArgumentRow& row);
 // Describes the members of a raster's description in JSON.
 String MembersOfRasterInfo();
@@ -38,8 +37,7 @@ String WhyRefused(const BasicFunctionArguments& arguments, std::span<const Argum
 // Whether the number fits the row's kind, range and choices.
 bool Allows(const ArgumentRow& row, double number);
 
-// Resolves a path in a document relative to the document. This includes items in a file, like "scene.nc\\wind", and
-// patterns with "*".
+// Resolves a path relative to its document, also items in a file, like "scene.nc\\wind", and patterns with "*".
 String ResolveDataPath(TextView path);
 
 // Accepts "EPSG:3857", the code alone, WKT, and PROJ texts; null for anything else.

@@ -175,8 +175,7 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   virtual HRESULT get_FileList(IStringArray** out) = 0;  // the files in the arguments, except rasters
   // Replaces references by the values in a catalog's row and in a set of properties.
   virtual HRESULT Resolve(IRow* row, IPropertySet* properties) = 0;
-  // Copies the values of a template's arguments for the same function, and resolves them. S_FALSE if they have no
-  // values.
+  // Copies the values of a template's arguments for the same function, and resolves them. S_FALSE if there are none.
   virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
   // Reads the members that users and web clients write: {"Raster": "$$", "Operation": 3}. Missing members do not change
@@ -211,8 +210,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   // Returns the stored object with a new reference; null and S_FALSE if there is none.
   HRESULT GetObject(TextView name, IUnknown** out) const;
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
-  // Returns the first of these arguments that has a text instead of numbers, or an invalid filter; null if all are
-  // valid.
+  // Returns the first argument that has a text instead of numbers, or an invalid filter. Null if all are valid.
   const char16_t* FindUnreadable(std::span<const ArgumentRow> rows) const;
 
   // Adds rows that depend on other arguments, like the parameters of a Python class. Their names are valid as long as
@@ -299,8 +297,7 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
 // The same for arguments without a row. Values that do not fit are not changed.
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
-// A class of arguments that does not belong to a single function, for its ObjectMapEntry. Other classes use
-// ArgumentsOf.
+// A class of arguments that does not belong to a single function. Other classes use ArgumentsOf.
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 

@@ -37,8 +37,7 @@ struct FunctionParts {
 bool GetFunctionParts(IUnknown* object, FunctionParts& out);            // false and all null for anything else
 HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out);  // the full raster of a new function dataset
 
-// Search a chain for functions, or for arguments objects of a class. The outermost is the first result; the array is
-// empty if there is none.
+// Search a chain for functions, or for arguments objects of a class. The array begins with the outermost result.
 HRESULT FindMemberFunctionsByCLSID(IUnknown* root, const GUID& clsid, IArray** out);
 HRESULT FindMemberFunctionsByName(IUnknown* root, const char16_t* name, IArray** out);
 HRESULT FindMemberFunctionsArgumentsByCLSID(IUnknown* root, const GUID& clsid, IArray** out);

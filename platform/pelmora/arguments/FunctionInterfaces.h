@@ -53,8 +53,7 @@ inline constexpr std::int16_t resamplingUndecided = -2;
 
 struct IRasterFunctionImpl : Interface<> {
   static constexpr GUID iid = "A596DD8E-A081-4F44-A0A1-29F9ED4055F2"_guid;
-  // Whether a function that supports both computes on its reader's grid instead of its own. Has an effect at the next
-  // Bind.
+  // Whether a function that supports both computes on its reader's grid, instead of its own, after the next Bind.
   virtual HRESULT get_Resampling(std::int16_t* out) = 0;
   virtual HRESULT put_Resampling(std::int16_t value) = 0;
   // Computes the statistics of the input datasets: only missing ones, or all.
@@ -89,8 +88,7 @@ struct ILeafRasterFunction : Interface<> {
   static constexpr GUID iid = "7686FD51-6554-489E-8092-9C27AEB7474E"_guid;
 };
 
-// Marks a function that can compute pixels between the slices of its output. It gets the slice definition that its
-// reader requests.
+// Marks a function that can compute pixels between the slices of its output. It gets the reader's slice definition.
 struct IInterpolatesSlices : Interface<> {
   static constexpr GUID iid = "C2E235F2-7F9E-46A8-821D-E557F8B53CC8"_guid;
 };

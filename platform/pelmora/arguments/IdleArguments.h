@@ -24,8 +24,7 @@ std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, c
 // Returns how often this thread has merged the slices of several rasters.
 std::int64_t& SliceMergeCount();
 
-// Returns the first argument that is missing although it is needed; null if there is none. Arguments without an effect
-// are not needed.
+// Returns the first argument that is needed but missing; null if there is none. Ignores arguments without an effect.
 const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows);
 // Returns a text like "MosaicMethod Seamline needs it."
 String WhyNeeded(const ArgumentRow& missing, std::span<const ArgumentRow> rows);

@@ -5,8 +5,7 @@
 
 namespace tovi {
 
-// Put this around writing a document. A dataset that is used several times then has a single name object, which
-// documents can write once.
+// Put this around writing a document. A dataset that is used several times then has one name object, written once.
 class DocumentNames : NotCopied {
  public:
   DocumentNames();

@@ -1,5 +1,4 @@
-// Opens each input only once. A template that is used several times in a chain would otherwise double the work at every
-// level.
+// Opens each input only once. Otherwise, a template that is used twice would double the work at every level of a chain.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"

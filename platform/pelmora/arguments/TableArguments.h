@@ -1,5 +1,4 @@
-// Arguments with a table whose rows are also saved, because the table may not be available where the document is
-// opened.
+// Arguments with a table whose rows are also saved, because the table may be missing when the document is opened.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -48,8 +47,7 @@ class TableArguments : public FunctionArguments<Interfaces...> {
  protected:
   // Reads the rows in the form that users write, which has members that are not arguments. S_FALSE if there are none.
   virtual HRESULT ReadRows(IJSONObject* json) = 0;
-  // Reads the table from a function's JSON. Rows take precedence over the path of a table. S_FALSE if there are
-  // neither.
+  // Reads the table from a function's JSON. Rows take precedence over a path. S_FALSE if there are neither.
   HRESULT UpdateTableFromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
     bool isGiven = false;
     for (const char16_t* name : {table.name, detail::storedRowsName}) {

@@ -1,5 +1,4 @@
-// For functions that need certain parts of the spectrum: finds their bands, and warns if the image does not declare
-// them.
+// For functions that need certain parts of the spectrum: finds the bands, and warns if the image does not declare them.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"

@@ -175,7 +175,7 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   // Pixels of one image stay on its grid, with its own transform, which is more precise than control points.
   if (LieOnOneImage(rasters)) return S_OK;
   for (ComPtr<Raster>& raster : rasters) raster = raster->Copy();  // other objects may share this raster
-  RETURN_IF_FAILED(Check(nullptr, ShareGround(rasters)));
+  RETURN_IF_FAILED(Check(nullptr, ShareTerrain(rasters)));
   const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
   const std::int32_t cellsizeType = rules.cellsizeType.value_or(arguments.Get<std::int32_t>(u"CellsizeType"));
   Grid grid;

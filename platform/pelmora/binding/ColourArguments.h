@@ -19,8 +19,7 @@ struct IColorRampSupportImpl : ArgumentsInterface {
   virtual HRESULT put_ColorRamp(IUnknown* ramp) = 0;
 };
 
-// Converts a ramp object, its JSON or its name to a ramp. Null and S_FALSE for no value, E_NOINTERFACE for any other
-// object.
+// Converts a ramp object, its JSON or its name. Null and S_FALSE for no value, E_NOINTERFACE for any other object.
 HRESULT ToColorRamp(const VARIANT& value, ComPtr<IColorRamp>& out);
 
 // Implements get_ColorRamp: returns the ramp of "ColorRamp" or, if it is missing, of "ColorRampName".

@@ -15,8 +15,7 @@ bool IsPacked(const Raster& raster);
 bool HasNegativeScale(const Raster& raster);
 // Whether all rasters have the same scale and offset; 1 and 0 for those that declare none.
 bool HaveSamePacking(std::span<const ComPtr<Raster>> rasters);
-// Returns the factor (as the scale) and the summand (as the offset) that convert stored values from one packing to
-// another.
+// Returns the factor (as scale) and the summand (as offset) that convert stored values from one packing to another.
 Packing ConversionBetween(const Packing& current, const Packing& wanted);
 
 // Converts the raster, which must be the caller's own, to these scales and offsets, one for each band.
@@ -24,8 +23,7 @@ HRESULT ShowInPackings(std::span<const Packing> packings, Raster& raster);
 HRESULT ShowUnpacked(Raster& raster);  // unpacks the values, except those that are read as stored
 // Converts `other` to the scale and offset of the first raster.
 HRESULT ConvertToPackingOf(const Raster& first, Raster& other);
-// Returns the first raster, unpacked if the rasters differ. Its scale and offset are the common ones, for
-// ConvertToPackingOf.
+// Returns the first raster, unpacked if the rasters differ, as the model for ConvertToPackingOf.
 ComPtr<Raster> FirstInCommonPacking(std::span<const ComPtr<Raster>> rasters);
 
 // Returns the path of the raster's file, or `otherwise` if there is not exactly one.

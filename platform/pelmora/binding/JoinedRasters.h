@@ -8,8 +8,7 @@ namespace tovi {
 
 // Returns the raster without its opacity band, which a mosaic must not combine with any other band.
 ComPtr<Raster> WithoutOpacity(const Raster& raster);
-// Converts a single band with a colour table to red, green and blue. Returns S_FALSE for any other raster, which does
-// not change.
+// Converts a single band with a colour table to red, green and blue. S_FALSE and no change for any other raster.
 HRESULT ShowInColours(ComPtr<Raster>& raster);
 
 inline constexpr TextView spectralSubject = u"light";  // the subject of differences between wavelengths

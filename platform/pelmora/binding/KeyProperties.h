@@ -1,5 +1,4 @@
-// The key properties of a function's output: those of an input, except for those that are not valid for the output, and
-// new ones.
+// The key properties of a function's output: those of an input that are still valid, and new ones.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"

@@ -19,8 +19,7 @@ class PreparedBind {
   PreparedBind(const PreparedBind&) = delete;
   PreparedBind& operator=(const PreparedBind&) = delete;
 
-  // Called by the function's Bind. Returns false if nothing was prepared, or if the functions involved have changed
-  // since.
+  // Called by the function's Bind. Returns false if nothing was prepared, or if functions have changed since.
   static bool PutInPlace(BasicFunction& function, IUnknown* arguments);
 
   // Whether this thread is preparing a Bind, and must not modify anything in use.

@@ -18,8 +18,7 @@ class RasterFunction {
   virtual bool IsActive() const { return true; }
   // Returns whether the pixels of this variable of the input are passed on unchanged.
   virtual bool KeepsVariable(const String& /*variable*/) const { return false; }
-  // Returns the size of the blocks that must be computed as a whole, because of the class or the arguments; 0 if any
-  // will do.
+  // Returns the size of the blocks that must be computed as a whole; 0 if any size will do.
   virtual PointPair OwnTiles() const { return {}; }
   // The inputs whose statistics must exist before pixels are read, so that a host can have them computed in advance.
   virtual std::vector<ComPtr<Raster>> InputsNeedingStatistics() const { return {}; }
@@ -160,8 +159,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
-  // For a RememberingObject. Memory returns its memory, or an empty one if `isNew`. SetMemory replaces it after a
-  // Bind.
+  // For a RememberingObject: returns its memory, or an empty one if `isNew`. SetMemory replaces it after a Bind.
   virtual std::any Memory(bool /*isNew*/) const { return {}; }
   virtual void SetMemory(std::any&&) {}
 

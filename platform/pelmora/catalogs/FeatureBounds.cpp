@@ -43,7 +43,7 @@ HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& 
   return S_OK;
 }
 
-void ShapesOfAreas::Add(IGeometry* shape) {
+void ShapesWithoutArea::Add(IGeometry* shape) {
   if (!shape || IsReadInParts(shape)) return;  // a large layer of polygons, which is read in parts
   const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape);
   if (!vertices) return;
@@ -55,7 +55,7 @@ void ShapesOfAreas::Add(IGeometry* shape) {
   for (const OGRGeometry* one : *vertices->toGeometryCollection()) count(*one);
 }
 
-void ShapesOfAreas::AddWarnings(const Binding& binding, const char16_t* argument) const {
+void ShapesWithoutArea::AddWarnings(const Binding& binding, const char16_t* argument) const {
   if (m_withoutArea > 0 && m_withoutArea < m_all)
     binding.Warn(FormatString(
         u"%s: %lld of %lld shapes are points or lines, and have no area. Create areas with ST_Buffer in ogr2ogr -sql.",

@@ -45,8 +45,7 @@ struct IMosaicDataset : Interface<> {
   virtual HRESULT get_Catalog(IFeatureClass** out) = 0;  // its rows are the items
 };
 
-// Returns the slices that the items of a raster's catalog form; null for other rasters, and for items without
-// dimensions.
+// Returns the slices that the items of a raster's catalog form; null without a catalog or without dimensions.
 HRESULT DescribeItems(const ComPtr<Raster>& raster, ComPtr<MultidimensionalInfo>& out);
 
 // Returns a filter that combines both with AND; either may be null. Options and output reference are those of `b`, or

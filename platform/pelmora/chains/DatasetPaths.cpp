@@ -38,12 +38,12 @@ class PathCollector final : public DataPlaces {
 
 class PathReplacer final : public DataPlaces {
  public:
-  explicit PathReplacer(const std::function<String(const String&)>& place) : m_place(place) {}
+  explicit PathReplacer(const std::function<String(const String&)>& newPath) : m_newPath(newPath) {}
   String Note(const String&) override { return {}; }
-  String Find(const String& path, const String&) override { return m_place(path); }
+  String Find(const String& path, const String&) override { return m_newPath(path); }
 
  private:
-  const std::function<String(const String&)>& m_place;
+  const std::function<String(const String&)>& m_newPath;
 };
 
 bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
@@ -128,9 +128,9 @@ std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
   return {files.begin(), files.end()};
 }
 
-HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String&)>& place, ComPtr<IUnknown>& out) {
+HRESULT CopyWithNewPaths(IUnknown* object, const std::function<String(const String&)>& newPath, ComPtr<IUnknown>& out) {
   return Guard([&] {
-    const PathReplacer mover(place);
+    const PathReplacer replacer(newPath);  // applies to this thread
     return CloneSharing(object, out);
   });
 }

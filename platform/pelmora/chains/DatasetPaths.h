@@ -20,8 +20,10 @@ HRESULT AddPathsOfChains(std::vector<String>& paths);
 // Returns the files of the rasters in the catalogs among the paths, at any depth. There may be very many. With a
 // target, returns only those that may be affected when it is written.
 std::vector<String> FilesOfItems(std::vector<String> paths, TextView target = {});
-// Returns a copy of the object with other paths. The original is not changed, and pixels in memory are shared.
-HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String& path)>& place, ComPtr<IUnknown>& out);
+// Returns a copy of the object, in which `newPath` replaces each path. The original is not changed, and pixels in
+// memory are shared.
+HRESULT CopyWithNewPaths(IUnknown* object, const std::function<String(const String& path)>& newPath,
+                         ComPtr<IUnknown>& out);
 
 // If the path is `from`, or begins with it up to a separator, replaces this part by `to`; else returns false.
 bool ReplacePath(TextView from, TextView to, String& path);

@@ -35,7 +35,7 @@ std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<Stri
 // Returns the band for a word in a formula or a list: "B4" and "4" are always the fourth band, and any other word is a
 // name. noBand if the number is too large or the name is unknown.
 std::int32_t BandOfWord(const Raster& raster, TextView word);
-TextView NumberOfBand(TextView word);  // "4" for "B4" and "4", empty for a name
+TextView DigitsOfBand(TextView word);  // "4" for "B4" and "4", empty for a name
 
 // Whether it is known for at least one band which part of the spectrum it shows.
 bool HasKnownSpectrum(const Raster& raster);

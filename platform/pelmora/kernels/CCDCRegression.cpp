@@ -11,7 +11,7 @@ namespace tovi {
 namespace {
 
 constexpr double year = 365.25;
-constexpr int fewest = 12, terms = 8;
+constexpr int fewestObservations = 12, terms = 8;
 constexpr double outlierProbability = 1 - 1e-6;
 constexpr double smallestScale = 1e-12;
 
@@ -116,7 +116,7 @@ class Observations {
       }
     }
     m_values = SelectBands(values, settings.bands);
-    if (Count() < fewest) return;
+    if (Count() < fewestObservations) return;
     m_noise = NoiseOf(m_values).cwiseMax(SmallestStepOf(DifferencesOf(m_values)) / 2).cwiseMax(smallestScale);
     m_usualStep = MediansOf(DifferencesOf(m_values).cwiseAbs());
     m_tmaskValues = SelectBands(values, settings.tmaskBands);
@@ -146,7 +146,7 @@ class Observations {
         const auto changed = std::ranges::find(model.observations, step);
         const Selection before(model.observations.begin(), changed), after(changed, model.observations.end());
         end = step;
-        model = before.size() < fewest ? FitLevel(start, end, Fit(after)) : Fit(before);
+        model = before.size() < fewestObservations ? FitLevel(start, end, Fit(after)) : Fit(before);
       }
       // Observations before a stable period get its season.
       if (start > first) Add(pieces, {first, start, FitLevel(first, start, model)});
@@ -212,7 +212,7 @@ class Observations {
   }
   // Fits all remaining observations if they contain no stable year, except for outliers.
   Model FitRest(int first, const Model& before) const {
-    const bool isBrief = Count() - first < fewest || Date(Count() - 1) - Date(first) < year;
+    const bool isBrief = Count() - first < fewestObservations || Date(Count() - 1) - Date(first) < year;
     if (first > 0 && isBrief) return FitLevel(first, Count(), before);
     Model model = Fit(Range(first, Count()));
     for (std::size_t outlier; (outlier = FindOutlier(model)) < model.observations.size();) {
@@ -289,12 +289,12 @@ class Observations {
   int HiddenStep(const Model& model) const {
     const Selection& all = model.observations;
     const auto anomalies = static_cast<std::size_t>(std::max(m_settings.minimumAnomalies, 1));
-    if (all.size() < fewest + anomalies) return 0;
+    if (all.size() < fewestObservations + anomalies) return 0;
     const std::size_t step = FindStep(model, anomalies);
     if (step == 0) return 0;
     const auto changed = all.begin() + static_cast<std::ptrdiff_t>(step);
     const auto count = static_cast<std::ptrdiff_t>(anomalies);
-    const bool isEarly = step < fewest;
+    const bool isEarly = step < fewestObservations;
     const Model others = Fit(isEarly ? Selection(changed, all.end()) : Selection(all.begin(), changed));
     const auto isAnomaly = [&](int i) { return Score(others, i) > m_limit; };
     const auto first = isEarly ? changed - count : changed;
@@ -331,7 +331,7 @@ class Observations {
     for (int i = start; i < Count(); ++i) {
       if (isCloudy[static_cast<std::size_t>(i)]) continue;
       out.push_back(i);
-      if (out.size() >= fewest && Date(i) - Date(out.front()) >= year) return true;
+      if (out.size() >= fewestObservations && Date(i) - Date(out.front()) >= year) return true;
     }
     return false;
   }
@@ -371,7 +371,7 @@ class Observations {
 
   // Marks clouds and shadows, which are far from a robust fit of the season.
   void MarkClouds(const Selection& selected, std::vector<bool>& isCloudy) const {
-    constexpr double mostNoise = 4.89;
+    constexpr double mostNoise = 4.89;  // times the usual noise
     Eigen::MatrixXd design(static_cast<Eigen::Index>(selected.size()), 3);
     design << m_terms(selected, 0), m_terms(selected, 2), m_terms(selected, 3);
     for (Eigen::Index b = 0; b < m_tmaskValues.cols(); ++b) {
@@ -458,9 +458,10 @@ HRESULT CCDCRegression(std::span<const double> dates, std::span<const std::vecto
     return E_INVALIDARG;
   for (const std::vector<double>& band : values)
     if (band.size() != dates.size()) return E_FAIL;
-  if (dates.size() < fewest) return E_FAIL;
+  if (dates.size() < fewestObservations) return E_FAIL;
   const Observations observations(dates, values, settings);
-  if (observations.Count() < fewest || observations.Date(observations.Count() - 1) - observations.Date(0) < year)
+  if (observations.Count() < fewestObservations ||
+      observations.Date(observations.Count() - 1) - observations.Date(0) < year)
     return E_FAIL;
   observations.FindSegments(out);
   return S_OK;

@@ -120,7 +120,7 @@ bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
   });
 }
 
-HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters, bool showOnePlace) {
+HRESULT ShareTerrain(std::span<const ComPtr<Raster>> rasters, bool showOnePlace) {
   std::vector<Raster*> images;
   for (const ComPtr<Raster>& raster : rasters)
     if (GroundOf(*raster)) images.push_back(raster);

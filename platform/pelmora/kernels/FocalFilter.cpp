@@ -291,8 +291,8 @@ BandFunction* ChooseForRanking(const FocalFilter& filter, rstPixelType input) {
     if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
     if (input == rstS8) return &ComputeBand<CountedWindows<-128>>;
   }
-  return filter.statistic == toviFocalMedian ? &ComputeBand<SlidWindows<MiddleCounts>>
-                                             : &ComputeBand<SlidWindows<ScoredCounts>>;
+  return filter.statistic == toviFocalMedian ? &ComputeBand<SlidingWindows<MedianCounts>>
+                                             : &ComputeBand<SlidingWindows<ScoredCounts>>;
 }
 
 BandFunction* ChooseBandFunction(const FocalFilter& filter, rstPixelType input) {

@@ -86,7 +86,7 @@ class TileGridding {
     for (double reach = std::min(m_points.SideOfBin(), radius);; reach = std::min(2 * reach, radius)) {
       const double square = reach * reach;
       std::fill(m_weights.begin(), m_weights.end(), square);
-      Spread(reach, KeepNearest);
+      VisitNearPixels(reach, KeepNearest);
       const auto isFound = [square](double distance) { return distance < square; };
       if (reach < radius && !std::ranges::all_of(m_weights, isFound)) continue;
       MarkValid([&](std::size_t i) { return isFound(m_weights[i]) && !std::isnan(m_values[i]); });
@@ -95,7 +95,7 @@ class TileGridding {
   }
 
   void InverseDistance(double radius) {
-    Spread(radius, [&](const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
+    VisitNearPixels(radius, [&](const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
       AddWeighted(row, point, dy, reach);
       if (dy * dy < closest) FindHits(row, point, dy);
     });
@@ -157,7 +157,7 @@ class TileGridding {
 
   // Calls visit(pixels, point, distance of rows, radius²) for the pixels near each point.
   template <class Visit>
-  void Spread(double radius, const Visit& visit) {
+  void VisitNearPixels(double radius, const Visit& visit) {
     const double cellWidth = m_tile.place.grid.CellWidth(), cellHeight = m_tile.place.grid.CellHeight();
     const double reach = radius * radius;
     m_points.Find(m_tile.Grown(radius), m_found);

@@ -355,8 +355,7 @@ double Triangulation::Linear(double x, double y, Facet& near) const {
   return IsOutside(m_triangles[static_cast<std::size_t>(near)]) ? unknown : InPlane(place, point);
 }
 
-// Returns the centre of the circle through three points in counterclockwise order; false if they are nearly on one
-// line.
+// Finds the centre of the circle through three counterclockwise points; false if they are nearly on one line.
 static bool FindCentre(const ScatteredPoint& first, const ScatteredPoint& second, const ScatteredPoint& third,
                        ScatteredPoint& out) {
   constexpr double flatness = 1e-7;

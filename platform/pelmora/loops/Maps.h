@@ -32,8 +32,7 @@ inline Operand FirstBandOf(Operand operand) {
   operand.usesFirstBand = true;
   return operand;
 }
-// Passes the operand's invalid pixels to the formula as NaN. They do not make the output invalid, so this can fill
-// gaps.
+// Passes the operand's invalid pixels to the formula as NaN, instead of making the output invalid, to fill gaps.
 inline Operand InvalidAsNaN(Operand operand) {
   operand.gapsAreNaN = true;
   return operand;

@@ -35,7 +35,7 @@ std::span<const ArgumentRow> NamedFunction::OwnRows() const {
 
 std::vector<const ArgumentRow*> NamedFunction::Rows() const {
   std::vector<const ArgumentRow*> rows;
-  int rasters = 0;
+  int rasters = 0;  // a list counts as two
   for (const ArgumentRow& row : OwnRows()) {
     rows.push_back(&row);
     rasters += row.kind == ArgumentKind::Raster ? 1 : row.kind == ArgumentKind::Rasters ? 2 : 0;

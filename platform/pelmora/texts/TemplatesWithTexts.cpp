@@ -28,18 +28,18 @@ struct ArgumentValue {
 };
 
 std::vector<ArgumentValue> ArgumentValuesIn(IUnknown* chain) {
-  std::vector<ArgumentValue> places;
+  std::vector<ArgumentValue> values;
   const auto collect = [&](IUnknown* object) {
     const auto arguments = Query<BasicFunctionArguments>(object);
     if (!arguments) return S_OK;
     for (const ArgumentRow& row : arguments->About().rows)
       for (const String& name : NamesOf(row))
         if (Variant value; arguments->GetValue(name.c_str(), &value) == S_OK)
-          places.push_back({arguments, &row, name, value});
+          values.push_back({arguments, &row, name, value});
     return S_OK;
   };
   Require(ForeachDatasetName(chain, {.operate = collect}));
-  return places;
+  return values;
 }
 
 // ---- variables
@@ -72,11 +72,11 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
 // In the short form of JSON, names are case-sensitive.
 enum class Form { Short, Full };
 bool IsReadFromJson(const NamedFunction& function, const String& member, Form form) {
-  // Read for some functions besides their arguments.
-  static const std::set<String> others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit",
-                                          u"Values",        u"ClassNames",     u"RGBAColors",
-                                          u"SeedPoints",    u"$$RasterValue"};
-  if (others.contains(member)) return true;
+  // Members that some functions read in addition to their arguments.
+  static const std::set<String> additional = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit",
+                                              u"Values",        u"ClassNames",     u"RGBAColors",
+                                              u"SeedPoints",    u"$$RasterValue"};
+  if (additional.contains(member)) return true;
   const ArgumentRow* row = function.Row(member);
   return row && (form == Form::Full || std::ranges::count(NamesOf(*row), member) > 0);
 }

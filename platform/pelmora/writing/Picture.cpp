@@ -72,7 +72,7 @@ PixelRange Picture::ShadesOf(PixelRange shades) const {
   return m_falls ? PixelRange{shades.high, shades.low} : shades;
 }
 
-void Picture::Show(WrittenPixels& pixels) {
+void Picture::Render(WrittenPixels& pixels) {
   const Validity& validity = pixels.GetValidity();
   const rstPixelType type = pixels.File().Type();
   const auto tallies = std::span(pixels.Counts().Tallies()).first(static_cast<std::size_t>(m_colours));

@@ -18,8 +18,7 @@ class Validity {
   struct Capabilities {
     bool number = true;  // false if values are changed, as with JPEG
     bool nan = true;     // false if floating-point pixels need another NoData value
-    // False if the value is stored as text, because the limit of a floating-point type would be rounded beyond its
-    // range.
+    // False if the value is stored as text, because the largest float would be rounded beyond the type's range.
     bool typeLimits = true;
     bool defaultValue = false;  // the default of the type is used if the raster has no NoData value
     // A value that is unused here may be valid in other parts of the raster, like white or black.
