@@ -213,10 +213,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     WarnOfOtherBands(binding, counted);
   }
   if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band applies to all
-    if (const std::int32_t own = first.BandCount(); own > 1)
+    if (const std::int32_t conditionBands = first.BandCount(); conditionBands > 1)
       binding.Warn(FormatString(
           u"The condition has %d bands, the output %d. Only its first band is used; select another with ExtractBand.",
-          own, bands));
+          conditionBands, bands));
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
   }
 

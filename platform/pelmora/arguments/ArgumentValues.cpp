@@ -438,8 +438,8 @@ Variant ReadTransforms(const VARIANT& written) {
   const Variant json = ParsedJson(written);
   const auto array = ObjectOf<IJSONArray>(json);
   if (!array) {
-    const Variant one = ValueFromJSON(json);
-    return ObjectOf<IGeodataXform>(one) ? one : Variant();
+    const Variant transform = ValueFromJSON(json);
+    return ObjectOf<IGeodataXform>(transform) ? transform : Variant();
   }
   return MakeCompositeTransform(ListOf(ElementsOf(ObjectsFromJSON(array)),
                                        [](const auto& read) { return read.template Query<IGeodataXform>(); }));

@@ -294,7 +294,7 @@ HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, 
 // is the raster to which the function is applied; "$Name" is a variable; any other text is the path of a dataset; and
 // an array is a list of these. Numbers are constants, if the argument accepts them. E_INVALIDARG for anything else.
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out);
-// The same for arguments without a row. Values that do not fit are not changed.
+// Like ReadMember, for arguments without a row. Values of another kind are returned unchanged.
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
 // A class of arguments that does not belong to a single function. Other classes use ArgumentsOf.

@@ -71,8 +71,8 @@ struct ILibraryFunction : Interface<> {
   // Call it if the function was created by another one, which passes on all of its own arguments: no warnings of
   // arguments without an effect are given.
   virtual void MarkAsInnerFunction() = 0;
-  // Writes what distinguishes its pixels from those that other functions compute from the same arguments. False if it
-  // has settings of its own, so that no other function is equivalent.
+  // Writes the class and the settings that, with the arguments, determine the pixels: functions that write the same are
+  // equivalent. False if the function cannot be compared with others.
   virtual bool WriteIdentity(IStream* out) = 0;
 };
 

@@ -79,7 +79,7 @@ TextView LeadingFile(TextView text) {
   return file.data() == text.data() && FileExists(file) ? file : TextView();
 }
 
-Variant PlaceOfFile(TextView text, bool asText) {
+Variant MovablePathOfFile(TextView text, bool asText) {
   const TextView file = LeadingFile(text);
   if (file.empty()) return String(text);
   if (asText) return FullPath(file).append(text.substr(file.size()));
@@ -88,7 +88,7 @@ Variant PlaceOfFile(TextView text, bool asText) {
   return Variant(place.Query<IUnknown>());
 }
 
-Variant PlaceOfRaster(TextView text) {
+Variant MovablePathOfRaster(TextView text) {
   String list;
   for (const String& file : FilesOfList(String(text))) list += (list.empty() ? u"" : u";") + FullPath(file);
   if (!list.empty()) return MakeRasterDatasetName(list);
@@ -97,7 +97,7 @@ Variant PlaceOfRaster(TextView text) {
   return isPatternOrCatalog ? Variant(MakeRasterDatasetName(FullPath(text))) : Variant(text);
 }
 
-Variant PlacesOfRasters(const VARIANT& value) {
+Variant MovablePathsOfRasters(const VARIANT& value) {
   const auto objects = ObjectOf<IArray>(value);
   if (!objects && !ObjectOf<IStringArray>(value) && !ObjectOf<IVariantArray>(value)) return value;
   const ComPtr<IArray> list = objects ? MakeListLike(objects) : Create<IArray>(CLSID_ArgumentArray);
@@ -105,7 +105,7 @@ Variant PlacesOfRasters(const VARIANT& value) {
   for (const Variant& element : ListedRasters(value)) {
     Variant text = element;
     if (const auto scalar = ObjectOf<IScalar>(element)) scalar->get_Value(&text);
-    list->Add(text.vt == VT_BSTR ? AsObject(PlaceOfRaster(View(text.bstrVal))) : AsObject(element));
+    list->Add(text.vt == VT_BSTR ? AsObject(MovablePathOfRaster(View(text.bstrVal))) : AsObject(element));
   }
   return list;
 }
@@ -170,15 +170,15 @@ PathsOf KindOfPaths(const ArgumentRow* row, TextView name) {
 
 Variant ToMovablePath(const VARIANT& value, PathsOf kind, bool asText) {
   if (!DataPlaces::Current() || kind == PathsOf::Nothing) return value;
-  if (value.vt != VT_BSTR) return kind == PathsOf::Rasters ? PlacesOfRasters(value) : Variant(value);
+  if (value.vt != VT_BSTR) return kind == PathsOf::Rasters ? MovablePathsOfRasters(value) : Variant(value);
   const TextView text = View(value.bstrVal);
-  if (kind == PathsOf::Rasters) return PlaceOfRaster(text);
-  if (kind == PathsOf::Files) return PlaceOfFile(text, asText);
+  if (kind == PathsOf::Rasters) return MovablePathOfRaster(text);
+  if (kind == PathsOf::Files) return MovablePathOfFile(text, asText);
   // The kind of the file is unknown, so it is opened to find out.
   if (ExtensionOf(LeadingFile(text)).empty()) return value;
   ComPtr<BasicRasterDataset> dataset;
   return Succeeded(OpenRasterDataset(String(text), dataset)) ? Variant(MakeRasterDatasetName(text))
-                                                             : PlaceOfFile(text, asText);
+                                                             : MovablePathOfFile(text, asText);
 }
 
 Variant FromMovablePath(const VARIANT& value) {

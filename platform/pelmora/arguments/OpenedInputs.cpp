@@ -174,8 +174,8 @@ static bool IsStackShort() noexcept {
     }
   };
   thread_local const Stack stack;
-  const auto* here = static_cast<const char*>(__builtin_frame_address(0));
-  return static_cast<std::size_t>(here - static_cast<const char*>(stack.end)) <= stack.size / 4;
+  const auto* stackPosition = static_cast<const char*>(__builtin_frame_address(0));
+  return static_cast<std::size_t>(stackPosition - static_cast<const char*>(stack.end)) <= stack.size / 4;
 }
 
 OpeningScope::OpeningScope() noexcept { ++depth; }

@@ -30,7 +30,7 @@ HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster
 // Whether the thread's outermost Bind has opened it.
 bool IsOpened(const Variant& input);
 
-// The same for the table to which a path or a name refers. Every caller gets the same object.
+// Like OpenOnce, for the table to which a path or a name refers. But every caller gets the same object.
 HRESULT OpenTableOnce(const Variant& input, const std::function<HRESULT(ComPtr<ITable>&)>& open, ComPtr<ITable>& out);
 bool IsOpenedTable(const Variant& input);
 

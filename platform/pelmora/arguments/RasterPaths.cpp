@@ -116,8 +116,8 @@ static String WithoutLastSlash(const String& path) {
   return String(folder) + path.substr(container.size());
 }
 
-static HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
-  const String path = WithoutLastSlash(given);
+static HRESULT Open(const String& givenPath, ComPtr<BasicRasterDataset>& out) {
+  const String path = WithoutLastSlash(givenPath);
   RETURN_IF_FAILED(RefusePipe(path));
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
   if (IsFunctionDatasetFile(path)) return OpenChain(path, out);

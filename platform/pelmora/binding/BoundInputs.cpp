@@ -13,7 +13,8 @@
 
 namespace tovi {
 
-HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
+HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const OpenOptions& options,
+                              Input& out) const {
   out.raster = raster.Copy();
   if (m_passesOnType && !options.isMask && DependsOnPixelType(raster))
     RETURN_IF_FAILED(Check(name, RequestPixelType(*out.raster, RequestedType())));
@@ -60,7 +61,7 @@ HRESULT BoundInputs::Open(const char16_t* name, const VARIANT& value, Input& out
   if (ListsSeveral(value)) return Refuse(name, E_INVALIDARG, notForLists);
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(Check(name, OpenRaster(value, raster)));
-  return Adopt(name, *raster, options, out);
+  return AddInput(name, *raster, options, out);
 }
 
 HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
@@ -82,7 +83,7 @@ HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<c
     if (!IsConstant(values[i])) continue;
     ComPtr<Raster> constant;
     if (!hasShape || Failed(OpenRaster(values[i], shape, constant))) return Refuse(operands[i].name, E_INVALIDARG);
-    RETURN_IF_FAILED(Adopt(operands[i].name, *constant, options, operands[i].input));
+    RETURN_IF_FAILED(AddInput(operands[i].name, *constant, options, operands[i].input));
     m_constants.insert(constant->view.Dataset());
   }
   return S_OK;
@@ -111,7 +112,7 @@ HRESULT BoundInputs::OpenResult(const char16_t* name, const FunctionCall& call, 
   for (const ArgumentRow& rule : sliceRules) part.values.emplace_back(rule.name, arguments.ValueOf(rule));
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(Check(name, ApplyFunction(part, raster)));
-  return Adopt(name, *raster, {}, out);
+  return AddInput(name, *raster, {}, out);
 }
 
 MergeRules BoundInputs::RulesOfSlices() const {
@@ -154,10 +155,10 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   if (!PairsByPosition(cubes, rules)) return S_OK;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     if (!described[i]) continue;
-    const std::vector<CubeVariable>& own = described[i]->cube.variables;
-    for (std::size_t v = 0; v < std::min(own.size(), cubes.front()->variables.size()); ++v)
-      if (const String& shown = cubes.front()->variables[v].name; shown != own[v].name)
-        inputs[i]->m_variableNames.emplace_back(shown, own[v].name);
+    const std::vector<CubeVariable>& variables = described[i]->cube.variables;
+    for (std::size_t v = 0; v < std::min(variables.size(), cubes.front()->variables.size()); ++v)
+      if (const String& shown = cubes.front()->variables[v].name; shown != variables[v].name)
+        inputs[i]->m_variableNames.emplace_back(shown, variables[v].name);
   }
   return S_OK;
 }

@@ -61,7 +61,8 @@ class BoundInputs : public BoundArguments {
   HRESULT ShareGrid(const InputList<Input>& inputs, const GridRules& rules = {});
   // For formulas, after ShareGrid: if there are several rasters, whole numbers are not interpolated on smaller cells.
   void KeepIntegerCells(const InputList<Input>& inputs) const;
-  // Warns if the first input determines the cell size, and others have much smaller cells. The advice is a sentence.
+  // Warns if the first input determines the cell size, and other inputs have much smaller cells. `advice` is a
+  // sentence.
   void WarnOfCoarseCells(const InputList<const Input>& inputs, TextView advice) const;
   // Gives the output the slices that the inputs share, by the arguments "MatchVariable" and "UnionDimension". A raster
   // without slices is combined with each slice. ShareGrid does the same.
@@ -92,7 +93,7 @@ class BoundInputs : public BoundArguments {
   ComPtr<MultidimensionalInfo> m_slices;  // of all inputs together; null if the output has those of the described input
 
  private:
-  HRESULT Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;
+  HRESULT AddInput(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;
   HRESULT OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
                        const OpenOptions& options) const;
 };

@@ -98,15 +98,15 @@ std::vector<String> GeoreferenceCheck::Assumptions() const {
 }
 
 String GeoreferenceCheck::DifferingHeights() const {
-  for (const Heights& own : m_heights)
+  for (const Heights& heights : m_heights)
     for (const Heights& other : m_heights) {
-      if (own.CountLike(other)) continue;
-      if (own.system.empty() || other.system.empty())
+      if (heights.CountLike(other)) continue;
+      if (heights.system.empty() || other.system.empty())
         return u"One raster holds depths, another heights. Convert depths to heights by LocalOperation with "
                u"Operation=Negate.";
       return FormatString(
-          u"The rasters state the vertical systems '%s' and '%s'. Convert one by Reproject with VCS=true.", own.system,
-          other.system);
+          u"The rasters state the vertical systems '%s' and '%s'. Convert one by Reproject with VCS=true.",
+          heights.system, other.system);
     }
   return {};
 }

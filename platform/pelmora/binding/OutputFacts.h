@@ -54,7 +54,7 @@ class OutputFacts {
   // Call this after Describe if the output has pixels of each of these inputs. It keeps the facts that all inputs have
   // in common, and has codes if one of them does. Returns false if the inputs differ.
   bool KeepCommonFacts(const InputList<const Input>& inputs);
-  // Same for facts about bands, and for names and colours of classes, of rasters that are no inputs.
+  // For rasters that are no inputs: keep common facts about bands, and common names and colours of classes.
   void SetJoinedFacts(const JoinedFacts& joined);
   void SetClasses(const SharedClasses& classes);
   // Passes on the properties of this input instead of the described one. If it has no raster, none are passed on.
@@ -69,7 +69,7 @@ class OutputFacts {
   void CopyAttributesOf(const Input& input, std::span<CubeVariable> variables);
   void ForgetInVariables(std::span<const AttributeGroup> attributes);
   void ForgetSpectrum();  // the bands no longer show the input's part of the spectrum
-  // Returns the rasters whose pixels the output shows or is computed from: the described one, and others beside it.
+  // Returns the described input, and all other rasters whose pixels the output has.
   std::vector<ComPtr<Raster>> Shown() const;
 
   KeyProperties m_keyProperties;

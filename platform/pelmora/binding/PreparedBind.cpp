@@ -66,12 +66,12 @@ bool PreparedBind::IsPreparing() noexcept { return making != nullptr; }
 void PreparedBind::GiveUp() noexcept { making->m_isRefused = true; }
 
 HRESULT PreparedBind::PrepareFor(BasicFunction& function, IUnknown* arguments) {
-  PreparedBind& own = *making;
-  if (own.m_function != &function || own.m_arguments) return E_ABORT;
-  own.m_arguments = arguments;
-  own.m_changes = function.m_changes;
-  if (own.m_forgetting != Forgetting::None) own.m_bindResult.memory = function.Memory(true);
-  return function.BindAnew(arguments, true, own.m_bindResult);
+  PreparedBind& current = *making;
+  if (current.m_function != &function || current.m_arguments) return E_ABORT;
+  current.m_arguments = arguments;
+  current.m_changes = function.m_changes;
+  if (current.m_forgetting != Forgetting::None) current.m_bindResult.memory = function.Memory(true);
+  return function.BindAnew(arguments, true, current.m_bindResult);
 }
 
 void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace) {
@@ -88,11 +88,11 @@ bool PreparedBind::IsCurrent(const BasicFunction& function) const {
 }
 
 bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
-  const auto own = std::ranges::find_if(prepared, [&](const PreparedBind* each) {
+  const auto found = std::ranges::find_if(prepared, [&](const PreparedBind* each) {
     return each->m_function == &function && IsSameObject(each->m_arguments.Get(), arguments);
   });
-  if (own == prepared.end()) return false;
-  PreparedBind& made = **own;
+  if (found == prepared.end()) return false;
+  PreparedBind& made = **found;
   made.m_function = nullptr;
   if (!made.IsCurrent(function)) return false;
   std::swap(function.m_bindResult, made.m_bindResult);

@@ -24,8 +24,9 @@ constexpr ArgumentsClass bareArguments{
 
 const FunctionProvider rowsOfFunctions(declaredRows, [](IRasterFunction* function,
                                                         const BasicFunctionArguments& arguments) {
-  const auto own = Query<BasicFunction>(function);
-  return own && !own->About().rows.empty() ? own->About().rows : arguments.About().rows;
+  const auto libraryFunction = Query<BasicFunction>(function);
+  return libraryFunction && !libraryFunction->About().rows.empty() ? libraryFunction->About().rows
+                                                                   : arguments.About().rows;
 });
 
 // Returns a raster with the grid and the bands of a description; null if it has no cells.
@@ -53,9 +54,9 @@ static std::int16_t NewestVersion(const FunctionClass& about) {
 // Warns if north is rotated, because all inputs are resampled to the map of the output.
 static void WarnOfRotatedNorth(const Binding& binding, IRasterInfo3& output, std::span<const ComPtr<Raster>> inputs) {
   const ComPtr<ISpatialReference> map = CallGetter(&output, &IRasterInfo::get_SpatialReference);
-  double most = 0;
-  for (const ComPtr<Raster>& input : inputs) most = std::max(most, NorthRotationOn(map, *input));
-  binding.WarnOfRotatedNorth(most);
+  double largestRotation = 0;
+  for (const ComPtr<Raster>& input : inputs) largestRotation = std::max(largestRotation, NorthRotationOn(map, *input));
+  binding.WarnOfRotatedNorth(largestRotation);
 }
 
 BasicFunction::BasicFunction(const FunctionClass& about)
@@ -91,8 +92,8 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
 }
 
 bool BasicFunction::WriteIdentity(IStream* out) {
-  const BasicFunction& own = *this;
-  return typeid(own) == typeid(BasicFunction) && Succeeded(Write(out, &m_about)) &&
+  const BasicFunction& self = *this;
+  return typeid(self) == typeid(BasicFunction) && Succeeded(Write(out, &m_about)) &&
          Succeeded(Write(out, RequestedType())) && Succeeded(Write(out, m_resampling.load())) &&
          Succeeded(Write(out, static_cast<std::int32_t>(m_part)));
 }
@@ -104,9 +105,9 @@ ComPtr<BasicFunction> FunctionOfDataset(BasicRasterDataset& dataset) {
 }
 
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
-  if (const auto own = Query<BasicFunction>(function)) {
+  if (const auto libraryFunction = Query<BasicFunction>(function)) {
     ComPtr<BasicFunction> copy;
-    RETURN_IF_FAILED(own->Copy(copy));
+    RETURN_IF_FAILED(libraryFunction->Copy(copy));
     out = copy;
     return S_OK;
   }
@@ -255,7 +256,7 @@ HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeo
 }
 
 OutputDescription DescribeOutputOf(IRasterFunction* function) {
-  if (const auto own = Query<BasicFunction>(function)) return own->GetOutputDescription();
+  if (const auto libraryFunction = Query<BasicFunction>(function)) return libraryFunction->GetOutputDescription();
   OutputDescription description;
   description.values = ResultValues::FromUser;
   const ComPtr<IPnt> blockSize =

@@ -33,10 +33,10 @@ HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& 
   ComPtr<IGeometry> placed;
   RETURN_IF_FAILED(shape->get_Envelope(&box));
   out = CoordsOf(box);
-  const ComPtr<ISpatialReference> own = ReferenceOf(shape);
-  RETURN_IF_FAILED(Project(out, own, reference));
-  if (IsReadInParts(shape) || !NeedProjecting(own, reference) || Failed(ProjectShape(shape, reference, placed)) ||
-      Failed(placed->get_Envelope(&box)))
+  const ComPtr<ISpatialReference> shapeReference = ReferenceOf(shape);
+  RETURN_IF_FAILED(Project(out, shapeReference, reference));
+  if (IsReadInParts(shape) || !NeedProjecting(shapeReference, reference) ||
+      Failed(ProjectShape(shape, reference, placed)) || Failed(placed->get_Envelope(&box)))
     return S_OK;
   const WKSEnvelope narrower = CoordsOf(box);
   if (!narrower.IsEmpty() && out.Contains(narrower)) out = narrower;

@@ -52,7 +52,7 @@ HRESULT DescribeItems(const ComPtr<Raster>& raster, ComPtr<MultidimensionalInfo>
 // else of `a`.
 ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b);
 
-// The same functions for a table of items.
+// Implement the methods of IImageCatalog with the same names for a table of items.
 HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out);
 // `finish` is called for each raster that was opened from a path, with the variable to which its slice belongs, if any.
 HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, std::int32_t maximum,

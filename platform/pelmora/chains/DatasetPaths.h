@@ -11,8 +11,8 @@ HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out);
 // Returns an identifier for the data that the object reads, and for what it computes from them. Fails if it reads data
 // that are not in files, like pixels in memory or on a server.
 HRESULT IdentifySource(IUnknown* object, String& out);
-// The same, but the identifier also changes if a data file does. It consists of the source's, a "-", and the versions
-// of the files.
+// Returns an identifier that also changes if a data file does: that of IdentifySource, a "-", and a digest of the
+// files' versions.
 HRESULT IdentifyPixels(IUnknown* object, String& out);
 TextView SourceIn(TextView identity);  // returns the first part of an identifier of pixels; empty for any other text
 // After each function chain in a file, inserts the data that it reads, unless they are already in the list.

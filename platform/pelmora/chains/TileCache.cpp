@@ -163,10 +163,10 @@ class StoredTileCache final : public TileCache {
     if (level < 0 || level >= levels || row < 0 || column < 0) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       ComPtr<Raster> packet;
-      TileSlice wanted;
-      if (m_slices) RETURN_IF_FAILED(Select({{{String(View(variable))}}}, std::max(slice, 0), wanted));
+      TileSlice tileSlice;
+      if (m_slices) RETURN_IF_FAILED(Select({{{String(View(variable))}}}, std::max(slice, 0), tileSlice));
       const HRESULT found =
-          OpenPacket({wanted, level, row / packetTiles, column / packetTiles}, IfMissing::ReturnFalse, packet);
+          OpenPacket({tileSlice, level, row / packetTiles, column / packetTiles}, IfMissing::ReturnFalse, packet);
       if (found != S_OK) return found;
       const ComPtr<Raster> tile = packet->Copy();
       tile->view.grid =
@@ -342,10 +342,10 @@ class StoredTileCache final : public TileCache {
     return true;
   }
   void AddOpenPacket(const String& path, const ComPtr<Raster>& raster) {
-    constexpr std::size_t most = 50;
+    constexpr std::size_t mostPackets = 50;
     const std::lock_guard lock(m_mutex);
     m_open.push_front({path, raster});
-    if (m_open.size() > most) m_open.pop_back();
+    if (m_open.size() > mostPackets) m_open.pop_back();
   }
 
   struct OpenedPacket {
@@ -393,10 +393,10 @@ HRESULT OpenTileCache(TextView folder, TextView name, const Raster& source, ComP
 
 HRESULT DeleteTiles(TextView folder, TextView name, const Raster& source) {
   namespace fs = std::filesystem;
-  const String own = IdentityOf(source), inOtherReference = String(name) + u"_";
-  const TextView sourceOfOwn = SourceIn(own);
+  const String identity = IdentityOf(source), inOtherReference = String(name) + u"_";
+  const TextView sourceOfOwn = SourceIn(identity);
   const auto isOwn = [&](TextView tiles) {
-    return tiles == own || (!sourceOfOwn.empty() && SourceIn(tiles) == sourceOfOwn);
+    return tiles == identity || (!sourceOfOwn.empty() && SourceIn(tiles) == sourceOfOwn);
   };
   std::error_code error;
   HRESULT result = S_FALSE;

@@ -31,8 +31,8 @@ rstPixelType Input::TypeWithFractions(const Request& request) const {
 }
 
 const String& Input::OwnNameOf(const String& variable) const {
-  for (const auto& [ofOutput, own] : m_variableNames)
-    if (variable == ofOutput) return own;
+  for (const auto& [ofOutput, ofInput] : m_variableNames)
+    if (variable == ofOutput) return ofInput;
   return variable;
 }
 
@@ -66,8 +66,8 @@ HRESULT Input::ReadNewBlock(const Request& request, const PixelBlock& like, std:
                             ComPtr<PixelBlock>& out, Border border) const {
   // A border may come from an argument, and a wrong number must not exhaust the memory.
   const std::int64_t width = like.Width() + border.Columns(), height = like.Height() + border.Rows();
-  constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
-  if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > most)
+  constexpr std::int64_t mostPixels = std::numeric_limits<std::int32_t>::max();
+  if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > mostPixels)
     return ChainError(E_INVALIDARG, {}, argument, u"The block and the pixels around it are too many.");
   out = PixelBlock::ForReading(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
   return Read(request.WithBorder(border.left, border.above), *out);

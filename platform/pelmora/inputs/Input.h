@@ -24,7 +24,7 @@ struct Request {
   const Raster* output;      // the raster that is read, with its grid, bands and resampling; null if a host names none
   const Grid& grid;          // the grid on which the block is computed: the reader's, otherwise the output's own
 
-  // The same block with more pixels on each side.
+  // Returns the request for this block with more pixels on each side.
   Request WithBorder(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
 
   // Returns a border of this width around the block, without the parts that lie outside the grid.

@@ -30,14 +30,14 @@ struct Tiling {
 };
 
 // Returns about `wanted` of the tiles, at equal distances.
-std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wanted) {
+std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wantedTiles) {
   const auto fit = [](double number, std::int32_t most) {
     return static_cast<std::int32_t>(std::clamp<double>(std::round(number), 1, most));
   };
   const auto [columns, rows] = tiling.count;
-  std::int32_t across = fit(std::sqrt(wanted * columns / rows), columns);
-  const std::int32_t down = fit(wanted / across, rows);
-  across = fit(wanted / down, columns);
+  std::int32_t across = fit(std::sqrt(wantedTiles * columns / rows), columns);
+  const std::int32_t down = fit(wantedTiles / across, rows);
+  across = fit(wantedTiles / down, columns);
   const auto place = [](std::int32_t index, std::int32_t of, std::int32_t count) {
     return static_cast<std::int64_t>((index + 0.5) * count / of);
   };
@@ -77,13 +77,14 @@ HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<dou
 
 // Sorts the tiles by brightness and returns `wanted` of them at equal distances, so that few tiles represent the values
 // of all.
-HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wanted, std::vector<std::int64_t>& out) {
+HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wantedTiles,
+                           std::vector<std::int64_t>& out) {
   std::vector<double> brightness;
   RETURN_IF_FAILED(BrightnessOf(raster, tiling, brightness));
   std::vector<std::int64_t> order(brightness.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {}, [&](std::int64_t tile) { return brightness[static_cast<std::size_t>(tile)]; });
-  const auto count = static_cast<std::size_t>(wanted);
+  const auto count = static_cast<std::size_t>(wantedTiles);
   for (std::size_t i = 0; i < count; ++i) out.push_back(order[(2 * i + 1) * order.size() / (2 * count)]);
   std::ranges::sort(out);  // in the order of the file
   return S_OK;
@@ -112,10 +113,11 @@ HRESULT ChooseParts(const Raster& raster, const Tiling& tiling, std::size_t slic
   const double mostStored = knowsBrightness ? 1 << 23 : 1 << 26, mostComputed = knowsBrightness ? 1 << 21 : 1 << 22;
   constexpr double fewest = 32;
   const double pixels = (about.isComputed ? mostComputed : mostStored) / static_cast<double>(slices);
-  const double wanted = std::max(pixels / static_cast<double>(Area(tiling.tile)), fewest / static_cast<double>(slices));
-  if (knowsBrightness && wanted < static_cast<double>(Area(tiling.count)))
-    return SpreadByBrightness(raster, tiling, wanted, out);
-  out = EvenlySpread(tiling, wanted);
+  const double wantedTiles =
+      std::max(pixels / static_cast<double>(Area(tiling.tile)), fewest / static_cast<double>(slices));
+  if (knowsBrightness && wantedTiles < static_cast<double>(Area(tiling.count)))
+    return SpreadByBrightness(raster, tiling, wantedTiles, out);
+  out = EvenlySpread(tiling, wantedTiles);
   return S_OK;
 }
 
@@ -173,9 +175,10 @@ HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling
 }
 
 std::int64_t CountValid(const PixelBlock& block) {
-  std::int64_t most = 0;
-  for (std::int32_t band = 0; band < block.Bands(); ++band) most = std::max(most, block.Mask(band).CountValidBits());
-  return most;
+  std::int64_t largestCount = 0;
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    largestCount = std::max(largestCount, block.Mask(band).CountValidBits());
+  return largestCount;
 }
 
 // Returns whether all parts can be read in a few seconds.
@@ -187,7 +190,7 @@ bool CanSearch(std::span<const ComPtr<Raster>> slices, const Tiling& tiling) {
 }
 
 // Returns at most `most` of the parts that have valid pixels, at equal distances.
-HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::size_t most,
+HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::size_t mostParts,
                         std::vector<std::int64_t>& out) {
   std::vector<std::int64_t> all(static_cast<std::size_t>(Area(tiling.count)));
   std::iota(all.begin(), all.end(), 0);
@@ -199,7 +202,7 @@ HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& ti
     filled.insert(index % std::ssize(all));
   }));
   const std::vector<std::int64_t> found(filled.begin(), filled.end());
-  const std::size_t count = std::min(most, found.size());
+  const std::size_t count = std::min(mostParts, found.size());
   out.clear();
   for (std::size_t i = 0; i < count; ++i) out.push_back(found[(2 * i + 1) * found.size() / (2 * count)]);
   return S_OK;

@@ -1,5 +1,4 @@
-// Statistics of an input, for functions that adapt to its values: those that its dataset has stored, or those of a
-// sample of its pixels.
+// Statistics of an input, for functions that adapt to its values: stored with its dataset, or computed from a sample.
 #pragma once
 
 #include "platform/host/rasters/BandSummaries.h"
@@ -35,7 +34,7 @@ bool SamplesAllPixels(const Raster& raster);
 // Computes the statistics and a histogram of each band from a sample. With `tails`, the histogram is fine enough
 // between them. `input` must show only the slices that are to be analysed.
 HRESULT SummarizeSample(const Input& input, const std::optional<Tails>& tails, std::vector<BandSummary>& out);
-// Same for the pixels of a block.
+// Computes them from the pixels of a block.
 std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::optional<Tails>& tails);
 
 }  // namespace tovi

@@ -60,11 +60,11 @@ SourceBlocks BlocksOf(const Raster& source, const Request& request) {
     blocks.height = static_cast<std::int32_t>(about.tileSize.x > 0 ? std::max(about.tileSize.y, 1.0) : usualTile);
   }
   if (blocks.width == 0) return blocks;
-  const Grid &own = about.native, &read = request.grid;
-  const double columns = (read.extent.xmin - own.extent.xmin) / own.CellWidth();
-  const double rows = (own.extent.ymax - read.extent.ymax) / own.CellHeight();
+  const Grid &native = about.native, &read = request.grid;
+  const double columns = (read.extent.xmin - native.extent.xmin) / native.CellWidth();
+  const double rows = (native.extent.ymax - read.extent.ymax) / native.CellHeight();
   const auto isSame = [](double a, double b) { return std::fabs(a - b) <= std::fabs(b) * 1e-6; };
-  if (!isSame(read.CellWidth(), own.CellWidth()) || !isSame(read.CellHeight(), own.CellHeight()))
+  if (!isSame(read.CellWidth(), native.CellWidth()) || !isSame(read.CellHeight(), native.CellHeight()))
     return {.areOfSlices = blocks.areOfSlices};
   blocks.column = request.column + std::llround(columns);
   blocks.row = request.row + std::llround(rows);
@@ -197,7 +197,8 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
   SliceDefinition requested;
   if (request.output)
     for (const SliceDefinition::Entry& entry : request.output->view.slices.entries)
-      if (const String& own = input.OwnNameOf(entry.variable); info->cube.Find(own)) requested.entries.push_back({own});
+      if (const String& nameInInput = input.OwnNameOf(entry.variable); info->cube.Find(nameInInput))
+        requested.entries.push_back({nameInInput});
   const std::vector<Slice> first = MatchSlices(info->cube, requested).Slices(1);
   if (first.empty()) return all;
   const CubeVariable& variable = info->cube.variables[first[0].variable];
@@ -211,20 +212,20 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
 }
 
 // Returns the slices of one raster that belong to those of a variable that several rasters share.
-static SeriesAxis AxisForShared(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
+static SeriesAxis AxisForShared(const CubeInfo& cube, const String& ownName, const CubeInfo& shared) {
   SeriesAxis axis;
-  SliceDefinition wanted;
+  SliceDefinition selection;
   for (const CubeDimension& dimension : shared.variables[0].dimensions)
-    wanted.entries.push_back({ownName, dimension.name, dimension.values});
-  axis.slices = Resolve(own, wanted);
+    selection.entries.push_back({ownName, dimension.name, dimension.values});
+  axis.slices = Resolve(cube, selection);
   std::map<std::int32_t, std::size_t> places;  // by the index of the slice
-  for (const Slice& slice : MatchSlices(own, axis.slices).Slices()) places.emplace(slice.index, places.size());
+  for (const Slice& slice : MatchSlices(cube, axis.slices).Slices()) places.emplace(slice.index, places.size());
   axis.values.resize(places.size());
   bool isInOrder = true;
   for (const Slice& slice : MatchSlices(shared, {}).Slices()) {
-    SliceDefinition one = shared.DefinitionOf(slice);
-    for (SliceDefinition::Entry& entry : one.entries) entry.variable = ownName;
-    const std::vector<Slice> found = MatchSlices(own, one).Slices(1);
+    SliceDefinition sharedSlice = shared.DefinitionOf(slice);
+    for (SliceDefinition::Entry& entry : sharedSlice.entries) entry.variable = ownName;
+    const std::vector<Slice> found = MatchSlices(cube, sharedSlice).Slices(1);
     const std::size_t place = found.empty() ? 0 : places[found[0].index];
     isInOrder = isInOrder && place == axis.order.size();
     axis.order.push_back(place);
@@ -301,17 +302,17 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   bool areFiles = true, areOfSlices = true;  // file readers never wait for a thread that needs the budget
   for (const auto& [input, axis] : inputs) {
     const Input series = SeriesOf(input, axis, bands);
-    const SourceBlocks own = BlocksOf(*series.raster, request);
+    const SourceBlocks inputBlocks = BlocksOf(*series.raster, request);
     const std::int64_t numbers = std::ssize(axis.values) * bands;
     SeriesSource& source = sources.emplace_back(SeriesSource{series, input.PixelType(), {}});
-    if (own.areOfSlices) source.slices = SelectedSlices(series.raster->view);
-    if (own.areOfSlices && source.slices.size() != axis.Length()) return E_INVALIDARG;
+    if (inputBlocks.areOfSlices) source.slices = SelectedSlices(series.raster->view);
+    if (inputBlocks.areOfSlices && source.slices.size() != axis.Length()) return E_INVALIDARG;
     seriesBytes += numbers * static_cast<std::int64_t>(PixelSize(series.PixelType()));
-    pixelBytes +=
-        numbers * static_cast<std::int64_t>(PixelSize(own.areOfSlices ? input.PixelType() : series.PixelType()));
-    if (blocks.width == 0) blocks = own;
-    areFiles = areFiles && own.width > 0 && !own.areOfSlices;
-    areOfSlices = areOfSlices && own.areOfSlices;
+    pixelBytes += numbers * static_cast<std::int64_t>(
+                                PixelSize(inputBlocks.areOfSlices ? input.PixelType() : series.PixelType()));
+    if (blocks.width == 0) blocks = inputBlocks;
+    areFiles = areFiles && inputBlocks.width > 0 && !inputBlocks.areOfSlices;
+    areOfSlices = areOfSlices && inputBlocks.areOfSlices;
   }
   const std::int64_t mostFreeBytes = MostFreeBytes();
   if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part reads all slices, often from as many files

@@ -48,11 +48,11 @@ std::vector<String> LabelsOfBands(const Raster& raster);
 // means are invisible.
 bool IsImage(const Raster& raster);
 
-// Whether a band contains the opacity of the others, instead of an image.
+// Whether a band contains the opacity of the other bands, instead of an image.
 bool IsOpacity(const Raster& raster, std::int32_t band);
 std::int32_t FindOpacity(const Raster& raster);  // noBand if there is no such band, or no other band
 
-// The first band that shows different parts of the spectrum in two rasters, as is possible for those of two satellites.
+// The first band that shows different parts of the spectrum in two rasters, for example of two satellites.
 struct SpectralDifference {
   std::int32_t band = noBand;
   String one, other;  // for messages: "near infrared", "665 nm"

@@ -48,9 +48,9 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
         continue;
       }
       end = std::min(column + 7 - inByte, area.lastColumn);
-      const int wanted = 0xFF >> inByte & 0xFF << (7 - inByte - (end - column));
+      const int bitsOfPixels = 0xFF >> inByte & 0xFF << (7 - inByte - (end - column));
       const Edge edge{pixel >> 3, validAt(pixel >> 3)};
-      if ((edge.valid & wanted) == wanted) continue;
+      if ((edge.valid & bitsOfPixels) == bitsOfPixels) continue;
       if (column < m_holes.firstColumn) {
         m_holes.firstColumn = column;
         m_edges[0] = edge;

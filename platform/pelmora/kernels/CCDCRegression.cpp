@@ -78,10 +78,10 @@ Eigen::MatrixXd DifferencesOf(const Eigen::MatrixXd& columns) {
 Eigen::RowVectorXd SmallestStepOf(const Eigen::MatrixXd& steps) {
   Eigen::RowVectorXd units(steps.cols());
   for (Eigen::Index b = 0; b < steps.cols(); ++b) {
-    double least = std::numeric_limits<double>::infinity();
+    double smallest = std::numeric_limits<double>::infinity();
     for (const double step : steps.col(b))
-      if (step != 0) least = std::min(least, std::fabs(step));
-    units[b] = std::isfinite(least) ? least : 0;
+      if (step != 0) smallest = std::min(smallest, std::fabs(step));
+    units[b] = std::isfinite(smallest) ? smallest : 0;
   }
   return units;
 }
@@ -236,11 +236,11 @@ class Observations {
   // Returns how much an additional term would explain of a model's errors. The term is 1 for `count` observations;
   // `sum` is the sum of their errors, and `at` the sum of their terms in the model.
   double GainOf(const Model& model, const Eigen::RowVectorXd& sum, const Eigen::RowVectorXd& at, double count) const {
-    const double freedom = model.Freedom() - 1, own = count - Uncertainty(model, at);
-    if (freedom < 1 || own < 1e-6 * count) return 0;
+    const double freedom = model.Freedom() - 1, remaining = count - Uncertainty(model, at);
+    if (freedom < 1 || remaining < 1e-6 * count) return 0;
     double gain = 0;
     for (Eigen::Index b = 0; b < sum.size(); ++b) {
-      const double explained = sum[b] * sum[b] / own;
+      const double explained = sum[b] * sum[b] / remaining;
       const double left = std::max(model.squaredError[b] - explained, freedom * m_noise[b] * m_noise[b]);
       gain += Gain(left + explained, left, 1, freedom);
     }
@@ -249,12 +249,12 @@ class Observations {
   // Returns the observation without which the model would fit much better, as an index into the model's observations;
   // their number if there is none.
   std::size_t FindOutlier(const Model& model) const {
-    double most = m_outlierLimit;
+    double largestGain = m_outlierLimit;
     std::size_t outlier = model.observations.size();
     for (std::size_t i = 0; i < model.observations.size(); ++i) {
       const int at = model.observations[i];
-      if (const double gain = GainOf(model, Residuals(model, at), m_terms.row(at), 1); gain > most) {
-        most = gain;
+      if (const double gain = GainOf(model, Residuals(model, at), m_terms.row(at), 1); gain > largestGain) {
+        largestGain = gain;
         outlier = i;
       }
     }
@@ -265,14 +265,14 @@ class Observations {
   std::size_t FindStep(const Model& model, std::size_t margin) const {
     const std::size_t count = model.observations.size();
     Eigen::RowVectorXd sum = Eigen::RowVectorXd::Zero(m_values.cols()), at = Eigen::RowVectorXd::Zero(terms);
-    double most = LimitOfBest(static_cast<double>(count), Bands());
+    double largestGain = LimitOfBest(static_cast<double>(count), Bands());
     std::size_t step = 0;
     for (std::size_t i = count - 1; i >= margin; --i) {
       sum += Residuals(model, model.observations[i]);
       at += m_terms.row(model.observations[i]);
       if (count - i < margin) continue;
-      if (const double gain = GainOf(model, sum, at, static_cast<double>(count - i)); gain > most) {
-        most = gain;
+      if (const double gain = GainOf(model, sum, at, static_cast<double>(count - i)); gain > largestGain) {
+        largestGain = gain;
         step = i;
       }
     }
@@ -307,19 +307,19 @@ class Observations {
       Piece& last = pieces.back();
       Selection both = last.model.observations;
       both.insert(both.end(), piece.model.observations.begin(), piece.model.observations.end());
-      if (Model one = Fit(std::move(both)); FitsAsWell(one, last.model, piece.model)) {
-        last = {last.first, piece.end, std::move(one)};
+      if (Model joint = Fit(std::move(both)); FitsAsWell(joint, last.model, piece.model)) {
+        last = {last.first, piece.end, std::move(joint)};
         return;
       }
     }
     pieces.push_back(std::move(piece));
   }
-  bool FitsAsWell(const Model& one, const Model& before, const Model& after) const {
-    const double freedom = std::max(1.0, static_cast<double>(one.observations.size()) - before.used - after.used);
-    const double more = std::max(1, before.used + after.used - one.used);
+  bool FitsAsWell(const Model& joint, const Model& before, const Model& after) const {
+    const double freedom = std::max(1.0, static_cast<double>(joint.observations.size()) - before.used - after.used);
+    const double more = std::max(1, before.used + after.used - joint.used);
     const Eigen::RowVectorXd apart = (before.squaredError + after.squaredError).cwiseMax(freedom * m_noise.cwiseAbs2());
     double gain = 0;
-    for (Eigen::Index b = 0; b < apart.size(); ++b) gain += Gain(one.squaredError[b], apart[b], more, freedom);
+    for (Eigen::Index b = 0; b < apart.size(); ++b) gain += Gain(joint.squaredError[b], apart[b], more, freedom);
     return gain <= LimitOfBest(Count(), more * Bands());
   }
 

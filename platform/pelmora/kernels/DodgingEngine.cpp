@@ -126,15 +126,15 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     return found == m_tones.end() ? Tones() : found->second;
   }
 
-  void Balance(PixelBlock& block, std::int32_t band, Tone own, Tone target) const {
-    const double factor = own.deviation == 0 ? 1 : target.deviation / own.deviation;
+  void Balance(PixelBlock& block, std::int32_t band, Tone measured, Tone target) const {
+    const double factor = measured.deviation == 0 ? 1 : target.deviation / measured.deviation;
     const PixelRange range = QueryMinMax(block.Type());
     const double span = range.high - range.low;
     double values[pixelsPerRun];
     for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
       const std::span run(values, static_cast<std::size_t>(std::min(pixelsPerRun, block.Count() - first)));
       LoadPixels(block, band, first, std::ssize(run), values);
-      for (double& value : run) value = (value - own.mean) * factor + target.mean;
+      for (double& value : run) value = (value - measured.mean) * factor + target.mean;
       if (m_sigmoidLevel > 0 && IsInteger(block.Type()))
         for (double& value : run)
           value = range.low + span * Sigmoid(std::clamp((value - range.low) / span, 0.0, 1.0), m_sigmoidLevel);

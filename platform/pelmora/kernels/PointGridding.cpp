@@ -52,7 +52,7 @@ struct RowOfPixels {
 };
 
 // The weight is the squared distance of the nearest point so far.
-ALSO_FOR_AVX2 void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double) {
+ALSO_FOR_AVX2 void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double /*reach*/) {
   const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
   double* const __restrict values = row.values, * const __restrict weights = row.weights;
   for (std::int32_t i = 0; i < row.count; ++i) {
@@ -135,10 +135,10 @@ class TileGridding {
     BitMask mask = out.Mask(0);
     for (std::int32_t row = 0; row < m_tile.height; ++row) {
       const std::int64_t first = std::int64_t{m_tile.top + row} * out.Width() + m_tile.left;
-      const std::size_t own = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width);
+      const std::size_t firstInTile = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width);
       for (std::int32_t i = 0; i < m_tile.width; ++i)
-        if (m_isValid[own + static_cast<std::size_t>(i)]) mask.SetValid(first + i);
-      StorePixels(&m_values[own], out, 0, first, m_tile.width, tovi::Store::RoundClamp);
+        if (m_isValid[firstInTile + static_cast<std::size_t>(i)]) mask.SetValid(first + i);
+      StorePixels(&m_values[firstInTile], out, 0, first, m_tile.width, tovi::Store::RoundClamp);
     }
   }
 

@@ -373,7 +373,7 @@ class MedianCounts {
   std::int32_t m_total = 0;
 };
 
-// The same with the highest score of each group, which is used to find the most or the least frequent value.
+// Counts values, and stores the highest score of each group, to find the most or the least frequent value.
 class ScoredCounts {
  public:
   ScoredCounts(toviFocalStatistic statistic, std::size_t places)

@@ -33,7 +33,7 @@ struct BandWavelengths {
 // E_FAIL if the bands have no wavelengths.
 HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out);
 
-// The same, for hosts. Missing lists are null; `sensor` is the sensor's name, and `unit` is 1 for nanometres.
+// QueryWavelengths for hosts. Missing lists are null; `sensor` is the sensor's name, and `unit` is 1 for nanometres.
 struct IRasterWavelengths : Interface<> {
   static constexpr GUID iid = "815DEA49-9B8D-45FB-9962-9EC89C5246E1"_guid;
   virtual HRESULT QueryWavelengths(IRaster* raster, BSTR* sensor, IDoubleArray** minimums, IDoubleArray** maximums,

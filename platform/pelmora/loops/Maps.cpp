@@ -22,8 +22,8 @@ class OperandBlocks {
         m_owned.push_back(constant);
         operand.block = constant;
       } else if (isFree && Fits(operand, request, out, bands)) {
-        const ComPtr<PixelBlock> own(&out);
-        const SharedRead read(own);
+        const ComPtr<PixelBlock> output(&out);
+        const SharedRead read(output);
         RETURN_IF_FAILED(operand.input->Read(request, out));
         operand.block = m_owned.emplace_back(read.Pixels());
         isFree = operand.block != &out;

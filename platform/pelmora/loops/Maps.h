@@ -218,7 +218,7 @@ template <class T = double, class Formula>
 HRESULT MapSpectra(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                    const Formula& formula) {
   return MapRunsAcrossBands<T>(operands, request, out, out.Bands(), rule, [&](const Run<T>& run) {
-    Formula own = formula;
+    Formula copy = formula;
     BitMask mask = run.mask;
     std::vector<T> buffer(static_cast<std::size_t>(run.inputs + run.outputs));
     T *const values = buffer.data(), *const results = values + run.inputs;
@@ -226,7 +226,7 @@ HRESULT MapSpectra(const Operands& operands, const Request& request, PixelBlock&
       if (!mask.IsValid(run.first + i)) continue;
       for (std::int32_t k = 0; k < run.inputs; ++k) values[k] = run.In(k)[i];
       std::fill_n(results, run.outputs, T{0});
-      if (!own(std::span<const T>(values, results), std::span<T>(results, results + run.outputs)))
+      if (!copy(std::span<const T>(values, results), std::span<T>(results, results + run.outputs)))
         mask.SetInvalid(run.first + i);
       for (std::int32_t k = 0; k < run.outputs; ++k) run.Out(k)[i] = results[k];
     }

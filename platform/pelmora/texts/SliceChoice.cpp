@@ -14,11 +14,11 @@ static std::vector<String> ValueNames(const CubeDimension& dimension) {
 
 // Lists the values. If there are many, only the first ones and the last one.
 static std::string ValuesOf(const CubeDimension& dimension) {
-  constexpr std::size_t most = 10, first = 3;
+  constexpr std::size_t mostShown = 10, first = 3;
   const std::size_t count = dimension.values.size();
   std::vector<std::string> values;
   for (std::size_t i = 0; i < count; ++i)
-    if (count <= most || i < first || i + 1 == count) values.push_back(ShownValue(dimension, dimension.values[i]));
+    if (count <= mostShown || i < first || i + 1 == count) values.push_back(ShownValue(dimension, dimension.values[i]));
     else if (i == first) values.push_back("…");
   return JoinNames(values);
 }

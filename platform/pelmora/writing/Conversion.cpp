@@ -96,8 +96,8 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
   ComPtr<Raster> first, second;
   RETURN_IF_FAILED(OpenNative(original, first));
   RETURN_IF_FAILED(OpenNative(copy, second));
-  const Grid &own = first->view.grid, &other = second->view.grid;
-  if (own.columns != other.columns || own.rows != other.rows || first->BandCount() > second->BandCount())
+  const Grid &grid = first->view.grid, &other = second->view.grid;
+  if (grid.columns != other.columns || grid.rows != other.rows || first->BandCount() > second->BandCount())
     return S_FALSE;
   second = second->WithBands(ListOf(first->BandCount(), std::identity()));
   const rstPixelType type = first->view.pixelType;

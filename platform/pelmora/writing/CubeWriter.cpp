@@ -38,11 +38,12 @@ using Dimension = std::shared_ptr<GDALDimension>;
 // would be a group, or control characters, must not be longer than 256 bytes, and must begin with a letter, a digit or
 // "_".
 std::string NameInFile(TextView name) {
-  constexpr std::size_t most = 200;  // leaves room for a suffix
+  constexpr std::size_t longestName = 200;  // leaves room for a suffix
   std::string plain = ToUtf8(Trim(name));
   std::ranges::replace_if(
       plain, [](unsigned char c) { return c == '/' || std::iscntrl(c); }, '_');
-  if (plain.size() > most) plain = ToUtf8(FromUtf8(plain).substr(0, most / 3));  // UTF-8 needs up to 3 bytes
+  if (plain.size() > longestName)
+    plain = ToUtf8(FromUtf8(plain).substr(0, longestName / 3));  // UTF-8 needs up to 3 bytes
   const auto first = static_cast<unsigned char>(plain.empty() ? '*' : plain[0]);
   return std::isalnum(first) || first == '_' || first >= 0x80 ? plain : "variable" + (plain == "*" ? "" : "_" + plain);
 }
@@ -101,8 +102,8 @@ struct Layer {
 // written as it is in the file.
 Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWindow& window, const NoDataRules& rules) {
   Layer layer{.source = raster.Copy(), .window = window};
-  const auto isOwn = [&](const Raster& own) {
-    const ComPtr<MultidimensionalInfo> slices = own.Slices();
+  const auto isOwn = [&](const Raster& stored) {
+    const ComPtr<MultidimensionalInfo> slices = stored.Slices();
     if (!slices) return variable.dimensions.empty();
     const CubeVariable* const found = slices->cube.Find(variable.name);
     return found && std::ranges::all_of(variable.dimensions, [&](const CubeDimension& dimension) {
@@ -110,18 +111,18 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
              return sameDimension && sameDimension->name == dimension.name;
            });
   };
-  if (const ComPtr<Raster> own =
+  if (const ComPtr<Raster> stored =
           window.width == 0 && !raster.view.slicesAreFixed ? OpenVariableRaster(raster, variable.name) : nullptr;
-      own && isOwn(*own))
-    layer.source = own;
+      stored && isOwn(*stored))
+    layer.source = stored;
   if (!raster.view.slicesAreFixed) layer.source->view.slices = {.entries = {{.variable = variable.name}}};
   const RasterView& shown = layer.source->view;
   layer.grid = WindowOf(shown.grid, window);
   // GDAL has no type for the format's signed bytes.
   const NarrowType narrow = shown.CommonNarrowType();
   const bool fitsSums = rules.fitSums && narrow.lacks == TypeLimitation::Range;
-  const rstPixelType own = fitsSums ? narrow.type : shown.pixelType;
-  layer.type = rules.needWiderType || own == rstS8 ? WiderIntegerType(own) : own;
+  const rstPixelType type = fitsSums ? narrow.type : shown.pixelType;
+  layer.type = rules.needWiderType || type == rstS8 ? WiderIntegerType(type) : type;
   layer.computed = fitsSums ? shown.pixelType : layer.type;
   layer.unusedValues = FreeNumbers(layer.type);
   const auto [low, high] = QueryMinMax(layer.type);
@@ -453,8 +454,8 @@ class CubeWriter {
     return name;
   }
 
-  Dimension CreateDimension(const std::string& wanted, const char* type, std::size_t size) {
-    const std::string name = FreeName(wanted);
+  Dimension CreateDimension(const std::string& wantedName, const char* type, std::size_t size) {
+    const std::string name = FreeName(wantedName);
     Dimension dimension = m_root->CreateDimension(name, type, "", size);
     if (!dimension) Fail();
     return dimension;
@@ -546,23 +547,24 @@ class CubeWriter {
   }
 
   // Variables share a dimension if its values are the same.
-  Dimension DimensionOf(const CubeDimension& wanted) {
-    const bool isTime = wanted.IsTime() && !wanted.IsRecurring();
-    String shown = wanted.name;
-    if (isTime && EqualNoCase(shown, c_name_StdTime)) shown = wanted.properties.Text(c_name_MdInfo_Dimension_Alias);
+  Dimension DimensionOf(const CubeDimension& cubeDimension) {
+    const bool isTime = cubeDimension.IsTime() && !cubeDimension.IsRecurring();
+    String shown = cubeDimension.name;
+    if (isTime && EqualNoCase(shown, c_name_StdTime))
+      shown = cubeDimension.properties.Text(c_name_MdInfo_Dimension_Alias);
     if (shown.empty()) shown = u"time";
     for (const auto& [known, values, ofName] : m_dimensions)
-      if (ofName == shown && values == wanted.values) return known;
+      if (ofName == shown && values == cubeDimension.values) return known;
     const Dimension dimension =
-        CreateDimension(NameInFile(shown), isTime ? GDAL_DIM_TYPE_TEMPORAL : "", wanted.values.size());
+        CreateDimension(NameInFile(shown), isTime ? GDAL_DIM_TYPE_TEMPORAL : "", cubeDimension.values.size());
     const std::string name = dimension->GetName();
-    m_dimensions.push_back({dimension, wanted.values, shown});
+    m_dimensions.push_back({dimension, cubeDimension.values, shown});
 
     const Array array = CreateArray(name, {dimension}, GDT_Float64);
-    PutAttributes(wanted.properties.Set(), *array);
-    const std::optional<SourceTime> scale = isTime ? UsableSourceTime(wanted) : std::nullopt;
-    const String unit = wanted.properties.Text(c_name_MdInfo_Dimension_Unit);
-    String calendar = wanted.properties.Text(u"calendar");
+    PutAttributes(cubeDimension.properties.Set(), *array);
+    const std::optional<SourceTime> scale = isTime ? UsableSourceTime(cubeDimension) : std::nullopt;
+    const String unit = cubeDimension.properties.Text(c_name_MdInfo_Dimension_Unit);
+    String calendar = cubeDimension.properties.Text(u"calendar");
     if (isTime && !scale) {
       array->SetUnit(ToUtf8(unitOfStdTime));
       calendar = u"proleptic_gregorian";
@@ -577,19 +579,19 @@ class CubeWriter {
       return scale ? scale->FromPeriod(value) : std::isnan(value.centre) ? PositionOf(value) : value.centre;
     };
     std::vector<double> positions, bounds;
-    for (const DimensionValue& value : wanted.values) {
+    for (const DimensionValue& value : cubeDimension.values) {
       positions.push_back(centreOf(value));
       bounds.push_back(numberOf(value.start));
       bounds.push_back(numberOf(value.end));
     }
     WriteAll(array, positions);
-    if (wanted.IsRecurring()) {  // other programs would treat the type of season as a bound
-      PutNumbers(*array, "Recurring", {wanted.values.front().start});
+    if (cubeDimension.IsRecurring()) {  // other programs would treat the type of season as a bound
+      PutNumbers(*array, "Recurring", {cubeDimension.values.front().start});
       return dimension;
     }
-    if (!wanted.HasRanges()) return dimension;
+    if (!cubeDimension.HasRanges()) return dimension;
     if (!m_boundsDimension) m_boundsDimension = m_root->CreateDimension("bnds", "", "", 2);
-    const bool isClimatology = !wanted.properties.Text(u"climatology").empty();
+    const bool isClimatology = !cubeDimension.properties.Text(u"climatology").empty();
     PutText(*array, isClimatology ? "climatology" : "bounds", name + "_bnds");
     WriteAll(CreateArray(name + "_bnds", {dimension, m_boundsDimension}, GDT_Float64), bounds);
     return dimension;

@@ -66,10 +66,11 @@ constexpr ColourEntry withoutAlpha = MakeEntry(255, 255, 255, 0), withAlpha = Ma
 
 // Whether the colormap has the wanted colours in these channels. Ignores colours that are fully transparent.
 static bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted, ColourEntry parts) {
-  const ColourTable found(colormap), own(wanted);
-  for (std::int64_t value = own.first; value < own.first + std::ssize(own.colours); ++value)
+  const ColourTable found(colormap), wantedTable(wanted);
+  for (std::int64_t value = wantedTable.first; value < wantedTable.first + std::ssize(wantedTable.colours); ++value)
     // In files, the colour of NoData becomes transparent, even if it was opaque.
-    if (const ColourEntry colour = own.At(value), compared = AlphaOf(colour) == 255 ? parts & withoutAlpha : parts;
+    if (const ColourEntry colour = wantedTable.At(value),
+        compared = AlphaOf(colour) == 255 ? parts & withoutAlpha : parts;
         AlphaOf(colour) > 0 && ((colour ^ found.At(value)) & compared))
       return false;
   return true;
@@ -113,9 +114,10 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   std::vector<Finding> lost;
   const auto isPacked = [&](std::int32_t band) { return DeclaredPacking(m_raster, band).IsReal(); };
   const auto hasScale = [&](std::int32_t band) {
-    const Packing kept = DeclaredPacking(*found, band), own = DeclaredPacking(m_raster, band);
+    const Packing kept = DeclaredPacking(*found, band), original = DeclaredPacking(m_raster, band);
     const auto isNear = [](double a, double b) { return static_cast<float>(a) == static_cast<float>(b); };
-    return isNear(kept.scale, own.scale) && isNear(kept.offset, own.offset);  // some formats lose the last digit
+    return isNear(kept.scale, original.scale) &&
+           isNear(kept.offset, original.offset);  // some formats lose the last digit
   };
   for (std::int32_t band = 0; band < m_raster.BandCount() && lost.empty(); ++band)
     if (isPacked(band) && (m_format.IsText() || !hasScale(band))) lost.push_back(Finding::LostScale);

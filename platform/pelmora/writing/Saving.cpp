@@ -107,7 +107,7 @@ HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed,
   const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
     auto part = std::make_shared<WrittenPixels::Part>(pixels.Prepare(block));
     // Another thread may write the part, but its memory must be released by this one.
-    return [&, column, row, part, own = part->pixels] {
+    return [&, column, row, part, pixelsOfThread = part->pixels] {
       pixels.Write(column, row, std::move(*part));
       done += static_cast<double>(block.Count());
       if (options.showProgress) options.showProgress(done / total);
@@ -230,21 +230,21 @@ HRESULT SaveChain(const Raster& raster, TextView path) {
 
 }  // namespace
 
-HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& options) {
+HRESULT SaveRaster(const Raster& original, TextView path, const SaveOptions& options) {
   ClearErrors();
   const GdalUse gdal{GdalUse::IfStillRunning()};
   if (!gdal) return E_CANCELLED;
   return Guard([&]() -> HRESULT {
     try {
-      if (IsFunctionDatasetFile(path)) return SaveChain(given, path);
-      ComPtr<Raster> copy = given.Copy();
+      if (IsFunctionDatasetFile(path)) return SaveChain(original, path);
+      ComPtr<Raster> copy = original.Copy();
       // A user who looks at a map, or at a part of it, expects to save the same.
-      if (given.view.usesDefaultMethod && options.window.width == 0 && given.ShowsWholeDataset())
+      if (original.view.usesDefaultMethod && options.window.width == 0 && original.ShowsWholeDataset())
         ShowSensorPixels(path, copy->view);
       const std::string target = ToNative(path);
       const FileFormat format(options.format, target);
       if (format.IsPicture()) copy = copy->WithBands(Picture::BandsOf(*copy, format, options.hasChosenType));
-      if (copy->BandCount() < given.BandCount() && options.report) options.report(Finding::LostBands);
+      if (copy->BandCount() < original.BandCount() && options.report) options.report(Finding::LostBands);
       const Raster& raster = *copy;
       rstPixelType type = raster.view.pixelType;
       CheckTarget(target, format, type);

@@ -77,11 +77,11 @@ class Validity {
 
   Capabilities m_supported;
   bool m_isInteger;
-  bool m_keepsMasks = false;       // even though there is a NoData value
-  std::optional<double> m_first;   // the initial value of invalid pixels
-  std::optional<double> m_noData;  // their current value
-  bool m_isOwn = false;            // it is the raster's own, and declared even if no pixel has it
-  bool m_gaveUpFirst = false;      // because a valid pixel had it
+  bool m_keepsMasks = false;              // even though there is a NoData value
+  std::optional<double> m_initialNoData;  // the initial value of invalid pixels
+  std::optional<double> m_noData;         // their current value
+  bool m_isOwn = false;                   // it is the raster's own, and declared even if no pixel has it
+  bool m_hasReplacedInitial = false;      // because a valid pixel had it
   bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false;
   std::vector<Part> m_parts;
 };
