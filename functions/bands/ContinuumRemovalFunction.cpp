@@ -69,7 +69,7 @@ constexpr FunctionClass about{
     .description = u"Continuum Removal Function",
     .help = u"Removes the continuum of each spectrum, to compare its absorption.",
     .acceptsBareRaster = true,
-    .streamVersions = {{21, 1}},
+    .streamVersions = {{.fromDocument = 21}},
 };
 
 const FunctionEntry<about, Args, ContinuumRemovalFunction> entry(

@@ -120,7 +120,7 @@ constexpr FunctionClass about{
         u"disturbance and recovery method.",
     .help = u"Finds lasting changes in a yearly time series (LandTrendr).",
     .documentVersion = 11,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
     .droppedProperties = bandDescriptions,
 };
 

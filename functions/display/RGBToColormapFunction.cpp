@@ -63,7 +63,7 @@ constexpr FunctionClass about{
     .help = u"Converts an RGB image to one band with a colour table.",
     .documentVersion = 5,
     .droppedProperties = bandDescriptions,
-    .dataType = c_value_Thematic,
+    .dataTypeProperty = c_value_Thematic,
     .reads = Reads::StoredValues,
     .isListedForUsers = false,
 };

@@ -241,7 +241,7 @@ constexpr FunctionClass about{
     .description = u"Interpolates variable value for a given dimensional definition.",
     .help = u"Interpolates a multidimensional raster to other times or depths.",
     .documentVersion = 11,
-    .dataType = c_value_Scientific,
+    .dataTypeProperty = c_value_Scientific,
 };
 
 using InterpolatingObject = FunctionObject<InterpolateRasterByDimensionFunction, IInterpolatesSlices>;

@@ -90,7 +90,7 @@ constexpr FunctionClass about{
     .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
     .help = u"Removes the effect of slopes on the backscatter of Sentinel-1 images.",
     .documentVersion = 11,
-    .streamVersions = {{6, 1}},
+    .streamVersions = {{.fromDocument = 6}},
 };
 
 const FunctionEntry<about, Args, RadarObject<TerrainFlattenFunction>> entry(

@@ -197,7 +197,7 @@ constexpr FunctionClass about{
     .description = u"Applies mean shift segmentation.",
     .help = u"Segments an image into regions of similar colour (mean shift).",
     .documentVersion = 6,
-    .dataType = c_value_Thematic,
+    .dataTypeProperty = c_value_Thematic,
     .keyProperties = isSegmented,
     .pixelType = rstU8,
     .workingBlockSize = {tileSide, tileSide},

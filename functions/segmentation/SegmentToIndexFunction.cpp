@@ -91,7 +91,7 @@ constexpr FunctionClass about{
     .help = u"Numbers the segments of a segmented image.",
     .documentVersion = 6,
     .droppedProperties = droppedProperties,
-    .dataType = c_value_Thematic,
+    .dataTypeProperty = c_value_Thematic,
     .workingBlockSize = {1024, 512},
     .worksByBlock = true,
     .reads = Reads::StoredValues,

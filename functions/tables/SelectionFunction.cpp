@@ -225,7 +225,7 @@ constexpr FunctionClass about{
     .description = u"Selects pixels matching a given list of values. ",
     .help = u"Selects pixels by value, or by a query on the attribute table.",
     .documentVersion = 5,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
     .droppedProperties = droppedProperties,
     .isListedForUsers = false,
 };

@@ -103,7 +103,7 @@ constexpr FunctionClass about{
     .help = u"Hillshade: shades heights (elevation, a DEM) as if lit by the sun.",
     .arguments = IHillshadeFunctionArguments::iid,
     .droppedProperties = bandDescriptions,
-    .dataType = c_value_Processed,
+    .dataTypeProperty = c_value_Processed,
     .pixelType = rstU8,
 };
 

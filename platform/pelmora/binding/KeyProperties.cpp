@@ -49,7 +49,7 @@ void KeyProperties::PutStated(std::int32_t band, BandFacts& facts) const {
 KeyProperties BasicFunction::ClassKeyProperties() const {
   KeyProperties properties;
   NamedValues& ofRaster = properties.own[wholeRaster];
-  if (m_about.dataType) ofRaster.Put(c_name_DataType, Variant(m_about.dataType));
+  if (m_about.dataTypeProperty) ofRaster.Put(c_name_DataType, Variant(m_about.dataTypeProperty));
   for (const auto& [name, text] : m_about.keyProperties) ofRaster.Put(name, text ? Variant(text) : Variant(true));
   return properties;
 }
