@@ -34,7 +34,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
       return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
     m_wavelengths = CentralWavelengths(wavelengths);
     m_badBands = BadBandsOf(*m_input.raster);
-    RETURN_IF_FAILED(Unpack(binding, Formula::IgnoresCommonScale, m_input.BandCount(), m_input));
+    RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, m_input.BandCount(), m_input));
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32});
   }
 

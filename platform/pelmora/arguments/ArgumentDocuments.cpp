@@ -161,7 +161,7 @@ static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& 
   if (Failed(result)) ClearErrors();
   if (result != S_OK) out = ReadObjectOfClass(row, json);
   if (IsEmpty(out)) {
-    if (!isBlank && !MeansUnset(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
+    if (!isBlank && !MeansUnset(row, json)) return ChainError(E_INVALIDARG, owner, row.name, ExplainRefusal(row, json));
     out = json;
   }
   // Lists in texts stay texts, because some functions count the bands in them from 1, and those in other lists from 0.

@@ -619,7 +619,7 @@ bool Allows(const ArgumentRow& row, double number) {
   return number >= row.low && number <= row.high;
 }
 
-const char16_t* FormOf(const ArgumentRow& row) {
+const char16_t* JsonExampleOf(const ArgumentRow& row) {
   if (row.form) return row.form;
   const TextView objectClass = row.objectClass                        ? row.objectClass
                                : row.kind == ArgumentKind::RasterInfo ? u"RasterInfo"
@@ -680,9 +680,9 @@ String DefaultOf(const ArgumentRow& row) {
   return isNumber && Allows(row, row.fallback) ? NumberToText(row.fallback) : String();
 }
 
-String Expected(const ArgumentRow& row) {
+String DescribeAcceptedValues(const ArgumentRow& row) {
   const auto withForm = [&](const char16_t* what) {
-    const char16_t* form = FormOf(row);
+    const char16_t* form = JsonExampleOf(row);
     return String(what) + (form ? u": '" + String(form) + u"'" : String());
   };
   switch (row.kind) {
@@ -721,7 +721,7 @@ String Expected(const ArgumentRow& row) {
   return {};
 }
 
-String Refusal(const ArgumentRow& row, const VARIANT& written) {
+String ExplainRefusal(const ArgumentRow& row, const VARIANT& written) {
   constexpr std::size_t longest = 60;
   String text;
   if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
@@ -733,7 +733,7 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   const String meant = MostSimilarName(row, text);
   const bool isFunction = row.kind == ArgumentKind::Raster && text.starts_with(u'{');
   return (text.empty() ? u"An empty text" : text) + u" is not allowed. " +
-         (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + Expected(row) +
+         (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + DescribeAcceptedValues(row) +
          (isFunction ? uR"(, or a function: '{"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "a.tif"}}')"
                      : u"") +
          u".";
@@ -744,10 +744,10 @@ String WhyRefused(const BasicFunctionArguments& arguments, std::span<const Argum
   for (const ArgumentRow& row : functionRows.empty() ? arguments.About().rows : functionRows) {
     if (View(row.name) != View(name)) continue;
     const Variant value = arguments.ValueOf(row);
-    if (IsEmpty(value) && code == E_INVALIDARG) return u"It is missing. It takes " + Expected(row) + u".";
+    if (IsEmpty(value) && code == E_INVALIDARG) return u"It is missing. It takes " + DescribeAcceptedValues(row) + u".";
     double number = 0;
     if (TakesNumber(row) && (value.vt == VT_BSTR || (To(value, number) && !Allows(row, number))))
-      return Refusal(row, value);
+      return ExplainRefusal(row, value);
   }
   return {};
 }

@@ -1,5 +1,6 @@
 // Converts what users write for an argument, as a text or in JSON, to the value that the argument needs. All rules
-// follow from the argument's row. A new kind of argument needs a case in `ReadArgument` and one in `Expected`.
+// follow from the argument's row. A new kind of argument needs a case in `ReadArgument` and one in
+// `DescribeAcceptedValues`.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
@@ -14,9 +15,9 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
                      Variant& out);
 
 // Describes the accepted values for users: "a number from 0 to 360", "one of Degree (1), PercentRise (2)".
-String Expected(const ArgumentRow& row);
+String DescribeAcceptedValues(const ArgumentRow& row);
 // Returns an example of the object's JSON, as users write it; null if there is none.
-const char16_t* FormOf(const ArgumentRow& row);
+const char16_t* JsonExampleOf(const ArgumentRow& row);
 // Returns the help of the row or, if it has none, the common help for the argument's name. Empty if there is neither.
 const char16_t* HelpOf(const ArgumentRow& row);
 // Describes the members of a raster's description in JSON.
@@ -26,7 +27,7 @@ bool IsNeeded(const ArgumentRow& row);
 // Returns the default as a user would write it; empty if there is none.
 String DefaultOf(const ArgumentRow& row);
 // Returns a message like "4500 is not allowed. It takes a number from -90 to 90."
-String Refusal(const ArgumentRow& row, const VARIANT& written);
+String ExplainRefusal(const ArgumentRow& row, const VARIANT& written);
 
 // Returns a message for an argument that a function rejects with a code: what it accepts, if it is missing or has a
 // text or number that its row does not allow. Empty for other values, and if the code is more specific. `functionRows`

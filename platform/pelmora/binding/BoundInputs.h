@@ -18,10 +18,10 @@ struct OpenOptions {
 };
 
 // Returns whether the predicate is true for any band of the rasters.
-template <class Is>
-bool AnyBand(std::span<const ComPtr<Raster>> rasters, const Is& is) {
-  return std::ranges::any_of(rasters,
-                             [&](const ComPtr<Raster>& raster) { return std::ranges::any_of(raster->view.bands, is); });
+template <class Predicate>
+bool AnyBand(std::span<const ComPtr<Raster>> rasters, const Predicate& predicate) {
+  const auto hasBand = [&](const ComPtr<Raster>& raster) { return std::ranges::any_of(raster->view.bands, predicate); };
+  return std::ranges::any_of(rasters, hasBand);
 }
 
 // How several inputs are resampled to one grid.

@@ -90,7 +90,7 @@ static void StateNoPacking(Binding& binding, std::int32_t bands) {
   for (std::int32_t band = 0; band < bands; ++band) binding.State(band, &BandFacts::packing, Packing());
 }
 
-HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input) {
+HRESULT UnpackInput(Binding& binding, Formula formula, std::int32_t outputBands, Input& input) {
   const std::vector<Packing> packings = PackingsOf(*input.raster);
   if (!packings.empty()) {
     StateNoPacking(binding, outputBands);

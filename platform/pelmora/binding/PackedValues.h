@@ -13,7 +13,7 @@ enum class Formula {
 };
 // Replaces an input by its unpacked values or, for known satellite products, by its reflectances. Declares that the
 // output's bands are not packed. If nothing declares what integers mean, they are used as they are, with a warning.
-HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input);
+HRESULT UnpackInput(Binding& binding, Formula formula, std::int32_t outputBands, Input& input);
 // For an output that is the input's image in the same stored values: declares their scale and offset. In the first
 // `bandsFromZero` bands, haze was removed, so their offset is 0.
 void KeepPacking(Binding& binding, const Input& input, std::int32_t bandsFromZero = 0);

@@ -17,20 +17,20 @@ namespace {
 
 // Bytes of the series that each thread reads at a time. They fit into the processor's caches, unless a file would then
 // have to decompress the same block for several parts.
-constexpr std::int64_t usualBytes = std::int64_t{63} << 18;
+constexpr std::int64_t usualBytes = std::int64_t{63} << 18;  // a little less than 16 MiB
 // Bytes of the series that are assembled at a time, if a part is stored slice by slice.
 constexpr std::int64_t mostTransposedBytes = 4 << 20;
 std::int64_t SeriesMemory() { return UsableMemory() / 8; }
 std::int64_t MostBytes() { return std::min(std::int64_t{256} << 20, SeriesMemory()); }
 // Parts above this size share a budget, which is enough for four threads with the largest parts, or for one on a small
 // machine.
-std::int64_t MostFreeBytes() {
+std::int64_t MostBytesWithoutBudget() {
   return std::min(std::int64_t{64} << 20, SeriesMemory() / GetProcessorCount());  // each thread may have one
 }
 Budget* NewBudget() { return new Budget(std::min(std::int64_t{1} << 30, SeriesMemory())); }
 
 // Floats represent all values of the smaller types exactly.
-rstPixelType WorkingType(rstPixelType type) {
+rstPixelType TypeOfSeries(rstPixelType type) {
   return type == rstU32 || type == rstS32 || type == rstF64 ? rstF64 : rstF32;
 }
 
@@ -41,7 +41,7 @@ struct SourceBlocks {
   bool areOfSlices = false;            // each slice is read separately, often from its own file
 };
 
-bool ReadsOneByOne(const BasicRasterDataset& dataset, const RasterView& view) {
+bool ReadsSliceBySlice(const BasicRasterDataset& dataset, const RasterView& view) {
   const ComPtr<MultidimensionalInfo>& slices = dataset.About().slices;
   return slices && slices->layout != LayoutSeries && !dataset.ReadsSeries(view, view.pixelType);
 }
@@ -50,7 +50,7 @@ SourceBlocks BlocksOf(const Raster& source, const Request& request) {
   const BasicRasterDataset* const dataset = source.view.Dataset();
   if (!dataset) return {};
   const BasicRasterDataset::Description& about = dataset->About();
-  SourceBlocks blocks{.areOfSlices = ReadsOneByOne(*dataset, source.view)};
+  SourceBlocks blocks{.areOfSlices = ReadsSliceBySlice(*dataset, source.view)};
   if (HasChunks(*dataset)) {
     blocks.width = about.blockWidth;
     blocks.height = about.blockHeight;
@@ -145,7 +145,7 @@ Input SeriesOf(const Input& input, const SeriesAxis& axis, std::int32_t bands) {
   RasterView& view = source.raster->view;
   view.slices = axis.slices;
   view.slicesAreFixed = view.hasNaNGaps = true;
-  view.pixelType = WorkingType(view.pixelType);
+  view.pixelType = TypeOfSeries(view.pixelType);
   return source;
 }
 
@@ -314,11 +314,12 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     areFiles = areFiles && inputBlocks.width > 0 && !inputBlocks.areOfSlices;
     areOfSlices = areOfSlices && inputBlocks.areOfSlices;
   }
-  const std::int64_t mostFreeBytes = MostFreeBytes();
-  if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part reads all slices, often from as many files
-  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostFreeBytes);
+  const std::int64_t mostWithoutBudget = MostBytesWithoutBudget();
+  if (blocks.areOfSlices) wantedBytes = mostWithoutBudget;  // each part reads all slices, often from as many files
+  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostWithoutBudget);
   Budget::Share share;
-  if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
+  if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes;
+      areFiles && bytes > mostWithoutBudget)
     RETURN_IF_FAILED(budget->Reserve(bytes, share));
   std::vector<ComPtr<PixelBlock>> series;
   const auto processRows = [&](const PixelWindow& window, std::span<const std::optional<SliceStack>> stacks,
@@ -468,7 +469,8 @@ HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Re
   const SeriesInput one{input, axis};
   // Threads that share a part wait while the next one is read, and files are read faster in few large parts.
   const bool isShared = AllowedThreads(GetProcessorCount()) > 1;
-  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? MostFreeBytes() : usualBytes, compute);
+  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? MostBytesWithoutBudget() : usualBytes,
+                   compute);
 }
 
 }  // namespace tovi

@@ -43,8 +43,9 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
       }
       const std::int64_t pixel = start + column;
       const auto inByte = static_cast<std::int32_t>(pixel & 7);
-      if (inByte == 0 && column + 63 <= area.lastColumn && isWordValid(pixel >> 3)) {
-        end = column + 63;
+      constexpr std::int32_t otherPixelsOfWord = 63;
+      if (inByte == 0 && column + otherPixelsOfWord <= area.lastColumn && isWordValid(pixel >> 3)) {
+        end = column + otherPixelsOfWord;
         continue;
       }
       end = std::min(column + 7 - inByte, area.lastColumn);

@@ -88,10 +88,11 @@ class BandsComputation {
 
   HRESULT Compute(const Store& rule, RunFormula<T> formula) const {
     BitMask mask = m_out.Mask(m_firstBand);
-    const auto isHere = [&](const Source& source) { return source.block == &m_out && source.band == m_firstBand; };
-    if (std::ranges::none_of(m_sources, isHere)) mask.SetAllValid();
+    const auto isInOutput = [&](const Source& source) { return source.block == &m_out && source.band == m_firstBand; };
+    if (std::ranges::none_of(m_sources, isInOutput)) mask.SetAllValid();
     for (const Source& source : m_sources)
-      if (!source.gapsAreNaN && !source.isConstant && !isHere(source)) mask.Intersect(source.block->Mask(source.band));
+      if (!source.gapsAreNaN && !source.isConstant && !isInOutput(source))
+        mask.Intersect(source.block->Mask(source.band));
 
     // The more values a pixel has, the longer a formula takes.
     constexpr std::int64_t fewestValues = 1 << 18;  // fewer are not worth another thread

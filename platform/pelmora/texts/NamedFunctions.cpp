@@ -51,7 +51,7 @@ void NamedFunction::AddParameters() {
   if (result == E_ACCESSDENIED)
     ThrowError(LibraryError() +
                " To allow modules of a folder, use --trust FOLDER, or TrustPythonFolder in a program.");
-  Require(result);
+  ThrowIfFailed(result);
   const std::span<const ArgumentRow> ownRows = OwnRows();
   std::vector<ArgumentRow> rows(ownRows.begin(), ownRows.end());
   rows.insert(rows.end(), declared.begin(), declared.end());

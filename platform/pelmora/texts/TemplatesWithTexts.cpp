@@ -38,7 +38,7 @@ std::vector<ArgumentValue> ArgumentValuesIn(IUnknown* chain) {
           values.push_back({arguments, &row, name, value});
     return S_OK;
   };
-  Require(ForeachDatasetName(chain, {.operate = collect}));
+  ThrowIfFailed(ForeachDatasetName(chain, {.operate = collect}));
   return values;
 }
 
@@ -157,7 +157,7 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
   String text = file;
   std::optional<DocumentFolder> folder;  // where modules are looked for
   if (isFile) {
-    Require(ReadFile(file, text));
+    ThrowIfFailed(ReadFile(file, text));
     folder.emplace(FolderOf(FullPath(file)));
   }
   WarnOfMembers(Variant(ParseJSONObject(text)));
@@ -227,7 +227,7 @@ ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUn
   const ClassesInMosaics classes;
   ClearErrors();  // attempts to parse a text may have left some
   ComPtr<BasicRasterDataset> dataset;
-  Require(MakeFunctionDataset(function, values, dataset));
+  ThrowIfFailed(MakeFunctionDataset(function, values, dataset));
   return dataset;
 }
 
@@ -239,7 +239,7 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
                ". Render the function or the template again to change them.");
   const ClassesInMosaics classes;
   ComPtr<BasicRasterDataset> dataset;
-  Require(OpenRasterDataset(FromFileName(path), dataset));
+  ThrowIfFailed(OpenRasterDataset(FromFileName(path), dataset));
   ComPtr<IRasterFunction> function;
   dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
   if (type != rstUnknown && function &&
