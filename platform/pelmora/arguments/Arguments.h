@@ -95,7 +95,7 @@ struct ArgumentRow {
   const char16_t* objectClass = nullptr;  // the class as which an object's JSON is read; null if the JSON declares it
   std::span<const char16_t* const> columns = {};  // the columns that a table must have
   bool rangeIsForUsers = false;                   // the range only applies to users; typed setters accept any number
-  // Users may write numbers that are not choices, or out of range; instead of a raster a list; instead of areas lines.
+  // Users may also write numbers that are not choices or out of range, several rasters, and shapes without an area.
   bool acceptsOtherNumbers = false;
   bool raisesToLowest = false;           // smaller numbers are replaced by `low` instead of being rejected
   bool acceptsNumbers = false;           // a number is accepted instead of a raster

@@ -34,7 +34,7 @@ bool SamplesAllPixels(const Raster& raster);
 // Computes the statistics and a histogram of each band from a sample. With `tails`, the histogram is fine enough
 // between them. `input` must show only the slices that are to be analysed.
 HRESULT SummarizeSample(const Input& input, const std::optional<Tails>& tails, std::vector<BandSummary>& out);
-// Computes them from the pixels of a block.
+// Computes statistics and histograms from the pixels of a block.
 std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::optional<Tails>& tails);
 
 }  // namespace tovi

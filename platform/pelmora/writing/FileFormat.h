@@ -22,7 +22,7 @@ class FileFormat {
   bool IsText() const;  // other programs read its values without the sidecar file
   bool SupportsNaN() const;
   bool HasHeaderInText() const;
-  // Most formats do not, and negative values are then read as positive ones.
+  // Without support for signed bytes, negative values are read as positive ones.
   bool SupportsSignedBytes() const;
   // Whether files can show pixels of this type in the colours of a colormap.
   bool SupportsColormap(rstPixelType type) const;
