@@ -53,7 +53,7 @@ constexpr FunctionClass about{
     .help = u"Caches the blocks that were read last in memory.",
     .acceptsBareRaster = true,
     .documentVersion = 7,
-    .streamVersions = {{6, 1}},  // documents from version 6 on contain version 1 of the class
+    .streamVersions = {{.fromDocument = 6}},  // documents from version 6 on contain version 1 of the class
     .isListedForUsers = false,
 };
 

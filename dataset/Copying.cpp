@@ -53,9 +53,9 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<F
   ComPtr<IUnknown> withoutPaths, copy, opened;
   RETURN_IF_FAILED(dataset.NameInDocuments(name));
   const auto keepPath = [](const String& path) { return path; };
-  RETURN_IF_FAILED(CopyWithPlaces(name, keepPath, withoutPaths));
+  RETURN_IF_FAILED(CopyWithNewPaths(name, keepPath, withoutPaths));
   RETURN_IF_FAILED(RemoveFilePaths(withoutPaths, [](const auto&) { return true; }));
-  RETURN_IF_FAILED(CopyWithPlaces(withoutPaths, newPaths.dataPath, copy));
+  RETURN_IF_FAILED(CopyWithNewPaths(withoutPaths, newPaths.dataPath, copy));
   RETURN_IF_FAILED(SeparateCaches(copy, newPaths));
   RETURN_IF_FAILED(copy.Query<IName>()->Open(&opened));
   out = opened.Query<FunctionRasterDataset>();
@@ -67,7 +67,7 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<F
 HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
   const auto newPathOf = [&](const String& path) { return relocation.CopyData(path); };
   const auto items = product.Query<IItemPaths>();
-  if (!items) return CopyWithPlaces(ComPtr<IUnknown>(product), newPathOf, product);
+  if (!items) return CopyWithNewPaths(ComPtr<IUnknown>(product), newPathOf, product);
   ComPtr<IStringArray> paths;
   RETURN_IF_FAILED(items->GetPaths(&paths));
   const ComPtr<IStringArray> copies = MakeStringArray();
@@ -240,11 +240,11 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
       return replaced;
     };
     ComPtr<IUnknown> function;
-    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().function, newPathOf, function));
+    RETURN_IF_FAILED(CopyWithNewPaths(m_dataset.Chain().function, newPathOf, function));
     StoredChain moved = m_dataset.Chain();
     // The function may be a template that contains paths of rasters itself.
     if (!changed.empty()) moved.function = function.Query<IRasterFunction>();
-    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().arguments, newPathOf, moved.arguments));
+    RETURN_IF_FAILED(CopyWithNewPaths(m_dataset.Chain().arguments, newPathOf, moved.arguments));
     if (changed.empty()) return S_FALSE;
     // The file of a nested dataset still has the old paths.
     RETURN_IF_FAILED(RemoveFilePaths(moved.ToArray(), [&](const FunctionRasterDatasetName& name) {

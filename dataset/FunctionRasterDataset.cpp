@@ -111,20 +111,20 @@ HRESULT FunctionRasterDataset::PassOnSliceRules() {
 }
 
 // Does most of the work of the next Bind in advance, because readers have to wait during a Bind.
-void FunctionRasterDataset::PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out) {
+void FunctionRasterDataset::PrepareBind(PreparedBind::Forgetting forgetting, std::list<PreparedBind>& out) {
   if (!m_isInUse || IsReadingOrEditing()) return;
   const ReadLock hold;
   const BindingScope scope;
   std::set<IUnknown*> visited;
   const auto prepare = [&](IUnknown* object) {
     if (const auto nested = Query<FunctionRasterDataset>(object); nested && visited.insert(object).second)
-      out.emplace_back(nested->m_chain.function, nested->m_chain.arguments, before);
+      out.emplace_back(nested->m_chain.function, nested->m_chain.arguments, forgetting);
     return S_OK;
   };
   Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(PassOnSliceRules());
-    if (before == PreparedBind::Before::AllForget) ForeachDatasetName(m_chain.ToArray(), {.operate = prepare});
-    out.emplace_back(m_chain.function, m_chain.arguments, before);
+    if (forgetting == PreparedBind::Forgetting::Chain) ForeachDatasetName(m_chain.ToArray(), {.operate = prepare});
+    out.emplace_back(m_chain.function, m_chain.arguments, forgetting);
     return S_OK;
   });
   ClearErrors();
@@ -132,7 +132,7 @@ void FunctionRasterDataset::PrepareBind(PreparedBind::Before before, std::list<P
 
 HRESULT FunctionRasterDataset::Rebind() {
   std::list<PreparedBind> prepared;
-  PrepareBind(PreparedBind::Before::Nothing, prepared);
+  PrepareBind(PreparedBind::Forgetting::None, prepared);
   const EditScope edit(m_isInUse.exchange(true));
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
@@ -315,7 +315,7 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
 // opens them again.
 HRESULT FunctionRasterDataset::UpdateFromChain(bool savesFile) {
   std::list<PreparedBind> prepared;
-  PrepareBind(PreparedBind::Before::AllForget, prepared);
+  PrepareBind(PreparedBind::Forgetting::Chain, prepared);
   const EditScope edit;  // covers the whole chain
   return Guard([&]() -> HRESULT {
     const auto update = [](IUnknown* object) {

@@ -181,8 +181,9 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
  private:
   void ApplyStoredProperties(std::int32_t invalid);  // `invalid`: flags of the properties that no longer apply
   HRESULT PassOnSliceRules();  // to the whole chain: how functions combine multidimensional inputs
-  void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);  // does most of the work in advance
-  HRESULT ReserveFunction();  // replaces the function by a copy if another dataset reads it
+  void PrepareBind(PreparedBind::Forgetting forgetting,
+                   std::list<PreparedBind>& out);  // does most of the work in advance
+  HRESULT ReserveFunction();                       // replaces the function by a copy if another dataset reads it
 
   // A read passes through ReadPixels, ReadSlices (if the function computes all slices of a pixel together),
   // ReadComputed, ReadAllBands (if the reader shows other bands than the function computes), ReadFunction,

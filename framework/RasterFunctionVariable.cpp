@@ -172,14 +172,14 @@ void RasterFunctionVariable::PersistValue(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
   Variant value = m_hasSourceRaster ? Variant() : m_value;  // the next Bind supplies a raster again
   if (!archive.reads) {
-    value = PlaceInDocument(value, StandsForDataset() ? PathsOf::Rasters : PathsOf::Anything, !isStream);
+    value = ToMovablePath(value, StandsForDataset() ? PathsOf::Rasters : PathsOf::Anything, !isStream);
     if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)
       value = text;
     archive.Note(ConvertFunctionArgument(Variant(value), !isStream, value));
   }
   archive(u"Value", value);
   if (!archive.reads) return;
-  m_value = Normalised(TextOfPlace(value));
+  m_value = Normalised(FromMovablePath(value));
   const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
   if (archive.form == Archive::Xml && m_value.vt == VT_BSTR && text.empty()) m_value = Variant();
   if (!isStream || !text.starts_with(u'[')) return;

@@ -46,7 +46,7 @@ static void PrintArgument(const ArgumentRow& row, const std::string& name, const
   constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfContinuation = 10;
   const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
   const bool areExplained = std::ranges::any_of(row.choices, isExplained);
-  std::string text = name + ": " + (areExplained ? "one of the following" : ToUtf8(Expected(row)));
+  std::string text = name + ": " + (areExplained ? "one of the following" : ToUtf8(DescribeAcceptedValues(row)));
   if (!fallback.empty()) text += "; default " + ToUtf8(fallback);
   for (const String& other : names)
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);

@@ -28,7 +28,7 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
       !settings.slices.empty())
     ThrowError("A chain keeps no pixels: use --size, --window, --type, --resampling and --slice when you render it.");
   ShowWarnings(*dataset);
-  Require(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
+  ThrowIfFailed(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
 }
 
 void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
@@ -175,9 +175,9 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
   const FunctionParts chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;
-  Require(table->Init(u"", chain.function, chain.arguments, properties));
-  Require(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features));
-  Require(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
+  ThrowIfFailed(table->Init(u"", chain.function, chain.arguments, properties));
+  ThrowIfFailed(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features));
+  ThrowIfFailed(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
 }
 
 // Functions of several rasters may have no valid pixel because one of the rasters is NoData everywhere.
@@ -211,7 +211,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   // If there is no valid pixel, other findings do not matter.
   if (std::ranges::find(findings, Finding::NoPixels) != findings.end()) findings = {Finding::NoPixels};
   for (const Finding finding : findings) Report(finding, finding == Finding::NoPixels ? AdviceOnNoData(dataset) : "");
-  Require(result);
+  ThrowIfFailed(result);
 }
 
 }  // namespace

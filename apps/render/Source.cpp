@@ -48,7 +48,7 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     found.arguments->PutValue(method->name, Variant(static_cast<std::int32_t>(*settings.resampling)));
   for (const ArgumentRow* row : found.Rows())
     if (IsNeeded(*row) && arguments.Lacks(*row))
-      ThrowError(found.name + " needs " + ToUtf8(row->name) + ": " + ToUtf8(Expected(*row)) + ".");
+      ThrowError(found.name + " needs " + ToUtf8(row->name) + ": " + ToUtf8(DescribeAcceptedValues(*row)) + ".");
   const auto values = found.arguments.Query<IUnknown>();
   return Bind(found.function, values, values, settings.type);
 }
@@ -66,7 +66,7 @@ void RefuseUnnamedWords(const Settings& settings) {
     const NamedFunction function = RequireFunction(settings.function);
     if (const ArgumentRow* const row = function.Row(FromUtf8(unnamed->text)))
       ThrowError(unnamed->text + " needs a value, as in " + unnamed->text + "=VALUE. It takes " +
-                 ToUtf8(Expected(*row)) + ".");
+                 ToUtf8(DescribeAcceptedValues(*row)) + ".");
     for (const ArgumentRow* row : function.Rows())
       if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
   }

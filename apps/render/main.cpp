@@ -101,7 +101,7 @@ static void Render(Settings settings) {
     settings.openedDatasets = log.Datasets();
     settings.openedFiles = log.Files();
   }
-  if (IsStopped()) Require(E_CANCELLED);
+  if (IsStopped()) ThrowIfFailed(E_CANCELLED);
   WriteOutput(settings, dataset);
   IgnoreLaterFailures();
 }
@@ -111,7 +111,7 @@ static void Run(const Settings& settings) {
     std::fputs(usage, stdout);
     return;
   }
-  Require(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
+  ThrowIfFailed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
   for (const std::string& folder : settings.trustedFolders)
     if (Failed(TrustPythonFolder(FromFileName(folder)))) ThrowError("--trust: " + folder + " is no folder.");
   if (settings.task == Settings::Task::Render) {

@@ -166,7 +166,7 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
                                          std::int32_t outputBands, rstPixelType type) {
   if (!bands.empty()) m_input.raster = m_input.raster->WithBands(bands);
   if (m_expression && !bands.empty()) m_input.raster->view.pixelType = rstF32;
-  if (m_index) RETURN_IF_FAILED(Unpack(binding, m_index->formula.numbers, outputBands, m_input));
+  if (m_index) RETURN_IF_FAILED(UnpackInput(binding, m_index->formula.numbers, outputBands, m_input));
   if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;
   RETURN_IF_FAILED(

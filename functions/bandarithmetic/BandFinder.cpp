@@ -6,12 +6,12 @@
 namespace tovi {
 
 std::int32_t BandFinder::FindByName(TextView word) const {
-  WarnOfOtherNumber(m_binding, m_raster, word);
+  WarnIfNameOfOtherBand(m_binding, m_raster, word);
   return BandOfWord(m_raster, word);
 }
 
 String BandFinder::MissingBandMessage(TextView word) const {
-  const TextView number = NumberOfBand(word);
+  const TextView number = DigitsOfBand(word);
   return FormatString(u"There is no band %s, only %s", number.empty() ? word : number,
                       JoinNames(LabelsOfBands(m_raster)));
 }

@@ -14,10 +14,10 @@ struct IndexConstants {
 using Constants = const IndexConstants&;
 
 struct IndexFormula {
-  std::int32_t bands = 0;               // number of bands that it reads
-  std::int32_t parameters = 0;          // number of constants that must follow them in the list
-  bool takesFraction = false;           // whether the first constant must be between 0 and 1
-  Formula numbers = Formula::OfValues;  // the kind of values that it needs
+  std::int32_t bands = 0;                    // number of bands that it reads
+  std::int32_t parameters = 0;               // number of constants that must follow them in the list
+  bool takesFraction = false;                // whether the first constant must be between 0 and 1
+  Formula numbers = Formula::NeedsUnpacked;  // the kind of values that it needs
   // Computes a block of the output from bands 0, 1, … of the input.
   HRESULT (*compute)(const Input& input, const Request& request, PixelBlock& out, Constants constants) = nullptr;
 };
@@ -25,7 +25,7 @@ inline constexpr bool takesFraction = true;
 
 // Creates the read function of a formula: compute(constants, a, b, …).
 template <std::int32_t bands, std::int32_t parameters = 0, bool hasFraction = false, class Compute>
-constexpr IndexFormula FormulaOf(Compute, Formula numbers = Formula::OfValues) {
+constexpr IndexFormula FormulaOf(Compute, Formula numbers = Formula::NeedsUnpacked) {
   return {bands, parameters, hasFraction, numbers,
           [](const Input& input, const Request& request, PixelBlock& out, Constants constants) {
             return MapBands<bands>(input, request, out, Store::RoundWrap,
@@ -33,8 +33,8 @@ constexpr IndexFormula FormulaOf(Compute, Formula numbers = Formula::OfValues) {
           }};
 }
 template <std::int32_t bands, std::int32_t parameters = 0, class Compute>
-constexpr IndexFormula OfReflectances(Compute compute) {
-  return FormulaOf<bands, parameters>(compute, Formula::OfReflectances);
+constexpr IndexFormula NeedsReflectances(Compute compute) {
+  return FormulaOf<bands, parameters>(compute, Formula::NeedsReflectances);
 }
 
 // The division comes before the test so that the loop can be vectorised. NaN is not zero, and is returned.
@@ -59,22 +59,22 @@ inline constexpr IndexFormula ratioLessOne = FormulaOf<2>([](Constants, double a
 });
 
 // p[0] is the soil factor.
-inline constexpr IndexFormula soilAdjusted = OfReflectances<2, 1>(
+inline constexpr IndexFormula soilAdjusted = NeedsReflectances<2, 1>(
     [](Constants c, double a, double b) { return Quotient((a - b) * (c.p[0] + 1), a + b + c.p[0]); });
 
 // Baret and Guyot 1991. p[0] is the slope and p[1] the intercept of the soil line; p[2] is the adjustment factor.
-inline constexpr IndexFormula transformedSoilAdjusted = OfReflectances<2, 3>([](Constants c, double a, double b) {
+inline constexpr IndexFormula transformedSoilAdjusted = NeedsReflectances<2, 3>([](Constants c, double a, double b) {
   const double slope = c.p[0], intercept = c.p[1];
   const double constant = (slope * slope + 1) * c.p[2] - intercept * slope;
   return Quotient((a - slope * b - intercept) * slope, a * slope + b + constant);
 });
 
-inline constexpr IndexFormula modifiedSoilAdjusted = OfReflectances<2>([](Constants, double a, double b) {
+inline constexpr IndexFormula modifiedSoilAdjusted = NeedsReflectances<2>([](Constants, double a, double b) {
   const double t = a + a + 1;
   return (t - std::sqrt(t * t - (a - b) * 8)) * 0.5;
 });
 
-inline constexpr IndexFormula globalMonitoring = OfReflectances<2>([](Constants, double a, double b) {
+inline constexpr IndexFormula globalMonitoring = NeedsReflectances<2>([](Constants, double a, double b) {
   const double squares = a * a - b * b, sum = b + a + 0.5, rest = 1 - b;
   const double eta = (squares + squares + a * 1.5 + b * 0.5) / sum;
   const double index = (1 - eta * 0.25) * eta - (b - 0.125) / rest;
@@ -82,7 +82,7 @@ inline constexpr IndexFormula globalMonitoring = OfReflectances<2>([](Constants,
 });
 
 // Computes the distance from the soil line with slope p[0] and intercept p[1].
-inline constexpr IndexFormula perpendicular = OfReflectances<2, 2>([](Constants c, double a, double b) {
+inline constexpr IndexFormula perpendicular = NeedsReflectances<2, 2>([](Constants c, double a, double b) {
   const double scale = 1 / std::sqrt(c.p[0] * c.p[0] + 1);
   return (a - b * c.p[0] - c.p[1]) * scale;
 });
@@ -107,7 +107,7 @@ inline constexpr IndexFormula rockRatios =
 inline constexpr IndexFormula atmosphericallyResistant =
     FormulaOf<3>([](Constants, double a, double b, double c) { return Quotient(b - a, b + a - c); });
 
-inline constexpr IndexFormula modifiedTriangular = OfReflectances<3>([](Constants, double a, double b, double c) {
+inline constexpr IndexFormula modifiedTriangular = NeedsReflectances<3>([](Constants, double a, double b, double c) {
   const double t = a + a + 1;
   const double root = std::sqrt(t * t - (a * 6 - std::sqrt(b) * 5) - 0.5);
   return Quotient((a - c) * 1.2 - (b - c) * 2.5, root) * 1.5;
@@ -116,7 +116,7 @@ inline constexpr IndexFormula modifiedTriangular = OfReflectances<3>([](Constant
 inline constexpr IndexFormula triangularCore =
     FormulaOf<3>([](Constants, double a, double b, double c) { return (a - b) * 100 - (a - c) * 10; });
 
-inline constexpr IndexFormula enhanced = OfReflectances<3>(
+inline constexpr IndexFormula enhanced = NeedsReflectances<3>(
     [](Constants, double a, double b, double c) { return Quotient(a - b, b * 6 + a - c * 7.5 + 1) * 2.5; });
 
 // Compares band a with a weighted mean of b and c. p[0] is the weight of b; the default is 0.5.
@@ -127,7 +127,7 @@ inline constexpr IndexFormula weightedDifference =
     });
 
 // Returns the closeness to the reflectances of charcoal.
-inline constexpr IndexFormula burnedArea = OfReflectances<2>([](Constants, double a, double b) {
+inline constexpr IndexFormula burnedArea = NeedsReflectances<2>([](Constants, double a, double b) {
   const double u = 0.1 - a, v = 0.06 - b;
   return Quotient(1, u * u + v * v);
 });

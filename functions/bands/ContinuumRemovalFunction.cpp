@@ -34,7 +34,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
       return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
     m_wavelengths = CentralWavelengths(wavelengths);
     m_badBands = BadBandsOf(*m_input.raster);
-    RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, m_input.BandCount(), m_input));
+    RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, m_input.BandCount(), m_input));
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32});
   }
 
@@ -42,7 +42,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
     if (out.Bands() < 2) return E_INVALIDARG;
     if (!IsFloating(out.Type()) || m_input.PixelType() == rstS8) return E_NOTIMPL;
     ComPtr<PixelBlock> spectra;
-    RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), spectra));
+    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), m_input.PixelType(), spectra));
     for (const std::int32_t band : m_badBands)
       if (band < out.Bands()) spectra->Mask(band).SetAllInvalid();
 
@@ -70,7 +70,7 @@ constexpr FunctionClass about{
     .description = u"Continuum Removal Function",
     .help = u"Removes the continuum of each spectrum, to compare its absorption.",
     .acceptsBareRaster = true,
-    .streamVersions = {{21, 1}},
+    .streamVersions = {{.fromDocument = 21}},
 };
 
 const FunctionEntry<about, Args, ContinuumRemovalFunction> entry(

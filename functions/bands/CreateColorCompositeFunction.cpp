@@ -72,7 +72,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
       // A band without arithmetic keeps its name, its unit and its statistics.
       const std::int32_t band = BandOfWord(*input.raster, Trim(expression));
       areSingleBands = areSingleBands && band != noBand;
-      if (band != noBand) WarnOfOtherNumber(binding, *input.raster, Trim(expression));
+      if (band != noBand) WarnIfNameOfOtherBand(binding, *input.raster, Trim(expression));
       const FunctionCall call =
           band != noBand ? FunctionCall{u"ExtractBandFunction",
                                         {{u"Raster", input}, {u"BandIDs", Variant(MakeLongArray(std::vector{band}))}}}

@@ -81,7 +81,7 @@ constexpr FunctionClass about{
     .title = u"Dodging (Color Balancing) Function",
     .description = u"Performs color balancing using Dodging technique.",
     .help = u"Balances the colours of the images in a mosaic, by their statistics.",
-    .dataType = c_value_Processed,
+    .dataTypeProperty = c_value_Processed,
     .isListedForUsers = false,
 };
 

@@ -173,7 +173,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     RETURN_IF_FAILED(m_validRanges.Get(
         {slice.raster}, ranges, [&](std::vector<PixelRange>& newRanges) { return FindValidRanges(slice, newRanges); }));
     for (std::int32_t band = 0; band < pixels.Bands(); ++band)
-      if (const auto inputBand = static_cast<std::size_t>(request.Band(band)); inputBand < ranges->size())
+      if (const auto inputBand = static_cast<std::size_t>(request.OutputBand(band)); inputBand < ranges->size())
         MaskOutsideOf(pixels, band, (*ranges)[inputBand]);
     return S_OK;
   }

@@ -167,7 +167,8 @@ class KauthThomasFunction final : public RasterFunction {
     if (!m_cap || m_cap->bands != InputBands() ||
         !(m_cap->pixelType == type || (m_cap->isOfReflectance && isReflectance)))
       return binding.Refuse(Args::Raster, E_SENSOR);
-    if (m_cap->isOfReflectance) RETURN_IF_FAILED(Unpack(binding, Formula::OfReflectances, Components(), m_input));
+    if (m_cap->isOfReflectance)
+      RETURN_IF_FAILED(UnpackInput(binding, Formula::NeedsReflectances, Components(), m_input));
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = Components()});
   }
 

@@ -106,7 +106,7 @@ class NDVIFunction final : public RasterFunction {
     BandPair bands{};
     RETURN_IF_FAILED(SelectBands(binding, m_input, bands));
     m_input.raster = m_input.raster->WithBands(bands);
-    RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 1, m_input));
+    RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, 1, m_input));
     m_isScientific = Args::ScientificOutput(binding);
     for (const char16_t* const name : {c_name_DataType, c_name_ParentRasterType}) binding.ForgetKeyProperty(name);
     return binding.Describe(

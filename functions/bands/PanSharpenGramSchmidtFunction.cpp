@@ -48,7 +48,7 @@ constexpr FunctionClass about{
         u"image.",
     .help = u"Pansharpening by the Gram-Schmidt method.",
     .documentVersion = 5,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
     .droppedProperties = droppedProperties,
     .isListedForUsers = false,
 };

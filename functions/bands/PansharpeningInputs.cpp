@@ -102,7 +102,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
     std::vector images{pan.raster, colour.raster};
     if (infrared.raster) images.push_back(infrared.raster);
     constexpr bool showOnePlace = true;
-    RETURN_IF_FAILED(binding.Check(colour.argument, ShareGround(images, showOnePlace)));
+    RETURN_IF_FAILED(binding.Check(colour.argument, ShareTerrain(images, showOnePlace)));
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
   RETURN_IF_FAILED(binding.Describe(pan, {.values = ResultValues::NewQuantity,

@@ -24,7 +24,7 @@ HRESULT ReadMasked(const Input& input, const Request& request, PixelBlock& out,
   }
   if (input.TypeFor(request, out) == input.PixelType()) {
     ComPtr<PixelBlock> pixels;
-    RETURN_IF_FAILED(input.Read(request, out, out.Bands(), pixels));
+    RETURN_IF_FAILED(input.ReadNewBlock(request, out, out.Bands(), pixels));
     RETURN_IF_FAILED(markInvalid(*pixels));
     return Convert(*pixels, out);
   }

@@ -98,8 +98,8 @@ void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, 
     const std::size_t end = isLast ? values.length : slices.at(static_cast<std::size_t>(segment.last) + 1);
     for (std::int32_t band = 0; band < coefficients.Bands(); ++band) {
       // The requested bands of the output are the coefficients of the first modelled band, then of the second one, …
-      const auto model = static_cast<std::size_t>(request.Band(band) / ccdcCoefficients);
-      const auto coefficient = static_cast<std::size_t>(request.Band(band) % ccdcCoefficients);
+      const auto model = static_cast<std::size_t>(request.OutputBand(band) / ccdcCoefficients);
+      const auto coefficient = static_cast<std::size_t>(request.OutputBand(band) % ccdcCoefficients);
       std::ranges::fill(coefficients[band].subspan(first, end - first), segment.models.at(model)[coefficient]);
     }
   }

@@ -311,7 +311,7 @@ constexpr FunctionClass about{
     .description = u"Geometric median valued images.",
     .help = u"Cloud-free composite: the geometric median of many images.",
     .documentVersion = 11,
-    .streamVersions = {{12, 1}},
+    .streamVersions = {{.fromDocument = 12}},
     .droppedProperties = bandDescriptions,
     .workingBlockSize = {2048, 512},
 };

@@ -230,7 +230,7 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
     Input input = m_input;
     input.raster = input.raster->Copy();
     input.raster->view.slices = m_slices.DefinitionOf(slice);
-    RETURN_IF_FAILED(input.Read(request, out, 1, m_input.PixelType(), block));
+    RETURN_IF_FAILED(input.ReadNewBlock(request, out, 1, m_input.PixelType(), block));
     ++slice.values[along];
   }
   const bool isPerInterval = EqualNoCase(m_unit, gradientUnits::dimensionInterval);
@@ -245,9 +245,9 @@ constexpr FunctionClass about{
     .description = u"Computes gradient on a given dimension.",
     .help = u"Gradient: the change from pixel to pixel, or over time or depth.",
     .documentVersion = 11,
-    .streamVersions = {{12, 1}},
+    .streamVersions = {{.fromDocument = 12}},
     .droppedProperties = bandDescriptions,
-    .dataType = c_value_Scientific,
+    .dataTypeProperty = c_value_Scientific,
 };
 
 const FunctionEntry<about, Args, GradientFunction> entry({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid,

@@ -102,8 +102,8 @@ void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& 
   for (const LandTrendrSegment& segment : segments) {
     for (std::int32_t band = 0; band < coefficients.Bands(); ++band) {
       const auto& [slope, intercept, rmse, magnitude] =
-          segment.models.at(static_cast<std::size_t>(request.Band(band) / landTrendrBands));
-      const std::int32_t coefficient = request.Band(band) % landTrendrBands;
+          segment.models.at(static_cast<std::size_t>(request.OutputBand(band) / landTrendrBands));
+      const std::int32_t coefficient = request.OutputBand(band) % landTrendrBands;
       for (auto i = static_cast<std::size_t>(segment.first); i <= static_cast<std::size_t>(segment.last); ++i) {
         const double model[] = {slope, intercept, slope * m_years.at(i) + intercept, rmse, magnitude};
         coefficients[band][i] = model[coefficient];
@@ -121,7 +121,7 @@ constexpr FunctionClass about{
         u"disturbance and recovery method.",
     .help = u"Finds lasting changes in a yearly time series (LandTrendr).",
     .documentVersion = 11,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
     .droppedProperties = bandDescriptions,
 };
 

@@ -58,13 +58,14 @@ class SegmentClassification final : public Classification {
                             SegmentAttributes& out) const;
   HRESULT ReadSegments(const Request& request, const PixelBlock& output, ComPtr<PixelBlock>& out,
                        Border border = 0) const {
-    return m_rasters.first.Read(request, output, m_rasters.first.BandCount(), m_rasters.first.PixelType(), out, border);
+    return m_rasters.first.ReadNewBlock(request, output, m_rasters.first.BandCount(), m_rasters.first.PixelType(), out,
+                                        border);
   }
   HRESULT ReadImage(const Request& request, const PixelBlock& output, ComPtr<PixelBlock>& out,
                     Border border = 0) const {
     if (!m_definition.usedAttributes.NeedImage()) return S_OK;
-    return m_rasters.second.Read(request, output, m_rasters.second.BandCount(), m_rasters.second.PixelType(), out,
-                                 border);
+    return m_rasters.second.ReadNewBlock(request, output, m_rasters.second.BandCount(), m_rasters.second.PixelType(),
+                                         out, border);
   }
   HRESULT Classify(const SegmentAttributes& attributes, std::int32_t count, const PixelBlock& indexes,
                    const Request& request, PixelBlock& out) const;
@@ -78,7 +79,7 @@ class SegmentClassification final : public Classification {
 
 // Without segment numbers, a segment is a connected area of equal pixels inside the frame around the block.
 HRESULT SegmentClassification::ClassifyWithinFrame(const Request& request, PixelBlock& out) const {
-  const Border frame = request.FrameOf(out, m_frame);
+  const Border frame = request.BorderInsideGrid(out, m_frame);
   ComPtr<PixelBlock> segments, image;
   RETURN_IF_FAILED(ReadSegments(request, out, segments, frame));
   const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);

@@ -169,7 +169,7 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
   RETURN_IF_FAILED(binding.Check(Args::RasterCollection, SelectItems(memory.mosaicOperation, m_source)));
   if (m_source.isMultidimensional) {  // scale and offset are applied to files with slices, too
     ComPtr<Raster> values = m_source.dataset->FullRaster();
-    RETURN_IF_FAILED(binding.Check(Args::RasterCollection, OpenValues(values)));
+    RETURN_IF_FAILED(binding.Check(Args::RasterCollection, UnpackRaster(values)));
     m_source.dataset = values->view.Dataset();
   }
   m_plan.catalog = m_source.catalog;

@@ -76,7 +76,7 @@ constexpr FunctionClass about{
         u"image, based on a color map or a color ramp.",
     .help = u"Colours a raster by a colormap or a colour ramp: elevation, classes.",
     .droppedProperties = bandDescriptions,
-    .dataType = c_value_Thematic,
+    .dataTypeProperty = c_value_Thematic,
     .reads = Reads::UnpackedValues,
 };
 

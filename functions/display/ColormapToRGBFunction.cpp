@@ -82,7 +82,7 @@ constexpr FunctionClass about{
     .help = u"Converts a raster with a colour table to red, green and blue bands.",
     .acceptsBareRaster = true,
     .droppedProperties = droppedProperties,
-    .dataType = c_value_Processed,
+    .dataTypeProperty = c_value_Processed,
     .keyProperties = bandColours,
 };
 

@@ -140,8 +140,8 @@ class ComplexFunction final : public RasterFunction {
 
   HRESULT ReadParts(const Request& request, const PixelBlock& out, Parts& parts) const {
     const rstPixelType type = m_input.PixelType();
-    RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), type, parts.real));
-    if (m_imaginary.raster) return m_imaginary.Read(request, out, out.Bands(), type, parts.imaginary);
+    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), type, parts.real));
+    if (m_imaginary.raster) return m_imaginary.ReadNewBlock(request, out, out.Bands(), type, parts.imaginary);
     parts = SplitPixels(*parts.real);
     return S_OK;
   }

@@ -79,7 +79,7 @@ class CompositeBandFunction final : public RasterFunction {
 HRESULT CompositeBandFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(NameOfList(binding), m_inputs));
   const std::vector<ComPtr<Raster>> rasters = ListOf(m_inputs, &Input::raster);
-  RETURN_IF_FAILED(binding.Check(NameOfList(binding), ShareGround(rasters)));
+  RETURN_IF_FAILED(binding.Check(NameOfList(binding), ShareTerrain(rasters)));
   const auto inputGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));
   Grid grid = m_inputs.front().raster->view.grid;
@@ -139,11 +139,11 @@ HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) con
   };
   std::vector<RequestedBands> requested(m_inputs.size());
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    if (request.Band(band) >= std::ssize(m_sources)) {
+    if (request.OutputBand(band) >= std::ssize(m_sources)) {
       out.Mask(band).SetAllInvalid();
       continue;
     }
-    const Source& source = m_sources[static_cast<std::size_t>(request.Band(band))];
+    const Source& source = m_sources[static_cast<std::size_t>(request.OutputBand(band))];
     RequestedBands& requestedOfInput = requested[source.input];
     requestedOfInput.indices.resize(static_cast<std::size_t>(out.Bands()), -1);
     requestedOfInput.indices[static_cast<std::size_t>(band)] = static_cast<std::int32_t>(requestedOfInput.bands.size());

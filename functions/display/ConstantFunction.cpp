@@ -198,7 +198,7 @@ HRESULT ConstantFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_method != toviConstantFill && m_method != toviConstantCheckerboard) return E_INVALIDARG;
   if (!IsReal(out.Type())) return E_NOTIMPL;
   for (std::int32_t band = 0; band < out.Bands(); ++band)
-    VisitPixelType(out.Type(), [&]<class T>(T) { FillBand<T>(out, band, request.Band(band)); });
+    VisitPixelType(out.Type(), [&]<class T>(T) { FillBand<T>(out, band, request.OutputBand(band)); });
   out.SetAllValid();
   // A reader's grid may be larger, like the union with another raster. Pixels outside this raster are NoData.
   return m_extentFilter->Transform(out, {request.grid, request.column, request.row});

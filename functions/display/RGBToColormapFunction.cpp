@@ -33,7 +33,7 @@ class RGBToColormapFunction final : public RasterFunction {
     if (out.Bands() != 1) return S_FALSE;
     if (out.Type() != rstU8) return RefusePixels(nullptr, out.Type());
     ComPtr<PixelBlock> picture;
-    RETURN_IF_FAILED(m_input.Read(request, out, 3, rstU8, picture));
+    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, 3, rstU8, picture));
     const BandOfBlock bands[] = {{*picture, 0}, {*picture, 1}, {*picture, 2}};
     IntersectMasks(bands, out, 0);
     const BitMask mask = out.Mask(0);
@@ -62,7 +62,7 @@ constexpr FunctionClass about{
     .help = u"Converts an RGB image to one band with a colour table.",
     .documentVersion = 5,
     .droppedProperties = bandDescriptions,
-    .dataType = c_value_Thematic,
+    .dataTypeProperty = c_value_Thematic,
     .reads = Reads::StoredValues,
     .isListedForUsers = false,
 };

@@ -149,7 +149,7 @@ HRESULT RemapFunction::ReadGeometries(const Binding& binding) {
   ComPtr<IGeometryArray> geometries;
   RETURN_IF_FAILED(
       binding.Check(Args::Geometries, binding.Typed<IRemapFunctionArguments2>()->get_Geometries(&geometries)));
-  ShapesOfAreas shapes;
+  ShapesWithoutArea shapes;
   for (const ComPtr<IGeometry>& geometry : ElementsOf<IGeometry>(geometries.Get())) {
     m_hasGeometries = true;
     shapes.Add(geometry);
@@ -208,7 +208,7 @@ HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& 
 // Applies one feature after the other: if two overlap, the later one gets the results of the earlier one.
 HRESULT RemapFunction::RemapInFeatures(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> pixels;
-  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), rstF64, pixels));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), rstF64, pixels));
   const double tolerance = ToleranceOf(m_input.PixelType());
   const auto remap = [&](const RemapRow& given, IGeometry* shape) {
     const RemapRow rule = RoundBounds(given);

@@ -42,7 +42,7 @@ class StatisticsFunction final : public RasterFunction {
     const Request withBorder = request.WithBorder(m_filter.Left(), m_filter.Above());
     const Border border(m_filter.Left(), m_filter.Above(), m_filter.columns / 2, m_filter.rows / 2);
     ComPtr<PixelBlock> in;
-    RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), in, border));
+    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), in, border));
     RETURN_IF_FAILED(m_filter.Compute(*in, withBorder.column, withBorder.row, out));
     return m_extentFilter ? m_extentFilter->Transform(out, {request.grid, request.column, request.row}) : S_OK;
   }

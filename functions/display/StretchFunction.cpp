@@ -384,7 +384,7 @@ Input StretchFunction::RequestedSlice(const Request& request) const {
 HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   if (!ChangesPixels()) return m_input.Read(request, out);
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), in));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), in));
 
   Curves blockCurves;
   std::shared_ptr<const Curves> sharedCurves;
@@ -392,7 +392,7 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
     const Summaries read = SummarizeBlock(*in, WantedTails());
     Summaries byBand(static_cast<std::size_t>(m_input.BandCount()));
     for (std::int32_t band = 0; band < out.Bands(); ++band)
-      if (const auto inputBand = static_cast<std::size_t>(request.Band(band)); inputBand < byBand.size())
+      if (const auto inputBand = static_cast<std::size_t>(request.OutputBand(band)); inputBand < byBand.size())
         byBand[inputBand] = read[static_cast<std::size_t>(band)];
     blockCurves = MakeCurves(byBand, in->Count());
   } else {
@@ -416,7 +416,7 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   const double opaque = std::min(m_opaque, QueryMinMax(out.Type()).high);
   const double opacityFactor = IsUnsigned(inputType) ? opaque / QueryMinMax(inputType).high : 1;
   return MapRuns(*in, request, out, rule, [&](const Run<double>& run) {
-    const auto band = std::min(static_cast<std::size_t>(request.Band(run.band)), curves.size() - 1);
+    const auto band = std::min(static_cast<std::size_t>(request.OutputBand(run.band)), curves.size() - 1);
     if (!m_isOpacity[band]) return curves[band].Apply(run.In(0), run.count, output, run.Out());
     for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = opacityFactor * run.In(0)[i];
   });
@@ -429,7 +429,7 @@ constexpr FunctionClass about{
         u"Enhances an image by changing properties such as brightness, contrast and gamma through multiple stretch "
         u"types.",
     .help = u"Stretches the contrast of an image for display.",
-    .streamVersions = {{4, 1}, {5, 2}},
+    .streamVersions = {{.fromDocument = 4}, {.fromDocument = 5, .version = 2}},
 };
 
 const FunctionEntry<about, Args, StretchObject> entry({.clsid = "D8261E56-178A-4A52-915B-788F9393951C"_guid});

@@ -162,7 +162,7 @@ HRESULT ThresholdFunction::Read(const Request& request, PixelBlock& out) const {
   std::vector<double> blockThresholds;
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     blockThresholds.push_back(
-        thresholds[std::min(static_cast<std::size_t>(request.Band(band)), thresholds.size() - 1)]);
+        thresholds[std::min(static_cast<std::size_t>(request.OutputBand(band)), thresholds.size() - 1)]);
   return MapValues(m_input, request, out, Store::TruncateWrap,
                    [round = m_precision, limits = blockThresholds.data()](double value, At at) {
                      return round(value) >= limits[at.band] ? 1.0 : 0.0;

@@ -359,7 +359,7 @@ constexpr FunctionClass about{
     .description = u"A raster function written in Python.",
     .help = u"Runs a raster function that you wrote in Python.",
     .documentVersion = 6,
-    .streamVersions = {{6, 1}},
+    .streamVersions = {{.fromDocument = 6}},
 };
 
 const FunctionEntry<about, Args, PythonAdapterObject> entry(

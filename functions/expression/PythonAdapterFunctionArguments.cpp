@@ -196,7 +196,7 @@ HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValu
   String path;
   RETURN_IF_FAILED(GetRelativeModulePath(*this, path));
   const bool isShort = path.starts_with(View(c_value_PAF_HomePrefix)) || !m_basePath.empty();
-  const Variant module = isShort ? Variant(path) : PlaceInDocument(Variant(path), PathsOf::Files, inDocument);
+  const Variant module = isShort ? Variant(path) : ToMovablePath(Variant(path), PathsOf::Files, inDocument);
   if (!path.empty()) out.Put(PythonModule, module);
   if (!path.empty() && Get<String>(ClassName).empty()) out.Put(ClassName, Variant(BaseNameOf(path)));
 

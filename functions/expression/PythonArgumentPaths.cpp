@@ -69,7 +69,7 @@ HRESULT PythonAdapterFunctionArguments::ReplacePaths(IStringArray* old, IStringA
     VisitSources([&](const String& name, const String& path, IUnknown* object) {
       ComPtr<IUnknown> moved;
       if (!object) PutValue(name.c_str(), Variant(replace(path)));
-      else if (Succeeded(CopyWithPlaces(object, replace, moved)) && moved) PutValue(name.c_str(), Variant(moved));
+      else if (Succeeded(CopyWithNewPaths(object, replace, moved)) && moved) PutValue(name.c_str(), Variant(moved));
     });
     return isChanged ? S_OK : S_FALSE;
   });

@@ -157,7 +157,7 @@ HRESULT RandomFunction::Read(const Request& request, PixelBlock& out) const {
     for (std::int64_t column = firstColumn, end = 0; column < endColumn; column = end) {
       end = std::min(endColumn, (column / tileSide + 1) * tileSide);
       const std::span<double> run = values.first(static_cast<std::size_t>(end - column));
-      m_values(m_generator, ValueNumber(request.Band(band), column, row), run);
+      m_values(m_generator, ValueNumber(request.OutputBand(band), column, row), run);
       const std::int64_t first = std::int64_t{rowOfBlock} * out.Width() + column - request.column;
       BitMask mask = out.Mask(band);
       for (std::int64_t pixel = first; pixel < first + end - column; ++pixel) mask.SetValid(pixel);
@@ -188,7 +188,7 @@ constexpr FunctionClass about{
     .description = u"Creates a virtual raster with random values for each cell.",
     .help = u"Creates a raster of random values.",
     .documentVersion = 10,
-    .streamVersions = {{10, 2}},
+    .streamVersions = {{.fromDocument = 10, .version = 2}},
     .droppedProperties = imageDescriptions,
 };
 

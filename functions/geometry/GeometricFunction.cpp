@@ -325,7 +325,7 @@ constexpr FunctionClass about{
         u"orthorectify rasters based on a sensor definition and a terrain model. ",
     .help = u"Orthorectifies an image by its sensor model, or by control points.",
     .acceptsBareRaster = true,
-    .streamVersions = {{4, 2}},
+    .streamVersions = {{.fromDocument = 4, .version = 2}},
     .droppedProperties = droppedProperties,
 };
 

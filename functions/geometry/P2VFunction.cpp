@@ -151,7 +151,7 @@ constexpr FunctionClass about{
     .help = u"Vectorizes pixels: each becomes a point or polygon with its value.",
     .acceptsBareRaster = true,
     .documentVersion = 10,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
     .reads = Reads::UnpackedValues,
 };
 

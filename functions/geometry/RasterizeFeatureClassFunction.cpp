@@ -284,7 +284,7 @@ constexpr FunctionClass about{
     .help = u"Rasterizes (burns) polygons, lines or points, for zonal statistics.",
     .documentVersion = 6,
     .droppedProperties = droppedProperties,
-    .dataType = c_value_Thematic,
+    .dataTypeProperty = c_value_Thematic,
     .isListedForUsers = false,
 };
 

@@ -132,8 +132,8 @@ HRESULT ReprojectFunction::AssumeReferenceOfOutput(const Binding& binding) const
                             box.ymin >= -highest - rounding && box.ymax <= highest + rounding;
   if (IsGeographic(m_target) && !mayBeDegrees)
     return binding.Refuse(Args::Raster, E_INVALIDARG,
-                          WithoutReference(*m_input.raster, u"and its coordinates are not degrees"));
-  binding.Warn(WithoutReference(*m_input.raster, u"so that of the output is assumed"));
+                          DescribeMissingReference(*m_input.raster, u"and its coordinates are not degrees"));
+  binding.Warn(DescribeMissingReference(*m_input.raster, u"so that of the output is assumed"));
   return S_OK;
 }
 

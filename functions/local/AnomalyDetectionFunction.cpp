@@ -250,7 +250,7 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
   const Border reach{border.left, border.above, std::max(border.right - 1 + isOdd, 0),
                      std::max(border.below - 1 + isOdd, 0)};
   ComPtr<PixelBlock> surroundings;
-  RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), surroundings, border));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, m_input.BandCount(), m_input.PixelType(), surroundings, border));
   const Matrix samples = SamplesOf(*surroundings);
   const auto in = PixelBlock::Create(out.Width(), out.Height(), surroundings->Bands(), surroundings->Type());
   CopyWindow(*surroundings, border.left, border.above, *in, 0, 0, out.Width(), out.Height());

@@ -235,11 +235,11 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   const Variant written = Args::ClippingGeometry.Value(binding);
   if (m_clipping.raster) {
     RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
-    PlaceLike(m_clipping.raster, m_input.raster);
+    CopyMissingReference(m_clipping.raster, m_input.raster);
   } else {
     RETURN_IF_FAILED(binding.Check(Args::ClippingGeometry, typed->get_ClippingGeometry(&given)));
     area = CollectAreas(given);
-    ShapesOfAreas shapes;
+    ShapesWithoutArea shapes;
     shapes.Add(given);
     shapes.AddWarnings(binding, Args::ClippingGeometry);
     ComPtr<IEnvelope> box;
@@ -247,7 +247,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       WarnOfUnplacedShapes(binding, written, box, m_input.raster->view.grid);
     const RasterView& view = m_input.raster->view;
     if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
-      binding.Warn(WithoutReference(*m_input.raster, u"so that of ClippingGeometry is assumed"));
+      binding.Warn(DescribeMissingReference(*m_input.raster, u"so that of ClippingGeometry is assumed"));
   }
 
   RETURN_IF_FAILED(binding.Describe(

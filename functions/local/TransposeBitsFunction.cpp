@@ -142,7 +142,7 @@ HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) con
   std::vector<Operand> operands = {m_input};
   ComPtr<PixelBlock> fill;  // in the input's type
   if (m_fill.raster) {
-    RETURN_IF_FAILED(m_fill.Read(request, out, out.Bands(), m_input.PixelType(), fill));
+    RETURN_IF_FAILED(m_fill.ReadNewBlock(request, out, out.Bands(), m_input.PixelType(), fill));
     operands.emplace_back(*fill);
   }
   const std::uint32_t outputBits = ~0u >> (32 - 8 * PixelSize(out.Type()));  // bits of an output pixel

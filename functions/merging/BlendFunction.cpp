@@ -103,7 +103,7 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   const HRESULT isInColours = m_background.raster ? ConvertToColours(binding) : S_FALSE;
   RETURN_IF_FAILED(isInColours);
   RETURN_IF_FAILED(binding.ShareSlices({&m_foreground, &m_background}));
-  PlaceLike(m_background.raster, m_foreground.raster);
+  CopyMissingReference(m_background.raster, m_foreground.raster);
   const Grid cells = m_foreground.raster->view.grid;
   m_radius = Args::Radius(binding);
   if (m_radius < 0 || m_radius > mostRadius) return binding.Refuse(Args::Radius, E_INVALIDARG);
@@ -146,7 +146,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   if (std::max(out.Width(), out.Height()) > std::numeric_limits<std::int32_t>::max() - 2 * radius) return E_INVALIDARG;
   ComPtr<PixelBlock> background;
   if (m_background.raster)
-    RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), m_background.PixelType(), background));
+    RETURN_IF_FAILED(m_background.ReadNewBlock(request, out, out.Bands(), m_background.PixelType(), background));
 
   // A reader with another grid may request pixels outside the extent.
   const double firstColumn = std::floor((m_extent.xmin - request.X(0)) / request.grid.CellWidth());

@@ -182,7 +182,7 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
   RETURN_IF_FAILED(SharePacking(binding, inputs));
   std::vector<ComPtr<Raster>> rasters;
   for (const Input& input : inputs) rasters.push_back(input.raster);
-  RETURN_IF_FAILED(binding.Check(Args::Rasters, ShareGround(rasters)));
+  RETURN_IF_FAILED(binding.Check(Args::Rasters, ShareTerrain(rasters)));
   if (haveClasses) binding.Warn(classesBecomePicture);
   return binding.ShareSlices(inputs);
 }
@@ -337,7 +337,7 @@ HRESULT MergeRastersFunction::PrepareInput(const Part& part, const Input& opened
   out.raster = opened.raster->Copy();
   // A raster that is opened later has its own scale and offset, and its own terrain height.
   RETURN_IF_FAILED(ConvertToPackingOf(*m_first, *out.raster));
-  RETURN_IF_FAILED(ShareGround(std::vector{m_first->Copy(), out.raster}));
+  RETURN_IF_FAILED(ShareTerrain(std::vector{m_first->Copy(), out.raster}));
   out.argument = Args::Rasters;
   out.UseOwnSettings({.onlyRequestedBands = m_opacity.band == noBand});
   if (part.footprint) out.raster->view.filter = std::make_shared<FootprintFilter>(part.footprint);
@@ -464,7 +464,7 @@ constexpr FunctionClass about{
     .help = u"Merges rasters into one: first, last, mean, sum or blend of overlaps.",
     .make = MakeFunction<MergeRastersFunction>,
     .documentVersion = 5,
-    .streamVersions = {{5, 2}},
+    .streamVersions = {{.fromDocument = 5, .version = 2}},
     .isListedForUsers = false,
 };
 

@@ -32,7 +32,7 @@ static bool IsPlaceholder(IUnknown* list, const ArgumentRow& row) {
 static HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& out) {
   const Variant list(IsPlaceholder(given, row) ? nullptr : given);
   Variant stored;
-  RETURN_IF_FAILED(ConvertFunctionArgument(PlaceInDocument(list, PathsIn(&row, row.name), false), false, stored));
+  RETURN_IF_FAILED(ConvertFunctionArgument(ToMovablePath(list, KindOfPaths(&row, row.name), false), false, stored));
   const ComPtr<IStream> stream = CreateMemoryStream();
   RETURN_IF_FAILED(SaveObject(ObjectOf<IUnknown>(stored), stream, clearDirty));
   return CompressBuffer(stream, out);

@@ -199,7 +199,7 @@ bool ShareOneArea(std::span<const ComPtr<Raster>> cubes) {
   WKSEnvelope covered = first.extent;
   for (const ComPtr<Raster>& cube : cubes.subspan(1)) {
     const ComPtr<Raster> raster = cube->Copy();
-    if (Failed(ShareGround(std::vector{cubes.front()->Copy(), raster}))) return false;
+    if (Failed(ShareTerrain(std::vector{cubes.front()->Copy(), raster}))) return false;
     WKSEnvelope extent = raster->view.grid.extent;
     if (Failed(Project(extent, raster->view.grid.reference, first.reference))) return false;
     const WKSEnvelope shared = Intersection(covered, extent);

@@ -115,7 +115,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   }
   ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
   if (!reference) reference = MakeUnknownReference();
-  const ComPtr<Raster> model = FindCommonPacking(opened), pattern = WithoutOpacity(*model);
+  const ComPtr<Raster> model = FirstInCommonPacking(opened), pattern = WithoutOpacity(*model);
   rstPixelType type = pattern->view.pixelType, pictureType = rstU8;
   PointPair finest;
   JoinedRasters joined;
@@ -126,7 +126,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     const ComPtr<Raster> raster = opened[failed]->Copy();
     PointPair cell;
     RowValues row;
-    RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
+    RETURN_IF_FAILED(ShareTerrain(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     const ComPtr<Raster> withoutOpacity = WithoutOpacity(*raster);
     RETURN_IF_FAILED(ConvertToPackingOf(*pattern, *withoutOpacity));  // as the mosaic reads it

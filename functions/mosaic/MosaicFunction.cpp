@@ -228,7 +228,9 @@ constexpr FunctionClass about{
     .help = u"Mosaic of an index of rasters: ordered, blended or cut by seamlines.",
     .acceptsBareRaster = true,
     // No document requests the last version, but some streams have it.
-    .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},
+    .streamVersions = {{.fromDocument = 4, .version = 6},
+                       {.fromDocument = 5, .version = 9},
+                       {.fromDocument = std::numeric_limits<std::int32_t>::max(), .version = 10}},
     .isListedForUsers = false,
 };
 

@@ -107,7 +107,7 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   hasPixels = hasPixels && !m_catalogExtent.IsEmpty();
   m_unfinished = m_window;
   m_unfinished.column = m_unfinished.row = 0;
-  for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.Band(band));
+  for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.OutputBand(band));
   return S_OK;
 }
 
@@ -372,7 +372,7 @@ HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
   MosaicSettings settings = m_settings;
   settings.isDodgingEnabled = false;  // there are no neighbours to match
   ComPtr<Raster> item;
-  for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.Band(band));
+  for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.OutputBand(band));
   RETURN_IF_FAILED(m_source.items->Open(*row.Query<Row>(), settings, true, item));
   return ReadImage(*ChooseBands(*item, m_bands), m_request.grid, m_request.column, m_request.row, m_block);
 }

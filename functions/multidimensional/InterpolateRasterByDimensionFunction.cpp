@@ -219,7 +219,7 @@ HRESULT InterpolateRasterByDimensionFunction::Interpolate(const Selection& selec
     const ComPtr<Raster> ofVariable = m_input.raster->Copy();
     ofVariable->view.slices = {.entries = {{.variable = selection.variable.name}}};
     for (std::int32_t band = 0; band < out.Bands(); ++band)
-      areDirections[static_cast<std::size_t>(band)] = ShowsDirections(*ofVariable, request.Band(band));
+      areDirections[static_cast<std::size_t>(band)] = ShowsDirections(*ofVariable, request.OutputBand(band));
   }
   const auto interpolate = [&, isSingle = type == rstF32](double a, double b, At at) {
     if (areDirections[static_cast<std::size_t>(at.band)])
@@ -241,7 +241,7 @@ constexpr FunctionClass about{
     .description = u"Interpolates variable value for a given dimensional definition.",
     .help = u"Interpolates a multidimensional raster to other times or depths.",
     .documentVersion = 11,
-    .dataType = c_value_Scientific,
+    .dataTypeProperty = c_value_Scientific,
 };
 
 using InterpolatingObject = FunctionObject<InterpolateRasterByDimensionFunction, IInterpolatesSlices>;

@@ -197,7 +197,7 @@ constexpr FunctionClass about{
     .description = u"Applies a filter on a multidimensional raster dataset.",
     .help = u"Selects years, depths or variables of a series, and renames them.",
     .documentVersion = 8,
-    .dataType = c_value_Scientific,
+    .dataTypeProperty = c_value_Scientific,
     .isListedForUsers = false,
 };
 

@@ -323,7 +323,7 @@ constexpr FunctionClass about{
     .description = u"Facilitate working with multidimensional datasets.",
     .help = u"Opens selected variables of a netCDF, GRIB, HDF or Zarr file.",
     .documentVersion = 8,
-    .dataType = c_value_Scientific,
+    .dataTypeProperty = c_value_Scientific,
     .isListedForUsers = false,
 };
 

@@ -224,7 +224,7 @@ constexpr FunctionClass about{
     .description = u"Principal Component Analysis for multidimensional raster dataset",
     .help = u"Principal components (PCA) of a series, from given covariances.",
     .documentVersion = 10,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
 };
 
 const FunctionEntry<about, Args, PrincipalComponentAnalysisFunction> entry(

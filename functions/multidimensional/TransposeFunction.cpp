@@ -40,7 +40,7 @@ constexpr FunctionClass about{
     .help = u"Stores all times of each pixel together, to read time series faster.",
     .acceptsBareRaster = true,
     .documentVersion = 10,
-    .streamVersions = {{11, 1}},
+    .streamVersions = {{.fromDocument = 11}},
     .isListedForUsers = false,
 };
 

@@ -111,8 +111,8 @@ HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
   const Border border(m_columns / 2, m_rows / 2);
   ComPtr<PixelBlock> first, second;
   const rstPixelType type = TypeOfPairs(m_image.PixelType(), m_secondary.PixelType());
-  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), type, first, border));
-  RETURN_IF_FAILED(m_secondary.Read(request, out, out.Bands(), type, second, border));
+  RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), type, first, border));
+  RETURN_IF_FAILED(m_secondary.ReadNewBlock(request, out, out.Bands(), type, second, border));
   constexpr std::int32_t columnsAtOnce = 512;  // so that the products of a window's rows stay in the cache
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).SetAllValid();

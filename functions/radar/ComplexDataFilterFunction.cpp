@@ -125,7 +125,7 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
   const std::int32_t width = out.Width(), height = out.Height(), margin = (m_outer - m_inner) / 2;
   const Border border = margin + m_inner;  // squares may begin before the block, and end after it
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), in, border));
+  RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), in, border));
 
   const std::vector<Piece> across = CutIntoPieces(request.column, width, request.grid.columns, m_inner);
   const std::vector<Piece> down = CutIntoPieces(request.row, height, request.grid.rows, m_inner);

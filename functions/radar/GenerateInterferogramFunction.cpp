@@ -47,7 +47,7 @@ class GenerateInterferogramFunction final : public RadarFunction {
     return ComputeSamples(m_image, out, [&](PixelBlock& samples) -> HRESULT {
       ComPtr<PixelBlock> reference;
       RETURN_IF_FAILED(m_image.Read(request, samples));
-      RETURN_IF_FAILED(m_reference.Read(request, samples, samples.Bands(), samples.Type(), reference));
+      RETURN_IF_FAILED(m_reference.ReadNewBlock(request, samples, samples.Bands(), samples.Type(), reference));
       for (std::int32_t band = 0; band < samples.Bands(); ++band) {
         samples.Mask(band).Intersect(reference->Mask(band));
         if (samples.Type() == rstComplexF32) MultiplyConjugate<float>(*reference, samples, band);

@@ -102,7 +102,7 @@ class RemoveTopographicPhaseFunction final : public PhaseRemoval {
     return ComputeSamples(m_image, out, [&](PixelBlock& samples) -> HRESULT {
       ComPtr<PixelBlock> reference;
       RETURN_IF_FAILED(m_image.Read(request, samples));
-      RETURN_IF_FAILED(m_reference.Read(request, samples, samples.Bands(), m_reference.PixelType(), reference));
+      RETURN_IF_FAILED(m_reference.ReadNewBlock(request, samples, samples.Bands(), m_reference.PixelType(), reference));
       for (std::int32_t band = 0; band < samples.Bands(); ++band) samples.Mask(band).Intersect(reference->Mask(band));
       return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), samples);
     });

@@ -247,7 +247,7 @@ HRESULT RadarCalibrationFunction::Read(const Request& request, PixelBlock& out) 
 HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBlock& out) const {
   if (out.Type() > rstComplexF32) return E_NOTIMPL;
   ComPtr<PixelBlock> samples;
-  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples));
+  RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), samples));
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
 
   std::vector<double> columnTerms;

@@ -135,9 +135,9 @@ constexpr FunctionClass about{
     .help = u"Radar indices of vegetation and of forest degradation.",
     .acceptsBareRaster = true,
     .documentVersion = 320,
-    .streamVersions = {{12, 1}},
+    .streamVersions = {{.fromDocument = 12}},
     .droppedProperties = droppedProperties,
-    .dataType = c_value_Generic,
+    .dataTypeProperty = c_value_Generic,
     .pixelType = rstF32,
 };
 

@@ -70,7 +70,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
 
 HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> samples;
-  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
+  RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
   MaskInfinite(*samples);  // for example the logarithm of 0, which would spoil the means around it
   return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadPairs(request, *samples, out);
 }

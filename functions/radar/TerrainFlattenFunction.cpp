@@ -60,7 +60,7 @@ class TerrainFlattenFunction final : public RadarFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     ComPtr<PixelBlock> samples;
-    RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples));
+    RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), samples));
     return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), *samples, m_holdsPowers, out);
   }
 
@@ -90,7 +90,7 @@ constexpr FunctionClass about{
     .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
     .help = u"Removes the effect of slopes on the backscatter of Sentinel-1 images.",
     .documentVersion = 11,
-    .streamVersions = {{6, 1}},
+    .streamVersions = {{.fromDocument = 6}},
 };
 
 const FunctionEntry<about, Args, RadarObject<TerrainFlattenFunction>> entry(

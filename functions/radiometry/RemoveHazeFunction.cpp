@@ -171,8 +171,8 @@ HRESULT ReadWithBorder(const Input& input, const Request& request, const Border&
     const auto row = static_cast<std::int32_t>(top);
     const auto below = static_cast<std::int32_t>(std::min(top + rowsAtOnce, end) - image.Height());
     ComPtr<PixelBlock> strip;
-    RETURN_IF_FAILED(
-        input.Read(request, image, image.Bands(), image.Type(), strip, Border{border.left, -row, border.right, below}));
+    RETURN_IF_FAILED(input.ReadNewBlock(request, image, image.Bands(), image.Type(), strip,
+                                        Border{border.left, -row, border.right, below}));
     dark.AddRows(*LoadColours(*strip, darkness));
     CopyWindow(*strip, border.left, 0, image, 0, row, image.Width(), strip->Height());
   }

@@ -173,7 +173,7 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   settings.minimumPixels = static_cast<std::int32_t>(m_settings.minimumPixels / cellsPerPixel + 0.5);
   const Border frame = FrameAround(request, out);
   ComPtr<PixelBlock> image;
-  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), rstU8, image, frame));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), rstU8, image, frame));
 
   const auto segments = PixelBlock::Create(image->Width(), image->Height(), image->Bands(), rstU8);
   const HRESULT result = SegmentByMeanShift(*image, settings, *segments);
@@ -197,7 +197,7 @@ constexpr FunctionClass about{
     .description = u"Applies mean shift segmentation.",
     .help = u"Segments an image into regions of similar colour (mean shift).",
     .documentVersion = 6,
-    .dataType = c_value_Thematic,
+    .dataTypeProperty = c_value_Thematic,
     .keyProperties = isSegmented,
     .pixelType = rstU8,
     .workingBlockSize = {tileSide, tileSide},

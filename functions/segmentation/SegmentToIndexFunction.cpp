@@ -34,9 +34,9 @@ class SegmentToIndexFunction final : public RasterFunction {
   // The first band contains the numbers. Other bands are 0 in segments, because files have one mask for all bands.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
-    const Border frame = request.FrameOf(out, m_frame);
+    const Border frame = request.BorderInsideGrid(out, m_frame);
     ComPtr<PixelBlock> segments;
-    RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), rstU8, segments, frame));
+    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, m_input.BandCount(), rstU8, segments, frame));
     const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
     SegmentIndexes found;
     RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *indexes, found));
@@ -91,7 +91,7 @@ constexpr FunctionClass about{
     .help = u"Numbers the segments of a segmented image.",
     .documentVersion = 6,
     .droppedProperties = droppedProperties,
-    .dataType = c_value_Thematic,
+    .dataTypeProperty = c_value_Thematic,
     .workingBlockSize = {1024, 512},
     .worksByBlock = true,
     .reads = Reads::StoredValues,

@@ -24,7 +24,7 @@ static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, In
   RETURN_IF_FAILED(polygons.Query<IFeatureClass>()->get_ShapeType(&shape));
   if (shape != toviGeometryPolygon) return E_TRAINING_SHAPE;
   if (!ClassFieldOf(*polygons)) return E_TRAINING_FIELDS;
-  RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 0, input));
+  RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, 0, input));
   if (!input.raster->Slices()) {
     RETURN_IF_FAILED(ComputeClassMeans(input, polygons, out));
     const auto gap = std::ranges::find_if(out.values, [](double value) { return std::isnan(value); });
@@ -111,7 +111,7 @@ static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool remov
   ComPtr<IArray> list;
   RETURN_IF_FAILED(library->get_Spectra(&list));
   const std::vector<ComPtr<IUnknown>> spectra = ElementsOf(list.Get());
-  RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, static_cast<std::int32_t>(spectra.size()), input));
+  RETURN_IF_FAILED(UnpackInput(binding, Formula::NeedsUnpacked, static_cast<std::int32_t>(spectra.size()), input));
   const double full = removesContinuum ? 1 : FullReflectance(binding, *input.raster);
   for (const ComPtr<IUnknown>& element : spectra) {
     const auto spectrum = element.Query<ILibrarySpectrum>();

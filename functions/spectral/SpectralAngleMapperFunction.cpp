@@ -124,7 +124,7 @@ constexpr FunctionClass about{
     .help = u"Compares pixels with spectra of known materials, by angle (SAM).",
     .arguments = ISpectralAngleMapperFunctionArguments::iid,
     .documentVersion = 11,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
     .droppedProperties = bandDescriptions,
 };
 

@@ -163,7 +163,7 @@ HRESULT SelectionFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_tableSource.grid.columns > 0) return ReadTableSource(request, out);
   // Compares values in the input's type, whatever type the reader wants.
   ComPtr<PixelBlock> input;
-  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), input));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, out.Bands(), m_input.PixelType(), input));
   if (IsReal(input->Type())) {
     // A pixel is selected if it is selected in any band.
     OwnMask selected(out.Width(), out.Height());
@@ -225,7 +225,7 @@ constexpr FunctionClass about{
     .description = u"Selects pixels matching a given list of values. ",
     .help = u"Selects pixels by value, or by a query on the attribute table.",
     .documentVersion = 5,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
     .droppedProperties = droppedProperties,
     .isListedForUsers = false,
 };

@@ -48,17 +48,18 @@ class AspectFunction final : public RasterFunction {
     const double xFactor = 1 / grid.CellWidth(), yFactor = 1 / grid.CellHeight();
     const rstPixelType type = m_isRounded ? rstS16 : out.Type();
     const double flat = IsFloating(type) ? -1 : 0;
-    return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise) {
-      const double dx = rise.x * xFactor, dy = rise.y * yFactor;
-      if (dx == 0 && dy == 0) return flat;
-      double aspect = 90 - Arctangent(dy, -dx) * degreesPerRadian;
-      if (aspect < 0) aspect += 360;
-      // An aspect just below 360 may become 360 when it is stored in the pixel's type. That is north, 0.
-      const double stored = type == rstF64   ? aspect
-                            : type == rstF32 ? static_cast<double>(static_cast<float>(aspect))
-                                             : std::floor(aspect + 0.5);
-      return stored < 360 ? aspect : 0;
-    });
+    return MapNeighbourhoods<SurfaceGradient>(
+        m_input, request, out, Store::RoundWrap, [=](const SurfaceGradient& rise) {
+          const double dx = rise.x * xFactor, dy = rise.y * yFactor;
+          if (dx == 0 && dy == 0) return flat;
+          double aspect = 90 - Arctangent(dy, -dx) * degreesPerRadian;
+          if (aspect < 0) aspect += 360;
+          // An aspect just below 360 may become 360 when it is stored in the pixel's type. That is north, 0.
+          const double stored = type == rstF64   ? aspect
+                                : type == rstF32 ? static_cast<double>(static_cast<float>(aspect))
+                                                 : std::floor(aspect + 0.5);
+          return stored < 360 ? aspect : 0;
+        });
   }
 
  private:

@@ -78,7 +78,7 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
   const auto reach = static_cast<std::int32_t>(m_weights.size() / 2);
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(
-      input.Read(request.WithBorder(border, border), surface, 1, input.TypeWithFractions(request), in, reach));
+      input.ReadNewBlock(request.WithBorder(border, border), surface, 1, input.TypeWithFractions(request), in, reach));
   SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
   return S_OK;
 }
@@ -87,7 +87,7 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
 // range of a large raster comes from its statistics or a sample.
 HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   const Grid& grid = slice.raster->view.grid;
-  if (CountsWhole(*slice.raster)) {
+  if (SamplesAllPixels(*slice.raster)) {
     const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
     RETURN_IF_FAILED(Smooth(slice, {0, 0, slice.raster, grid}, *surface, 0));
     out = RangeOf(*surface);
@@ -109,7 +109,7 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
 // smoothed again.
 bool ShowsWholeSlice(const Request& request, const PixelBlock& block, const Input& slice) {
   const Grid& grid = slice.raster->view.grid;
-  return CountsWhole(*slice.raster) && request.column == 0 && request.row == 0 && block.Width() == grid.columns &&
+  return SamplesAllPixels(*slice.raster) && request.column == 0 && request.row == 0 && block.Width() == grid.columns &&
          block.Height() == grid.rows && request.grid.HasCellsOf(grid) &&
          !NeedProjecting(request.grid.reference, grid.reference);
 }

@@ -55,14 +55,16 @@ class CurvatureFunction final : public RasterFunction {
     const double width = request.grid.CellWidth(), height = request.grid.CellHeight();
     const double k = (m_zFactor + m_zFactor) * 100;  // d to h are the coefficients of the method
     const auto map = [&](auto&& formula) {
-      return MapNeighbourhoods<Bend>(m_input, request, out, Store::RoundWrap, [=](const Bend& bend) {
-        return formula(bend, bend.x / (width * width), bend.y / (height * height));
-      });
+      return MapNeighbourhoods<SurfaceCurvature>(
+          m_input, request, out, Store::RoundWrap, [=](const SurfaceCurvature& bend) {
+            return formula(bend, bend.x / (width * width), bend.y / (height * height));
+          });
     };
-    if (m_type == toviCurvatureStandard) return map([=](const Bend&, double d, double e) { return -k * (d + e); });
+    if (m_type == toviCurvatureStandard)
+      return map([=](const SurfaceCurvature&, double d, double e) { return -k * (d + e); });
 
     const bool profile = m_type == toviCurvatureProfile;
-    return map([=](const Bend& z, double d, double e) {
+    return map([=](const SurfaceCurvature& z, double d, double e) {
       const double f = z.across / (4 * (width * height));
       const double g = z.east / (2 * width), h = z.north / (2 * height), steepness = g * g + h * h;
       const double bend =

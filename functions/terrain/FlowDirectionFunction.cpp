@@ -171,7 +171,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   // One cell for the neighbours, and another one to fill the pits among these.
   constexpr std::int32_t border = 2;
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.TypeWithFractions(request), in, border));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, 1, m_input.TypeWithFractions(request), in, border));
   const BitMask mask = in->Mask(0);
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     out.Mask(band).Copy(mask, 0, 0, border, border, out.Width(), out.Height());
@@ -197,7 +197,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
 HRESULT FlowDirectionFunction::FromRecords(const Request& request, PixelBlock& out) const {
   const rstPixelType type = m_input.PixelType();
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.Read(request, out, 1, type, in));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, 1, type, in));
   out.Mask(0).Copy(in->Mask(0), 0, 0, 0, 0, out.Width(), out.Height());
   const auto read = type == rstRecord15 ? ReadWeights : type == rstRecord16 ? ReadPartition : ReadAllPatterns;
   const std::size_t size = PixelSize(type);

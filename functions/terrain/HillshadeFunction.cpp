@@ -63,15 +63,16 @@ class HillshadeFunction final : public RasterFunction {
     ProjectCellSize(grid.reference, reference, cellWidth, cellHeight);
     const double degree = IsGeographic(reference) ? metersPerDegree * SizeOfBody(reference) : 0;
     const double xFactor = Factor(cellWidth, degree), yFactor = Factor(cellHeight, degree);
-    const HRESULT result = MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise) {
-      const double p = rise.x * xFactor, q = rise.y * yFactor, length = std::sqrt(p * p + 1.0 + q * q);
-      double sum = 0;
-      for (const Light& light : lights) {
-        const double shade = (q * light.south - p * light.east + light.up) * 255.0 / length;
-        sum += (shade < 0 ? 0 : shade) * light.weight;
-      }
-      return sum;
-    });
+    const HRESULT result =
+        MapNeighbourhoods<SurfaceGradient>(m_input, request, out, Store::RoundWrap, [=](const SurfaceGradient& rise) {
+          const double p = rise.x * xFactor, q = rise.y * yFactor, length = std::sqrt(p * p + 1.0 + q * q);
+          double sum = 0;
+          for (const Light& light : lights) {
+            const double shade = (q * light.south - p * light.east + light.up) * 255.0 / length;
+            sum += (shade < 0 ? 0 : shade) * light.weight;
+          }
+          return sum;
+        });
     // Returns S_OK for blocks without elevations, too.
     return result == S_FALSE && out.Bands() == 1 ? S_OK : result;
   }
@@ -102,7 +103,7 @@ constexpr FunctionClass about{
     .help = u"Hillshade: shades heights (elevation, a DEM) as if lit by the sun.",
     .arguments = IHillshadeFunctionArguments::iid,
     .droppedProperties = bandDescriptions,
-    .dataType = c_value_Processed,
+    .dataTypeProperty = c_value_Processed,
     .pixelType = rstU8,
 };
 

@@ -48,13 +48,14 @@ class SAIFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const Grid& grid = request.grid;
     const double xFactor = m_zFactor / (8 * grid.CellWidth()), yFactor = m_zFactor / (8 * grid.CellHeight());
-    return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise) {
-      const double dx = rise.x * xFactor, dy = rise.y * yFactor;
-      double aspect = quarterTurn - Arctangent(dy, -dx);
-      if (aspect < 0) aspect += fullTurn;
-      return static_cast<double>(0xFF000000 | ToByte(aspect, fullTurn) << 8 |
-                                 ToByte(Arctangent(std::sqrt(dx * dx + dy * dy)), quarterTurn));
-    });
+    return MapNeighbourhoods<SurfaceGradient>(
+        m_input, request, out, Store::RoundWrap, [=](const SurfaceGradient& rise) {
+          const double dx = rise.x * xFactor, dy = rise.y * yFactor;
+          double aspect = quarterTurn - Arctangent(dy, -dx);
+          if (aspect < 0) aspect += fullTurn;
+          return static_cast<double>(0xFF000000 | ToByte(aspect, fullTurn) << 8 |
+                                     ToByte(Arctangent(std::sqrt(dx * dx + dy * dy)), quarterTurn));
+        });
   }
 
  private:

@@ -35,10 +35,11 @@ class SlopeFunction final : public RasterFunction {
     const Grid& grid = request.grid;
     const double xFactor = Factor(grid.CellWidth(), grid), yFactor = Factor(grid.CellHeight(), grid);
     const auto map = [&](auto&& measure) {
-      return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise) {
-        const double p = rise.x * xFactor, q = rise.y * yFactor;
-        return measure(std::sqrt(p * p + q * q));
-      });
+      return MapNeighbourhoods<SurfaceGradient>(m_input, request, out, Store::RoundWrap,
+                                                [=](const SurfaceGradient& rise) {
+                                                  const double p = rise.x * xFactor, q = rise.y * yFactor;
+                                                  return measure(std::sqrt(p * p + q * q));
+                                                });
     };
     return m_scaling->type == toviSlopePercentRise
                ? map([](double slope) { return slope * 100; })

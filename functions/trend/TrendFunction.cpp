@@ -162,7 +162,7 @@ HRESULT TrendFunction::AddSurface(const Request& request, PixelBlock& out) const
   const std::vector<double> rows = CellPositions(
       request.row, out.Height(), (own.extent.ymax - cells.extent.ymax) / height, cells.CellHeight() / height);
   const auto add = [&](double pixel, At at) {
-    const auto band = static_cast<std::size_t>(request.Band(at.band));
+    const auto band = static_cast<std::size_t>(request.OutputBand(at.band));
     const double column = columns[static_cast<std::size_t>(at.column)], row = rows[static_cast<std::size_t>(at.row)];
     return m_isPlane ? AddPlane(pixel, &m_surface[band * planeSize], column, row)
                      : AddCurve(pixel, &m_surface[band * curveSize], column, own.columns);

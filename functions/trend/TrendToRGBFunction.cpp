@@ -170,7 +170,7 @@ double TrendToRGBFunction::FittedPosition(const Request& request) const {
 
 HRESULT TrendToRGBFunction::ShowRiseAndFall(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> trend;
-  RETURN_IF_FAILED(m_input.Read(request, out, m_bands, m_input.PixelType(), trend));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, m_bands, m_input.PixelType(), trend));
   const Store rule = RoundWithin(out.Type()).With(Store::NaN::High);
   const double position = FittedPosition(request);
   return MapValues({*trend, FirstBandOf(*trend)}, request, out, rule,
@@ -233,7 +233,7 @@ constexpr FunctionClass about{
     .description = u"Render the output of Generate Trend Raster rfx",
     .help = u"Shows the output of TrendAnalysis or CCDC in colours.",
     .documentVersion = 11,
-    .streamVersions = {{4, 1}},
+    .streamVersions = {{.fromDocument = 4}},
     .droppedProperties = droppedProperties,
 };
 

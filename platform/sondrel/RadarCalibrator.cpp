@@ -133,7 +133,7 @@ struct RadarCalibrator::Terms {
 
 HRESULT RadarCalibrator::Read(const Input& image, const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> samples;
-  RETURN_IF_FAILED(image.Read(request, out, out.Bands(), image.PixelType(), samples));
+  RETURN_IF_FAILED(image.ReadNewBlock(request, out, out.Bands(), image.PixelType(), samples));
   return ProcessBlock(request, *samples, out);
 }
 
@@ -144,7 +144,7 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
 
   std::vector<Terms> terms(static_cast<std::size_t>(out.Bands()));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const auto index = static_cast<std::size_t>(request.Band(band));
+    const auto index = static_cast<std::size_t>(request.OutputBand(band));
     if (index >= m_bands.size()) return E_INVALIDARG;
     const auto makeBlock = [&](const SARVectorList& list, const String& name, std::optional<SARVectorBlock>& block) {
       if (const std::int32_t found = name.empty() ? -1 : list.Find(name); found >= 0)

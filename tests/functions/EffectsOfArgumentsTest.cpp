@@ -189,7 +189,7 @@ std::vector<std::string> OtherValues(const ArgumentRow& row) {
   if (row.kind == ArgumentKind::Filter) return {"OBJECTID < 1", "class = 2", "value = 3"};
   for (const Choice& choice : row.choices) values.push_back(ToUtf8(choice.name));
   for (const char16_t* text : row.texts) values.push_back(ToUtf8(text));
-  if (const char16_t* const form = FormOf(row)) values.push_back(ToUtf8(form));
+  if (const char16_t* const form = JsonExampleOf(row)) values.push_back(ToUtf8(form));
   if (!values.empty()) return values;
   switch (row.kind) {
     case ArgumentKind::Raster:

@@ -701,7 +701,7 @@ std::string MeetingTest::Check() {
     case Rule::Packing: {
       Enter("Packed", {.packing = Packing{2, 20}});
       ComPtr<Raster> apart = output, alike = BindHere(example)->FullRaster();
-      if (Failed(OpenValues(apart)) || Failed(OpenValues(alike))) return "has no values";
+      if (Failed(UnpackRaster(apart)) || Failed(UnpackRaster(alike))) return "has no values";
       return DifferenceOfSlices(apart, alike);
     }
     case Rule::Codes:

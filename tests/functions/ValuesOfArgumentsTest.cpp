@@ -322,7 +322,7 @@ TEST_P(ArgumentsOf, AcceptTheDocumentedJson) {
   const auto found = render::FindFunction(function);
   for (const ArgumentRow* row : found->Rows()) {
     SCOPED_TRACE(ToUtf8(row->name));
-    const char16_t* form = FormOf(*row);
+    const char16_t* form = JsonExampleOf(*row);
     if (!form) {
       EXPECT_NE(row->kind, ArgumentKind::Object) << "It needs an example: .form = uR\"({…})\"";
       continue;

@@ -52,8 +52,8 @@ constexpr FunctionClass about{.clsid = "0F6D0B0E-31B5-4D0C-8E0A-6C1B5D7A9E22"_gu
                               .description = u"",
                               .make = MakeFunction<ScriptedFunction>,
                               .documentVersion = 9,
-                              .streamVersions = {{4, 1}, {6, 2}},
-                              .dataType = c_value_Thematic,
+                              .streamVersions = {{.fromDocument = 4}, {.fromDocument = 6, .version = 2}},
+                              .dataTypeProperty = c_value_Thematic,
                               .keyProperties = maker};
 
 class BindingTest : public testing::Test {

@@ -301,7 +301,7 @@ TEST(InputSample, IsSpreadOverTheWholeExtentAndAllSlices) {
   Input input;
   std::vector<BandSummary> sample;
   input.raster = halves(2, 6);
-  EXPECT_FALSE(CountsWhole(*input.raster));
+  EXPECT_FALSE(SamplesAllPixels(*input.raster));
   ASSERT_EQ(SummarizeSample(input, {}, sample), S_OK);
   EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e5);
   EXPECT_NEAR(sample[0].statistics.mean, 4, 0.01);

@@ -1,5 +1,4 @@
-// Computes one operation of map algebra, pixel by pixel and band by band: a function of one number, a comparison, or a
-// choice.
+// Computes one operation of map algebra pixel by pixel: a function of one number, a comparison, or a choice.
 
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -95,7 +94,7 @@ rstPixelType TypeOf(Result result, rstPixelType kept) {
       if (!isSigned) return kept;
       [[fallthrough]];
     case Result::Signed: return !IsInteger(kept) ? kept : kept <= rstS8 ? rstS16 : kept <= rstS16 ? rstS32 : rstF64;
-    case Result::Squared: return kept <= rstS16 ? static_cast<rstPixelType>(kept + 2) : rstF64;
+    case Result::Squared: return kept <= rstS16 ? static_cast<rstPixelType>(kept + 2) : rstF64;  // twice as many bits
   }
   return kept;
 }
@@ -179,8 +178,7 @@ class LocalOperationFunction final : public RasterFunction {
 
  private:
   std::vector<Input> m_operands;
-  std::vector<Input>
-      m_withFractions;  // m_operands for readers that accept fractions; only for operations with the flag Chooses
+  std::vector<Input> m_withFractions;  // m_operands for readers that accept fractions, if the operation Chooses
   const Operation* m_operation = nullptr;
   PixelRange m_range{};  // of the output's own type
 };
@@ -215,16 +213,16 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     WarnOfOtherBands(binding, counted);
   }
   if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band applies to all
-    if (const std::int32_t own = first.BandCount(); own > 1)
+    if (const std::int32_t conditionBands = first.BandCount(); conditionBands > 1)
       binding.Warn(FormatString(
           u"The condition has %d bands, the output %d. Only its first band is used; select another with ExtractBand.",
-          own, bands));
+          conditionBands, bands));
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
   }
 
   if (m_operation->Is(Compares) && isConstant[0] != isConstant[1]) {
-    const std::size_t number = isConstant[0] ? 0 : 1;  // in single precision, 0.1 is another one
-    if (!PixelPrecision(*m_operands[1 - number].raster).IsExact()) m_operands[number].raster->view.PutPixelType(rstF32);
+    const std::size_t typed = isConstant[0] ? 0 : 1;  // 0.1 is another number in single precision
+    if (!PixelPrecision(*m_operands[1 - typed].raster).IsExact()) m_operands[typed].raster->view.PutPixelType(rstF32);
   }
 
   const rstPixelType result = TypeOf(m_operation->result, kept);
@@ -234,10 +232,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
   // The result values are constants that the user has typed.
   const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
-  const ResultValues values = keepsKind ? ResultValues::SomeFromInput
-                              : isGiven ? ResultValues::FromUser
-                                        : ResultValues::FromFormula;
-  RETURN_IF_FAILED(binding.Describe(like, {.values = values,
+  const ResultValues resultValues = keepsKind ? ResultValues::SomeFromInput
+                                    : isGiven ? ResultValues::FromUser
+                                              : ResultValues::FromFormula;
+  RETURN_IF_FAILED(binding.Describe(like, {.values = resultValues,
                                            .pixelType = result,
                                            .bands = bands,
                                            .pixelDecision = m_operation->FindPixelDecision(),

@@ -17,11 +17,11 @@ enum toviArgStatisticsType : std::int32_t {
   toviArgMedian,
   toviDuration,    // length of the longest run of values in a range
   toviRangeCount,  // number of values in a range
-  // In a multidimensional raster, the following return the dimension's value instead of the position.
+  // The types ending with "Value" return the dimension's value, like a date, instead of the position.
   toviArgMaxValue,
   toviArgMinValue,
   toviArgMedianValue,
-  toviOccurrence,  // the value that fulfils a comparison
+  toviOccurrence,  // position of a certain value
   toviOccurrenceValue,
 };
 inline constexpr Choice argStatisticsTypes[] = {

@@ -1,5 +1,4 @@
-// Reads and writes arguments in documents: all values as a stream, XML and JSON, and the short JSON in which users
-// write functions.
+// Reads and writes arguments in documents: streams, XML and JSON, and the short JSON in which users write functions.
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
@@ -20,12 +19,14 @@ static bool IsPlaceholder(const VARIANT& value) {
   return value.vt == VT_BSTR && (View(value.bstrVal) == u"$" || View(value.bstrVal) == u"$$");
 }
 
-// "$Name" refers to a variable, for any argument.
+// Returns "Name" for "$Name", which is a variable for any argument. Empty for other values.
 static TextView VariableNameOf(const VARIANT& value) {
   const TextView text = value.vt == VT_BSTR ? View(value.bstrVal) : TextView();
   const auto isNameStart = [](char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_'; };
   return text.size() > 1 && text[0] == u'$' && isNameStart(text[1]) ? text.substr(1) : TextView();
 }
+
+static Variant MakeRasterVariable(TextView name) { return MakeVariable(name, true); }
 
 static HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   const auto list = Create<IArray>(CLSID_ArgumentArray);
@@ -47,11 +48,11 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
 
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
   if (IsPlaceholder(json)) {
-    out = MakeVariable(u"Raster", true);
+    out = MakeRasterVariable(u"Raster");
     return S_OK;
   }
   if (const TextView name = VariableNameOf(json); !name.empty()) {
-    out = MakeVariable(name, true);
+    out = MakeRasterVariable(name);
     return S_OK;
   }
   if (json.vt == VT_BSTR) {
@@ -160,7 +161,7 @@ static HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& 
   if (Failed(result)) ClearErrors();
   if (result != S_OK) out = ReadObjectOfClass(row, json);
   if (IsEmpty(out)) {
-    if (!isBlank && !MeansUnset(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
+    if (!isBlank && !MeansUnset(row, json)) return ChainError(E_INVALIDARG, owner, row.name, ExplainRefusal(row, json));
     out = json;
   }
   // Lists in texts stay texts, because some functions count the bands in them from 1, and those in other lists from 0.
@@ -176,7 +177,7 @@ HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, 
     return S_OK;
   }
   if (TakesRasters(row) && IsPlaceholder(json)) {
-    out = MakeVariable(row.kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
+    out = MakeRasterVariable(row.kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster");
     return S_OK;
   }
   return ReadValue(owner, row, json, mapper, out);
@@ -187,11 +188,11 @@ HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
   const ArgumentRow* row = FindRow(name);
   if (!row) return E_INVALIDARG;
   Variant member, value;
-  const bool isThere = TryGet(json, row->name, member) || (row->jsonName && TryGet(json, row->jsonName, member)) ||
-                       (row->alias && !m_values.Find(row->name) && TryGet(json, row->alias, member));
-  if (isThere) RETURN_IF_FAILED(ReadMember(m_about.name, *row, member, mapper, value));
+  const bool isInJSON = TryGet(json, row->name, member) || (row->jsonName && TryGet(json, row->jsonName, member)) ||
+                        (row->alias && !m_values.Find(row->name) && TryGet(json, row->alias, member));
+  if (isInJSON) RETURN_IF_FAILED(ReadMember(m_about.name, *row, member, mapper, value));
   else if (!IsFirstRaster(*row) || m_values.Find(row->name)) return S_OK;
-  else value = MakeVariable(row->kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
+  else value = MakeRasterVariable(row->kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster");
   return PutValue(row->name, value);
 }
 
@@ -212,13 +213,13 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
   });
 }
 
-// ---- all values
+// ---- documents with all values
 
-HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
+HRESULT BasicFunctionArguments::ConvertValues(bool asText, NamedValues& out) const {
   for (const auto& [name, value] : m_values.Now()) {
-    const Variant stored = PlaceInDocument(value, PathsIn(FindRow(name), name), inDocument);
+    const Variant stored = ToMovablePath(value, KindOfPaths(FindRow(name), name), asText);
     Variant converted;
-    RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));
+    RETURN_IF_FAILED(ConvertFunctionArgument(stored, asText, converted));
     out.Put(name, std::move(converted));
   }
   return S_OK;
@@ -241,7 +242,7 @@ HRESULT BasicFunctionArguments::Load(IStream* stream) {
     NamedValues read;
     RETURN_IF_FAILED(read.Load(stream));
     for (const auto& [name, value] : NamedValues(read))
-      if (const Variant text = TextOfPlace(value); text.vt != value.vt) read.Put(name, text);
+      if (const Variant text = FromMovablePath(value); text.vt != value.vt) read.Put(name, text);
     m_values.Replace(std::move(read));
     RestrictOutputPaths(*this);
     return S_OK;

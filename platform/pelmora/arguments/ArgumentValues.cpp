@@ -52,8 +52,7 @@ Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
   if (const Choice* choice = FindChoice(row.choices, text)) return choice->value;
   double number = 0;
   if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
-  // Hosts may save lower numbers in documents, which are raised to the minimum. Numbers that users type are not
-  // changed.
+  // Documents of hosts may contain lower numbers, which are raised to the minimum. Numbers that users type are not.
   if (row.raisesToLowest && written.vt != VT_BSTR) number = std::max(number, row.low);
   if (!Allows(row, number)) return {};
   return row.kind == ArgumentKind::Double ? Variant(number) : Variant(static_cast<std::int32_t>(number));
@@ -65,7 +64,8 @@ Variant ReadBoolean(const VARIANT& written) {
   if (EqualNoCase(text, u"false") || text == u"0") return Variant(false);
   if (written.vt == VT_BOOL) return written;
   double number = 0;
-  return JSONTo(written, number) && (number == 0 || std::abs(number) == 1) ? Variant(written) : Variant();
+  const bool isBoolean = JSONTo(written, number) && (number == 0 || number == 1 || number == VARIANT_TRUE);  // -1
+  return isBoolean ? Variant(written) : Variant();
 }
 
 // If the text is in the row's list, returns it with the spelling of the list.
@@ -134,8 +134,7 @@ Variant NumbersInText(ArgumentKind kind, String text) {
 Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
   if (written.vt == VT_BSTR) return NumbersInText(kind, String(TextIn(written)));
   const auto array = ObjectOf<IJSONArray>(written);
-  // This also applies to lists of integers.
-  if (array)
+  if (array)  // a list of integers keeps its type, too
     return kind == ArgumentKind::LongArray || IsArrayLong(array) ? Variant(ToLongArray(array))
                                                                  : Variant(ToDoubleArray(array));
   const Variant value = ValueFromJSON(written);  // a single number, or a pair
@@ -258,8 +257,7 @@ Variant ReadReference(const VARIANT& written) {
 
 // ---- rasters, tables, colours
 
-// For a value that cannot be read: returns the failure if a function inside the value has described it, otherwise
-// S_FALSE.
+// For a value that cannot be read: returns the failure if it was already described, otherwise S_FALSE.
 HRESULT ResultIfDescribed(HRESULT result) { return ErrorText().empty() ? S_FALSE : result; }
 
 HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
@@ -293,9 +291,9 @@ bool AcceptsSingleRaster(const ArgumentRow& row) { return row.alias && TextView(
 
 // Whether a pattern refers to one raster with the slices of all its files. Files that do not follow each other, like
 // models for the same days, stay separate rasters. So do those with different variables or cells, because the function
-// combines them. Images with one date each stay separate, too, if the argument only accepts a list. With
-// `onlySingleTimes`, each file must have a single time.
-bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = false) {
+// combines them. Images with one date each stay separate, too, if the argument only accepts a list.
+enum class TimesOfFiles { Any, Single };
+bool IsOneSeries(const ArgumentRow& row, TextView path, TimesOfFiles times = TimesOfFiles::Any) {
   const bool takesOne = AcceptsSingleRaster(row);
   const std::vector<String> files = FilesOfList(String(path));
   std::vector<ComPtr<MultidimensionalInfo>> infos;
@@ -313,19 +311,18 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = f
   };
   // Files with a single time may have no time dimension until they are joined.
   const auto haveSingleTimes = [&] {
-    const CubeDimension* const times = joined->Slices()->cube.variables[0].Find(c_name_StdTime);
-    return times && times->values.size() == files.size() &&
+    const CubeDimension* const joinedTimes = joined->Slices()->cube.variables[0].Find(c_name_StdTime);
+    return joinedTimes && joinedTimes->values.size() == files.size() &&
            std::ranges::none_of(cubes, [](const CubeInfo* cube) { return cube->variables[0].Find(c_name_StdTime); });
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
-                        ((!onlySingleTimes && AreOneSeries(cubes, PTRDIFF_MAX)) || haveSingleTimes());
+                        ((times == TimesOfFiles::Any && AreOneSeries(cubes, PTRDIFF_MAX)) || haveSingleTimes());
   if (!isSeries) ClearErrors();
   return isSeries;
 }
 
-// Returns the rasters that a text refers to if a list is expected. Files with a single map are only joined if they have
-// times.
+// Returns the rasters that a text in a list refers to. Files with a single map are only joined if they have times.
 std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
   if (IsOneSeries(row, path)) return {String(path)};
   const auto isMap = [](const String& file) {
@@ -352,7 +349,7 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   // Files with a single time each are one series, in both forms of a list.
   if (elements.size() > 1 && areTexts && AcceptsSingleRaster(row))
     if (const String files = Join(elements, u";", [](const Variant& file) { return To<String>(PathIn(file)); });
-        IsOneSeries(row, files, true))
+        IsOneSeries(row, files, TimesOfFiles::Single))
       value = Variant(files);
   Variant listed = value;
   if (value.vt == VT_BSTR) {
@@ -378,9 +375,9 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
 // S_FALSE if the JSON does not describe an object of the class.
 HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
   const WatchedMembers members(json);
-  Variant own;
+  Variant declared;
   ComPtr<IUnknown> read;
-  if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", own) ? nullptr : type, read))) return S_FALSE;
+  if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", declared) ? nullptr : type, read))) return S_FALSE;
   for (const String& unread : members.Unread())
     return ChainError(E_INVALIDARG, {}, {},
                       u"There is no " + unread + u", only " + Join(members.Known(), u", ") + u".");
@@ -441,8 +438,8 @@ Variant ReadTransforms(const VARIANT& written) {
   const Variant json = ParsedJson(written);
   const auto array = ObjectOf<IJSONArray>(json);
   if (!array) {
-    const Variant one = ValueFromJSON(json);
-    return ObjectOf<IGeodataXform>(one) ? one : Variant();
+    const Variant transform = ValueFromJSON(json);
+    return ObjectOf<IGeodataXform>(transform) ? transform : Variant();
   }
   return MakeCompositeTransform(ListOf(ElementsOf(ObjectsFromJSON(array)),
                                        [](const auto& read) { return read.template Query<IGeodataXform>(); }));
@@ -477,9 +474,9 @@ HRESULT ReadFilter(const VARIANT& written, Variant& out) {
 
 // Uses the spatial reference of the extent if there is no other, because users write it only once.
 void PutReferenceOfExtent(IRasterInfo& info) {
-  const ComPtr<ISpatialReference> own = CallGetter(&info, &IRasterInfo::get_SpatialReference);
+  const ComPtr<ISpatialReference> reference = CallGetter(&info, &IRasterInfo::get_SpatialReference);
   const ComPtr<IEnvelope> extent = CallGetter(&info, &IRasterInfo::get_Extent);
-  if (!IsValidSpatialReference(own)) info.put_NativeSpatialReference(ReferenceOf(extent));
+  if (!IsValidSpatialReference(reference)) info.put_NativeSpatialReference(ReferenceOf(extent));
 }
 
 HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
@@ -622,7 +619,7 @@ bool Allows(const ArgumentRow& row, double number) {
   return number >= row.low && number <= row.high;
 }
 
-const char16_t* FormOf(const ArgumentRow& row) {
+const char16_t* JsonExampleOf(const ArgumentRow& row) {
   if (row.form) return row.form;
   const TextView objectClass = row.objectClass                        ? row.objectClass
                                : row.kind == ArgumentKind::RasterInfo ? u"RasterInfo"
@@ -683,9 +680,9 @@ String DefaultOf(const ArgumentRow& row) {
   return isNumber && Allows(row, row.fallback) ? NumberToText(row.fallback) : String();
 }
 
-String Expected(const ArgumentRow& row) {
+String DescribeAcceptedValues(const ArgumentRow& row) {
   const auto withForm = [&](const char16_t* what) {
-    const char16_t* form = FormOf(row);
+    const char16_t* form = JsonExampleOf(row);
     return String(what) + (form ? u": '" + String(form) + u"'" : String());
   };
   switch (row.kind) {
@@ -724,7 +721,7 @@ String Expected(const ArgumentRow& row) {
   return {};
 }
 
-String Refusal(const ArgumentRow& row, const VARIANT& written) {
+String ExplainRefusal(const ArgumentRow& row, const VARIANT& written) {
   constexpr std::size_t longest = 60;
   String text;
   if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
@@ -736,21 +733,21 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   const String meant = MostSimilarName(row, text);
   const bool isFunction = row.kind == ArgumentKind::Raster && text.starts_with(u'{');
   return (text.empty() ? u"An empty text" : text) + u" is not allowed. " +
-         (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + Expected(row) +
+         (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + DescribeAcceptedValues(row) +
          (isFunction ? uR"(, or a function: '{"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "a.tif"}}')"
                      : u"") +
          u".";
 }
 
-String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name,
-                  HRESULT code) {
-  for (const ArgumentRow& row : own.empty() ? arguments.About().rows : own) {
+String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> functionRows,
+                  const char16_t* name, HRESULT code) {
+  for (const ArgumentRow& row : functionRows.empty() ? arguments.About().rows : functionRows) {
     if (View(row.name) != View(name)) continue;
     const Variant value = arguments.ValueOf(row);
-    if (IsEmpty(value) && code == E_INVALIDARG) return u"It is missing. It takes " + Expected(row) + u".";
+    if (IsEmpty(value) && code == E_INVALIDARG) return u"It is missing. It takes " + DescribeAcceptedValues(row) + u".";
     double number = 0;
     if (TakesNumber(row) && (value.vt == VT_BSTR || (To(value, number) && !Allows(row, number))))
-      return Refusal(row, value);
+      return ExplainRefusal(row, value);
   }
   return {};
 }
@@ -759,7 +756,8 @@ String ResolveDataPath(TextView text) {
   const String path(text);
   DataPlaces* const places = path.empty() ? nullptr : DataPlaces::Current();
   if (!places) return path;
-  String placed = ReplaceFilePath(path, [&](const String& own) { return places->Find(own, own); });
+  // The path may be a full or a relative one, so it is passed as both.
+  String placed = ReplaceFilePath(path, [&](const String& file) { return places->Find(file, file); });
   if (placed != path || IsFullPath(path)) return placed;
   // Missing files are not searched in the current working directory.
   if (FileExists(FilePathIn(path))) return places->Find(path, path);

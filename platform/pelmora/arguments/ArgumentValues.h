@@ -1,5 +1,6 @@
 // Converts what users write for an argument, as a text or in JSON, to the value that the argument needs. All rules
-// follow from the argument's row. A new kind of argument needs a case in `ReadArgument` and one in `Expected`.
+// follow from the argument's row. A new kind of argument needs a case in `ReadArgument` and one in
+// `DescribeAcceptedValues`.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
@@ -14,11 +15,10 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
                      Variant& out);
 
 // Describes the accepted values for users: "a number from 0 to 360", "one of Degree (1), PercentRise (2)".
-String Expected(const ArgumentRow& row);
+String DescribeAcceptedValues(const ArgumentRow& row);
 // Returns an example of the object's JSON, as users write it; null if there is none.
-const char16_t* FormOf(const ArgumentRow& row);
-// Returns a sentence for users about the argument: that of the row, or the common one for its name. Empty if there is
-// none.
+const char16_t* JsonExampleOf(const ArgumentRow& row);
+// Returns the help of the row or, if it has none, the common help for the argument's name. Empty if there is neither.
 const char16_t* HelpOf(const ArgumentRow& row);
 // Describes the members of a raster's description in JSON.
 String MembersOfRasterInfo();
@@ -27,19 +27,18 @@ bool IsNeeded(const ArgumentRow& row);
 // Returns the default as a user would write it; empty if there is none.
 String DefaultOf(const ArgumentRow& row);
 // Returns a message like "4500 is not allowed. It takes a number from -90 to 90."
-String Refusal(const ArgumentRow& row, const VARIANT& written);
+String ExplainRefusal(const ArgumentRow& row, const VARIANT& written);
 
 // Returns a message for an argument that a function rejects with a code: what it accepts, if it is missing or has a
-// text or number that its row does not allow. Empty for other values, and if the code is more specific. `own` are the
-// rows of a function without a class of arguments.
-String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name,
-                  HRESULT code);
+// text or number that its row does not allow. Empty for other values, and if the code is more specific. `functionRows`
+// is only needed for a function without a class of arguments.
+String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> functionRows,
+                  const char16_t* name, HRESULT code);
 
 // Whether the number fits the row's kind, range and choices.
 bool Allows(const ArgumentRow& row, double number);
 
-// Resolves a path in a document relative to the document. This includes items in a file, like "scene.nc\\wind", and
-// patterns with "*".
+// Resolves a path relative to its document, also items in a file, like "scene.nc\\wind", and patterns with "*".
 String ResolveDataPath(TextView path);
 
 // Accepts "EPSG:3857", the code alone, WKT, and PROJ texts; null for anything else.

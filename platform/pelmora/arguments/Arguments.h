@@ -63,7 +63,7 @@ struct OtherArgument {
   constexpr OtherArgument(const char16_t* argument, const char16_t* accepted) : name(argument), text(accepted) {}
 
   const char16_t* name = nullptr;  // null if it depends on no other
-  const char16_t* text = nullptr;
+  const char16_t* text = nullptr;  // the accepted text
   std::array<std::int32_t, 8> values{};
   std::size_t count = 0;
 };
@@ -95,11 +95,12 @@ struct ArgumentRow {
   const char16_t* objectClass = nullptr;  // the class as which an object's JSON is read; null if the JSON declares it
   std::span<const char16_t* const> columns = {};  // the columns that a table must have
   bool rangeIsForUsers = false;                   // the range only applies to users; typed setters accept any number
-  bool acceptsOtherNumbers = false;               // users may write other numbers than the choices, or out of range
-  bool raisesToLowest = false;                    // smaller numbers are replaced by `low` instead of being rejected
-  bool acceptsNumbers = false;                    // a number is accepted instead of a raster
-  rstPixelType widest = rstUnknown;               // the raster must contain integers, at most of this type
-  bool acceptsNames = false;                      // the class accepts names instead of the number
+  // Users may also write numbers that are not choices or out of range, several rasters, and shapes without an area.
+  bool acceptsOtherNumbers = false;
+  bool raisesToLowest = false;           // smaller numbers are replaced by `low` instead of being rejected
+  bool acceptsNumbers = false;           // a number is accepted instead of a raster
+  rstPixelType widest = rstUnknown;      // the raster must contain integers, at most of this type
+  bool acceptsNames = false;             // the class accepts names instead of the number
   bool replacesFieldReferences = true;   // references to fields of a catalog's row are replaced by their values
   const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
@@ -174,8 +175,7 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   virtual HRESULT get_FileList(IStringArray** out) = 0;  // the files in the arguments, except rasters
   // Replaces references by the values in a catalog's row and in a set of properties.
   virtual HRESULT Resolve(IRow* row, IPropertySet* properties) = 0;
-  // Copies the values of a template's arguments for the same function, and resolves them. S_FALSE if they have no
-  // values.
+  // Copies the values of a template's arguments for the same function, and resolves them. S_FALSE if there are none.
   virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
   // Reads the members that users and web clients write: {"Raster": "$$", "Operation": 3}. Missing members do not change
@@ -192,8 +192,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   explicit BasicFunctionArguments(const ArgumentsClass& about);
   const ArgumentsClass& About() const { return m_about; }
 
-  // Returns the effective value: that of variables and scalars, the number for the name of a choice, and that of the
-  // alias if the argument is absent. Empty if there is none.
+  // Returns the value, also if it is in a variable, in a scalar, or under the alias. The name of a choice is converted
+  // to its number. Empty if there is none.
   Variant Value(TextView name) const;
   Variant ValueOf(const ArgumentRow& row) const;  // also for a row that is not in the class's table
   bool Has(TextView name) const { return !IsEmpty(Value(name)); }
@@ -210,8 +210,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   // Returns the stored object with a new reference; null and S_FALSE if there is none.
   HRESULT GetObject(TextView name, IUnknown** out) const;
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
-  // Returns the first of these arguments that has a text instead of numbers, or an invalid filter; null if all are
-  // valid.
+  // Returns the first argument that has a text instead of numbers, or an invalid filter. Null if all are valid.
   const char16_t* FindUnreadable(std::span<const ArgumentRow> rows) const;
 
   // Adds rows that depend on other arguments, like the parameters of a Python class. Their names are valid as long as
@@ -274,8 +273,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
   // Reads one argument of the table from a function's JSON, for classes with their own rules.
   HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
-  // Returns the values as documents contain them: with names instead of open datasets.
-  virtual HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
+  // Returns the values as documents contain them: with names instead of open datasets. `asText` is for XML and JSON.
+  virtual HRESULT ConvertValues(bool asText, NamedValues& out) const;
 
  private:
   std::optional<Variant> Stored(TextView name) const;  // under the name or its alias
@@ -295,15 +294,14 @@ HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, 
 // is the raster to which the function is applied; "$Name" is a variable; any other text is the path of a dataset; and
 // an array is a list of these. Numbers are constants, if the argument accepts them. E_INVALIDARG for anything else.
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out);
-// The same for arguments without a row. Values that do not fit are not changed.
+// Like ReadMember, for arguments without a row. Values of another kind are returned unchanged.
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
-// A class of arguments that does not belong to a single function, for its ObjectMapEntry. Other classes use
-// ArgumentsOf.
+// A class of arguments that does not belong to a single function. Other classes use ArgumentsOf.
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
-// Returns the value behind variables, scalars and holders. A template is a value, which represents its result.
+// Returns the value that variables, scalars and holders contain. Templates are variables, too, but count as values.
 Variant Dereference(const VARIANT& value);
 
 struct IScalar : Interface<> {

@@ -8,8 +8,7 @@ namespace tovi {
 // Converts numbers from 1 to indices from 0.
 ComPtr<ILongArray> IndicesOfBandNumbers(const std::vector<double>& numbers);
 
-// Returns the indices of the bands in a value; null if there are none. Texts contain numbers from 1, and all other
-// lists contain indices.
+// Returns the band indices in a value; null if there are none. Texts count bands from 1, and all other lists from 0.
 ComPtr<ILongArray> BandIndicesOf(const VARIANT& value);
 
 }  // namespace tovi

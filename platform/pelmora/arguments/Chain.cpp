@@ -83,7 +83,7 @@ HRESULT Collect(IUnknown* root, IArray* found, const Test& isWanted) {
 }
 
 template <class Test>
-HRESULT CollectNew(IUnknown* root, IArray** out, const Test& isWanted) {
+HRESULT FindInChain(IUnknown* root, IArray** out, const Test& isWanted) {
   RETURN_IF_FAILED(SetOut(nullptr, out));
   const ComPtr<IArray> found = MakeObjectArray();
   RETURN_IF_FAILED(Collect(root, found, isWanted));
@@ -92,9 +92,9 @@ HRESULT CollectNew(IUnknown* root, IArray** out, const Test& isWanted) {
 
 template <class I>
 bool IsOfClass(IUnknown* object, const GUID& clsid) {
-  GUID own;
+  GUID classOfObject;
   const auto persist = Query<I>(object) ? Query<IPersistStream>(object) : nullptr;
-  return persist && Succeeded(persist->GetClassID(&own)) && own == clsid;
+  return persist && Succeeded(persist->GetClassID(&classOfObject)) && classOfObject == clsid;
 }
 
 }  // namespace
@@ -141,17 +141,17 @@ HRESULT QueryVariables(IUnknown* object, IArray* variables) {
 }
 
 HRESULT FindMemberFunctionsByCLSID(IUnknown* root, const GUID& clsid, IArray** out) {
-  return CollectNew(root, out, [&](IUnknown* object) { return IsOfClass<IRasterFunction>(object, clsid); });
+  return FindInChain(root, out, [&](IUnknown* object) { return IsOfClass<IRasterFunction>(object, clsid); });
 }
 HRESULT FindMemberFunctionsByName(IUnknown* root, const char16_t* name, IArray** out) {
-  return CollectNew(root, out, [&](IUnknown* object) {
-    BString own;
+  return FindInChain(root, out, [&](IUnknown* object) {
+    BString functionName;
     const auto function = Query<IRasterFunction>(object);
-    return function && Succeeded(function->get_Name(&own)) && EqualNoCase(own, View(name));
+    return function && Succeeded(function->get_Name(&functionName)) && EqualNoCase(functionName, View(name));
   });
 }
 HRESULT FindMemberFunctionsArgumentsByCLSID(IUnknown* root, const GUID& clsid, IArray** out) {
-  return CollectNew(root, out, [&](IUnknown* object) { return IsOfClass<IRasterFunctionArguments>(object, clsid); });
+  return FindInChain(root, out, [&](IUnknown* object) { return IsOfClass<IRasterFunctionArguments>(object, clsid); });
 }
 
 HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {

@@ -16,8 +16,8 @@ struct ForeachOperator {
   std::function<HRESULT(IUnknown*)> operate = {};
 };
 
-// Visits the root and everything below it, depth first, without opening anything. An object that is used several times
-// is visited each time, but what is below it only once.
+// Visits the root and all objects below it, not only names, depth first and without opening anything. An object that is
+// used several times is visited each time, but the objects below it only once.
 HRESULT ForeachDatasetName(IUnknown* root, const ForeachOperator& visitor);
 
 // Returns the objects among the values of arguments, of a property set or of a list, in order; empty for anything else.
@@ -28,7 +28,7 @@ std::vector<ComPtr<IUnknown>> GetObjects(IUnknown* holder);
 HRESULT QueryVariables(IUnknown* object, IArray* variables);
 ComPtr<IRasterFunctionVariable> MakeVariable(TextView name, bool isDataset = false);
 
-// The chain of a function dataset, of its name object, of one of its rasters, or of a template.
+// The function of a function dataset, of its name object, of one of its rasters, or of a template.
 struct FunctionParts {
   ComPtr<IRasterFunction> function;
   ComPtr<IUnknown> arguments;
@@ -37,8 +37,7 @@ struct FunctionParts {
 bool GetFunctionParts(IUnknown* object, FunctionParts& out);            // false and all null for anything else
 HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out);  // the full raster of a new function dataset
 
-// Search a chain for functions, or for arguments objects of a class. The outermost is the first result; the array is
-// empty if there is none.
+// Search a chain for functions, or for arguments objects of a class. The array begins with the outermost result.
 HRESULT FindMemberFunctionsByCLSID(IUnknown* root, const GUID& clsid, IArray** out);
 HRESULT FindMemberFunctionsByName(IUnknown* root, const char16_t* name, IArray** out);
 HRESULT FindMemberFunctionsArgumentsByCLSID(IUnknown* root, const GUID& clsid, IArray** out);

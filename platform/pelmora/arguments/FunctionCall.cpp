@@ -67,11 +67,12 @@ HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
   const auto arguments = NewArgumentsOf(className);
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
 
-  const auto own = function.Query<ILibraryFunction>();
-  if (own) own->MarkAsInnerFunction();
+  const auto libraryFunction = function.Query<ILibraryFunction>();
+  if (libraryFunction) libraryFunction->MarkAsInnerFunction();
   for (const auto& [name, value] : call.values)
     if (!IsEmpty(value)) RETURN_IF_FAILED(arguments->PutValue(name, value));
-  if (own) RETURN_IF_FAILED(CheckNames(call, className, function, *arguments.Query<BasicFunctionArguments>()));
+  if (libraryFunction)
+    RETURN_IF_FAILED(CheckNames(call, className, function, *arguments.Query<BasicFunctionArguments>()));
   if (call.pixelType != rstUnknown) RETURN_IF_FAILED(function->put_PixelType(call.pixelType));
   return OpenFunction({function, arguments, {}}, out);
 }

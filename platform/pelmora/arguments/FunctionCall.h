@@ -31,8 +31,7 @@ struct FunctionCall {
 // Creates the arguments object for a function like "SlopeFunction"; a generic one if it has no class of its own.
 ComPtr<IRasterFunctionArguments> NewArgumentsOf(TextView functionClass);
 
-// Returns the full raster of a new function dataset. Returns the error of the function's Bind, or REGDB_E_CLASSNOTREG
-// for an unknown class.
+// Returns the full raster of a new function dataset. Fails if Bind fails. REGDB_E_CLASSNOTREG for an unknown class.
 HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out);
 
 }  // namespace tovi

@@ -42,13 +42,12 @@ struct FunctionClass {
   std::span<const ArgumentRow> rows = {};  // for a function without a class of arguments; set by its FunctionEntry
   bool takesRaster = false;                // JSON instead of its arguments is a raster, or a list of rasters
   std::int32_t documentVersion = 4;        // the first that the class declares as supported
-  // In ascending order: {{4, 1}, {5, 2}}. Older documents cannot contain the class. Empty: version 1 from
-  // `documentVersion` on.
+  // In ascending order; older documents cannot contain the class. Empty: version 1 from `documentVersion` on.
   ClassVersion streamVersions[3] = {};
-  std::span<const char16_t* const> droppedProperties =
-      {};  // key properties of the input that do not apply to the output
-  // Key properties that the function has before Bind: its "DataType", and others.
-  const char16_t* dataType = nullptr;
+  // Key properties of the input that do not apply to the output.
+  std::span<const char16_t* const> droppedProperties = {};
+  // Key properties that the function has before Bind.
+  const char16_t* dataTypeProperty = nullptr;  // "DataType", like "Thematic"
   std::span<const ConstantKeyProperty> keyProperties = {};
   rstPixelType pixelType = rstUnknown;  // of a new function's output, until a host requests another one
   double processingCost = 1;            // per pixel, relative to an ordinary function

@@ -1,5 +1,4 @@
-// A sequence of functions that is used as one: each gets the output of the previous one. The class is in the class
-// library.
+// A sequence of functions, each of which gets the output of the previous one. The class is in the class library.
 #pragma once
 
 #include "platform/pelmora/arguments/FunctionInterfaces.h"

@@ -27,8 +27,7 @@ struct IFunctionRasterDataset : Interface<> {
   virtual HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) = 0;
   virtual HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) = 0;
   virtual HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) = 0;
-  // Removes functions that pass on their input unchanged, and joins two successive selections of bands. S_FALSE if
-  // there is nothing to do.
+  // Removes functions that change nothing, and joins successive selections of bands. S_FALSE if there is nothing to do.
   virtual HRESULT Simplify() = 0;
   virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
   // These apply to the caches of the whole chain, the innermost first.

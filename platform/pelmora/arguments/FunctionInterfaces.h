@@ -41,7 +41,7 @@ struct IRasterFunction2 : Interface<> {
   virtual HRESULT GetFiles(IGeometry* area, IStringArray** out) = 0;
   virtual HRESULT get_ProcessingCost(double* out) = 0;
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
-  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false if it passes on its input's pixels, as it is bound
+  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false if its output has the same pixels as its input
   virtual HRESULT get_InvalidDatasetProperties(std::int32_t* out) = 0;
   virtual HRESULT put_InvalidDatasetProperties(std::int32_t flags) = 0;
   // Returns the outline of the first input and its centre; either may be null.
@@ -53,8 +53,7 @@ inline constexpr std::int16_t resamplingUndecided = -2;
 
 struct IRasterFunctionImpl : Interface<> {
   static constexpr GUID iid = "A596DD8E-A081-4F44-A0A1-29F9ED4055F2"_guid;
-  // Whether a function that supports both computes on its reader's grid or on its own. It takes effect at the next
-  // Bind.
+  // Whether a function that supports both computes on its reader's grid, instead of its own, after the next Bind.
   virtual HRESULT get_Resampling(std::int16_t* out) = 0;
   virtual HRESULT put_Resampling(std::int16_t value) = 0;
   // Computes the statistics of the input datasets: only missing ones, or all.
@@ -72,8 +71,8 @@ struct ILibraryFunction : Interface<> {
   // Call it if the function was created by another one, which passes on all of its own arguments: no warnings of
   // arguments without an effect are given.
   virtual void MarkAsInnerFunction() = 0;
-  // Writes what distinguishes its pixels from those that other functions compute from the same arguments. False if it
-  // has settings of its own, so that no other function is equivalent.
+  // Writes the class and the settings that, with the arguments, determine the pixels: functions that write the same are
+  // equivalent. False if the function cannot be compared with others.
   virtual bool WriteIdentity(IStream* out) = 0;
 };
 
@@ -89,8 +88,7 @@ struct ILeafRasterFunction : Interface<> {
   static constexpr GUID iid = "7686FD51-6554-489E-8092-9C27AEB7474E"_guid;
 };
 
-// Marks a function that can compute pixels between the slices of its output. It gets the slice definition that its
-// reader requests.
+// Marks a function that can compute pixels between the slices of its output. It gets the reader's slice definition.
 struct IInterpolatesSlices : Interface<> {
   static constexpr GUID iid = "C2E235F2-7F9E-46A8-821D-E557F8B53CC8"_guid;
 };
@@ -108,7 +106,7 @@ struct IPixelConverter : Interface<> {
   // If the result is not S_OK, the caller has to convert.
   virtual HRESULT Convert(IPixelBlock* source, IPixelBlock* target) = 0;
 };
-inline constexpr GUID CLSID_PixelConverter = "0753BA49-C44A-4821-B2E9-D5082336AC37"_guid;  // same as Convert
+inline constexpr GUID CLSID_PixelConverter = "0753BA49-C44A-4821-B2E9-D5082336AC37"_guid;  // rounds and clamps
 
 // Marks a converter that needs nearest-neighbour resampling.
 struct INearestReadsConverter : Interface<> {

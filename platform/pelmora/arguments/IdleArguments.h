@@ -1,4 +1,5 @@
-// Finds arguments that have no effect because of others, or for the current raster. The rows contain these conditions.
+// Finds arguments that have no effect because of other arguments or the current raster, by the conditions in their
+// rows.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
@@ -17,15 +18,14 @@ extern ProvidedFunction<std::span<const ArgumentRow>(IRasterFunction* function,
 bool DiffersFromDefault(const BasicFunctionArguments& arguments, const ArgumentRow& row);
 
 // Returns a sentence for each argument that was set without an effect: "Invert does nothing unless ConstantFillCheck is
-// false." `settings` are the effective arguments, which may include others. `input` may be null.
+// false." `settings` are the same arguments, completed by the settings of the function object. `input` may be null.
 std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, const BasicFunctionArguments& settings,
                                       std::span<const ArgumentRow> rows, const Raster* input);
 
 // Returns how often this thread has merged the slices of several rasters.
 std::int64_t& SliceMergeCount();
 
-// Returns the first argument that is missing although it is needed; null if there is none. Arguments without an effect
-// are not needed.
+// Returns the first argument that is needed but missing; null if there is none. Ignores arguments without an effect.
 const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows);
 // Returns a text like "MosaicMethod Seamline needs it."
 String WhyNeeded(const ArgumentRow& missing, std::span<const ArgumentRow> rows);

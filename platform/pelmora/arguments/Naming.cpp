@@ -18,23 +18,23 @@ HRESULT NameOf(IDataset& dataset, ComPtr<IName>& out) {
   return DocumentNames::Get(*raster, out);
 }
 
-HRESULT ConvertArray(IArray* list, bool inDocument, Variant& out) {
+HRESULT ConvertArray(IArray* list, bool asText, Variant& out) {
   const ComPtr<IArray> copy = MakeListLike(list);
   if (!copy) return REGDB_E_CLASSNOTREG;
   for (const auto& element : ElementsOf(list)) {
     Variant converted;
-    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), inDocument, converted));
+    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), asText, converted));
     copy->Add(converted.punkVal);
   }
   out = copy;
   return S_OK;
 }
 
-HRESULT ConvertSet(IPropertySet* set, bool inDocument, Variant& out) {
+HRESULT ConvertSet(IPropertySet* set, bool asText, Variant& out) {
   const ComPtr<IPropertySet> copy = MakePropertySet();
   for (const auto& [name, value] : ValuesOf(set)) {
     Variant converted;
-    RETURN_IF_FAILED(ConvertFunctionArgument(value, inDocument, converted));
+    RETURN_IF_FAILED(ConvertFunctionArgument(value, asText, converted));
     copy->SetProperty(name.c_str(), converted);
   }
   out = copy;
@@ -79,24 +79,25 @@ TextView LeadingFile(TextView text) {
   return file.data() == text.data() && FileExists(file) ? file : TextView();
 }
 
-Variant PlaceOfFile(TextView text, bool inDocument) {
+Variant MovablePathOfFile(TextView text, bool asText) {
   const TextView file = LeadingFile(text);
   if (file.empty()) return String(text);
-  if (inDocument) return FullPath(file).append(text.substr(file.size()));
+  if (asText) return FullPath(file).append(text.substr(file.size()));
   const auto place = Make<FilePlace>();
   place->put_Value(Variant(text));
   return Variant(place.Query<IUnknown>());
 }
 
-Variant PlaceOfRaster(TextView text) {
+Variant MovablePathOfRaster(TextView text) {
   String list;
   for (const String& file : FilesOfList(String(text))) list += (list.empty() ? u"" : u";") + FullPath(file);
   if (!list.empty()) return MakeRasterDatasetName(list);
   if (FileExists(FilePathIn(text)) || IsFullPath(text)) return MakeRasterDatasetName(text);
-  return FindRasters(text).front() == text ? Variant(text) : Variant(MakeRasterDatasetName(FullPath(text)));
+  const bool isPatternOrCatalog = FindRasters(text).front() != text;
+  return isPatternOrCatalog ? Variant(MakeRasterDatasetName(FullPath(text))) : Variant(text);
 }
 
-Variant PlacesOfRasters(const VARIANT& value) {
+Variant MovablePathsOfRasters(const VARIANT& value) {
   const auto objects = ObjectOf<IArray>(value);
   if (!objects && !ObjectOf<IStringArray>(value) && !ObjectOf<IVariantArray>(value)) return value;
   const ComPtr<IArray> list = objects ? MakeListLike(objects) : Create<IArray>(CLSID_ArgumentArray);
@@ -104,7 +105,7 @@ Variant PlacesOfRasters(const VARIANT& value) {
   for (const Variant& element : ListedRasters(value)) {
     Variant text = element;
     if (const auto scalar = ObjectOf<IScalar>(element)) scalar->get_Value(&text);
-    list->Add(text.vt == VT_BSTR ? AsObject(PlaceOfRaster(View(text.bstrVal))) : AsObject(element));
+    list->Add(text.vt == VT_BSTR ? AsObject(MovablePathOfRaster(View(text.bstrVal))) : AsObject(element));
   }
   return list;
 }
@@ -124,7 +125,7 @@ HRESULT DocumentNames::Get(BasicRasterDataset& dataset, ComPtr<IName>& out) {
   return S_OK;
 }
 
-HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
+HRESULT ConvertFunctionArgument(const VARIANT& value, bool asText, Variant& out) {
   static thread_local int depth = 0;  // a list or a set may contain itself
   constexpr int deepest = 200;
   return Guard([&]() -> HRESULT {
@@ -133,8 +134,8 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     out = Variant(value);
     if (value.vt == VT_BSTR && IsCloudStorage(View(value.bstrVal))) out = WithoutSignature(View(value.bstrVal));
     if (value.vt != VT_UNKNOWN || Query<IRasterFunctionArguments>(value.punkVal)) return S_OK;
-    if (const auto array = Query<IArray>(value.punkVal)) return ConvertArray(array, inDocument, out);
-    if (const auto set = Query<IPropertySet>(value.punkVal)) return ConvertSet(set, inDocument, out);
+    if (const auto array = Query<IArray>(value.punkVal)) return ConvertArray(array, asText, out);
+    if (const auto set = Query<IPropertySet>(value.punkVal)) return ConvertSet(set, asText, out);
 
     ComPtr<IDataset> dataset = Query<IDataset>(value.punkVal);
     const ComPtr<Raster> raster = Query<Raster>(value.punkVal);
@@ -144,15 +145,15 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
       if (const auto table = dataset.Query<BasicTable>()) out = MakeRecordSet(table);
       return S_OK;
     }
-    if (!name) name = inDocument ? Query<IName>(value.punkVal) : nullptr;
+    if (!name) name = asText ? Query<IName>(value.punkVal) : nullptr;
     if (!name) return S_OK;
-    if (inDocument) out = MakeObjectHolder(name);
+    if (asText) out = MakeObjectHolder(name);
     else out = name;
     return S_OK;
   });
 }
 
-PathsOf PathsIn(const ArgumentRow* row, TextView name) {
+PathsOf KindOfPaths(const ArgumentRow* row, TextView name) {
   if (!row) return EqualNoCase(name.substr(0, 6), u"Raster") ? PathsOf::Rasters : PathsOf::Anything;
   switch (row->kind) {
     case ArgumentKind::Raster:
@@ -167,20 +168,20 @@ PathsOf PathsIn(const ArgumentRow* row, TextView name) {
   }
 }
 
-Variant PlaceInDocument(const VARIANT& value, PathsOf what, bool inDocument) {
-  if (!DataPlaces::Current() || what == PathsOf::Nothing) return value;
-  if (value.vt != VT_BSTR) return what == PathsOf::Rasters ? PlacesOfRasters(value) : Variant(value);
+Variant ToMovablePath(const VARIANT& value, PathsOf kind, bool asText) {
+  if (!DataPlaces::Current() || kind == PathsOf::Nothing) return value;
+  if (value.vt != VT_BSTR) return kind == PathsOf::Rasters ? MovablePathsOfRasters(value) : Variant(value);
   const TextView text = View(value.bstrVal);
-  if (what == PathsOf::Rasters) return PlaceOfRaster(text);
-  if (what == PathsOf::Files) return PlaceOfFile(text, inDocument);
+  if (kind == PathsOf::Rasters) return MovablePathOfRaster(text);
+  if (kind == PathsOf::Files) return MovablePathOfFile(text, asText);
   // The kind of the file is unknown, so it is opened to find out.
   if (ExtensionOf(LeadingFile(text)).empty()) return value;
   ComPtr<BasicRasterDataset> dataset;
   return Succeeded(OpenRasterDataset(String(text), dataset)) ? Variant(MakeRasterDatasetName(text))
-                                                             : PlaceOfFile(text, inDocument);
+                                                             : MovablePathOfFile(text, asText);
 }
 
-Variant TextOfPlace(const VARIANT& value) {
+Variant FromMovablePath(const VARIANT& value) {
   if (!ObjectOf<IFilePlace>(value)) return value;
   Variant text;
   ObjectOf<IScalar>(value)->get_Value(&text);
@@ -188,8 +189,7 @@ Variant TextOfPlace(const VARIANT& value) {
 }
 
 ComPtr<IArray> MakeListLike(IArray* list) {
-  const bool ofArguments = Query<IArgumentArray>(list) != nullptr;
-  ComPtr<IArray> made = ofArguments ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
+  ComPtr<IArray> made = Query<IArgumentArray>(list) ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
   const auto names = Query<IArrayNames>(list), madeNames = made.Query<IArrayNames>();
   if (names && madeNames) {
     BString name, space;

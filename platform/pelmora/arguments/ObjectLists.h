@@ -30,8 +30,7 @@ std::optional<std::vector<ComPtr<Element>>> ListedObjects(const VARIANT& value) 
   return listed;
 }
 
-// For typed getters that return an array of objects. Null and S_FALSE if there is no value, or if it lists something
-// else.
+// For typed getters that return an array of objects. Null and S_FALSE if there is no value, or one of another type.
 template <class List>
 HRESULT CopyToOutAsArray(const VARIANT& value, IArray** out) {
   return GuardOut(out, [&]() -> HRESULT {

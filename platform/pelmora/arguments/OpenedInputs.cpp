@@ -16,20 +16,20 @@ namespace {
 // The identity of an object, or a path.
 using InputKey = std::pair<ComPtr<IUnknown>, String>;
 
-// Inputs in the chain that are already open have their own states, so that the state of a deep chain does not contain
-// everything below each of its levels.
-struct State {
+// The contents of a chain when it was opened, to notice later changes. Inputs inside the chain that were already open
+// have their own states, so that a deep chain is not stored again for each of its levels.
+struct ChainState {
   std::vector<Variant> values;
   std::map<ComPtr<IUnknown>, std::int64_t> members;  // the open inputs, with the serial number of their opening
 };
-struct Opened {
+struct OpenedInput {
   ComPtr<Raster> raster;
-  State state;
+  ChainState state;
   std::int64_t serial;
 };
 
 thread_local int depth = 0;
-thread_local std::map<InputKey, Opened> opened;
+thread_local std::map<InputKey, OpenedInput> opened;
 thread_local std::map<String, ComPtr<Raster>> chains;  // by a digest of their contents
 thread_local std::int64_t openings = 0;
 thread_local std::map<InputKey, ComPtr<ITable>> tables;
@@ -46,14 +46,14 @@ InputKey TableKeyOf(const Variant& input) {
   return {ObjectOf<IUnknown>(input), input.vt == VT_BSTR ? String(View(input.bstrVal)) : String()};
 }
 
-// Returns the objects of a chain and their values, down to its members. A function may change the values in a template
-// and open it again, for instance for each item of a collection.
+// Returns the objects of a chain and their values, down to the inputs that are already open. A function may change the
+// values in a template and open it again, for instance for each item of a collection.
 template <class IsMember>
-std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
+std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isOpenInput) {
   std::vector<Variant> values;
   const auto addValuesOf = [&](IUnknown* object) {
     values.emplace_back(object);
-    if (!IsSameObject(object, chain) && isMember(Query<IUnknown>(object))) return S_FALSE;
+    if (!IsSameObject(object, chain) && isOpenInput(Query<IUnknown>(object))) return S_FALSE;
     if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
       const ComPtr<IVariantArray> held = CallGetter(arguments, &IRasterFunctionArguments::get_Values);
       for (const Variant& value : ElementsOf(held)) values.push_back(value);
@@ -67,8 +67,8 @@ std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
   return values;
 }
 
-State StateOf(IUnknown* chain) {
-  State state;
+ChainState CurrentState(IUnknown* chain) {
+  ChainState state;
   state.values = ValuesDownTo(chain, [&](const ComPtr<IUnknown>& object) {
     const auto known = opened.find({object, {}});
     if (known == opened.end()) return false;
@@ -80,12 +80,12 @@ State StateOf(IUnknown* chain) {
 
 // A digest of a function and its arguments, including the datasets of inputs that are already open. It finds equal
 // chains, because a document contains separate objects for each use of a chain.
-class ChainRecord {
+class ChainDigest {
  public:
   // Empty if the chain cannot be compared with others.
   static String Of(IUnknown* chain) {
-    ChainRecord record;
-    return record.AddChain(chain) ? GetDigest(record.m_stream) : String();
+    ChainDigest contents;
+    return contents.AddChain(chain) ? GetDigest(contents.m_stream) : String();
   }
 
  private:
@@ -107,7 +107,7 @@ class ChainRecord {
     });
   }
   bool AddValue(const Variant& given) {
-    const Variant value = Dereference(given);  // behind variables
+    const Variant value = Dereference(given);
     const auto object = ObjectOf<IUnknown>(value);
     if (!object) return Succeeded(WriteVariant(m_stream, value));
     if (const auto known = opened.find({object, {}}); known != opened.end()) {
@@ -133,11 +133,11 @@ bool IsSameValue(const Variant& a, const Variant& b) {
 }
 
 // Whether an input and everything that it reads are unchanged since it was opened.
-bool IsCurrent(const InputKey& key, const Opened& input, std::set<ComPtr<IUnknown>>& checked) {
+bool IsCurrent(const InputKey& key, const OpenedInput& input, std::set<ComPtr<IUnknown>>& checked) {
   if (key.first && !checked.insert(key.first).second) return true;
-  const State& state = input.state;
-  const auto isMember = [&](const ComPtr<IUnknown>& object) { return state.members.contains(object); };
-  return std::ranges::equal(state.values, ValuesDownTo(key.first, isMember), IsSameValue) &&
+  const ChainState& state = input.state;
+  const auto isOpenInput = [&](const ComPtr<IUnknown>& object) { return state.members.contains(object); };
+  return std::ranges::equal(state.values, ValuesDownTo(key.first, isOpenInput), IsSameValue) &&
          std::ranges::all_of(state.members, [&](const auto& member) {
            const InputKey memberKey{member.first, {}};
            const auto known = opened.find(memberKey);
@@ -174,8 +174,8 @@ static bool IsStackShort() noexcept {
     }
   };
   thread_local const Stack stack;
-  const auto* here = static_cast<const char*>(__builtin_frame_address(0));
-  return static_cast<std::size_t>(here - static_cast<const char*>(stack.end)) <= stack.size / 4;
+  const auto* stackPosition = static_cast<const char*>(__builtin_frame_address(0));
+  return static_cast<std::size_t>(stackPosition - static_cast<const char*>(stack.end)) <= stack.size / 4;
 }
 
 OpeningScope::OpeningScope() noexcept { ++depth; }
@@ -205,13 +205,13 @@ HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster
     return S_OK;
   }
   RETURN_IF_FAILED(open(out));
-  if (const String record = key.first && key.second.empty() ? ChainRecord::Of(key.first) : String(); !record.empty()) {
-    const auto [known, isNew] = chains.emplace(record, out);
+  if (const String digest = key.first && key.second.empty() ? ChainDigest::Of(key.first) : String(); !digest.empty()) {
+    const auto [known, isNew] = chains.emplace(digest, out);
     if (isNew) known->second = out->Copy();  // its first reader may change the view
     else out = CopyForAnotherReader(*known->second);
   }
   // This comes after opening, because Bind may change its own arguments.
-  opened.insert_or_assign(key, Opened{out->Copy(), StateOf(key.first), ++openings});
+  opened.insert_or_assign(key, OpenedInput{out->Copy(), CurrentState(key.first), ++openings});
   return S_OK;
 }
 

@@ -1,5 +1,4 @@
-// Opens each input only once. A template that is used several times in a chain would otherwise double the work at every
-// level.
+// Opens each input only once. Otherwise, a template that is used twice would double the work at every level of a chain.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -31,7 +30,7 @@ HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster
 // Whether the thread's outermost Bind has opened it.
 bool IsOpened(const Variant& input);
 
-// The same for the table to which a path or a name refers. Every caller gets the same object.
+// Like OpenOnce, for the table to which a path or a name refers. But every caller gets the same object.
 HRESULT OpenTableOnce(const Variant& input, const std::function<HRESULT(ComPtr<ITable>&)>& open, ComPtr<ITable>& out);
 bool IsOpenedTable(const Variant& input);
 

@@ -12,8 +12,7 @@ struct ITable;
 // element of an array, or the raster argument of an arguments object. Never changes the value.
 HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out);
 
-// Returns the elements of any list of rasters. Any other value is a list with one element, and an empty value is an
-// empty list.
+// Returns the elements of any list of rasters. Any other value is a list with one element, unless it is empty.
 std::vector<Variant> ListedRasters(const VARIANT& value);
 
 // Whether the value is a list of several rasters, so that opening a single one would only use the first.
@@ -21,8 +20,7 @@ bool ListsSeveral(const VARIANT& value);
 inline constexpr const char16_t* notForLists =
     u"This argument needs one raster, not a list. Merge several with MergeRasters.";
 
-// Whether the value is a number, a scalar or an array of numbers. These can be converted to a raster if its shape is
-// known.
+// Whether the value is a number, a scalar or an array of numbers, from which a raster with a known shape can be made.
 bool IsConstant(const VARIANT& value);
 
 // Opens a raster, or creates one with this shape from a constant: an array has a value for each band, and a single

@@ -22,7 +22,7 @@ inline constexpr GUID CLSID_RelativePathManager = "C012229B-6FD7-4610-9130-002A5
 struct ICopyToPathManager : Interface<> {
   static constexpr GUID iid = "B6251DEE-BB8A-4006-ACA7-04A7A7D23B35"_guid;
   virtual HRESULT GetCopiedPath(const char16_t* source, BSTR* out) = 0;
-  // For a path in a folder from which others were copied.
+  // Returns the new folder of the files that were copied from the folder of `source`.
   virtual HRESULT GetCopiedFolder(const char16_t* source, BSTR* out) = 0;
   virtual HRESULT AddCopy(const char16_t* source, const char16_t* target, const char16_t* folder) = 0;
   virtual HRESULT Clear() = 0;

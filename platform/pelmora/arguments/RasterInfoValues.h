@@ -5,10 +5,9 @@
 
 namespace tovi {
 
-// Returns a new object: a copy of a raster info, one from JSON, or the description of anything that can be opened as a
-// raster.
+// Returns a new object: a copy of a raster info, one from JSON, or the description of a raster that can be opened.
 HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out);
-// Whether the value itself is a description; otherwise it is a raster as an example.
+// Whether the value is a description, and not a raster as an example.
 bool DescribesInfo(const VARIANT& value);
 // Creates an info with a raster's cells and band count, but without its pixel type and NoData value.
 HRESULT DescribeCells(IRaster* raster, ComPtr<IRasterInfo>& out);

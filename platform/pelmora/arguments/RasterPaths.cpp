@@ -1,5 +1,4 @@
-// Opens the raster to which a path refers: a slice or all of a scientific file, a function chain, or any other file
-// that GDAL opens.
+// Opens the raster to which a path refers: in a scientific file, a function chain, or any other file that GDAL opens.
 #include "platform/pelmora/arguments/RasterPaths.h"
 
 #include <glob.h>
@@ -17,8 +16,7 @@
 
 namespace tovi {
 
-// Whether GDAL knows the georeferencing of a layer without coordinates, from a sidecar file or from properties of its
-// format.
+// Whether GDAL knows the georeferencing of a layer without coordinates, for example from a sidecar file.
 static bool IsPlacedByGdal(const CubeFile& file) {
   ComPtr<BasicRasterDataset> layer;
   const bool isPlaced = Succeeded(OpenStoredRasterDataset(file.Name(), layer)) &&
@@ -118,8 +116,8 @@ static String WithoutLastSlash(const String& path) {
   return String(folder) + path.substr(container.size());
 }
 
-static HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
-  const String path = WithoutLastSlash(given);
+static HRESULT Open(const String& givenPath, ComPtr<BasicRasterDataset>& out) {
+  const String path = WithoutLastSlash(givenPath);
   RETURN_IF_FAILED(RefusePipe(path));
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
   if (IsFunctionDatasetFile(path)) return OpenChain(path, out);

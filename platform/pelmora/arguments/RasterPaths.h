@@ -5,8 +5,8 @@
 
 namespace tovi {
 
-// Returns the files of "a.nc;b.nc" or "*.nc", which form one raster. Each may be followed by a variable, as in
-// "*.nc\\wind". Empty if the text is a plain path.
+// Returns the multidimensional files of "a.nc;b.nc" or "*.nc", which form one raster. If a variable follows, as in
+// "*.nc\\wind", each path ends with it. Empty for any other text.
 std::vector<String> FilesOfList(const String& text);
 
 }  // namespace tovi

@@ -38,7 +38,7 @@ Variant MemberOf(const Variant& whole, TextView key) {
   return {};
 }
 
-// The sources of the values.
+// The row of a catalog and the properties, from which references get their values.
 struct ValueSource {
   IRow* row;
   IPropertySet* properties;
@@ -81,8 +81,8 @@ struct ValueSource {
       if (IsEmpty(found)) found = Field(known);
       if (!IsEmpty(found)) return found;
     }
-    const Variant own = Dereference(Variant(&variable));
-    return own.vt == VT_BSTR ? ByText(View(own.bstrVal)) : Variant();
+    const Variant value = Dereference(Variant(&variable));
+    return value.vt == VT_BSTR ? ByText(View(value.bstrVal)) : Variant();
   }
 
   Variant ReferredBy(const VARIANT& value) const {
@@ -177,11 +177,11 @@ void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argum
                      IPropertySet* properties) {
   Variant stored, mark;
   if (arguments.BasicFunctionArguments::GetValue(argument.name, &stored) != S_OK) return;
-  ArgumentRow wanted = argument;
-  if (properties && properties->GetProperty(acceptsScalarProperty, &mark) == S_OK) wanted.acceptsNumbers = true;
+  ArgumentRow adaptedRow = argument;
+  if (properties && properties->GetProperty(acceptsScalarProperty, &mark) == S_OK) adaptedRow.acceptsNumbers = true;
   const ValueSource source{row, properties};
   const bool isList = argument.kind == ArgumentKind::Rasters;
-  const Variant value = isList ? ResolveList(source, stored) : Convert(wanted, source.Resolve(stored));
+  const Variant value = isList ? ResolveList(source, stored) : Convert(adaptedRow, source.Resolve(stored));
   if (!IsEmpty(value)) arguments.PutValue(argument.name, value);
 }
 
@@ -199,8 +199,8 @@ HRESULT BasicFunctionArguments::Update(IRow* row, IPropertySet* properties, IRas
     for (const auto& [name, value] : found->m_values.Now()) {
       const ArgumentRow* argument = FindRow(name);
       const bool isRaster = argument && TakesRasters(*argument);
-      const std::optional<Variant> own = m_values.Find(name);
-      const bool isResolved = own && !IsEmpty(*own) && !VariableOf(*own) && !IsReference(*own);
+      const std::optional<Variant> current = m_values.Find(name);
+      const bool isResolved = current && !IsEmpty(*current) && !VariableOf(*current) && !IsReference(*current);
       if (!isRaster || !isResolved) PutValue(name.c_str(), value);
     }
     return Resolve(row, properties);

@@ -1,4 +1,4 @@
-// For classes of arguments that use the row of a catalog in their own ways.
+// Replaces references to a catalog's row, for classes of arguments with special rules for this.
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// During Bind, all reads are blocked. Slow work that does not affect reads is done before it.
+// During Bind, all reads are blocked. `Prepare` is called before, and does slow work that does not affect reads.
 struct ISlowArguments : Interface<> {
   static constexpr GUID iid = "EDBEF2C6-F24B-443C-B3FE-EE7A78BB3E1B"_guid;
   virtual HRESULT Prepare() = 0;

@@ -1,5 +1,4 @@
-// Arguments with a table whose rows are also saved, because the table may not be available where the document is
-// opened.
+// Arguments with a table whose rows are also saved, because the table may be missing when the document is opened.
 #pragma once
 
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -48,17 +47,16 @@ class TableArguments : public FunctionArguments<Interfaces...> {
  protected:
   // Reads the rows in the form that users write, which has members that are not arguments. S_FALSE if there are none.
   virtual HRESULT ReadRows(IJSONObject* json) = 0;
-  // Reads the table from a function's JSON. Rows take precedence over the path of a table. S_FALSE if there are
-  // neither.
+  // Reads the table from a function's JSON. Rows take precedence over a path. S_FALSE if there are neither.
   HRESULT UpdateTableFromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
-    bool isThere = false;
+    bool isGiven = false;
     for (const char16_t* name : {table.name, detail::storedRowsName}) {
       Variant written;
-      isThere = TryGet(json, name, written) || isThere;
+      isGiven = TryGet(json, name, written) || isGiven;
       RETURN_IF_FAILED(Base::UpdateFromJSON(name, json, mapper));
     }
     const Variant rows = Base::Value(detail::storedRowsName);
-    if (!ObjectOf<IUnknown>(rows) || ObjectOf<IUnknown>(Base::Value(table.name))) return isThere ? S_OK : S_FALSE;
+    if (!ObjectOf<IUnknown>(rows) || ObjectOf<IUnknown>(Base::Value(table.name))) return isGiven ? S_OK : S_FALSE;
     return PutValue(table.name, rows);
   }
   HRESULT ConvertValues(bool inDocument, NamedValues& out) const override {

@@ -309,10 +309,10 @@ class FunctionArguments : public Extended<BasicFunctionArguments, Interfaces...>
 // the function with "Arguments". `without` lists arguments of a shared interface that this function does not have;
 // their getters and setters return E_NOTIMPL.
 template <const auto& function, class T>
-Class ArgumentsOf(ArgumentsClass own, std::initializer_list<const char16_t*> without = {}) {
-  own.function = function.clsid;
-  if (own.documentVersion == 0) own.documentVersion = function.documentVersion;
-  static const detail::CompletedClass completed(own, function.name, T::AllRows(), without);
+Class ArgumentsOf(ArgumentsClass about, std::initializer_list<const char16_t*> without = {}) {
+  about.function = function.clsid;
+  if (about.documentVersion == 0) about.documentVersion = function.documentVersion;
+  static const detail::CompletedClass completed(about, function.name, T::AllRows(), without);
   return {completed.about.clsid, completed.about.name, [] { return static_cast<Unknown*>(new T(completed.about)); }};
 }
 

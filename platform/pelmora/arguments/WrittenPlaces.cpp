@@ -11,9 +11,9 @@
 namespace tovi {
 
 static String FolderForCaches() {
-  const char* const own = std::getenv("XDG_CACHE_HOME");
+  const char* const caches = std::getenv("XDG_CACHE_HOME");
   const char* const home = std::getenv("HOME");
-  if (own && *own == '/') return JoinPath(FromFileName(own), u"quarnel");
+  if (caches && *caches == '/') return JoinPath(FromFileName(caches), u"quarnel");
   return home && *home == '/' ? JoinPath(FromFileName(home), u".cache/quarnel") : JoinPath(TempFolder(), u"quarnel");
 }
 
@@ -36,7 +36,7 @@ static String AllowedPath(const String& folder, const String& path) {
 void RestrictOutputPaths(BasicFunctionArguments& arguments) {
   auto* const document = dynamic_cast<DocumentFolder*>(DataPlaces::Current());
   if (!document) return;
-  const String here(u"."), folder = document->Find(here, here);
+  const String relativePath(u"."), folder = document->Find(relativePath, relativePath);
   for (const ArgumentRow& row : arguments.About().rows) {
     if (row.kind != ArgumentKind::Place) continue;
     Variant stored;

@@ -67,7 +67,7 @@ HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const 
   return S_OK;
 }
 
-void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView word) {
+void WarnIfNameOfOtherBand(const Binding& binding, const Raster& raster, TextView word) {
   const std::int32_t index = BandOfWord(raster, word);
   const String number = ReadBandNumber(word);
   if (index == noBand || number.empty()) return;

@@ -1,5 +1,4 @@
-// For functions that need certain parts of the spectrum: finds their bands, and warns if the image does not declare
-// them.
+// For functions that need certain parts of the spectrum: finds the bands, and warns if the image does not declare them.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -10,7 +9,7 @@ namespace tovi {
 // Bands that a function uses by default if the image does not declare which part of the spectrum its bands show.
 struct UsualBands {
   std::vector<String> spectralBands;  // the needed parts of the spectrum, like "NIR" or c_band_Red
-  std::vector<std::int32_t> bands;    // the bands that usually show it, counted from 0
+  std::vector<std::int32_t> bands;    // the bands that usually show them, counted from 0
   TextView remedy;                    // a sentence about how to choose other bands
   bool failsOnMismatch = false;       // fail if the image declares that these bands show another part of the spectrum
 };
@@ -32,8 +31,8 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
                         std::span<const std::int32_t> found);
 
-// "B4" in a formula is the fourth band. Warns if the file or its product gives this name to another band.
-void WarnOfOtherNumber(const Binding& binding, const Raster& raster, TextView word);
+// A formula reads "B4" as the fourth band. Warns if the file or its product gives this name to another band.
+void WarnIfNameOfOtherBand(const Binding& binding, const Raster& raster, TextView word);
 
 // For formulas that combine rasters band by band: warns if bands with the same number show different parts of the
 // spectrum, or if the rasters have different numbers of bands. Call this before bands are dropped that only some

@@ -18,8 +18,8 @@ HRESULT SpreadOverBands(const Binding& binding, const ArgumentRow& row, std::int
   return S_OK;
 }
 
-// For lists whose last numbers apply to all further bands. Fails if the list has numbers for bands that the raster does
-// not have, unless they only repeat the last ones.
+// Fails if a list has numbers for bands that the raster does not have, unless they only repeat the previous ones. For
+// lists whose last numbers apply to all further bands.
 template <class T>
 HRESULT RefuseSurplus(const Binding& binding, const char16_t* name, std::int32_t bands, const std::vector<T>& list,
                       std::size_t forEach = 1) {

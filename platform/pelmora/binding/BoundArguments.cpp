@@ -15,7 +15,7 @@ namespace tovi {
 static String FileNamedBy(const BasicFunctionArguments& arguments, const char16_t* name) {
   const Variant value = arguments.Value(name);
   const ArgumentRow* const row = arguments.FindRow(name);
-  const bool isFile = value.vt == VT_BSTR && row && PathsIn(row, name) == PathsOf::Files;
+  const bool isFile = value.vt == VT_BSTR && row && KindOfPaths(row, name) == PathsOf::Files;
   const String path(isFile ? FilePathIn(View(value.bstrVal)) : TextView());
   return ExtensionOf(path).empty() ? String() : path;
 }

@@ -37,8 +37,7 @@ class BoundArguments {
   // Returns whether the host wants the function to compute on its reader's grid, for functions that can do both. None
   // if the host has not decided.
   std::optional<bool> RequestedResampling() const;
-  // Returns the pixel type that the host requested; rstUnknown if there is none. Inputs that are opened here get the
-  // same request.
+  // Returns the pixel type that the host requested, also from inputs that are opened here; rstUnknown if there is none.
   rstPixelType RequestedType() const;
   ExpressionPart Part() const;  // the function's place in an expression
 

@@ -13,14 +13,15 @@
 
 namespace tovi {
 
-HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
+HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const OpenOptions& options,
+                              Input& out) const {
   out.raster = raster.Copy();
   if (m_passesOnType && !options.isMask && DependsOnPixelType(raster))
     RETURN_IF_FAILED(Check(name, RequestPixelType(*out.raster, RequestedType())));
   for (const ArgumentRow& row : About().rows.empty() ? arguments.About().rows : About().rows)
     if (row.widest != rstUnknown && View(row.name) == View(name))
       RETURN_IF_FAILED(ConvertToIntegers(name, *out.raster, row.widest));
-  if ((m_readsMeasured || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
+  if ((m_readsUnpacked || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
     RETURN_IF_FAILED(Check(name, ShowUnpacked(*out.raster)));
   out.argument = name;
   out.m_settings = m_readSettings;
@@ -33,8 +34,8 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
     out.UseOwnSettings({.options = ReadGrid});
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
-  out.m_hasOwnMethod = options.resampling.has_value();
-  out.m_isLookedUp = options.asCodes;
+  out.m_hasOwnResampling = options.resampling.has_value();
+  out.m_isReadAsCodes = options.asCodes;
   m_opened.push_back(out.raster);
   return S_OK;
 }
@@ -60,7 +61,7 @@ HRESULT BoundInputs::Open(const char16_t* name, const VARIANT& value, Input& out
   if (ListsSeveral(value)) return Refuse(name, E_INVALIDARG, notForLists);
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(Check(name, OpenRaster(value, raster)));
-  return Adopt(name, *raster, options, out);
+  return AddInput(name, *raster, options, out);
 }
 
 HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
@@ -82,8 +83,8 @@ HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<c
     if (!IsConstant(values[i])) continue;
     ComPtr<Raster> constant;
     if (!hasShape || Failed(OpenRaster(values[i], shape, constant))) return Refuse(operands[i].name, E_INVALIDARG);
-    RETURN_IF_FAILED(Adopt(operands[i].name, *constant, options, operands[i].input));
-    m_numbers.insert(constant->view.Dataset());
+    RETURN_IF_FAILED(AddInput(operands[i].name, *constant, options, operands[i].input));
+    m_constants.insert(constant->view.Dataset());
   }
   return S_OK;
 }
@@ -111,7 +112,7 @@ HRESULT BoundInputs::OpenResult(const char16_t* name, const FunctionCall& call, 
   for (const ArgumentRow& rule : sliceRules) part.values.emplace_back(rule.name, arguments.ValueOf(rule));
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(Check(name, ApplyFunction(part, raster)));
-  return Adopt(name, *raster, {}, out);
+  return AddInput(name, *raster, {}, out);
 }
 
 MergeRules BoundInputs::RulesOfSlices() const {
@@ -120,7 +121,7 @@ MergeRules BoundInputs::RulesOfSlices() const {
 }
 
 void BoundInputs::KeepIntegerCells(const InputList<Input>& inputs) const {
-  const auto isNumber = [&](const Input* input) { return m_numbers.contains(input->raster->view.Dataset()); };
+  const auto isNumber = [&](const Input* input) { return m_constants.contains(input->raster->view.Dataset()); };
   if (std::ssize(inputs) - std::ranges::count_if(inputs, isNumber) < 2) return;
   for (const Input* input : inputs)  // an expression may have asked for a wider type already
     if (IsInteger(input->PixelType())) input->raster->view.keepsCells = true;
@@ -154,10 +155,10 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   if (!PairsByPosition(cubes, rules)) return S_OK;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     if (!described[i]) continue;
-    const std::vector<CubeVariable>& own = described[i]->cube.variables;
-    for (std::size_t v = 0; v < std::min(own.size(), cubes.front()->variables.size()); ++v)
-      if (const String& shown = cubes.front()->variables[v].name; shown != own[v].name)
-        inputs[i]->m_variableNames.emplace_back(shown, own[v].name);
+    const std::vector<CubeVariable>& variables = described[i]->cube.variables;
+    for (std::size_t v = 0; v < std::min(variables.size(), cubes.front()->variables.size()); ++v)
+      if (const String& shown = cubes.front()->variables[v].name; shown != variables[v].name)
+        inputs[i]->m_variableNames.emplace_back(shown, variables[v].name);
   }
   return S_OK;
 }
@@ -168,14 +169,14 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   for (Input* input : inputs) {
     if (!input->raster) continue;  // an optional input without a raster
     if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
-    (m_numbers.contains(input->raster->view.Dataset()) ? numbers : placed).push_back(input);
+    (m_constants.contains(input->raster->view.Dataset()) ? numbers : placed).push_back(input);
   }
   if (placed.empty()) placed.swap(numbers);
   std::vector<ComPtr<Raster>> rasters = ListOf(placed, &Input::raster);
   // Pixels of one image stay on its grid, with its own transform, which is more precise than control points.
   if (LieOnOneImage(rasters)) return S_OK;
   for (ComPtr<Raster>& raster : rasters) raster = raster->Copy();  // other objects may share this raster
-  RETURN_IF_FAILED(Check(nullptr, ShareGround(rasters)));
+  RETURN_IF_FAILED(Check(nullptr, ShareTerrain(rasters)));
   const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
   const std::int32_t cellsizeType = rules.cellsizeType.value_or(arguments.Get<std::int32_t>(u"CellsizeType"));
   Grid grid;

@@ -18,10 +18,10 @@ struct OpenOptions {
 };
 
 // Returns whether the predicate is true for any band of the rasters.
-template <class Is>
-bool AnyBand(std::span<const ComPtr<Raster>> rasters, const Is& is) {
-  return std::ranges::any_of(rasters,
-                             [&](const ComPtr<Raster>& raster) { return std::ranges::any_of(raster->view.bands, is); });
+template <class Predicate>
+bool AnyBand(std::span<const ComPtr<Raster>> rasters, const Predicate& predicate) {
+  const auto hasBand = [&](const ComPtr<Raster>& raster) { return std::ranges::any_of(raster->view.bands, predicate); };
+  return std::ranges::any_of(rasters, hasBand);
 }
 
 // How several inputs are resampled to one grid.
@@ -61,20 +61,20 @@ class BoundInputs : public BoundArguments {
   HRESULT ShareGrid(const InputList<Input>& inputs, const GridRules& rules = {});
   // For formulas, after ShareGrid: if there are several rasters, whole numbers are not interpolated on smaller cells.
   void KeepIntegerCells(const InputList<Input>& inputs) const;
-  // Warns if the first input determines the cell size, and others have much smaller cells. The advice is a sentence.
+  // Warns if the first input determines the cell size, and other inputs have much smaller cells. `advice` is a
+  // sentence.
   void WarnOfCoarseCells(const InputList<const Input>& inputs, TextView advice) const;
   // Gives the output the slices that the inputs share, by the arguments "MatchVariable" and "UnionDimension". A raster
   // without slices is combined with each slice. ShareGrid does the same.
   HRESULT ShareSlices(const InputList<Input>& inputs);
   MergeRules RulesOfSlices() const;  // according to these two arguments
-  // Makes this Bind start again with unpacked inputs. For a function that passes on pixels, but combines or compares
-  // packed values with other numbers.
-  void RequireUnpacked() const { m_needsMeasured = true; }
+  // Repeats this Bind with unpacked inputs. For a function that passes on pixels, but combines or compares packed
+  // values with other numbers.
+  void RequireUnpacked() const { m_needsUnpacked = true; }
   // For a function that needs integers, of the type `widest` at most. If an earlier function has taken a wider type for
   // its results, this undoes it. Arguments that declare `.widest` are converted automatically.
   HRESULT ConvertToIntegers(const char16_t* name, Raster& raster, rstPixelType widest) const;
-  // Returns the raster with the pixel type that the host requested. For rasters that the function does not open as
-  // inputs.
+  // Returns the raster in the pixel type that the host requested, for rasters that are not opened as inputs.
   Variant InRequestedType(const Variant& raster) const;
 
  protected:
@@ -84,17 +84,16 @@ class BoundInputs : public BoundArguments {
   void Replace(Input& input, ComPtr<Raster> bound) const;
 
   bool m_passesOnType = false;   // the inputs get the pixel type that the host requested
-  bool m_readsMeasured = false;  // inputs with a scale and an offset are unpacked
+  bool m_readsUnpacked = false;  // inputs with a scale and an offset are unpacked
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
-  mutable std::vector<ComPtr<Raster>> m_opened;           // all rasters that were opened, also after Describe
-  mutable std::set<const BasicRasterDataset*> m_numbers;  // the datasets of m_opened that are constants
-  mutable bool m_hasMask = false, m_needsMeasured = false;
+  mutable std::vector<ComPtr<Raster>> m_opened;             // all rasters that were opened, also after Describe
+  mutable std::set<const BasicRasterDataset*> m_constants;  // the datasets of m_opened that are constants
+  mutable bool m_hasMask = false, m_needsUnpacked = false;
   bool m_sharesGrid = false;
-  // shared by several inputs; null if the output has those of the described input
-  ComPtr<MultidimensionalInfo> m_slices;
+  ComPtr<MultidimensionalInfo> m_slices;  // of all inputs together; null if the output has those of the described input
 
  private:
-  HRESULT Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;
+  HRESULT AddInput(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;
   HRESULT OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
                        const OpenOptions& options) const;
 };

@@ -19,8 +19,7 @@ struct IColorRampSupportImpl : ArgumentsInterface {
   virtual HRESULT put_ColorRamp(IUnknown* ramp) = 0;
 };
 
-// Converts a ramp object, its JSON or its name to a ramp. Null and S_FALSE for no value, E_NOINTERFACE for any other
-// object.
+// Converts a ramp object, its JSON or its name. Null and S_FALSE for no value, E_NOINTERFACE for any other object.
 HRESULT ToColorRamp(const VARIANT& value, ComPtr<IColorRamp>& out);
 
 // Implements get_ColorRamp: returns the ramp of "ColorRamp" or, if it is missing, of "ColorRampName".
@@ -33,7 +32,7 @@ ComPtr<IRasterColormap> ToColormap(const VARIANT& value);
 HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
                           const ComPtr<IRasterStatistics>& range = nullptr);
 
-// The path in the field of the row that the argument "ColormapFile" refers to; empty when it refers to none.
+// Returns the path in the field of the row to which the argument "ColormapFile" refers; empty if it refers to none.
 String ColormapFileOfRow(IRasterFunctionArguments& arguments, IRow* row);
 
 }  // namespace tovi

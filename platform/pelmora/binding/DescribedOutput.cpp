@@ -58,13 +58,13 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
 // If the described input has no slices, but another input has, the output gets these. If several inputs have slices,
 // the output has those that all of them share.
 HRESULT DescribedOutput::UseSlicesOfOtherInputs(const Input& described) {
-  const ComPtr<MultidimensionalInfo> own = described.raster->Slices();
+  const ComPtr<MultidimensionalInfo> slicesOfInput = described.raster->Slices();
   std::vector<Input> series;
-  bool areOwn = own != nullptr;
+  bool areOwn = slicesOfInput != nullptr;
   for (const ComPtr<Raster>& raster : m_opened)
     if (const ComPtr<MultidimensionalInfo> slices = raster->Slices()) {
       series.emplace_back().raster = raster;
-      areOwn = areOwn && HaveSameSlices(own->cube, slices->cube);
+      areOwn = areOwn && HaveSameSlices(slicesOfInput->cube, slices->cube);
     }
   return areOwn ? S_OK : ShareSlices(series);
 }
@@ -169,9 +169,9 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
 
 bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) const {
   if (!WidensResultTypes() || RequestedType() != rstUnknown) return false;
-  const rstPixelType own = OwnType();
+  const rstPixelType narrowType = OwnType();
   m_pixelType = m_narrow.type == rstUnknown ? type : CommonPixelType(m_pixelType, type);
-  m_narrow = {own, std::max(m_narrow.lacks, lacks)};
+  m_narrow = {narrowType, std::max(m_narrow.lacks, lacks)};
   return true;
 }
 

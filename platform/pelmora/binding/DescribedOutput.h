@@ -11,8 +11,8 @@ namespace tovi {
 // The pixel type that a function chooses for its output, and whether the host can request another one.
 struct OutputType {
   enum Rule {
-    Chosen,      // by every Bind; a requested type replaces it, and the function computes in that
-    Only,        // by every Bind; the results are converted to a requested type
+    Chosen,      // chosen by every Bind; a requested type replaces it, and the function computes in that
+    Only,        // chosen by every Bind; the results are converted to a requested type
     Remembered,  // a requested type replaces it; it becomes the function's PixelType, so later Binds keep it
     Forced,      // replaces a requested type, and becomes the function's PixelType, too
   };
@@ -81,9 +81,9 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   mutable rstPixelType m_pixelType;  // requested by the host, remembered, or taken by RequestWiderType; else rstUnknown
   mutable NarrowType m_narrow;       // the type before RequestWiderType; rstUnknown if that was not called
   Fractions m_fractions = Fractions::None;
-  Output m_output;  // as it was described last
+  Output m_output;  // of the last Describe
   bool m_isDescribed = false;
-  bool m_isLikeInput = false;  // it was described by an input, not by a raster info
+  bool m_isLikeInput = false;  // the output was described by an input, not by a raster info
   bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
   // The raster whose directions the output averages; null if there is none.
   mutable ComPtr<Raster> m_averagedDirections;

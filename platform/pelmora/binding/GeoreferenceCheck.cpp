@@ -39,7 +39,7 @@ static std::optional<bool> StatesDepths(const Raster& raster) {
 
 bool HoldsDepths(const Raster& raster) { return StatesDepths(raster).value_or(false) && MayBeHeights(raster); }
 
-String WithoutReference(const Raster& raster, TextView consequence) {
+String DescribeMissingReference(const Raster& raster, TextView consequence) {
   const String path = FileOfRaster(raster, u"");
   return FormatString(
       raster.Slices() ? u"%s has no spatial reference, %s. Set one: render Reproject Raster=%s "
@@ -48,7 +48,7 @@ String WithoutReference(const Raster& raster, TextView consequence) {
       path.empty() ? u"One of the rasters" : FileOf(path), consequence, QuoteForShell(path.empty() ? u"FILE" : path));
 }
 
-void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster) {
+void CopyMissingReference(const ComPtr<Raster>& other, ComPtr<Raster>& raster) {
   if (!other || IsValidSpatialReference(raster->view.grid.reference) || MovesPixels(raster->view.transform)) return;
   raster = raster->Copy();
   raster->view.grid.reference = other->view.grid.reference;
@@ -71,8 +71,8 @@ void GeoreferenceCheck::Add(const Raster& raster) {
   if (!dataset || view.grid.extent.IsEmpty() || dataset->About().isEndless) return;
   if (!IsValidSpatialReference(view.grid.reference)) {
     // An image with a transform needs no spatial reference of its own.
-    constexpr std::size_t enough = 3;
-    if (!MovesPixels(view.transform) && !MovesPixels(dataset->About().transform) && m_unplaced.size() < enough)
+    constexpr std::size_t mostWarnings = 3;
+    if (!MovesPixels(view.transform) && !MovesPixels(dataset->About().transform) && m_unplaced.size() < mostWarnings)
       m_unplaced.push_back({raster.Copy(), view.grid.extent});
     return;
   }
@@ -93,20 +93,20 @@ std::vector<String> GeoreferenceCheck::Assumptions() const {
   if (m_reference && !m_haveOneReference) m_reference->get_Name(&name);
   const String taken = m_haveOneReference ? u"that of the others" : String(name.Text());
   for (const Unplaced& other : m_unplaced)
-    if (m_reference) texts.push_back(WithoutReference(*other.raster, u"so " + taken + u" is assumed"));
+    if (m_reference) texts.push_back(DescribeMissingReference(*other.raster, u"so " + taken + u" is assumed"));
   return texts;
 }
 
 String GeoreferenceCheck::DifferingHeights() const {
-  for (const Heights& own : m_heights)
+  for (const Heights& heights : m_heights)
     for (const Heights& other : m_heights) {
-      if (own.CountLike(other)) continue;
-      if (own.system.empty() || other.system.empty())
+      if (heights.CountLike(other)) continue;
+      if (heights.system.empty() || other.system.empty())
         return u"One raster holds depths, another heights. Convert depths to heights by LocalOperation with "
                u"Operation=Negate.";
       return FormatString(
-          u"The rasters state the vertical systems '%s' and '%s'. Convert one by Reproject with VCS=true.", own.system,
-          other.system);
+          u"The rasters state the vertical systems '%s' and '%s'. Convert one by Reproject with VCS=true.",
+          heights.system, other.system);
     }
   return {};
 }
@@ -117,11 +117,11 @@ void GeoreferenceCheck::AddWarnings(const BoundArguments& binding) const {
 }
 
 String GeoreferenceCheck::Problem() const {
-  constexpr double tooFar = 1000;
+  constexpr double tooFar = 1000;  // times the area of the rasters
   const auto area = [](const WKSEnvelope& box) { return box.Width() * box.Height(); };
   for (const Unplaced& other : m_unplaced)
     if (m_reference && area(Union(m_extent, other.extent)) > tooFar * (area(m_extent) + area(other.extent)))
-      return WithoutReference(*other.raster, u"and its coordinates are far away from the other rasters");
+      return DescribeMissingReference(*other.raster, u"and its coordinates are far away from the other rasters");
   return {};
 }
 

@@ -1,4 +1,4 @@
-// Rasters without a spatial reference beside others that have one, and heights with different vertical datums.
+// Checks for rasters without a spatial reference, if other rasters have one, and for heights with different datums.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -7,11 +7,11 @@ namespace tovi {
 
 class BoundArguments;
 
-// Returns "a.tif has no spatial reference, <consequence>.", and the command that adds one.
-String WithoutReference(const Raster& raster, TextView consequence);
+// Returns the message "a.tif has no spatial reference, <consequence>.", and the command that adds one.
+String DescribeMissingReference(const Raster& raster, TextView consequence);
 
-// Gives a raster without a spatial reference that of the other one, because the output has it, too.
-void PlaceLike(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
+// If `raster` has no spatial reference, replaces it by a copy with the spatial reference of `other`.
+void CopyMissingReference(const ComPtr<Raster>& other, ComPtr<Raster>& raster);
 
 // Whether the first band holds depths, according to its file.
 bool HoldsDepths(const Raster& raster);
@@ -21,7 +21,7 @@ class GeoreferenceCheck {
  public:
   void Add(const Raster& raster);
 
-  // Returns a warning for each raster that is assumed to have the spatial reference of the others.
+  // Returns a warning for each raster that is assumed to have the spatial reference of the other rasters.
   std::vector<String> Assumptions() const;
   // Returns a warning if heights with different vertical datums are combined; otherwise empty.
   String DifferingHeights() const;

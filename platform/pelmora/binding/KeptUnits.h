@@ -10,8 +10,8 @@ enum class UnitOf {
   Totals,   // sums of a list or series; those of rates, like mm/day, get no unit, because they may be amounts
   Choices,  // also means and rounded values
 };
-// Call this after Describe, which drops the unit of computed values: gives the output the unit that all of these inputs
-// declare. Numbers that the user typed are not among the inputs; they count in the same unit. Warns if units differ.
+// Gives the output the unit that all of these inputs declare. Call this after Describe, which drops the unit of
+// computed values. Leave out constants, because they count in the same unit. Warns if units differ.
 void KeepCommonUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
 
 // Returns a warning if two bands with the same number have different units; otherwise empty.

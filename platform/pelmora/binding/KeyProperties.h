@@ -1,5 +1,4 @@
-// Key properties travel up a chain: a function passes on those of an input, withholds those that it made untrue and
-// adds its own.
+// The key properties of a function's output: those of an input that are still valid, and new ones.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -15,9 +14,9 @@ struct KeyProperties {
   bool dropsValueFacts = false;  // the values have another meaning
   bool losesSpectrum = false;    // the band shows another part of the spectrum, or none
   std::map<std::int32_t, std::vector<std::function<void(BandFacts&)>>> stated;
-  ComPtr<Raster> described;              // the input that the output was described by; null when there is none
+  ComPtr<Raster> described;              // the input by which the output was described; null if there is none
   std::optional<ComPtr<Raster>> source;  // replaces the described input; if null, nothing is passed on
-  bool keepsPlace = false;               // the output has pixels only where its input has some
+  bool keepsPlace = false;               // the output has no pixels outside the input's footprint
   std::vector<BandOf> bandSources;       // for each band of the output; empty: the source's band of the same number
 
   const ComPtr<Raster>& Source() const { return source ? *source : described; }
@@ -28,7 +27,7 @@ struct KeyProperties {
   bool LieWithinSource() const;
 };
 
-// The band of a dataset behind a raster's band; its dataset is null when there is none.
+// Returns the dataset's band that a raster's band shows. Its dataset is null if the raster has no such band.
 BandOf SourceBandOf(const ComPtr<Raster>& raster, std::int32_t band);
 
 // Returns the facts that the bands declare, also if the raster shows a slice. Leaves out names like "Band_1".

@@ -66,10 +66,10 @@ class LevelUnitsFunction final : public RasterFunction {
     ComPtr<Raster> like;
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     RETURN_IF_FAILED(OpenRaster(Args::Like.Value(binding), like));
-    const ComPtr<MultidimensionalInfo> first = like->Slices(), own = m_input.raster->Slices();
-    if (!first || !own) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
-    m_dimensions = FindOtherUnits(first->cube, own->cube);
-    const auto shown = Make<MultidimensionalInfo>(own->cube);
+    const ComPtr<MultidimensionalInfo> first = like->Slices(), slices = m_input.raster->Slices();
+    if (!first || !slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
+    m_dimensions = FindOtherUnits(first->cube, slices->cube);
+    const auto shown = Make<MultidimensionalInfo>(slices->cube);
     for (CubeVariable& variable : shown->cube.variables)
       for (const ConvertedDimension& converted : m_dimensions)
         if (CubeDimension* const dimension = variable.Find(converted.name)) {
@@ -108,8 +108,8 @@ const ClassRegistration entry(about.clsid, about.name, FunctionRow<about>.create
 }  // namespace
 
 HRESULT ConvertLevelsToUnitsOf(const Raster& first, Raster& other) {
-  const ComPtr<MultidimensionalInfo> like = first.Slices(), own = other.Slices();
-  if (!like || !own || FindOtherUnits(like->cube, own->cube).empty()) return S_FALSE;
+  const ComPtr<MultidimensionalInfo> like = first.Slices(), otherSlices = other.Slices();
+  if (!like || !otherSlices || FindOtherUnits(like->cube, otherSlices->cube).empty()) return S_FALSE;
   ComPtr<Raster> shown;
   RETURN_IF_FAILED(ApplyFunction({u"LevelUnits", {{u"Raster", other.Copy()}, {u"Like", first.Copy()}}}, shown));
   other.view.bands = shown->view.bands;

@@ -5,8 +5,7 @@
 
 namespace tovi {
 
-// Makes `other` show its levels in the unit of `first` if both state one, like hPa and Pa. S_FALSE if that is not
-// needed.
+// Makes `other` show its levels in the unit of `first` if both state one, like hPa and Pa. S_FALSE if nothing changes.
 HRESULT ConvertLevelsToUnitsOf(const Raster& first, Raster& other);
 
 }  // namespace tovi

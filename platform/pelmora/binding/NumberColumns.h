@@ -12,7 +12,7 @@ struct NumberColumn {
   TextView whereClause = {};       // only these rows count
   bool canBeEmpty = false;         // missing numbers are allowed, even in all rows
   HRESULT failure = E_INVALIDARG;  // code of the error for a column without numbers
-  TextView refusal = {};           // its message, if not the usual one
+  TextView refusal = {};           // message of this error; empty for the usual one
   // argument with a where clause that can exclude values like -9999; if empty, there is no warning about these
   TextView filter = {};
   double lowest = -std::numeric_limits<double>::infinity();  // lower numbers are ignored

@@ -11,7 +11,7 @@ static void Forget(const CubeVariable& variable, const AttributeGroup& attribute
   for (const char16_t* name : attributes) variable.properties.Set()->RemoveProperty(name);
 }
 
-// The input's variable that the output shows under this name; null when it has none.
+// Returns the input's variable that the output shows under this name; null if there is none.
 static const CubeVariable* SourceVariableOf(const Input& input, const MultidimensionalInfo* slices,
                                             const String& name) {
   return slices ? slices->cube.Find(input.OwnNameOf(name)) : nullptr;
@@ -39,9 +39,9 @@ OutputFacts::OutputFacts(KeyProperties ofClass)
 // Slices that several inputs share have the first input's attributes. This replaces them by those of the input whose
 // values the output has.
 void OutputFacts::CopyAttributesOf(const Input& input, std::span<CubeVariable> variables) {
-  const ComPtr<MultidimensionalInfo> own = input.raster->Slices();
+  const ComPtr<MultidimensionalInfo> slicesOfInput = input.raster->Slices();
   for (CubeVariable& variable : variables)
-    if (const CubeVariable* const source = SourceVariableOf(input, own.Get(), variable.name))
+    if (const CubeVariable* const source = SourceVariableOf(input, slicesOfInput.Get(), variable.name))
       for (const AttributeGroup& attributes : meaningOfVariable) {
         Forget(variable, attributes);
         for (const char16_t* name : attributes)
@@ -66,8 +66,8 @@ std::vector<ComPtr<Raster>> OutputFacts::Shown() const {
 std::int32_t OutputFacts::BandCount() const { return CallGetter(info, &IRasterInfo::get_BandCount); }
 
 std::span<CubeVariable> OutputFacts::Variables() const {
-  const ComPtr<MultidimensionalInfo> own = InformationOf(CallGetter(info, &IRasterInfo3::get_MdInfo));
-  return own ? std::span(own->cube.variables) : std::span<CubeVariable>();
+  const ComPtr<MultidimensionalInfo> slices = InformationOf(CallGetter(info, &IRasterInfo3::get_MdInfo));
+  return slices ? std::span(slices->cube.variables) : std::span<CubeVariable>();
 }
 
 void OutputFacts::CopyVariableAttributes(const Input& made) {
@@ -177,9 +177,9 @@ bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
     classes.Add(*input->raster);
     joined.Add(*input->raster);
     areAlike &= KindOf(m_shown.front()->view) == KindOf(input->raster->view);
-    const ComPtr<MultidimensionalInfo> own = input->raster->Slices();
+    const ComPtr<MultidimensionalInfo> slices = input->raster->Slices();
     for (const CubeVariable& variable : Variables())
-      if (const CubeVariable* const source = SourceVariableOf(*input, own.Get(), variable.name))
+      if (const CubeVariable* const source = SourceVariableOf(*input, slices.Get(), variable.name))
         areAlike &= KeepCommon(variable, *source);
   }
   const JoinedFacts facts = joined.Facts();

@@ -44,17 +44,17 @@ class OutputFacts {
   // Copies the input's processing history and adds a step. A step that is repeated replaces its entry.
   void DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings);
   // Drops what the input declares about its values, like scale, unit and calibration, because the output's have another
-  // meaning. Describe calls this for most of `Numbers`.
+  // meaning. Describe calls this for most ResultValues.
   void DropValueFacts();
-  // Call this after Describe if the output has the slices of a source, but the values of a raster that functions have
-  // made of these slices: the variables get the attributes of that raster.
+  // Gives the output's variables the attributes of the raster `made`. Call this after Describe if the output has the
+  // slices of one input, but values that other functions have computed from it.
   void CopyVariableAttributes(const Input& made);
   // After Describe: drops the colours and names of the input's classes, because the output has other values.
   void ForgetClasses();
   // Call this after Describe if the output has pixels of each of these inputs. It keeps the facts that all inputs have
   // in common, and has codes if one of them does. Returns false if the inputs differ.
   bool KeepCommonFacts(const InputList<const Input>& inputs);
-  // Same for facts about bands, and for names and colours of classes, of rasters that are no inputs.
+  // For rasters that are no inputs: keep common facts about bands, and common names and colours of classes.
   void SetJoinedFacts(const JoinedFacts& joined);
   void SetClasses(const SharedClasses& classes);
   // Passes on the properties of this input instead of the described one. If it has no raster, none are passed on.
@@ -69,7 +69,7 @@ class OutputFacts {
   void CopyAttributesOf(const Input& input, std::span<CubeVariable> variables);
   void ForgetInVariables(std::span<const AttributeGroup> attributes);
   void ForgetSpectrum();  // the bands no longer show the input's part of the spectrum
-  // Returns the rasters whose pixels the output shows or is computed from: the described one, and others beside it.
+  // Returns the described input, and all other rasters whose pixels the output has.
   std::vector<ComPtr<Raster>> Shown() const;
 
   KeyProperties m_keyProperties;

@@ -17,7 +17,7 @@ class PixelPrecision {
 
   bool IsExact() const { return !m_isSingle; }
   double operator()(double number) const {
-    constexpr double endOfSingles = 0x1.ffffffp127;  // what is below is rounded to the largest one
+    constexpr double endOfSingles = 0x1.ffffffp127;  // lower numbers are rounded to the largest float, not to infinity
     return m_isSingle && std::fabs(number) < endOfSingles ? static_cast<float>(number) : number;
   }
   std::vector<double> operator()(std::vector<double> numbers) const {

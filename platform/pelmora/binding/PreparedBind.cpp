@@ -31,9 +31,11 @@ static bool LoadArguments(IUnknown* arguments, bool allForget) {
   return needsMore;
 }
 
-PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Before before) : m_before(before) {
+PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Forgetting forgetting)
+    : m_forgetting(forgetting) {
   prepared.push_back(this);
-  static std::mutex mutex;  // what two Binds share may be completed by the first, like the variables of a template
+  static std::mutex
+      mutex;  // two Binds may share objects that the first one completes, like the variables of a template
   const HeldLock lock(mutex);
   ComPtr<IRasterFunction> innermost = function;
   while (const auto chain = innermost.Query<IRasterFunctionTemplate>()) chain->get_Function(&innermost);
@@ -43,7 +45,7 @@ PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Befor
   ComPtr<IErrorInfo> earlier;
   GetErrorInfo(&earlier);
   const HRESULT result = Guard([&] {
-    const bool allForget = before == Before::AllForget;
+    const bool allForget = forgetting == Forgetting::Chain;
     if (LoadArguments(arguments, allForget) || (isTemplate && LoadArguments(Query<IUnknown>(function), allForget)) ||
         !m_function || !m_function->m_isInUse || !m_function->About().make)
       return E_ABORT;
@@ -64,12 +66,12 @@ bool PreparedBind::IsPreparing() noexcept { return making != nullptr; }
 void PreparedBind::GiveUp() noexcept { making->m_isRefused = true; }
 
 HRESULT PreparedBind::PrepareFor(BasicFunction& function, IUnknown* arguments) {
-  PreparedBind& own = *making;
-  if (own.m_function != &function || own.m_arguments) return E_ABORT;
-  own.m_arguments = arguments;
-  own.m_changes = function.m_changes;
-  if (own.m_before != Before::Nothing) own.m_bindResult.memory = function.Memory(true);
-  return function.BindAnew(arguments, true, own.m_bindResult);
+  PreparedBind& current = *making;
+  if (current.m_function != &function || current.m_arguments) return E_ABORT;
+  current.m_arguments = arguments;
+  current.m_changes = function.m_changes;
+  if (current.m_forgetting != Forgetting::None) current.m_bindResult.memory = function.Memory(true);
+  return function.BindAnew(arguments, true, current.m_bindResult);
 }
 
 void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace) {
@@ -86,11 +88,11 @@ bool PreparedBind::IsCurrent(const BasicFunction& function) const {
 }
 
 bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
-  const auto own = std::ranges::find_if(prepared, [&](const PreparedBind* each) {
+  const auto found = std::ranges::find_if(prepared, [&](const PreparedBind* each) {
     return each->m_function == &function && IsSameObject(each->m_arguments.Get(), arguments);
   });
-  if (own == prepared.end()) return false;
-  PreparedBind& made = **own;
+  if (found == prepared.end()) return false;
+  PreparedBind& made = **found;
   made.m_function = nullptr;
   if (!made.IsCurrent(function)) return false;
   std::swap(function.m_bindResult, made.m_bindResult);

@@ -10,17 +10,16 @@ namespace tovi {
 // advance, like a Python class.
 class PreparedBind {
  public:
-  // What the caller does before the Bind: the function may forget its memory (RememberingObject.h). If datasets among
-  // the arguments are refreshed, all functions below it may do so, too.
-  enum class Before { Nothing, Forgets, AllForget };
+  // Which functions discard their memory (RememberingObject.h) before the Bind. If datasets among the arguments are
+  // refreshed, all functions of the chain may do so.
+  enum class Forgetting { None, Function, Chain };
 
-  PreparedBind(IRasterFunction* function, IUnknown* arguments, Before before = Before::Nothing);
+  PreparedBind(IRasterFunction* function, IUnknown* arguments, Forgetting forgetting = Forgetting::None);
   ~PreparedBind();
   PreparedBind(const PreparedBind&) = delete;
   PreparedBind& operator=(const PreparedBind&) = delete;
 
-  // Called by the function's Bind. Returns false if nothing was prepared, or if the functions involved have changed
-  // since.
+  // Called by the function's Bind. Returns false if nothing was prepared, or if functions have changed since.
   static bool PutInPlace(BasicFunction& function, IUnknown* arguments);
 
   // Whether this thread is preparing a Bind, and must not modify anything in use.
@@ -43,9 +42,9 @@ class PreparedBind {
   };
   bool IsCurrent(const BasicFunction& function) const;
 
-  ComPtr<BasicFunction> m_function;  // null: nothing was made
+  ComPtr<BasicFunction> m_function;  // null if nothing was prepared
   ComPtr<IUnknown> m_arguments;
-  Before m_before;
+  Forgetting m_forgetting;
   bool m_isRefused = false;
   std::uint64_t m_changes = 0;
   BasicFunction::BindResult m_bindResult;  // after PutInPlace, the replaced one, whose files are closed at the end

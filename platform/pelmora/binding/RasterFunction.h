@@ -18,8 +18,7 @@ class RasterFunction {
   virtual bool IsActive() const { return true; }
   // Returns whether the pixels of this variable of the input are passed on unchanged.
   virtual bool KeepsVariable(const String& /*variable*/) const { return false; }
-  // Returns the size of the blocks that must be computed as a whole, because of the class or the arguments; 0 if any
-  // will do.
+  // Returns the size of the blocks that must be computed as a whole; 0 if any size will do.
   virtual PointPair OwnTiles() const { return {}; }
   // The inputs whose statistics must exist before pixels are read, so that a host can have them computed in advance.
   virtual std::vector<ComPtr<Raster>> InputsNeedingStatistics() const { return {}; }
@@ -160,8 +159,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
-  // For a RememberingObject. Memory returns its memory, or an empty one if `isNew`. SetMemory replaces it after a
-  // Bind.
+  // For a RememberingObject: returns its memory, or an empty one if `isNew`. SetMemory replaces it after a Bind.
   virtual std::any Memory(bool /*isNew*/) const { return {}; }
   virtual void SetMemory(std::any&&) {}
 
@@ -198,7 +196,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     std::vector<String> warnings;
     std::any memory;  // of a RememberingObject
   };
-  // Does not modify this object, unless the function's Bind uses Owner.
+  // Does not modify this object, unless the function's Bind calls FunctionAs.
   HRESULT BindAnew(IUnknown* arguments, bool isPrepared, BindResult& out);
   void Unbind() { m_bindResult = {.keyProperties = ClassKeyProperties()}; }
 
@@ -212,7 +210,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   ComPtr<IUnknown> m_arguments;
   BindResult m_bindResult;
   std::atomic<bool> m_isInUse{false};  // it has been bound before, so other threads may be reading it
-  std::uint64_t m_changes = 0;         // counts Binds, and changes of settings that these depend on
+  std::uint64_t m_changes = 0;         // counts Binds, and changes of settings that affect the next Bind
   std::weak_ptr<const void> m_reader;
 };
 
@@ -249,7 +247,7 @@ class FunctionObject : public Extended<BasicFunction, Interfaces...> {
 // Returns the function that computes the dataset's pixels; null for files and foreign functions.
 ComPtr<BasicFunction> FunctionOfDataset(BasicRasterDataset& dataset);
 
-// Creates another function that computes the same. Rasters in its arguments are shared if the function can tell them.
+// Creates another function that computes the same.
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out);
 
 template <class T>

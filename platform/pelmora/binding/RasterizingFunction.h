@@ -8,8 +8,7 @@ namespace tovi {
 
 struct IRasterizingRasterFunction : Interface<> {
   static constexpr GUID iid = "099AB20B-ED70-4971-8400-FE605C77C620"_guid;
-  virtual HRESULT get_SourceTable(
-      ITable** out) = 0;  // whose features become pixels; S_FALSE from a function without any
+  virtual HRESULT get_SourceTable(ITable** out) = 0;  // the features that become pixels; S_FALSE if there are none
 };
 
 // The object of a function whose SourceTable() has these features.

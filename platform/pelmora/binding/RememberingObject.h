@@ -23,7 +23,7 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
   HRESULT Forget() override { return SetMember(memory, {}); }
   HRESULT Update() override {
     std::optional<PreparedBind> prepared;
-    if (!IsReadingOrEditing()) prepared.emplace(this, this->Arguments().Get(), PreparedBind::Before::Forgets);
+    if (!IsReadingOrEditing()) prepared.emplace(this, this->Arguments().Get(), PreparedBind::Forgetting::Function);
     const EditScope edit;
     Forget();
     return BasicFunction::Update();

@@ -5,8 +5,7 @@
 
 namespace tovi {
 
-// Returns whether the raster shows functions whose values change if a host requests a pixel type, and no type was
-// requested yet.
+// Returns whether the raster's values would change if a host requested a pixel type, which has not happened yet.
 bool DependsOnPixelType(const Raster& raster);
 // Replaces these functions by copies that compute this pixel type.
 HRESULT RequestPixelType(Raster& raster, rstPixelType type);

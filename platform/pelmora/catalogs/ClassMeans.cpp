@@ -37,7 +37,7 @@ class ClassSums {
     for (std::int32_t y = 0; y < piece.Height(); ++y) {
       const std::int64_t first = std::int64_t{y} * width;
       const std::int64_t firstClass = std::int64_t{row + y} * classes.Width() + column;
-      bool any = false;
+      bool hasPixels = false;
       for (std::int32_t x = 0; x < width; ++x) {
         Entry*& entry = entries[static_cast<std::size_t>(x)];
         entry = nullptr;
@@ -45,9 +45,9 @@ class ClassSums {
         const auto place = m_places.find(classes.Pixels<std::int32_t>(0)[firstClass + x]);
         if (place == m_places.end()) return E_FAIL;
         entry = &m_entries[place->second * m_bands];
-        any = true;
+        hasPixels = true;
       }
-      for (std::int32_t band = 0; any && band < piece.Bands(); ++band) {
+      for (std::int32_t band = 0; hasPixels && band < piece.Bands(); ++band) {
         LoadPixelsOrNaN(piece, band, first, width, values.data());
         for (std::size_t x = 0; x < values.size(); ++x)
           if (entries[x] && std::isfinite(values[x])) entries[x][band].Add(values[x]);

@@ -268,8 +268,8 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   template <class T>
   void Mix(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) const {
     const auto band = static_cast<std::size_t>(m_band);
-    const bool holdsCodes = band < m_holdCodes.size() && m_holdCodes[band];
-    Overlay<T>(item, column, row, block, m_band, m_opacity, false, [&](std::int64_t pixel) {
+    const bool holdsCodes = band < m_holdCodes.size() && m_holdCodes[band], isBelow = false;
+    Overlay<T>(item, column, row, block, m_band, m_opacity, isBelow, [&](std::int64_t pixel) {
       const double weight = m_weights.empty() ? 1 : m_weights[static_cast<std::size_t>(pixel)];
       return !holdsCodes ? weight : weight < 0.5 ? 0 : 1;
     });

@@ -37,7 +37,7 @@ struct IMosaicPlacement : Interface<> {
   virtual HRESULT Place(std::int32_t column, std::int32_t row, IPixelBlock* item, IPixelBlock* block) = 0;
 };
 
-// The band with the opacity of the others, and its value for fully opaque pixels.
+// The band with the opacity of all other bands, and its value for fully opaque pixels.
 struct OpacityBand {
   std::int32_t band = noBand;
   double full = 1;

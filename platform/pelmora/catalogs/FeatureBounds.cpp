@@ -33,17 +33,17 @@ HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& 
   ComPtr<IGeometry> placed;
   RETURN_IF_FAILED(shape->get_Envelope(&box));
   out = CoordsOf(box);
-  const ComPtr<ISpatialReference> own = ReferenceOf(shape);
-  RETURN_IF_FAILED(Project(out, own, reference));
-  if (IsReadInParts(shape) || !NeedProjecting(own, reference) || Failed(ProjectShape(shape, reference, placed)) ||
-      Failed(placed->get_Envelope(&box)))
+  const ComPtr<ISpatialReference> shapeReference = ReferenceOf(shape);
+  RETURN_IF_FAILED(Project(out, shapeReference, reference));
+  if (IsReadInParts(shape) || !NeedProjecting(shapeReference, reference) ||
+      Failed(ProjectShape(shape, reference, placed)) || Failed(placed->get_Envelope(&box)))
     return S_OK;
   const WKSEnvelope narrower = CoordsOf(box);
   if (!narrower.IsEmpty() && out.Contains(narrower)) out = narrower;
   return S_OK;
 }
 
-void ShapesOfAreas::Add(IGeometry* shape) {
+void ShapesWithoutArea::Add(IGeometry* shape) {
   if (!shape || IsReadInParts(shape)) return;  // a large layer of polygons, which is read in parts
   const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape);
   if (!vertices) return;
@@ -55,7 +55,7 @@ void ShapesOfAreas::Add(IGeometry* shape) {
   for (const OGRGeometry* one : *vertices->toGeometryCollection()) count(*one);
 }
 
-void ShapesOfAreas::AddWarnings(const Binding& binding, const char16_t* argument) const {
+void ShapesWithoutArea::AddWarnings(const Binding& binding, const char16_t* argument) const {
   if (m_withoutArea > 0 && m_withoutArea < m_all)
     binding.Warn(FormatString(
         u"%s: %lld of %lld shapes are points or lines, and have no area. Create areas with ST_Buffer in ogr2ogr -sql.",

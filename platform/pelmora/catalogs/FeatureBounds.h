@@ -14,8 +14,8 @@ HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& 
 // Unites all areas of the class into one polygon; null if it has none.
 HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out);
 
-// Counts the shapes without an area, like points and lines, if areas are needed.
-class ShapesOfAreas {
+// Counts the shapes without an area, like points and lines, to warn about them if areas are needed.
+class ShapesWithoutArea {
  public:
   void Add(IGeometry* shape);  // one or several shapes
   void AddWarnings(const Binding& binding, const char16_t* argument) const;

@@ -38,7 +38,7 @@ static HRESULT FindItem(BasicTable& items, std::int32_t identifier, ComPtr<IRow>
 }
 
 // Returns the dataset that a value refers to, or the value itself if it cannot be opened.
-static Variant Opened(const Variant& source) {
+static Variant DatasetAt(const Variant& source) {
   ComPtr<Raster> raster;
   if (source.vt != VT_BSTR) return source;
   if (Failed(OpenRaster(source, raster)) || !raster->view.Dataset()) {
@@ -115,7 +115,7 @@ HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, 
       Variant value;
       RETURN_IF_FAILED(row.get_Value(position, &value));
       if (!isPath) return values->Add(value);
-      Variant item = Opened(ItemSource(items, row, position)), variable;
+      Variant item = DatasetAt(ItemSource(items, row, position)), variable;
       if (item.vt == VT_UNKNOWN && variableField >= 0 && row.get_Value(variableField, &variable) == S_OK)
         RETURN_IF_FAILED(finish(To<String>(variable), item));
       return values->Add(item);

@@ -45,15 +45,14 @@ struct IMosaicDataset : Interface<> {
   virtual HRESULT get_Catalog(IFeatureClass** out) = 0;  // its rows are the items
 };
 
-// Returns the slices that the items of a raster's catalog form; null for other rasters, and for items without
-// dimensions.
+// Returns the slices that the items of a raster's catalog form; null without a catalog or without dimensions.
 HRESULT DescribeItems(const ComPtr<Raster>& raster, ComPtr<MultidimensionalInfo>& out);
 
 // Returns a filter that combines both with AND; either may be null. Options and output reference are those of `b`, or
 // else of `a`.
 ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b);
 
-// The same functions for a table of items.
+// Implement the methods of IImageCatalog with the same names for a table of items.
 HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out);
 // `finish` is called for each raster that was opened from a path, with the variable to which its slice belongs, if any.
 HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, std::int32_t maximum,

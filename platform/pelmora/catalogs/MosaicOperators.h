@@ -29,7 +29,7 @@ constexpr ResultValues ResultValuesOf(rstMosaicOperatorType type) {
          : type == rstMosaicMean || type == rstMosaicBlend ? ResultValues::SameQuantity
                                                            : ResultValues::SomeFromInput;
 }
-// The same for bands of these kinds, because codes are not blended.
+// Also considers the kinds of the bands, because codes are not blended.
 inline ResultValues ResultValuesOf(rstMosaicOperatorType type, const std::vector<NumberKind>& kinds) {
   const bool keepsCodes = type == rstMosaicBlend && std::ranges::find(kinds, NumberKind::Codes) != kinds.end();
   return keepsCodes ? ResultValues::SomeFromInput : ResultValuesOf(type);

@@ -20,11 +20,11 @@ HRESULT AddOutlines(ComPtr<BasicTable>& table) {
   while (cursor->Next(&next) == S_OK) {
     const auto row = next.Query<Row>();
     ComPtr<Raster> raster;
-    ComPtr<IGeometry> own, outline;
+    ComPtr<IGeometry> footprint, outline;
     RETURN_IF_FAILED(OpenRaster(ItemSource(*table, *row, field), raster));
     if (rows.empty()) reference = raster->view.grid.reference;
-    RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
-    RETURN_IF_FAILED(ProjectShape(own, reference, outline));
+    RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &footprint, nullptr));
+    RETURN_IF_FAILED(ProjectShape(footprint, reference, outline));
     RowValues values = row->Values();
     values.resize(static_cast<std::size_t>(table->TableFields()->Count()));
     values.emplace_back(outline);

@@ -106,9 +106,9 @@ class EdgeDistances {
     if (level == 0) {
       const std::size_t end = std::min(m_edges.size(), (box + 1) * edgesPerBox);
       for (std::size_t i = box * edgesPerBox; i < end; ++i) {
-        const double own = m_edges[i].SquareTo(pixel.column, pixel.row);
-        if (own >= square) continue;
-        square = own;
+        const double squareToEdge = m_edges[i].SquareTo(pixel.column, pixel.row);
+        if (squareToEdge >= square) continue;
+        square = squareToEdge;
         nearest = i;
       }
       return;

@@ -10,9 +10,10 @@
 
 namespace tovi {
 
-constexpr double none = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
+constexpr double missingNumber = std::numeric_limits<double>::quiet_NaN(),
+                 infinity = std::numeric_limits<double>::infinity();
 
-static double HeightOf(const OGRPoint& point) { return point.Is3D() ? point.getZ() : none; }
+static double HeightOf(const OGRPoint& point) { return point.Is3D() ? point.getZ() : missingNumber; }
 
 template <class Visit>
 static void ForEachVertex(const OGRGeometry& shape, const Visit& visit) {
@@ -32,7 +33,7 @@ static void ForEachVertex(const OGRGeometry& shape, const Visit& visit) {
 template <class Visit>
 static void ForEachVertex(IGeometry* shape, const Visit& visit) {
   if (const auto point = Query<IMapPoint>(shape)) {
-    double x = none, y = none, z = none;
+    double x = missingNumber, y = missingNumber, z = missingNumber;
     point->get_X(&x);
     point->get_Y(&y);
     point->get_Z(&z);
@@ -43,7 +44,7 @@ static void ForEachVertex(IGeometry* shape, const Visit& visit) {
 }
 
 static double NumberOf(const Variant& value) {
-  return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(none);
+  return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(missingNumber);
 }
 
 constexpr double fullTurn = 360;
@@ -66,10 +67,10 @@ static void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
 static WKSEnvelope Surroundings(const PointQuery& query) {
   WKSEnvelope around = query.extent;
   if (around.IsEmpty()) return around;
-  const bool isRound = IsGeographic(query.reference);
+  const bool isGeographic = IsGeographic(query.reference);
   const double middle = (around.xmin + around.xmax) / 2, half = std::max(around.Width(), fullTurn) / 2;
-  around.xmin = std::max(around.xmin - query.reach, isRound ? middle - half : -infinity);
-  around.xmax = std::min(around.xmax + query.reach, isRound ? middle + half : infinity);
+  around.xmin = std::max(around.xmin - query.reach, isGeographic ? middle - half : -infinity);
+  around.xmax = std::min(around.xmax + query.reach, isGeographic ? middle + half : infinity);
   around.ymin -= query.reach;
   around.ymax += query.reach;
   return around;
@@ -150,8 +151,9 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
   RETURN_IF_FAILED(fields->FindField(shapeName.Get(), &shapeField));
   RETURN_IF_FAILED(fields->get_Field(shapeField, &shapes));
 
-  std::int64_t most = 0, count = 0;
-  if (Succeeded(features->FeatureCount(nullptr, &most))) out.points.reserve(static_cast<std::size_t>(most));
+  std::int64_t featureCount = 0, count = 0;
+  if (Succeeded(features->FeatureCount(nullptr, &featureCount)))
+    out.points.reserve(static_cast<std::size_t>(featureCount));
   std::vector<double> further(query.furtherFields.size());
   const auto visit = [&](IFeatureRow& feature) -> HRESULT {
     ComPtr<IGeometry> shape;

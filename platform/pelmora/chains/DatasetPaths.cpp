@@ -38,12 +38,12 @@ class PathCollector final : public DataPlaces {
 
 class PathReplacer final : public DataPlaces {
  public:
-  explicit PathReplacer(const std::function<String(const String&)>& place) : m_place(place) {}
+  explicit PathReplacer(const std::function<String(const String&)>& newPath) : m_newPath(newPath) {}
   String Note(const String&) override { return {}; }
-  String Find(const String& path, const String&) override { return m_place(path); }
+  String Find(const String& path, const String&) override { return m_newPath(path); }
 
  private:
-  const std::function<String(const String&)>& m_place;
+  const std::function<String(const String&)>& m_newPath;
 };
 
 bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
@@ -109,15 +109,15 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
 }
 
 std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
-  const std::vector<String> wanted = NamesAround(target);
+  const std::vector<String> nameParts = NamesAround(target);
   std::set<String> seen, files;
   while (!paths.empty()) {
     const String path = std::move(paths.back());
     paths.pop_back();
     if (!seen.insert(path).second) continue;
-    for (const String& item : PathsOfItems(path, wanted)) {
+    for (const String& item : PathsOfItems(path, nameParts)) {
       files.emplace(FullPath(FilePathIn(item)));
-      if (HasExtension(item, u"vrt")) std::ranges::copy(AllFilesOf(item, wanted), std::inserter(files, files.end()));
+      if (HasExtension(item, u"vrt")) std::ranges::copy(AllFilesOf(item, nameParts), std::inserter(files, files.end()));
       if (!IsFunctionDatasetFile(item) || seen.contains(item)) continue;
       std::vector<String> below{item};  // the inputs of the chain, which may be catalogs again
       AddPathsOfChains(below);
@@ -128,9 +128,9 @@ std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
   return {files.begin(), files.end()};
 }
 
-HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String&)>& place, ComPtr<IUnknown>& out) {
+HRESULT CopyWithNewPaths(IUnknown* object, const std::function<String(const String&)>& newPath, ComPtr<IUnknown>& out) {
   return Guard([&] {
-    const PathReplacer mover(place);
+    const PathReplacer replacer(newPath);  // applies to this thread
     return CloneSharing(object, out);
   });
 }
@@ -184,12 +184,12 @@ TextView SourceIn(TextView identity) {
 }
 
 std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target) {
-  const std::vector<String> wanted = NamesAround(target);
+  const std::vector<String> nameParts = NamesAround(target);
   std::vector<String> files;
   AddPathsOfChains(paths);
   for (const String& path : paths) {
     if (IsFolder(path)) files.push_back(path);
-    std::ranges::move(AllFilesOf(path, wanted), std::back_inserter(files));
+    std::ranges::move(AllFilesOf(path, nameParts), std::back_inserter(files));
   }
   std::ranges::move(FilesOfItems(std::move(paths), target), std::back_inserter(files));
   return files;
@@ -200,10 +200,10 @@ std::vector<String> SourceFilesOf(const Raster& raster, TextView target) {
   for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);
   std::vector<String> paths;
   for (BasicRasterDataset* dataset : datasets) {
-    std::vector<String> own;
-    if (dataset->About().isComputed) QueryDatasetPaths(dataset->Identity(), own);
-    else own.emplace_back(FilePathIn(dataset->About().path));
-    std::ranges::move(own, std::back_inserter(paths));
+    std::vector<String> datasetPaths;
+    if (dataset->About().isComputed) QueryDatasetPaths(dataset->Identity(), datasetPaths);
+    else datasetPaths.emplace_back(FilePathIn(dataset->About().path));
+    std::ranges::move(datasetPaths, std::back_inserter(paths));
   }
   return FilesOfPaths(std::move(paths), target);
 }

@@ -11,8 +11,8 @@ HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out);
 // Returns an identifier for the data that the object reads, and for what it computes from them. Fails if it reads data
 // that are not in files, like pixels in memory or on a server.
 HRESULT IdentifySource(IUnknown* object, String& out);
-// The same, but the identifier also changes if a data file does. It consists of the source's, a "-", and the versions
-// of the files.
+// Returns an identifier that also changes if a data file does: that of IdentifySource, a "-", and a digest of the
+// files' versions.
 HRESULT IdentifyPixels(IUnknown* object, String& out);
 TextView SourceIn(TextView identity);  // returns the first part of an identifier of pixels; empty for any other text
 // After each function chain in a file, inserts the data that it reads, unless they are already in the list.
@@ -20,8 +20,10 @@ HRESULT AddPathsOfChains(std::vector<String>& paths);
 // Returns the files of the rasters in the catalogs among the paths, at any depth. There may be very many. With a
 // target, returns only those that may be affected when it is written.
 std::vector<String> FilesOfItems(std::vector<String> paths, TextView target = {});
-// Returns a copy of the object with other paths. The original is not changed, and pixels in memory are shared.
-HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String& path)>& place, ComPtr<IUnknown>& out);
+// Returns a copy of the object, in which `newPath` replaces each path. The original is not changed, and pixels in
+// memory are shared.
+HRESULT CopyWithNewPaths(IUnknown* object, const std::function<String(const String& path)>& newPath,
+                         ComPtr<IUnknown>& out);
 
 // If the path is `from`, or begins with it up to a separator, replaces this part by `to`; else returns false.
 bool ReplacePath(TextView from, TextView to, String& path);

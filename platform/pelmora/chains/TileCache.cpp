@@ -81,17 +81,18 @@ class StoredTileCache final : public TileCache {
 
   bool Locate(const Grid& grid, const SliceDefinition& slices, std::int64_t column, std::int64_t row,
               const PixelBlock& block, TilePlace& out) const override {
-    const double cx = grid.CellWidth(), cy = grid.CellHeight();
-    if (!(cx > 0 && cy > 0) || std::fabs(1 - cx / cy) > levelTolerance) return false;
+    const double width = grid.CellWidth(), height = grid.CellHeight();
+    if (!(width > 0 && height > 0) || std::fabs(1 - width / height) > levelTolerance) return false;
     if (!IsSameSpatialReference(grid.reference, m_source->view.grid.reference)) return false;
-    const std::int32_t level = LevelOf(cx);
+    const std::int32_t level = LevelOf(width);
     if (level < 0) return false;
     const WKSEnvelope& origin = m_source->view.grid.extent;
-    const double c = (grid.extent.xmin + static_cast<double>(column) * cx - origin.xmin) / cx;
-    const double r = (origin.ymax - grid.extent.ymax + static_cast<double>(row) * cy) / cy;
+    const double left = (grid.extent.xmin + static_cast<double>(column) * width - origin.xmin) / width;
+    const double top = (origin.ymax - grid.extent.ymax + static_cast<double>(row) * height) / height;
     // The cache only contains pixels at its own cell positions.
-    if (std::fabs(c - std::round(c)) > placeTolerance || std::fabs(r - std::round(r)) > placeTolerance) return false;
-    out = {level, std::llround(c), std::llround(r)};
+    const auto isBetweenCells = [](double place) { return std::fabs(place - std::round(place)) > placeTolerance; };
+    if (isBetweenCells(left) || isBetweenCells(top)) return false;
+    out = {level, std::llround(left), std::llround(top)};
     if (m_slices && Failed(Select(slices, 0, out.slice))) return false;
     const auto endsWithTile = [](std::int64_t end, std::int64_t all) { return end % tileSide == 0 || end >= all; };
     return out.column >= 0 && out.row >= 0 && out.column % tileSide == 0 && out.row % tileSide == 0 &&
@@ -119,12 +120,14 @@ class StoredTileCache final : public TileCache {
 
   // ---- reading
 
-  HRESULT Read(const TilePlace& place, PixelBlock& block) override { return ReadPackets(place, block, true); }
+  HRESULT Read(const TilePlace& place, PixelBlock& block) override {
+    return ReadPackets(place, block, IfMissing::Create);
+  }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
     TilePlace place{};
     if (Locate(raster.view.grid, raster.view.slices, column, row, block, place)) {
-      const HRESULT result = ReadPackets(place, block, m_readsThrough);
+      const HRESULT result = ReadPackets(place, block, m_readsThrough ? IfMissing::Create : IfMissing::ReturnFalse);
       if (result != S_FALSE || !m_readsThrough) return result;
     } else if (!m_readsThrough) {
       return S_FALSE;
@@ -132,13 +135,14 @@ class StoredTileCache final : public TileCache {
     const ComPtr<Raster> source = m_source->Copy();
     source->view.grid = raster.view.grid;
     if (m_slices && !raster.view.slices.entries.empty()) source->view.slices = {.entries = raster.view.slices.entries};
-    return source->Read(column, row, block, true);
+    constexpr bool readsBeyondExtent = true;
+    return source->Read(column, row, block, readsBeyondExtent);
   }
 
   HRESULT FillTile(const TileSlice& slice, std::int32_t level, std::int32_t row, std::int32_t column) override {
     if (level < 0 || level >= levels || row < 0 || column < 0) return E_INVALIDARG;
     ComPtr<Raster> packet;
-    return OpenPacket({slice, level, row / packetTiles, column / packetTiles}, true, packet);
+    return OpenPacket({slice, level, row / packetTiles, column / packetTiles}, IfMissing::Create, packet);
   }
 
   // ---- for hosts
@@ -159,9 +163,10 @@ class StoredTileCache final : public TileCache {
     if (level < 0 || level >= levels || row < 0 || column < 0) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       ComPtr<Raster> packet;
-      TileSlice wanted;
-      if (m_slices) RETURN_IF_FAILED(Select({{{String(View(variable))}}}, std::max(slice, 0), wanted));
-      const HRESULT found = OpenPacket({wanted, level, row / packetTiles, column / packetTiles}, false, packet);
+      TileSlice tileSlice;
+      if (m_slices) RETURN_IF_FAILED(Select({{{String(View(variable))}}}, std::max(slice, 0), tileSlice));
+      const HRESULT found =
+          OpenPacket({tileSlice, level, row / packetTiles, column / packetTiles}, IfMissing::ReturnFalse, packet);
       if (found != S_OK) return found;
       const ComPtr<Raster> tile = packet->Copy();
       tile->view.grid =
@@ -194,6 +199,9 @@ class StoredTileCache final : public TileCache {
   void* Find(const GUID& wanted) noexcept override { return wanted == TileCache::iid ? this : TileCache::Find(wanted); }
 
  private:
+  // What to do if a packet does not exist: create it from the source, or return S_FALSE.
+  enum class IfMissing { Create, ReturnFalse };
+
   Grid GridOf(std::int32_t level, std::int64_t column, std::int64_t row, std::int32_t columns,
               std::int32_t rows) const {
     const double cell = CellSize(level);
@@ -202,7 +210,7 @@ class StoredTileCache final : public TileCache {
     return {{left, top - rows * cell, left + columns * cell, top}, columns, rows, m_source->view.grid.reference};
   }
 
-  HRESULT ReadPackets(const TilePlace& place, PixelBlock& block, bool fills) {
+  HRESULT ReadPackets(const TilePlace& place, PixelBlock& block, IfMissing ifMissing) {
     block.Clear();
     const std::int64_t endColumn = std::min(place.column + block.Width(), Columns(place.level));
     const std::int64_t endRow = std::min(place.row + block.Height(), Rows(place.level));
@@ -214,7 +222,7 @@ class StoredTileCache final : public TileCache {
         const auto width = static_cast<std::int32_t>(std::min(endColumn, (column + 1) * packetSide) - left);
         const auto height = static_cast<std::int32_t>(std::min(endRow, (row + 1) * packetSide) - top);
         const auto part = PixelBlock::Create(width, height, block.Bands(), block.Type());
-        const HRESULT read = ReadPacket({place.slice, place.level, row, column}, fills, left - column * packetSide,
+        const HRESULT read = ReadPacket({place.slice, place.level, row, column}, ifMissing, left - column * packetSide,
                                         top - row * packetSide, *part);
         if (read != S_OK) return read;
         CopyWindow(*part, 0, 0, block, static_cast<std::int32_t>(left - place.column),
@@ -237,13 +245,13 @@ class StoredTileCache final : public TileCache {
     return JoinPath(m_folder, prefix + FormatString(u"L%02d_R%04xC%04x.tif", level, row, column));
   }
 
-  // S_FALSE for a missing packet if `fills` is false. Other processes may clear the cache at any time, so a packet that
-  // was deleted is created again.
-  HRESULT ReadPacket(const Packet& packet, bool fills, std::int64_t column, std::int64_t row, PixelBlock& part) {
+  // Other processes may clear the cache at any time, so a packet that was deleted is created again.
+  HRESULT ReadPacket(const Packet& packet, IfMissing ifMissing, std::int64_t column, std::int64_t row,
+                     PixelBlock& part) {
     const String path = PathOf(packet);
     const auto read = [&]() -> HRESULT {
       ComPtr<Raster> opened;
-      const HRESULT result = OpenPacket(packet, fills, opened);
+      const HRESULT result = OpenPacket(packet, ifMissing, opened);
       return result == S_OK ? opened->Read(column, row, part) : result;
     };
     const HRESULT result = read();
@@ -273,13 +281,12 @@ class StoredTileCache final : public TileCache {
     return source;
   }
 
-  // S_FALSE for a missing packet if `fills` is false.
-  HRESULT OpenPacket(const Packet& packet, bool fills, ComPtr<Raster>& out) {
+  HRESULT OpenPacket(const Packet& packet, IfMissing ifMissing, ComPtr<Raster>& out) {
     const String path = PathOf(packet);
     if (FindOpen(path, out)) return S_OK;
     if (!FileExists(path) || Failed(OpenReplacement(path, out))) {  // a file that cannot be opened is created again
       ClearErrors();
-      if (!fills) return S_FALSE;
+      if (ifMissing == IfMissing::ReturnFalse) return S_FALSE;
       RETURN_IF_FAILED(MakePacket(packet, path));
       RETURN_IF_FAILED(OpenReplacement(path, out));
     }
@@ -293,12 +300,12 @@ class StoredTileCache final : public TileCache {
     const String cache(FolderOf(m_folder));
     RETURN_IF_FAILED(MakeFolder(cache));
     const std::ofstream mark(ToNative(JoinPath(cache, marker)), std::ios::app);
-    if (!FileExists(m_folder)) RemoveEarlier();
+    if (!FileExists(m_folder)) DeleteOutdatedPixels();
     return mark ? MakeFolder(m_folder) : ChainError(E_ACCESSDENIED, {}, cache);
   }
 
   // Deletes pixels from before the source's data changed, because they are never read again.
-  void RemoveEarlier() const {
+  void DeleteOutdatedPixels() const {
     namespace fs = std::filesystem;
     const TextView name = FileOf(m_folder), source = SourceIn(name);
     std::error_code none;
@@ -335,10 +342,10 @@ class StoredTileCache final : public TileCache {
     return true;
   }
   void AddOpenPacket(const String& path, const ComPtr<Raster>& raster) {
-    constexpr std::size_t most = 50;
+    constexpr std::size_t mostPackets = 50;
     const std::lock_guard lock(m_mutex);
     m_open.push_front({path, raster});
-    if (m_open.size() > most) m_open.pop_back();
+    if (m_open.size() > mostPackets) m_open.pop_back();
   }
 
   struct OpenedPacket {
@@ -386,10 +393,10 @@ HRESULT OpenTileCache(TextView folder, TextView name, const Raster& source, ComP
 
 HRESULT DeleteTiles(TextView folder, TextView name, const Raster& source) {
   namespace fs = std::filesystem;
-  const String own = IdentityOf(source), inOtherReference = String(name) + u"_";
-  const TextView sourceOfOwn = SourceIn(own);
+  const String identity = IdentityOf(source), inOtherReference = String(name) + u"_";
+  const TextView sourceOfOwn = SourceIn(identity);
   const auto isOwn = [&](TextView tiles) {
-    return tiles == own || (!sourceOfOwn.empty() && SourceIn(tiles) == sourceOfOwn);
+    return tiles == identity || (!sourceOfOwn.empty() && SourceIn(tiles) == sourceOfOwn);
   };
   std::error_code error;
   HRESULT result = S_FALSE;

@@ -75,7 +75,7 @@ HRESULT DeleteTiles(TextView folder, TextView name, const Raster& source);
 String FormatLockPath(TextView folder, TextView variable, std::int32_t level, std::int64_t tileRow,
                       std::int64_t tileColumn, std::int32_t slice);
 
-// The same, for hosts. The properties are {"PacketSize": 4}.
+// OpenTileCache for hosts. The properties are {"PacketSize": 4}.
 struct ITileCacheFactory : Interface<> {
   static constexpr GUID iid = "87538C60-03BA-4380-890B-296B876DD7D8"_guid;
   virtual HRESULT OpenOrCreate(const char16_t* folder, const char16_t* name, IRaster* source, IPropertySet* properties,

@@ -53,7 +53,8 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   view.takesNearest = takesNearest && !view.HasOwnCells();
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
     view.slices = {.entries = reader.slices.entries};  // without the index, which is only valid for the reader
-  return aligned->Read(column, row, block, true);
+  constexpr bool readsBeyondExtent = true;
+  return aligned->Read(column, row, block, readsBeyondExtent);
 }
 
 }  // namespace tovi

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// What an input takes over from the raster that its reader uses.
+// Settings of the function's reader that also apply to its input.
 enum ReadOptions : std::int32_t {
   ReadNothing = 0,
   ReadPixelType = 1,
@@ -13,8 +13,8 @@ enum ReadOptions : std::int32_t {
   ReadGrid = 4,
   ReadResampling = 8,
   ReadSlices = 32,
-  ReadNearest = 512,  // whether the reader needs nearest neighbour
-  ReadChoice = 256,   // resampling methods that choose one of the cells, which are valid for classes, too
+  ReadNearest = 512,  // nearest neighbour, if the reader needs it
+  ReadChoice = 256,   // only resampling methods that choose one of the cells, because they are valid for classes, too
 };
 
 // Which values of an input may be averaged when it is resampled.
@@ -31,9 +31,10 @@ struct IRasterFunctionHelper : Interface<> {
   virtual HRESULT Read(IPnt* topLeft, IRaster* source, IRaster* output, IPixelBlock* block) = 0;
   virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
-  virtual HRESULT get_PropertyMask(std::int32_t* out) = 0;
+  virtual HRESULT get_PropertyMask(std::int32_t* out) = 0;  // a combination of ReadOptions
   virtual HRESULT put_PropertyMask(std::int32_t options) = 0;
-  virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_PicksBands(
+      VARIANT_BOOL* out) = 0;  // whether only the bands are read that the output's reader requests
   virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
   virtual HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) = 0;
   virtual HRESULT get_Raster(IRaster** out) = 0;

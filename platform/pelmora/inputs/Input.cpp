@@ -4,7 +4,7 @@
 
 namespace tovi {
 
-Border Request::FrameOf(const PixelBlock& block, std::int32_t width) const {
+Border Request::BorderInsideGrid(const PixelBlock& block, std::int32_t width) const {
   const auto within = [width](std::int64_t cells) {
     return static_cast<std::int32_t>(std::clamp<std::int64_t>(cells, 0, width));
   };
@@ -14,8 +14,8 @@ Border Request::FrameOf(const PixelBlock& block, std::int32_t width) const {
 
 ReadSettings Input::Settings() const {
   ReadSettings settings = m_settings ? *m_settings : ReadSettings();
-  if (m_isLookedUp) settings.means = InputMeans::None;
-  if (m_hasOwnMethod) settings.options &= ~(ReadResampling | ReadNearest | ReadChoice);
+  if (m_isReadAsCodes) settings.means = InputMeans::None;
+  if (m_hasOwnResampling) settings.options &= ~(ReadResampling | ReadNearest | ReadChoice);
   return settings;
 }
 
@@ -31,8 +31,8 @@ rstPixelType Input::TypeWithFractions(const Request& request) const {
 }
 
 const String& Input::OwnNameOf(const String& variable) const {
-  for (const auto& [ofOutput, own] : m_variableNames)
-    if (variable == ofOutput) return own;
+  for (const auto& [ofOutput, ofInput] : m_variableNames)
+    if (variable == ofOutput) return ofInput;
   return variable;
 }
 
@@ -62,12 +62,12 @@ Input Input::SliceOf(const Request& request) const {
   return slice;
 }
 
-HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
-                    ComPtr<PixelBlock>& out, Border border) const {
+HRESULT Input::ReadNewBlock(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
+                            ComPtr<PixelBlock>& out, Border border) const {
   // A border may come from an argument, and a wrong number must not exhaust the memory.
   const std::int64_t width = like.Width() + border.Columns(), height = like.Height() + border.Rows();
-  constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
-  if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > most)
+  constexpr std::int64_t mostPixels = std::numeric_limits<std::int32_t>::max();
+  if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > mostPixels)
     return ChainError(E_INVALIDARG, {}, argument, u"The block and the pixels around it are too many.");
   out = PixelBlock::ForReading(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
   return Read(request.WithBorder(border.left, border.above), *out);

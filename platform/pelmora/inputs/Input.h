@@ -21,14 +21,14 @@ struct Border {
 // A block that a reader requests.
 struct Request {
   std::int64_t column, row;  // of the block's first pixel on the grid
-  const Raster* output;      // the raster that is read: its grid, its bands, its resampling; null if a host names none
+  const Raster* output;      // the raster that is read, with its grid, bands and resampling; null if a host names none
   const Grid& grid;          // the grid on which the block is computed: the reader's, otherwise the output's own
 
-  // The same block with more pixels on each side.
+  // Returns the request for this block with more pixels on each side.
   Request WithBorder(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
 
-  // Returns up to `width` pixels for each side of a block, as far as the grid has cells there.
-  Border FrameOf(const PixelBlock& block, std::int32_t width) const;
+  // Returns a border of this width around the block, without the parts that lie outside the grid.
+  Border BorderInsideGrid(const PixelBlock& block, std::int32_t width) const;
 
   // Map coordinates of a point so many cells away from the block's upper left corner. The first pixel's centre is at
   // X(0.5), Y(0.5).
@@ -38,10 +38,11 @@ struct Request {
   double Y(double rows) const { return grid.extent.ymax - (static_cast<double>(row) + rows) * grid.CellHeight(); }
   WKSEnvelope Extent(const PixelBlock& block) const { return {X(0), Y(block.Height()), X(block.Width()), Y(0)}; }
 
-  // Returns which band of the output a band of the block shows. The numbers differ if the function picks bands.
-  std::int32_t Band(std::int32_t ofBlock) const {
-    return output && ofBlock < output->BandCount() ? output->view.bands[static_cast<std::size_t>(ofBlock)].index
-                                                   : ofBlock;
+  // Returns the index of the output's band that a band of the block shows. The two differ if the function only computes
+  // the requested bands.
+  std::int32_t OutputBand(std::int32_t bandOfBlock) const {
+    const bool isKnown = output && bandOfBlock < output->BandCount();
+    return isKnown ? output->view.bands[static_cast<std::size_t>(bandOfBlock)].index : bandOfBlock;
   }
 };
 
@@ -75,17 +76,17 @@ class Input {
   }
 
   // Fills the block with the pixels of the request, in the block's own type, resampled to the output's grid if
-  // necessary. Band i of the input goes to band i of the block. If the function picks bands, the block gets those that
-  // the reader requests.
+  // necessary. Band i of the input goes to band i of the block. With `onlyRequestedBands`, the block gets the bands
+  // that the reader requests.
   HRESULT Read(const Request& request, PixelBlock& block) const;
-  // Reads into a new block with the size of `like`, plus a border. Its type is TypeFor(request, like), or the given
-  // one.
-  HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, ComPtr<PixelBlock>& out,
-               Border border = 0) const {
-    return Read(request, like, bands, TypeFor(request, like), out, border);
+  // Creates a block with the size of `like`, plus a border, and reads into it. Its type is TypeFor(request, like), or
+  // the given one.
+  HRESULT ReadNewBlock(const Request& request, const PixelBlock& like, std::int32_t bands, ComPtr<PixelBlock>& out,
+                       Border border = 0) const {
+    return ReadNewBlock(request, like, bands, TypeFor(request, like), out, border);
   }
-  HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
-               ComPtr<PixelBlock>& out, Border border = 0) const;
+  HRESULT ReadNewBlock(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
+                       ComPtr<PixelBlock>& out, Border border = 0) const;
   // Returns the input with only the slice that the request asks for, to analyse the whole extent of this slice. A
   // raster without slices does not change.
   Input SliceOf(const Request& request) const;
@@ -103,7 +104,7 @@ class Input {
   ComPtr<Raster> ReaderOf(const Request& request) const;
 
   std::shared_ptr<const ReadSettings> m_settings;
-  bool m_isLookedUp = false, m_hasOwnMethod = false;  // from OpenOptions
+  bool m_isReadAsCodes = false, m_hasOwnResampling = false;  // from OpenOptions
   // The output's and this input's names of the same variables, if they differ.
   std::vector<std::pair<String, String>> m_variableNames;
 };

@@ -30,14 +30,14 @@ struct Tiling {
 };
 
 // Returns about `wanted` of the tiles, at equal distances.
-std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wanted) {
+std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wantedTiles) {
   const auto fit = [](double number, std::int32_t most) {
     return static_cast<std::int32_t>(std::clamp<double>(std::round(number), 1, most));
   };
   const auto [columns, rows] = tiling.count;
-  std::int32_t across = fit(std::sqrt(wanted * columns / rows), columns);
-  const std::int32_t down = fit(wanted / across, rows);
-  across = fit(wanted / down, columns);
+  std::int32_t across = fit(std::sqrt(wantedTiles * columns / rows), columns);
+  const std::int32_t down = fit(wantedTiles / across, rows);
+  across = fit(wantedTiles / down, columns);
   const auto place = [](std::int32_t index, std::int32_t of, std::int32_t count) {
     return static_cast<std::int64_t>((index + 0.5) * count / of);
   };
@@ -50,10 +50,9 @@ std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wanted) {
 
 // Computes the mean of each tile over all bands, from an overview; 0 for tiles without valid pixels.
 HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<double>& out) {
-  constexpr double mostPixels = 1 << 20, finest = 4;
-  const double ofTile =
-      std::clamp(std::floor(std::sqrt(mostPixels / static_cast<double>(Area(tiling.count)))), 1.0, finest);
-  const auto side = static_cast<std::int32_t>(ofTile);
+  constexpr double mostPixels = 1 << 20, mostOnSide = 4;
+  const double onSide = std::sqrt(mostPixels / static_cast<double>(Area(tiling.count)));
+  const auto side = static_cast<std::int32_t>(std::clamp(std::floor(onSide), 1.0, mostOnSide));  // of a tile, in pixels
   const ComPtr<Raster> coarse = raster.Copy();
   coarse->view.resampling = rstNearest;  // means would need finer overviews, or all cells
   Grid& grid = coarse->view.grid;
@@ -78,13 +77,14 @@ HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<dou
 
 // Sorts the tiles by brightness and returns `wanted` of them at equal distances, so that few tiles represent the values
 // of all.
-HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wanted, std::vector<std::int64_t>& out) {
+HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wantedTiles,
+                           std::vector<std::int64_t>& out) {
   std::vector<double> brightness;
   RETURN_IF_FAILED(BrightnessOf(raster, tiling, brightness));
   std::vector<std::int64_t> order(brightness.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {}, [&](std::int64_t tile) { return brightness[static_cast<std::size_t>(tile)]; });
-  const auto count = static_cast<std::size_t>(wanted);
+  const auto count = static_cast<std::size_t>(wantedTiles);
   for (std::size_t i = 0; i < count; ++i) out.push_back(order[(2 * i + 1) * order.size() / (2 * count)]);
   std::ranges::sort(out);  // in the order of the file
   return S_OK;
@@ -113,10 +113,11 @@ HRESULT ChooseParts(const Raster& raster, const Tiling& tiling, std::size_t slic
   const double mostStored = knowsBrightness ? 1 << 23 : 1 << 26, mostComputed = knowsBrightness ? 1 << 21 : 1 << 22;
   constexpr double fewest = 32;
   const double pixels = (about.isComputed ? mostComputed : mostStored) / static_cast<double>(slices);
-  const double wanted = std::max(pixels / static_cast<double>(Area(tiling.tile)), fewest / static_cast<double>(slices));
-  if (knowsBrightness && wanted < static_cast<double>(Area(tiling.count)))
-    return SpreadByBrightness(raster, tiling, wanted, out);
-  out = EvenlySpread(tiling, wanted);
+  const double wantedTiles =
+      std::max(pixels / static_cast<double>(Area(tiling.tile)), fewest / static_cast<double>(slices));
+  if (knowsBrightness && wantedTiles < static_cast<double>(Area(tiling.count)))
+    return SpreadByBrightness(raster, tiling, wantedTiles, out);
+  out = EvenlySpread(tiling, wantedTiles);
   return S_OK;
 }
 
@@ -174,9 +175,10 @@ HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling
 }
 
 std::int64_t CountValid(const PixelBlock& block) {
-  std::int64_t most = 0;
-  for (std::int32_t band = 0; band < block.Bands(); ++band) most = std::max(most, block.Mask(band).CountValidBits());
-  return most;
+  std::int64_t largestCount = 0;
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    largestCount = std::max(largestCount, block.Mask(band).CountValidBits());
+  return largestCount;
 }
 
 // Returns whether all parts can be read in a few seconds.
@@ -188,7 +190,7 @@ bool CanSearch(std::span<const ComPtr<Raster>> slices, const Tiling& tiling) {
 }
 
 // Returns at most `most` of the parts that have valid pixels, at equal distances.
-HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::size_t most,
+HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::size_t mostParts,
                         std::vector<std::int64_t>& out) {
   std::vector<std::int64_t> all(static_cast<std::size_t>(Area(tiling.count)));
   std::iota(all.begin(), all.end(), 0);
@@ -200,7 +202,7 @@ HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& ti
     filled.insert(index % std::ssize(all));
   }));
   const std::vector<std::int64_t> found(filled.begin(), filled.end());
-  const std::size_t count = std::min(most, found.size());
+  const std::size_t count = std::min(mostParts, found.size());
   out.clear();
   for (std::size_t i = 0; i < count; ++i) out.push_back(found[(2 * i + 1) * found.size() / (2 * count)]);
   return S_OK;
@@ -240,7 +242,7 @@ bool HasSeveralVariables(const BandOf& band) {
 bool ShowsOneOfMany(const Raster& raster, const BandOf& band) {
   const ComPtr<MultidimensionalInfo>& slices = band.dataset->About().slices;
   return slices && raster.view.slicesAreFixed &&
-         MatchSlices(slices->cube, {{{raster.view.slices.VariableName()}}}).Slices(2).size() > 1;
+         MatchSlices(slices->cube, {{{raster.view.slices.VariableName()}}}).Slices(2).size() > 1;  // finds 2 at most
 }
 
 bool IsTooCoarse(const BandHistogram& histogram, rstPixelType type, Tails tails) {
@@ -301,8 +303,8 @@ HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::
   const std::vector<ComPtr<Raster>> slices = source->EachSlice();
   ComPtr<PixelBlock> sample;
   std::vector<Tally> read;
-  RETURN_IF_FAILED(CountsWhole(raster) ? ReadWhole(slices, sample)
-                                       : ReadSpreadSample(slices, samplePixels, sample, read));
+  RETURN_IF_FAILED(SamplesAllPixels(raster) ? ReadWhole(slices, sample)
+                                            : ReadSpreadSample(slices, samplePixels, sample, read));
   out = SummarizeBlock(*sample, tails);
   // All pixels that were read count for the range, not only those in the sample.
   for (std::size_t band = 0; band < read.size(); ++band) {
@@ -355,10 +357,11 @@ std::optional<PixelRange> StatedScale(const Raster& raster, std::int32_t band) {
   return PixelRange{*facts.black, *facts.white};
 }
 
-bool CountsWhole(const Raster& raster) { return CountPixels(raster) < 2 * samplePixels; }
+bool SamplesAllPixels(const Raster& raster) { return CountPixels(raster) < 2 * samplePixels; }
 
 std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::optional<Tails>& tails) {
-  std::vector<BandSummary> summaries = ComputeSummaries(block, true);
+  constexpr bool withHistograms = true;
+  std::vector<BandSummary> summaries = ComputeSummaries(block, withHistograms);
   for (std::int32_t band = 0; tails && band < block.Bands(); ++band)
     if (BandHistogram& histogram = summaries[static_cast<std::size_t>(band)].histogram;
         IsTooCoarse(histogram, block.Type(), *tails))
@@ -371,7 +374,7 @@ HRESULT SummarizeSample(const Input& input, const std::optional<Tails>& tails, s
     const Raster& raster = *input.raster;
     RETURN_IF_FAILED(Summarize(raster, tails, out));
     const auto hasData = [](const BandSummary& band) { return band.statistics.isValid; };
-    if (!CountsWhole(raster) && !std::ranges::any_of(out, hasData))
+    if (!SamplesAllPixels(raster) && !std::ranges::any_of(out, hasData))
       if (const double largest = LargestCellSize(raster); largest > 0) {
         const ComPtr<Raster> middle = raster.Copy();
         middle->view.grid = Middle(raster.view.grid, largest);

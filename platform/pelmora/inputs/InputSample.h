@@ -1,5 +1,4 @@
-// Statistics of an input, for functions that adapt to its values: those that its dataset has stored, or those of a
-// sample of its pixels.
+// Statistics of an input, for functions that adapt to its values: stored with its dataset, or computed from a sample.
 #pragma once
 
 #include "platform/host/rasters/BandSummaries.h"
@@ -28,14 +27,14 @@ struct Tails {
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, Tails tails, BandHistogram& out);
 
 // The approximate number of pixels in a sample, for all slices of a raster together, spread evenly over the whole
-// extent. If a raster has less than twice as many, all of them are used.
+// extent. If a raster has less than twice as many, all of them are used, and SamplesAllPixels returns true.
 inline constexpr std::int64_t samplePixels = 1'000'000;
-bool CountsWhole(const Raster& raster);
+bool SamplesAllPixels(const Raster& raster);
 
 // Computes the statistics and a histogram of each band from a sample. With `tails`, the histogram is fine enough
 // between them. `input` must show only the slices that are to be analysed.
 HRESULT SummarizeSample(const Input& input, const std::optional<Tails>& tails, std::vector<BandSummary>& out);
-// Same for the pixels of a block.
+// Computes statistics and histograms from the pixels of a block.
 std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::optional<Tails>& tails);
 
 }  // namespace tovi

@@ -17,20 +17,20 @@ namespace {
 
 // Bytes of the series that each thread reads at a time. They fit into the processor's caches, unless a file would then
 // have to decompress the same block for several parts.
-constexpr std::int64_t usualBytes = std::int64_t{63} << 18;
+constexpr std::int64_t usualBytes = std::int64_t{63} << 18;  // a little less than 16 MiB
 // Bytes of the series that are assembled at a time, if a part is stored slice by slice.
 constexpr std::int64_t mostTransposedBytes = 4 << 20;
 std::int64_t SeriesMemory() { return UsableMemory() / 8; }
 std::int64_t MostBytes() { return std::min(std::int64_t{256} << 20, SeriesMemory()); }
 // Parts above this size share a budget, which is enough for four threads with the largest parts, or for one on a small
 // machine.
-std::int64_t MostFreeBytes() {
+std::int64_t MostBytesWithoutBudget() {
   return std::min(std::int64_t{64} << 20, SeriesMemory() / GetProcessorCount());  // each thread may have one
 }
 Budget* NewBudget() { return new Budget(std::min(std::int64_t{1} << 30, SeriesMemory())); }
 
 // Floats represent all values of the smaller types exactly.
-rstPixelType WorkingType(rstPixelType type) {
+rstPixelType TypeOfSeries(rstPixelType type) {
   return type == rstU32 || type == rstS32 || type == rstF64 ? rstF64 : rstF32;
 }
 
@@ -41,7 +41,7 @@ struct SourceBlocks {
   bool areOfSlices = false;            // each slice is read separately, often from its own file
 };
 
-bool ReadsOneByOne(const BasicRasterDataset& dataset, const RasterView& view) {
+bool ReadsSliceBySlice(const BasicRasterDataset& dataset, const RasterView& view) {
   const ComPtr<MultidimensionalInfo>& slices = dataset.About().slices;
   return slices && slices->layout != LayoutSeries && !dataset.ReadsSeries(view, view.pixelType);
 }
@@ -50,7 +50,7 @@ SourceBlocks BlocksOf(const Raster& source, const Request& request) {
   const BasicRasterDataset* const dataset = source.view.Dataset();
   if (!dataset) return {};
   const BasicRasterDataset::Description& about = dataset->About();
-  SourceBlocks blocks{.areOfSlices = ReadsOneByOne(*dataset, source.view)};
+  SourceBlocks blocks{.areOfSlices = ReadsSliceBySlice(*dataset, source.view)};
   if (HasChunks(*dataset)) {
     blocks.width = about.blockWidth;
     blocks.height = about.blockHeight;
@@ -60,11 +60,11 @@ SourceBlocks BlocksOf(const Raster& source, const Request& request) {
     blocks.height = static_cast<std::int32_t>(about.tileSize.x > 0 ? std::max(about.tileSize.y, 1.0) : usualTile);
   }
   if (blocks.width == 0) return blocks;
-  const Grid &own = about.native, &read = request.grid;
-  const double columns = (read.extent.xmin - own.extent.xmin) / own.CellWidth();
-  const double rows = (own.extent.ymax - read.extent.ymax) / own.CellHeight();
+  const Grid &native = about.native, &read = request.grid;
+  const double columns = (read.extent.xmin - native.extent.xmin) / native.CellWidth();
+  const double rows = (native.extent.ymax - read.extent.ymax) / native.CellHeight();
   const auto isSame = [](double a, double b) { return std::fabs(a - b) <= std::fabs(b) * 1e-6; };
-  if (!isSame(read.CellWidth(), own.CellWidth()) || !isSame(read.CellHeight(), own.CellHeight()))
+  if (!isSame(read.CellWidth(), native.CellWidth()) || !isSame(read.CellHeight(), native.CellHeight()))
     return {.areOfSlices = blocks.areOfSlices};
   blocks.column = request.column + std::llround(columns);
   blocks.row = request.row + std::llround(rows);
@@ -76,35 +76,35 @@ struct PartSize {
 };
 
 PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
-                     std::int64_t wantedBytes, std::int64_t largest) {
-  const std::int64_t usual = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
-  const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), usual));
-  const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(usual / width, 1, out.Height()));
+                     std::int64_t wantedBytes, std::int64_t mostBytes) {
+  const std::int64_t wantedPixels = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
+  const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), wantedPixels));
+  const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(wantedPixels / width, 1, out.Height()));
   const std::int32_t blockWidth = std::min(blocks.width, out.Width()),
                      blockHeight = std::min(blocks.height, out.Height());
   if (width >= blockWidth && height >= blockHeight) return {width, height};
-  const std::int64_t most = std::max<std::int64_t>(largest / pixelBytes, 1),
-                     block = std::int64_t{blockWidth} * blockHeight;
-  if (block > most) {
+  const std::int64_t mostPixels = std::max<std::int64_t>(mostBytes / pixelBytes, 1),
+                     blockPixels = std::int64_t{blockWidth} * blockHeight;
+  if (blockPixels > mostPixels) {
     // Equal parts can reuse the same memory.
-    const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(blockWidth, most));
-    const auto rows = static_cast<std::int32_t>(most / columns), parts = (blockHeight + rows - 1) / rows;
+    const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(blockWidth, mostPixels));
+    const auto rows = static_cast<std::int32_t>(mostPixels / columns), parts = (blockHeight + rows - 1) / rows;
     return {columns, (blockHeight + parts - 1) / parts};
   }
-  const std::int64_t across = std::max<std::int64_t>(usual / block, 1) * blockWidth;
+  const std::int64_t across = std::max<std::int64_t>(wantedPixels / blockPixels, 1) * blockWidth;
   return {static_cast<std::int32_t>(std::min<std::int64_t>(across, out.Width())), blockHeight};
 }
 
-// Returns how many pixels a part has that begins at `first`: at most `size`. It ends at the border of a block, if
-// possible, so that the next part does not need the same block.
-std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t all, std::int32_t block,
-                        std::int64_t inBlocks) {
-  if (all - first <= size) return all - first;
-  const std::int64_t beyondBorder = block > 0 ? (inBlocks + first + size) % block : 0;
+// Returns the number of columns or rows of the part that begins at `first`: at most `size`. If possible, the part ends
+// at the border of a source block, so that the next part does not need the same block.
+std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t total, std::int32_t blockSize,
+                        std::int64_t offsetInBlocks) {
+  if (total - first <= size) return total - first;
+  const std::int64_t beyondBorder = blockSize > 0 ? (offsetInBlocks + first + size) % blockSize : 0;
   return beyondBorder >= 0 && beyondBorder < size ? size - static_cast<std::int32_t>(beyondBorder) : size;
 }
 
-// All bands of a part, computed from the series that the first band of each input has.
+// Computes all bands of a part from the series in the first band of each input.
 HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& part, const Store& rule,
                 FunctionRef<void(const SeriesRun&)> formula) {
   const std::int32_t outputs = part.Bands();
@@ -145,7 +145,7 @@ Input SeriesOf(const Input& input, const SeriesAxis& axis, std::int32_t bands) {
   RasterView& view = source.raster->view;
   view.slices = axis.slices;
   view.slicesAreFixed = view.hasNaNGaps = true;
-  view.pixelType = WorkingType(view.pixelType);
+  view.pixelType = TypeOfSeries(view.pixelType);
   return source;
 }
 
@@ -197,7 +197,8 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
   SliceDefinition requested;
   if (request.output)
     for (const SliceDefinition::Entry& entry : request.output->view.slices.entries)
-      if (const String& own = input.OwnNameOf(entry.variable); info->cube.Find(own)) requested.entries.push_back({own});
+      if (const String& nameInInput = input.OwnNameOf(entry.variable); info->cube.Find(nameInInput))
+        requested.entries.push_back({nameInInput});
   const std::vector<Slice> first = MatchSlices(info->cube, requested).Slices(1);
   if (first.empty()) return all;
   const CubeVariable& variable = info->cube.variables[first[0].variable];
@@ -211,20 +212,20 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
 }
 
 // Returns the slices of one raster that belong to those of a variable that several rasters share.
-static SeriesAxis AxisForShared(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
+static SeriesAxis AxisForShared(const CubeInfo& cube, const String& ownName, const CubeInfo& shared) {
   SeriesAxis axis;
-  SliceDefinition wanted;
+  SliceDefinition selection;
   for (const CubeDimension& dimension : shared.variables[0].dimensions)
-    wanted.entries.push_back({ownName, dimension.name, dimension.values});
-  axis.slices = Resolve(own, wanted);
+    selection.entries.push_back({ownName, dimension.name, dimension.values});
+  axis.slices = Resolve(cube, selection);
   std::map<std::int32_t, std::size_t> places;  // by the index of the slice
-  for (const Slice& slice : MatchSlices(own, axis.slices).Slices()) places.emplace(slice.index, places.size());
+  for (const Slice& slice : MatchSlices(cube, axis.slices).Slices()) places.emplace(slice.index, places.size());
   axis.values.resize(places.size());
   bool isInOrder = true;
   for (const Slice& slice : MatchSlices(shared, {}).Slices()) {
-    SliceDefinition one = shared.DefinitionOf(slice);
-    for (SliceDefinition::Entry& entry : one.entries) entry.variable = ownName;
-    const std::vector<Slice> found = MatchSlices(own, one).Slices(1);
+    SliceDefinition sharedSlice = shared.DefinitionOf(slice);
+    for (SliceDefinition::Entry& entry : sharedSlice.entries) entry.variable = ownName;
+    const std::vector<Slice> found = MatchSlices(cube, sharedSlice).Slices(1);
     const std::size_t place = found.empty() ? 0 : places[found[0].index];
     isInOrder = isInOrder && place == axis.order.size();
     axis.order.push_back(place);
@@ -301,23 +302,24 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   bool areFiles = true, areOfSlices = true;  // file readers never wait for a thread that needs the budget
   for (const auto& [input, axis] : inputs) {
     const Input series = SeriesOf(input, axis, bands);
-    const SourceBlocks own = BlocksOf(*series.raster, request);
+    const SourceBlocks inputBlocks = BlocksOf(*series.raster, request);
     const std::int64_t numbers = std::ssize(axis.values) * bands;
     SeriesSource& source = sources.emplace_back(SeriesSource{series, input.PixelType(), {}});
-    if (own.areOfSlices) source.slices = SelectedSlices(series.raster->view);
-    if (own.areOfSlices && source.slices.size() != axis.Length()) return E_INVALIDARG;
+    if (inputBlocks.areOfSlices) source.slices = SelectedSlices(series.raster->view);
+    if (inputBlocks.areOfSlices && source.slices.size() != axis.Length()) return E_INVALIDARG;
     seriesBytes += numbers * static_cast<std::int64_t>(PixelSize(series.PixelType()));
-    pixelBytes +=
-        numbers * static_cast<std::int64_t>(PixelSize(own.areOfSlices ? input.PixelType() : series.PixelType()));
-    if (blocks.width == 0) blocks = own;
-    areFiles = areFiles && own.width > 0 && !own.areOfSlices;
-    areOfSlices = areOfSlices && own.areOfSlices;
+    pixelBytes += numbers * static_cast<std::int64_t>(
+                                PixelSize(inputBlocks.areOfSlices ? input.PixelType() : series.PixelType()));
+    if (blocks.width == 0) blocks = inputBlocks;
+    areFiles = areFiles && inputBlocks.width > 0 && !inputBlocks.areOfSlices;
+    areOfSlices = areOfSlices && inputBlocks.areOfSlices;
   }
-  const std::int64_t mostFreeBytes = MostFreeBytes();
-  if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part reads all slices, often from as many files
-  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostFreeBytes);
+  const std::int64_t mostWithoutBudget = MostBytesWithoutBudget();
+  if (blocks.areOfSlices) wantedBytes = mostWithoutBudget;  // each part reads all slices, often from as many files
+  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostWithoutBudget);
   Budget::Share share;
-  if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
+  if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes;
+      areFiles && bytes > mostWithoutBudget)
     RETURN_IF_FAILED(budget->Reserve(bytes, share));
   std::vector<ComPtr<PixelBlock>> series;
   const auto processRows = [&](const PixelWindow& window, std::span<const std::optional<SliceStack>> stacks,
@@ -397,7 +399,7 @@ class ResultStore {
   std::vector<double> m_gaps;  // the NoData value of each band, if the block contains series
 };
 
-// Does what LoadPixels does, for one pixel of a series block.
+// Copies the series of one pixel as double.
 void LoadSeries(const PixelBlock& block, std::int32_t band, std::int64_t pixel, std::span<double> out) {
   VisitPixelType(block.Type(), [&]<class T>(T) {
     std::copy_n(block.Pixels<T>(band) + pixel * std::ssize(out), out.size(), out.data());
@@ -467,7 +469,8 @@ HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Re
   const SeriesInput one{input, axis};
   // Threads that share a part wait while the next one is read, and files are read faster in few large parts.
   const bool isShared = AllowedThreads(GetProcessorCount()) > 1;
-  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? MostFreeBytes() : usualBytes, compute);
+  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? MostBytesWithoutBudget() : usualBytes,
+                   compute);
 }
 
 }  // namespace tovi

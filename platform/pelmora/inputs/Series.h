@@ -48,7 +48,7 @@ inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& 
 // the axis have no meaning.
 SeriesAxis AllSlicesOf(const Input& input, const Request& request);
 
-// For formulas of several series: value k of each input has the same time, depth and so on, as MergeCubes matches them.
+// For formulas of several series: value k of all inputs has the same time, depth and so on. MergeCubes matches them.
 // `variable` receives the first variable that all inputs have, by its name in the first input. Returns no axes if there
 // is none, or if an input has no slices.
 std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, const MergeRules& rules, String& variable);
@@ -92,7 +92,7 @@ template <std::size_t n, class Formula>
 HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelBlock& out, const Store& rule,
                   const Formula& formula) {
   return MapSeriesRuns(inputs, request, out, rule, [&](const SeriesRun& run) {
-    Formula own = formula;
+    Formula copy = formula;
     BitMask mask = run.mask;
     std::array<std::vector<double>, n> buffers, ordered;
     for (std::size_t k = 0; k < n; ++k) buffers[k].resize(run.series[k].length);
@@ -106,7 +106,7 @@ HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelB
       return std::span<const double>(ordered[k]);
     };
     const auto compute = [&]<std::size_t... k>(std::int64_t i, std::index_sequence<k...>) {
-      return own(valuesOf(k, i)..., std::span<double>(results));
+      return copy(valuesOf(k, i)..., std::span<double>(results));
     };
     for (std::int64_t i = 0; i < run.count; ++i) {
       if (!mask.IsValid(run.first + i)) continue;

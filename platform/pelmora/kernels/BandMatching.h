@@ -35,7 +35,7 @@ std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<Stri
 // Returns the band for a word in a formula or a list: "B4" and "4" are always the fourth band, and any other word is a
 // name. noBand if the number is too large or the name is unknown.
 std::int32_t BandOfWord(const Raster& raster, TextView word);
-TextView NumberOfBand(TextView word);  // "4" for "B4" and "4", empty for a name
+TextView DigitsOfBand(TextView word);  // "4" for "B4" and "4", empty for a name
 
 // Whether it is known for at least one band which part of the spectrum it shows.
 bool HasKnownSpectrum(const Raster& raster);
@@ -48,11 +48,11 @@ std::vector<String> LabelsOfBands(const Raster& raster);
 // means are invisible.
 bool IsImage(const Raster& raster);
 
-// Whether a band contains the opacity of the others, instead of an image.
+// Whether a band contains the opacity of the other bands, instead of an image.
 bool IsOpacity(const Raster& raster, std::int32_t band);
 std::int32_t FindOpacity(const Raster& raster);  // noBand if there is no such band, or no other band
 
-// The first band that shows different parts of the spectrum in two rasters, as is possible for those of two satellites.
+// The first band that shows different parts of the spectrum in two rasters, for example of two satellites.
 struct SpectralDifference {
   std::int32_t band = noBand;
   String one, other;  // for messages: "near infrared", "665 nm"

@@ -16,8 +16,8 @@ bool AreDifferences(const CubeVariable& variable);
 inline constexpr const char16_t *unitsMetadata = u"units_metadata", *ofDifferences = u"temperature: difference";
 
 std::optional<Packing> PackingOf(const Raster& raster, std::int32_t band);  // empty if none is stated
-// Returns the scale and offset with which values have to be unpacked. Empty if none is stated, for codes, for values
-// that are not packed, and for those that users know as they are stored.
+// Returns the scale and offset with which values have to be unpacked. Empty for codes, for values that are not packed,
+// and for packed values that users know as they are stored.
 std::optional<Packing> PackingToUndo(const Raster& raster, std::int32_t band);
 
 }  // namespace tovi

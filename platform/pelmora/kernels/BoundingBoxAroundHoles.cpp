@@ -43,14 +43,15 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
       }
       const std::int64_t pixel = start + column;
       const auto inByte = static_cast<std::int32_t>(pixel & 7);
-      if (inByte == 0 && column + 63 <= area.lastColumn && isWordValid(pixel >> 3)) {
-        end = column + 63;
+      constexpr std::int32_t otherPixelsOfWord = 63;
+      if (inByte == 0 && column + otherPixelsOfWord <= area.lastColumn && isWordValid(pixel >> 3)) {
+        end = column + otherPixelsOfWord;
         continue;
       }
       end = std::min(column + 7 - inByte, area.lastColumn);
-      const int wanted = 0xFF >> inByte & 0xFF << (7 - inByte - (end - column));
+      const int bitsOfPixels = 0xFF >> inByte & 0xFF << (7 - inByte - (end - column));
       const Edge edge{pixel >> 3, validAt(pixel >> 3)};
-      if ((edge.valid & wanted) == wanted) continue;
+      if ((edge.valid & bitsOfPixels) == bitsOfPixels) continue;
       if (column < m_holes.firstColumn) {
         m_holes.firstColumn = column;
         m_edges[0] = edge;

@@ -11,7 +11,7 @@ namespace tovi {
 namespace {
 
 constexpr double year = 365.25;
-constexpr int fewest = 12, terms = 8;
+constexpr int fewestObservations = 12, terms = 8;
 constexpr double outlierProbability = 1 - 1e-6;
 constexpr double smallestScale = 1e-12;
 
@@ -78,10 +78,10 @@ Eigen::MatrixXd DifferencesOf(const Eigen::MatrixXd& columns) {
 Eigen::RowVectorXd SmallestStepOf(const Eigen::MatrixXd& steps) {
   Eigen::RowVectorXd units(steps.cols());
   for (Eigen::Index b = 0; b < steps.cols(); ++b) {
-    double least = std::numeric_limits<double>::infinity();
+    double smallest = std::numeric_limits<double>::infinity();
     for (const double step : steps.col(b))
-      if (step != 0) least = std::min(least, std::fabs(step));
-    units[b] = std::isfinite(least) ? least : 0;
+      if (step != 0) smallest = std::min(smallest, std::fabs(step));
+    units[b] = std::isfinite(smallest) ? smallest : 0;
   }
   return units;
 }
@@ -116,7 +116,7 @@ class Observations {
       }
     }
     m_values = SelectBands(values, settings.bands);
-    if (Count() < fewest) return;
+    if (Count() < fewestObservations) return;
     m_noise = NoiseOf(m_values).cwiseMax(SmallestStepOf(DifferencesOf(m_values)) / 2).cwiseMax(smallestScale);
     m_usualStep = MediansOf(DifferencesOf(m_values).cwiseAbs());
     m_tmaskValues = SelectBands(values, settings.tmaskBands);
@@ -146,7 +146,7 @@ class Observations {
         const auto changed = std::ranges::find(model.observations, step);
         const Selection before(model.observations.begin(), changed), after(changed, model.observations.end());
         end = step;
-        model = before.size() < fewest ? FitLevel(start, end, Fit(after)) : Fit(before);
+        model = before.size() < fewestObservations ? FitLevel(start, end, Fit(after)) : Fit(before);
       }
       // Observations before a stable period get its season.
       if (start > first) Add(pieces, {first, start, FitLevel(first, start, model)});
@@ -212,7 +212,7 @@ class Observations {
   }
   // Fits all remaining observations if they contain no stable year, except for outliers.
   Model FitRest(int first, const Model& before) const {
-    const bool isBrief = Count() - first < fewest || Date(Count() - 1) - Date(first) < year;
+    const bool isBrief = Count() - first < fewestObservations || Date(Count() - 1) - Date(first) < year;
     if (first > 0 && isBrief) return FitLevel(first, Count(), before);
     Model model = Fit(Range(first, Count()));
     for (std::size_t outlier; (outlier = FindOutlier(model)) < model.observations.size();) {
@@ -236,11 +236,11 @@ class Observations {
   // Returns how much an additional term would explain of a model's errors. The term is 1 for `count` observations;
   // `sum` is the sum of their errors, and `at` the sum of their terms in the model.
   double GainOf(const Model& model, const Eigen::RowVectorXd& sum, const Eigen::RowVectorXd& at, double count) const {
-    const double freedom = model.Freedom() - 1, own = count - Uncertainty(model, at);
-    if (freedom < 1 || own < 1e-6 * count) return 0;
+    const double freedom = model.Freedom() - 1, remaining = count - Uncertainty(model, at);
+    if (freedom < 1 || remaining < 1e-6 * count) return 0;
     double gain = 0;
     for (Eigen::Index b = 0; b < sum.size(); ++b) {
-      const double explained = sum[b] * sum[b] / own;
+      const double explained = sum[b] * sum[b] / remaining;
       const double left = std::max(model.squaredError[b] - explained, freedom * m_noise[b] * m_noise[b]);
       gain += Gain(left + explained, left, 1, freedom);
     }
@@ -249,12 +249,12 @@ class Observations {
   // Returns the observation without which the model would fit much better, as an index into the model's observations;
   // their number if there is none.
   std::size_t FindOutlier(const Model& model) const {
-    double most = m_outlierLimit;
+    double largestGain = m_outlierLimit;
     std::size_t outlier = model.observations.size();
     for (std::size_t i = 0; i < model.observations.size(); ++i) {
       const int at = model.observations[i];
-      if (const double gain = GainOf(model, Residuals(model, at), m_terms.row(at), 1); gain > most) {
-        most = gain;
+      if (const double gain = GainOf(model, Residuals(model, at), m_terms.row(at), 1); gain > largestGain) {
+        largestGain = gain;
         outlier = i;
       }
     }
@@ -265,14 +265,14 @@ class Observations {
   std::size_t FindStep(const Model& model, std::size_t margin) const {
     const std::size_t count = model.observations.size();
     Eigen::RowVectorXd sum = Eigen::RowVectorXd::Zero(m_values.cols()), at = Eigen::RowVectorXd::Zero(terms);
-    double most = LimitOfBest(static_cast<double>(count), Bands());
+    double largestGain = LimitOfBest(static_cast<double>(count), Bands());
     std::size_t step = 0;
     for (std::size_t i = count - 1; i >= margin; --i) {
       sum += Residuals(model, model.observations[i]);
       at += m_terms.row(model.observations[i]);
       if (count - i < margin) continue;
-      if (const double gain = GainOf(model, sum, at, static_cast<double>(count - i)); gain > most) {
-        most = gain;
+      if (const double gain = GainOf(model, sum, at, static_cast<double>(count - i)); gain > largestGain) {
+        largestGain = gain;
         step = i;
       }
     }
@@ -289,12 +289,12 @@ class Observations {
   int HiddenStep(const Model& model) const {
     const Selection& all = model.observations;
     const auto anomalies = static_cast<std::size_t>(std::max(m_settings.minimumAnomalies, 1));
-    if (all.size() < fewest + anomalies) return 0;
+    if (all.size() < fewestObservations + anomalies) return 0;
     const std::size_t step = FindStep(model, anomalies);
     if (step == 0) return 0;
     const auto changed = all.begin() + static_cast<std::ptrdiff_t>(step);
     const auto count = static_cast<std::ptrdiff_t>(anomalies);
-    const bool isEarly = step < fewest;
+    const bool isEarly = step < fewestObservations;
     const Model others = Fit(isEarly ? Selection(changed, all.end()) : Selection(all.begin(), changed));
     const auto isAnomaly = [&](int i) { return Score(others, i) > m_limit; };
     const auto first = isEarly ? changed - count : changed;
@@ -307,19 +307,19 @@ class Observations {
       Piece& last = pieces.back();
       Selection both = last.model.observations;
       both.insert(both.end(), piece.model.observations.begin(), piece.model.observations.end());
-      if (Model one = Fit(std::move(both)); FitsAsWell(one, last.model, piece.model)) {
-        last = {last.first, piece.end, std::move(one)};
+      if (Model joint = Fit(std::move(both)); FitsAsWell(joint, last.model, piece.model)) {
+        last = {last.first, piece.end, std::move(joint)};
         return;
       }
     }
     pieces.push_back(std::move(piece));
   }
-  bool FitsAsWell(const Model& one, const Model& before, const Model& after) const {
-    const double freedom = std::max(1.0, static_cast<double>(one.observations.size()) - before.used - after.used);
-    const double more = std::max(1, before.used + after.used - one.used);
+  bool FitsAsWell(const Model& joint, const Model& before, const Model& after) const {
+    const double freedom = std::max(1.0, static_cast<double>(joint.observations.size()) - before.used - after.used);
+    const double more = std::max(1, before.used + after.used - joint.used);
     const Eigen::RowVectorXd apart = (before.squaredError + after.squaredError).cwiseMax(freedom * m_noise.cwiseAbs2());
     double gain = 0;
-    for (Eigen::Index b = 0; b < apart.size(); ++b) gain += Gain(one.squaredError[b], apart[b], more, freedom);
+    for (Eigen::Index b = 0; b < apart.size(); ++b) gain += Gain(joint.squaredError[b], apart[b], more, freedom);
     return gain <= LimitOfBest(Count(), more * Bands());
   }
 
@@ -331,7 +331,7 @@ class Observations {
     for (int i = start; i < Count(); ++i) {
       if (isCloudy[static_cast<std::size_t>(i)]) continue;
       out.push_back(i);
-      if (out.size() >= fewest && Date(i) - Date(out.front()) >= year) return true;
+      if (out.size() >= fewestObservations && Date(i) - Date(out.front()) >= year) return true;
     }
     return false;
   }
@@ -371,7 +371,7 @@ class Observations {
 
   // Marks clouds and shadows, which are far from a robust fit of the season.
   void MarkClouds(const Selection& selected, std::vector<bool>& isCloudy) const {
-    constexpr double mostNoise = 4.89;
+    constexpr double mostNoise = 4.89;  // times the usual noise
     Eigen::MatrixXd design(static_cast<Eigen::Index>(selected.size()), 3);
     design << m_terms(selected, 0), m_terms(selected, 2), m_terms(selected, 3);
     for (Eigen::Index b = 0; b < m_tmaskValues.cols(); ++b) {
@@ -458,9 +458,10 @@ HRESULT CCDCRegression(std::span<const double> dates, std::span<const std::vecto
     return E_INVALIDARG;
   for (const std::vector<double>& band : values)
     if (band.size() != dates.size()) return E_FAIL;
-  if (dates.size() < fewest) return E_FAIL;
+  if (dates.size() < fewestObservations) return E_FAIL;
   const Observations observations(dates, values, settings);
-  if (observations.Count() < fewest || observations.Date(observations.Count() - 1) - observations.Date(0) < year)
+  if (observations.Count() < fewestObservations ||
+      observations.Date(observations.Count() - 1) - observations.Date(0) < year)
     return E_FAIL;
   observations.FindSegments(out);
   return S_OK;

@@ -11,8 +11,8 @@
 namespace tovi {
 
 struct CCDCSettings {
-  std::span<const std::int32_t> bands;       // those that are modelled and can show a change
-  std::span<const std::int32_t> tmaskBands;  // those that show clouds and shadows best; empty: no screening
+  std::span<const std::int32_t> bands;       // the bands that are modelled and can show a change
+  std::span<const std::int32_t> tmaskBands;  // the bands that show clouds and shadows best; empty: no screening
   double probability = 0.99;                 // of the chi-square distribution; observations beyond it do not fit
   double updatingFrequency = 365.25;  // in days; the model is fitted again after this much time with new observations
   std::int32_t minimumAnomalies = 6;  // this many successive ones are a change

@@ -131,10 +131,10 @@ ColorBox* SelectBoxToSplit(std::vector<ColorBox>& boxes, bool countsVolume) {
 
 // The first half of the boxes is split by the number of pixels. Then their size counts, too, so that rare colours get a
 // box.
-std::vector<ColorBox> CutIntoBoxes(const Histogram& histogram, std::int32_t most) {
+std::vector<ColorBox> CutIntoBoxes(const Histogram& histogram, std::int32_t maximumBoxes) {
   std::vector<ColorBox> boxes{ShrinkBox({}, histogram)};
-  while (std::ssize(boxes) < most) {
-    ColorBox* const box = SelectBoxToSplit(boxes, std::ssize(boxes) >= most / 2);
+  while (std::ssize(boxes) < maximumBoxes) {
+    ColorBox* const box = SelectBoxToSplit(boxes, std::ssize(boxes) >= maximumBoxes / 2);
     if (!box) break;
     const auto [lower, upper] = SplitBox(*box, histogram);
     *box = lower;

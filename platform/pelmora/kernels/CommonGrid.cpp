@@ -44,8 +44,8 @@ static PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cell
 // Cells of the same size differ by some percent after projection, and cells in degrees become narrower towards the
 // poles. Rounded sizes differ as much: 0.0001 degrees are used for 10 m, but are 11 m.
 static bool HaveSameNominalSize(const PointPair& cell, const PointPair& other) {
-  constexpr double most = 1.15;
-  const auto agree = [](double a, double b) { return std::max(a, b) < most * std::min(a, b); };
+  constexpr double largestRatio = 1.15;
+  const auto agree = [](double a, double b) { return std::max(a, b) < largestRatio * std::min(a, b); };
   return agree(cell.x, other.x) || agree(cell.y, other.y);
 }
 
@@ -120,23 +120,24 @@ bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
   });
 }
 
-HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters, bool showOnePlace) {
+HRESULT ShareTerrain(std::span<const ComPtr<Raster>> rasters, bool showOnePlace) {
   std::vector<Raster*> images;
   for (const ComPtr<Raster>& raster : rasters)
     if (GroundOf(*raster)) images.push_back(raster);
   if (images.size() < 2) return S_OK;
-  const auto given = std::ranges::find_if(images, [](const Raster* image) {
+  const auto withHeights = std::ranges::find_if(images, [](const Raster* image) {
     const Terrain& ground = GroundOf(*image)->Ground();
     return ground.RasterInUse() || !std::isnan(ground.constantZ);
   });
-  const Raster& chosen = given == images.end() ? *images.front() : **given;
+  const Raster& chosen = withHeights == images.end() ? *images.front() : **withHeights;
   const ComPtr<IGround> ofChosen = GroundOf(chosen);
   Terrain shared = ofChosen->Ground();
   RETURN_IF_FAILED(ofChosen.Query<IElevationSettings>()->get_ConstantZ(&shared.constantZ));
   for (Raster* const image : images) {
-    const ComPtr<IGround> own = GroundOf(*image);
-    const bool keepsHeights = own->Ground().RasterInUse() || (!showOnePlace && !std::isnan(own->Ground().constantZ));
-    if (own != ofChosen && !keepsHeights) RETURN_IF_FAILED(PutOnGround(shared, image->view));
+    const ComPtr<IGround> ground = GroundOf(*image);
+    const bool keepsHeights =
+        ground->Ground().RasterInUse() || (!showOnePlace && !std::isnan(ground->Ground().constantZ));
+    if (ground != ofChosen && !keepsHeights) RETURN_IF_FAILED(PutOnGround(shared, image->view));
   }
   return S_OK;
 }

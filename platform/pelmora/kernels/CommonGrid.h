@@ -20,10 +20,10 @@ ComPtr<ISpatialReference> ComputeSpatialReference(std::span<const ComPtr<Raster>
 // a radar image.
 bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters);
 
-// Images with sensor models only match on the map if they use the same terrain height. Those without a given height get
-// that of the first image that has one, or else that of the first image. Given constant heights are kept, unless
+// Images with sensor models only match on the map if they use the same terrain heights. Images without given heights
+// get those of the first image that has some, or else of the first image. Given constant heights are kept, unless
 // `showOnePlace` is true. Changes the views of the rasters.
-HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters, bool showOnePlace = false);
+HRESULT ShareTerrain(std::span<const ComPtr<Raster>> rasters, bool showOnePlace = false);
 
 // Returns the grid that the rules determine: extents and cell sizes are projected to the common spatial reference and
 // combined. -1 is treated as 0, other codes are E_INVALIDARG. E_NO_COMMON_EXTENT if the extents do not overlap. See

@@ -32,8 +32,7 @@ class LabelForest {
     b = Root(b);
     return a < b ? Parent(b) = a : Parent(a) = b;
   }
-  // Numbers the trees in the order of their roots; afterwards Parent returns these numbers. Returns the number of
-  // trees.
+  // Numbers the trees in the order of their roots, and returns their count. Afterwards, Parent returns these numbers.
   std::int32_t Number() {
     std::int32_t count = 0;
     for (std::int32_t label = 1; label < static_cast<std::int32_t>(m_parents.size()); ++label)

@@ -48,15 +48,15 @@ static double NorthRotationBetween(const WKSEnvelope& extent, ISpatialReference*
       pairs.push_back({x, y + step * extent.Height()});
     }
   if (Failed(Project(pairs, from, to))) return 0;
-  double most = 0;
+  double largestAngle = 0;
   for (std::size_t i = 0; i < pairs.size(); i += 2) {
     const WKSPoint &start = pairs[i], &end = pairs[i + 1];
     if (start.IsEmpty() || end.IsEmpty()) continue;
     double right = end.x - start.x;
     if (IsGeographic(to)) right = std::remainder(right, 360) * std::cos(start.y * degree);
-    most = std::fmax(most, std::fabs(std::atan2(right, end.y - start.y)) / degree);
+    largestAngle = std::fmax(largestAngle, std::fabs(std::atan2(right, end.y - start.y)) / degree);
   }
-  return most;
+  return largestAngle;
 }
 
 VectorPart PartOf(const CubeVariable& variable) {

@@ -36,8 +36,9 @@ HRESULT ReadTones(ITable& table, const ToneFields& fields, std::map<std::int32_t
 }
 
 HRESULT MeasureTones(const Raster& raster, Tones& out) {
+  constexpr bool withHistograms = false;
   std::vector<BandSummary> summaries;
-  RETURN_IF_FAILED(ComputeSummaries(raster, {}, false, summaries));
+  RETURN_IF_FAILED(ComputeSummaries(raster, {}, withHistograms, summaries));
   for (std::int32_t band = 0; band < std::ssize(summaries); ++band) {
     const BandStatistics& statistics = summaries[static_cast<std::size_t>(band)].statistics;
     if (statistics.isValid) out[band] = {statistics.mean, statistics.standardDeviation};
@@ -125,15 +126,15 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     return found == m_tones.end() ? Tones() : found->second;
   }
 
-  void Balance(PixelBlock& block, std::int32_t band, Tone own, Tone target) const {
-    const double factor = own.deviation == 0 ? 1 : target.deviation / own.deviation;
+  void Balance(PixelBlock& block, std::int32_t band, Tone measured, Tone target) const {
+    const double factor = measured.deviation == 0 ? 1 : target.deviation / measured.deviation;
     const PixelRange range = QueryMinMax(block.Type());
     const double span = range.high - range.low;
     double values[pixelsPerRun];
     for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
       const std::span run(values, static_cast<std::size_t>(std::min(pixelsPerRun, block.Count() - first)));
       LoadPixels(block, band, first, std::ssize(run), values);
-      for (double& value : run) value = (value - own.mean) * factor + target.mean;
+      for (double& value : run) value = (value - measured.mean) * factor + target.mean;
       if (m_sigmoidLevel > 0 && IsInteger(block.Type()))
         for (double& value : run)
           value = range.low + span * Sigmoid(std::clamp((value - range.low) / span, 0.0, 1.0), m_sigmoidLevel);

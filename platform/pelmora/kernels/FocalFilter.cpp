@@ -241,8 +241,8 @@ HRESULT ComputeStrip(const FocalFilter& filter, const PixelBlock& in, std::int64
     if (outputRow < strip.top) continue;
     windows.Results(results.data());
     if (filter.fillsOnly) {
-      const std::int64_t own = (outputRow + filter.Above()) * in.Width() + strip.left + filter.Left();
-      LoadPixelsOrNaN(in, strip.band, own, strip.width, cells.data());
+      const std::int64_t centre = (outputRow + filter.Above()) * in.Width() + strip.left + filter.Left();
+      LoadPixelsOrNaN(in, strip.band, centre, strip.width, cells.data());
       for (std::size_t i = 0; i < results.size(); ++i) results[i] = cells[i] == cells[i] ? cells[i] : results[i];
     }
     StorePixels(results.data(), out, strip.band, outputRow * out.Width() + strip.left, strip.width, rule);
@@ -291,8 +291,8 @@ BandFunction* ChooseForRanking(const FocalFilter& filter, rstPixelType input) {
     if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
     if (input == rstS8) return &ComputeBand<CountedWindows<-128>>;
   }
-  return filter.statistic == toviFocalMedian ? &ComputeBand<SlidWindows<MiddleCounts>>
-                                             : &ComputeBand<SlidWindows<ScoredCounts>>;
+  return filter.statistic == toviFocalMedian ? &ComputeBand<SlidingWindows<MedianCounts>>
+                                             : &ComputeBand<SlidingWindows<ScoredCounts>>;
 }
 
 BandFunction* ChooseBandFunction(const FocalFilter& filter, rstPixelType input) {

@@ -7,8 +7,8 @@
 
 namespace tovi {
 
-// The distance, in standard deviations, at which a Gaussian is a twentieth of its maximum. Pixels farther away are
-// ignored.
+// The distance, in standard deviations, beyond which pixels are ignored. A Gaussian is a twentieth of its maximum
+// there.
 inline constexpr double gaussianReach = 2.447746830680816;  // sqrt(-2 ln 0.05)
 
 // Returns the weights of the pixels from -radius to radius. The weight in the middle is 1.
@@ -28,8 +28,7 @@ struct Smoothing {
 // of the valid pixels around it, computed first down the columns and then along the row.
 class RowSmoother {
  public:
-  // Writes the values of the valid pixels in these rows of a band. The mask of a row must be set before Add is called
-  // for it.
+  // Writes the valid pixels in these rows of a band. The mask of a row must be set before Add is called for it.
   RowSmoother(const Smoothing& smoothing, PixelBlock& out, std::int32_t band, std::int32_t first, std::int32_t end);
 
   // Adds the row of the source at row `row` of the output, which may be above or below the block. On each side, it must

@@ -39,11 +39,10 @@ enum toviKernelType : std::int32_t {
 // Returns the kernel with this number; without weights if there is none.
 Kernel PredefinedKernel(std::int32_t type);
 
-// A missing pixel is replaced by the value of the pixel that is computed. Results are rounded and clamped to the pixel
-// type.
+// Missing pixels count as equal to the pixel that is computed. Results are rounded and clamped to the pixel type.
 class KernelFilter final : public PixelFilter {
  public:
-  // If `mirrored` is given, the pixels at the edges of that raster are repeated outside in mirror order.
+  // If `mirrored` is given, the pixels of this grid are repeated outside its edges in mirror order.
   explicit KernelFilter(Kernel kernel, const std::optional<Grid>& mirrored = {})
       : m_kernel(std::move(kernel)), m_mirrored(mirrored) {}
 

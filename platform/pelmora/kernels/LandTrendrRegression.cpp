@@ -121,21 +121,21 @@ Departure DepartureOf(const Yearly& series, std::size_t first, std::size_t last)
 // Removes the inner vertex that contributes least to the fit.
 Vertices WithoutWeakest(const Yearly& series, const Vertices& vertices) {
   Vertices best;
-  double least = std::numeric_limits<double>::infinity();
+  double smallestError = std::numeric_limits<double>::infinity();
   for (std::size_t i = 1; i + 1 < vertices.size(); ++i) {
     Vertices fewer = vertices;
     fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(i));
-    if (const double error = FitLine(series, fewer).squaredError; best.empty() || error < least) {
-      least = error;
+    if (const double error = FitLine(series, fewer).squaredError; best.empty() || error < smallestError) {
+      smallestError = error;
       best = std::move(fewer);
     }
   }
   return best;
 }
 
-Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t overshoot) {
+Vertices FindVertices(const Yearly& series, std::size_t vertexCount, std::size_t overshoot) {
   Vertices vertices{0, series.Count() - 1};
-  while (vertices.size() < wanted + overshoot) {
+  while (vertices.size() < vertexCount + overshoot) {
     Departure worst{};
     std::size_t piece = 0;
     for (std::size_t i = 0; i + 1 < vertices.size(); ++i) {
@@ -149,7 +149,7 @@ Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t over
     if (!(worst.meanSquare > 0)) break;
     vertices.insert(vertices.begin() + static_cast<std::ptrdiff_t>(piece) + 1, worst.farthest);
   }
-  while (vertices.size() > wanted) vertices = WithoutWeakest(series, vertices);
+  while (vertices.size() > vertexCount) vertices = WithoutWeakest(series, vertices);
   return vertices;
 }
 
@@ -212,9 +212,9 @@ std::optional<Vertices> ChooseVertices(const Yearly& series, const LandTrendrSet
   double total = 0;
   for (const double value : series.values) total += (value - mean) * (value - mean);
 
-  const auto wanted = static_cast<std::size_t>(std::max(settings.maximumSegments, 1)) + 1;
+  const auto vertexCount = static_cast<std::size_t>(std::max(settings.maximumSegments, 1)) + 1;
   Vertices vertices =
-      FindVertices(series, wanted, static_cast<std::size_t>(std::max(settings.vertexCountOvershoot, 0)));
+      FindVertices(series, vertexCount, static_cast<std::size_t>(std::max(settings.vertexCountOvershoot, 0)));
   std::vector<Candidate> candidates;
   for (;;) {
     const BrokenLine line = ImproveVertices(series, vertices);

@@ -9,8 +9,7 @@ namespace tovi {
 // old bin is added to the one that contains its centre. If a count or a histogram is missing, returns false and does
 // not change `out`.
 bool MergeStatistics(const BandSummary& a, const BandSummary& b, BandSummary& out);
-// Does the same for all bands, with covariances if both have those of all bands. The result for a band that cannot be
-// merged is empty.
+// Merges all bands, and their covariances if both sets have all of them. Empty for a band that cannot be merged.
 std::vector<BandSummary> MergeStatistics(std::span<const BandSummary> a, std::span<const BandSummary> b);
 
 }  // namespace tovi

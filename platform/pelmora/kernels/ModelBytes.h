@@ -6,8 +6,7 @@
 
 namespace tovi {
 
-// Returns the first of the document's "Definitions" with a known "Classifier"; others are skipped. E_INVALIDARG if
-// there is none.
+// Returns the first of the document's "Definitions" with a known "Classifier". E_INVALIDARG if there is none.
 HRESULT FindModelEntry(const DocumentPart& document, FunctionRef<bool(TextView classifier)> isKnown,
                        std::optional<DocumentPart>& out);
 

@@ -9,7 +9,7 @@ namespace tovi {
 // bytes are little-endian numbers in row-major order. E_FAIL if their length does not match.
 HRESULT DecodePixelBlock(std::span<const std::uint8_t> bytes, PixelBlock& block);
 
-// The same, for hosts.
+// DecodePixelBlock for hosts.
 struct IPixelBlockDecoder : Interface<> {
   static constexpr GUID iid = "05D7D838-0F41-4B17-B7EF-A2E9829AA218"_guid;
   virtual HRESULT Decode(SAFEARRAY* bytes, IPixelBlock* block) = 0;

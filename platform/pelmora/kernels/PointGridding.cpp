@@ -52,7 +52,7 @@ struct RowOfPixels {
 };
 
 // The weight is the squared distance of the nearest point so far.
-ALSO_FOR_AVX2 void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double) {
+ALSO_FOR_AVX2 void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double /*reach*/) {
   const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
   double* const __restrict values = row.values, * const __restrict weights = row.weights;
   for (std::int32_t i = 0; i < row.count; ++i) {
@@ -86,7 +86,7 @@ class TileGridding {
     for (double reach = std::min(m_points.SideOfBin(), radius);; reach = std::min(2 * reach, radius)) {
       const double square = reach * reach;
       std::fill(m_weights.begin(), m_weights.end(), square);
-      Spread(reach, KeepNearest);
+      VisitNearPixels(reach, KeepNearest);
       const auto isFound = [square](double distance) { return distance < square; };
       if (reach < radius && !std::ranges::all_of(m_weights, isFound)) continue;
       MarkValid([&](std::size_t i) { return isFound(m_weights[i]) && !std::isnan(m_values[i]); });
@@ -95,7 +95,7 @@ class TileGridding {
   }
 
   void InverseDistance(double radius) {
-    Spread(radius, [&](const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
+    VisitNearPixels(radius, [&](const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
       AddWeighted(row, point, dy, reach);
       if (dy * dy < closest) FindHits(row, point, dy);
     });
@@ -135,10 +135,10 @@ class TileGridding {
     BitMask mask = out.Mask(0);
     for (std::int32_t row = 0; row < m_tile.height; ++row) {
       const std::int64_t first = std::int64_t{m_tile.top + row} * out.Width() + m_tile.left;
-      const std::size_t own = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width);
+      const std::size_t firstInTile = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width);
       for (std::int32_t i = 0; i < m_tile.width; ++i)
-        if (m_isValid[own + static_cast<std::size_t>(i)]) mask.SetValid(first + i);
-      StorePixels(&m_values[own], out, 0, first, m_tile.width, tovi::Store::RoundClamp);
+        if (m_isValid[firstInTile + static_cast<std::size_t>(i)]) mask.SetValid(first + i);
+      StorePixels(&m_values[firstInTile], out, 0, first, m_tile.width, tovi::Store::RoundClamp);
     }
   }
 
@@ -157,7 +157,7 @@ class TileGridding {
 
   // Calls visit(pixels, point, distance of rows, radius²) for the pixels near each point.
   template <class Visit>
-  void Spread(double radius, const Visit& visit) {
+  void VisitNearPixels(double radius, const Visit& visit) {
     const double cellWidth = m_tile.place.grid.CellWidth(), cellHeight = m_tile.place.grid.CellHeight();
     const double reach = radius * radius;
     m_points.Find(m_tile.Grown(radius), m_found);

@@ -12,7 +12,7 @@ namespace tovi {
 // Missing cells are NaN. So is the result of a window with only missing cells.
 inline constexpr double missingCell = std::numeric_limits<double>::quiet_NaN();
 
-// Returns how many columns of a window's rows fit into the cache.
+// Returns how many columns of a window's rows fit into the cache, which has room for 6000 numbers.
 inline std::int64_t CachedColumns(const FocalFilter& filter) { return 6000 / filter.rows; }
 
 // ---- small windows
@@ -24,7 +24,7 @@ class MedianWindows {
  public:
   static std::int64_t StripWidth(const FocalFilter& filter) { return CachedColumns(filter); }
 
-  MedianWindows(const FocalFilter&, std::size_t width, std::int64_t, std::int64_t)
+  MedianWindows(const FocalFilter&, std::size_t width, std::int64_t /*column*/, std::int64_t /*row*/)
       : m_width(width), m_cells(width + side - 1) {
     for (auto* const rows : {&m_rows, &m_sorted})
       for (std::vector<Number>& row : *rows) row.resize(m_cells + 2 * lanes);
@@ -43,7 +43,7 @@ class MedianWindows {
 
   void Results(double* out) {
     SortColumns();
-    SelectMiddles(out);
+    SelectMedians(out);
     if (std::ranges::find(m_isWhole, false) != m_isWhole.end()) CorrectWindowsWithGaps(out);
   }
 
@@ -75,18 +75,18 @@ class MedianWindows {
   // After sorting the columns and then the rows, at least r × c cells of the window are not greater than the cell in
   // row r and column c, starting at 1. The same holds for cells that are not smaller, with the mirrored cell. So only
   // few cells can be the median.
-  static constexpr bool CanBeMiddle(std::size_t row, std::size_t column) {
+  static constexpr bool CanBeMedian(std::size_t row, std::size_t column) {
     constexpr std::size_t half = side * side / 2 + 1;
     return (row + 1) * (column + 1) <= half && (side - row) * (side - column) <= half;
   }
   static constexpr std::size_t CountCandidates() {
     std::size_t count = 0;
     for (std::size_t row = 0; row < side; ++row)
-      for (std::size_t column = 0; column < side; ++column) count += CanBeMiddle(row, column);
+      for (std::size_t column = 0; column < side; ++column) count += CanBeMedian(row, column);
     return count;
   }
 
-  ALSO_FOR_AVX2 void SelectMiddles(double* out) const {
+  ALSO_FOR_AVX2 void SelectMedians(double* out) const {
     constexpr std::size_t count = CountCandidates();
     for (std::size_t first = 0; first < m_width; first += lanes) {
       Lanes candidates[count];
@@ -96,7 +96,7 @@ class MedianWindows {
         for (std::size_t column = 0; column < side; ++column) Load(&m_sorted[row][first + column], cells[column]);
         Sort(cells);
         for (std::size_t column = 0; column < side; ++column)
-          if (CanBeMiddle(row, column)) candidates[found++] = cells[column];
+          if (CanBeMedian(row, column)) candidates[found++] = cells[column];
       }
       // Among a little more than half of the candidates, the smallest and the largest cannot be the median. They are
       // replaced by further ones.
@@ -115,11 +115,11 @@ class MedianWindows {
     for (std::size_t i = 0; i < m_cells; ++i) {
       for (const std::vector<Number>& row : m_rows)
         if (row[i] != row[i]) afterGap = i + 1;
-      if (i + 1 >= side && afterGap > i + 1 - side) out[i + 1 - side] = MiddleOfValid(i + 1 - side);
+      if (i + 1 >= side && afterGap > i + 1 - side) out[i + 1 - side] = MedianOfValid(i + 1 - side);
     }
   }
 
-  double MiddleOfValid(std::size_t first) const {
+  double MedianOfValid(std::size_t first) const {
     std::array<Number, side * side> numbers;
     auto end = numbers.begin();
     for (const std::vector<Number>& row : m_rows)
@@ -139,14 +139,14 @@ class MedianWindows {
   std::size_t m_oldest = 0;
 };
 
-// Computes the most or the least frequent value of such windows by comparing each cell with all others. If there are
-// several, returns the smallest.
+// Computes the most or the least frequent value of windows of side × side cells by comparing each cell with all others.
+// If there are several, returns the smallest.
 template <std::size_t side, class Number>
 class FrequentWindows {
  public:
   static std::int64_t StripWidth(const FocalFilter& filter) { return CachedColumns(filter); }
 
-  FrequentWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
+  FrequentWindows(const FocalFilter& filter, std::size_t width, std::int64_t /*column*/, std::int64_t /*row*/)
       : m_wantsRare(filter.statistic == toviFocalMinority), m_width(width) {
     for (std::vector<Number>& row : m_rows) row.resize(width + side - 1 + lanes);
   }
@@ -199,7 +199,7 @@ class CountedWindows {
  public:
   static std::int64_t StripWidth(const FocalFilter&) { return 256; }  // their histograms stay in the cache
 
-  CountedWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
+  CountedWindows(const FocalFilter& filter, std::size_t width, std::int64_t /*column*/, std::int64_t /*row*/)
       : m_filter(filter),
         m_columns(width + static_cast<std::size_t>(filter.columns) - 1),
         m_recent(m_columns.size() * static_cast<std::size_t>(filter.rows), none) {}
@@ -215,7 +215,7 @@ class CountedWindows {
   }
 
   void Results(double* out) const {
-    if (m_filter.statistic == toviFocalMedian) SelectMiddles(out);
+    if (m_filter.statistic == toviFocalMedian) SelectMedians(out);
     else SelectByCount(out);
   }
 
@@ -248,7 +248,7 @@ class CountedWindows {
   }
 
   // Only the group of values that contains the median is kept up to date.
-  ALSO_FOR_AVX2 void SelectMiddles(double* out) const {
+  ALSO_FOR_AVX2 void SelectMedians(double* out) const {
     const auto columns = static_cast<std::size_t>(m_filter.columns);
     const Histogram nothing{};
     Histogram window{};
@@ -342,9 +342,9 @@ struct Levels {
 };
 
 // Counts how often each value occurs in a window. The sums of groups are used to find the median.
-class MiddleCounts {
+class MedianCounts {
  public:
-  MiddleCounts(toviFocalStatistic, std::size_t places) : m_sums(places) {}
+  MedianCounts(toviFocalStatistic, std::size_t places) : m_sums(places) {}
 
   void Add(std::size_t place, std::int32_t times) {
     m_total += times;
@@ -373,7 +373,7 @@ class MiddleCounts {
   std::int32_t m_total = 0;
 };
 
-// The same with the highest score of each group, which is used to find the most or the least frequent value.
+// Counts values, and stores the highest score of each group, to find the most or the least frequent value.
 class ScoredCounts {
  public:
   ScoredCounts(toviFocalStatistic statistic, std::size_t places)
@@ -429,11 +429,11 @@ class ScoredCounts {
 // For any values and window sizes. Uses the method of Huang, Yang and Tang, "A fast two-dimensional median filtering
 // algorithm" (1979): the histogram of a window is that of its left neighbour with one column of cells replaced.
 template <class Counts>
-class SlidWindows {
+class SlidingWindows {
  public:
   static std::int64_t StripWidth(const FocalFilter& filter) { return CachedColumns(filter); }
 
-  SlidWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
+  SlidingWindows(const FocalFilter& filter, std::size_t width, std::int64_t /*column*/, std::int64_t /*row*/)
       : m_statistic(filter.statistic),
         m_columns(static_cast<std::size_t>(filter.columns)),
         m_rows(static_cast<std::size_t>(filter.rows)),

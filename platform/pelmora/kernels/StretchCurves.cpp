@@ -44,8 +44,7 @@ static LookupTable ComputeGammaLUT(PixelRange range, double exponent, double fir
 
 static double Logistic(double x) { return 1 / (1 + std::exp(-x)); }
 
-// Returns how many bins come before the one where the cumulative count exceeds `cut`; all except the last one if none
-// does.
+// Returns the number of bins before the one where the cumulative count exceeds `cut`, or before the last one.
 template <class Iterator>
 static double BinsWithin(Iterator bin, Iterator end, double cut) {
   double passed = 0;

@@ -14,8 +14,7 @@ class StretchCurve {
   // Uses t^(1 / gamma). A gamma that is not positive is replaced by 1.
   static StretchCurve OfGamma(PixelRange range, double gamma) { return {range, gamma > 0 ? 1 / gamma : 1, {}}; }
   static StretchCurve OfSigmoid(PixelRange range, std::int32_t strength) { return {range, 1, strength}; }
-  // Call it before processing about `count` integers: if it is faster, the curve is computed once for each possible
-  // value.
+  // Call it before processing about `count` integers: it computes a table of the curve if that is faster.
   void PrepareForWholeNumbers(std::int64_t count);
   // NaN is not changed. `results` may be the same array as `values`.
   void Apply(const double* values, std::int64_t count, PixelRange output, double* results) const;

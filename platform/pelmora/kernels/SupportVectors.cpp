@@ -25,15 +25,15 @@ double Power(double base, std::int32_t exponent) {
 }
 
 // Computes the kernel function of each sample and a support vector.
-void Compare(const SvmModel& model, const double* vector, const Samples& samples, double* out) {
+void ComputeKernel(const SvmModel& model, const double* vector, const Samples& samples, double* out) {
   std::fill_n(out, samples.count, 0.0);
   for (std::int32_t feature = 0; feature < model.features; ++feature) {
     const double* const values = samples.values + feature * samples.stride;
-    const double own = vector[feature];
+    const double number = vector[feature];
     if (model.kernel == KernelType::rbf)
-      for (std::int64_t i = 0; i < samples.count; ++i) out[i] += (values[i] - own) * (values[i] - own);
+      for (std::int64_t i = 0; i < samples.count; ++i) out[i] += (values[i] - number) * (values[i] - number);
     else
-      for (std::int64_t i = 0; i < samples.count; ++i) out[i] += values[i] * own;
+      for (std::int64_t i = 0; i < samples.count; ++i) out[i] += values[i] * number;
   }
   for (std::int64_t i = 0; i < samples.count; ++i) {
     if (model.kernel == KernelType::rbf) out[i] = std::exp(-model.gamma * out[i]);
@@ -49,7 +49,7 @@ void PredictValues(const SvmModel& model, const Samples& samples, double* result
   const std::size_t features = static_cast<std::size_t>(model.features);
   const std::size_t coefficients = static_cast<std::size_t>(model.classCount - 1);
   for (std::size_t vector = 0; vector < static_cast<std::size_t>(model.vectorCount); ++vector) {
-    Compare(model, model.vectors.data() + vector * features, samples, similarities);
+    ComputeKernel(model, model.vectors.data() + vector * features, samples, similarities);
     const double coefficient = model.coefficients[vector * coefficients];
     for (std::int64_t i = 0; i < samples.count; ++i) results[i] += coefficient * similarities[i];
   }
@@ -85,13 +85,13 @@ class PairwiseVote {
   void AddVectors(const Samples& samples) {
     double similarities[samplesAtOnce];
     const double *vector = m_model.vectors.data(), *coefficients = m_model.coefficients.data();
-    for (std::int32_t own = 0; own < m_classes; ++own) {
-      for (std::int32_t n = m_model.vectorsOfClass[static_cast<std::size_t>(own)]; n > 0; --n) {
-        Compare(m_model, vector, samples, similarities);
+    for (std::int32_t classIndex = 0; classIndex < m_classes; ++classIndex) {
+      for (std::int32_t n = m_model.vectorsOfClass[static_cast<std::size_t>(classIndex)]; n > 0; --n) {
+        ComputeKernel(m_model, vector, samples, similarities);
         for (std::int32_t other = 0; other < m_classes; ++other) {
-          if (other == own) continue;
-          const double coefficient = coefficients[other < own ? other : other - 1];
-          double* const sums = SumsOf(PairOf(std::min(own, other), std::max(own, other)));
+          if (other == classIndex) continue;
+          const double coefficient = coefficients[other < classIndex ? other : other - 1];
+          double* const sums = SumsOf(PairOf(std::min(classIndex, other), std::max(classIndex, other)));
           for (std::int64_t i = 0; i < samples.count; ++i) sums[i] += coefficient * similarities[i];
         }
         vector += m_model.features;

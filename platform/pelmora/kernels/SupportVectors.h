@@ -1,5 +1,4 @@
-// Support vector machines in the format of libsvm: Chang and Lin, "LIBSVM: a library for support vector machines"
-// (2011).
+// Support vector machines in the format of libsvm (Chang and Lin, "LIBSVM", 2011).
 #pragma once
 
 #include <cstdint>

@@ -224,16 +224,16 @@ void Triangulation::Relink(std::int32_t triangle, std::int32_t from, std::int32_
 
 // Replaces the triangle's first edge by the one between its first corner and the opposite corner of the neighbour.
 void Triangulation::Flip(std::int32_t triangle) {
-  Triangle& own = m_triangles[static_cast<std::size_t>(triangle)];
-  const std::int32_t across = own.neighbour[0];
+  Triangle& flipped = m_triangles[static_cast<std::size_t>(triangle)];
+  const std::int32_t across = flipped.neighbour[0];
   Triangle& other = m_triangles[static_cast<std::size_t>(across)];
   const std::size_t far = other.neighbour[0] == triangle ? 0 : other.neighbour[1] == triangle ? 1 : 2;
   const std::size_t afterFar = static_cast<std::size_t>(next[far]), beforeFar = static_cast<std::size_t>(last[far]);
-  const auto [point, a, b] = own.corner;
+  const auto [point, a, b] = flipped.corner;
   const std::int32_t end = other.corner[far];
   const std::int32_t beyondA = other.neighbour[afterFar], beyondB = other.neighbour[beforeFar];
-  const std::int32_t besideB = own.neighbour[1], besideA = own.neighbour[2];
-  own = {{point, a, end}, {beyondA, across, besideA}};
+  const std::int32_t besideB = flipped.neighbour[1], besideA = flipped.neighbour[2];
+  flipped = {{point, a, end}, {beyondA, across, besideA}};
   other = {{point, end, b}, {beyondB, besideB, triangle}};
   Relink(beyondA, across, triangle);
   Relink(besideB, triangle, across);
@@ -276,7 +276,7 @@ void Triangulation::Insert(std::int32_t node, Facet& near) {
   FlipEdges(node);
 }
 
-// Creates the first triangle, and those outside of it.
+// Creates the first triangle, and the three triangles outside its edges.
 bool Triangulation::Begin(std::array<std::int32_t, 3>& first) {
   const auto count = static_cast<std::int32_t>(m_nodes.size());
   std::int32_t third = 2;
@@ -355,8 +355,7 @@ double Triangulation::Linear(double x, double y, Facet& near) const {
   return IsOutside(m_triangles[static_cast<std::size_t>(near)]) ? unknown : InPlane(place, point);
 }
 
-// Returns the centre of the circle through three points in counterclockwise order; false if they are nearly on one
-// line.
+// Finds the centre of the circle through three counterclockwise points; false if they are nearly on one line.
 static bool FindCentre(const ScatteredPoint& first, const ScatteredPoint& second, const ScatteredPoint& third,
                        ScatteredPoint& out) {
   constexpr double flatness = 1e-7;
@@ -441,8 +440,8 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
       area += corner.x * old.y - old.x * corner.y;
       corner = old;
       if (triangle == sideBefore.triangle) break;
-      const int own = inside.corner[0] == node ? 0 : inside.corner[1] == node ? 1 : 2;
-      triangle = inside.neighbour[static_cast<std::size_t>(next[own])];
+      const int nodeCorner = inside.corner[0] == node ? 0 : inside.corner[1] == node ? 1 : 2;
+      triangle = inside.neighbour[static_cast<std::size_t>(next[nodeCorner])];
     }
     area += corner.x * before.y - before.x * corner.y;
     sum += area * a.z;

@@ -33,7 +33,7 @@ struct BandWavelengths {
 // E_FAIL if the bands have no wavelengths.
 HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out);
 
-// The same, for hosts. Missing lists are null; `sensor` is the sensor's name, and `unit` is 1 for nanometres.
+// QueryWavelengths for hosts. Missing lists are null; `sensor` is the sensor's name, and `unit` is 1 for nanometres.
 struct IRasterWavelengths : Interface<> {
   static constexpr GUID iid = "815DEA49-9B8D-45FB-9962-9EC89C5246E1"_guid;
   virtual HRESULT QueryWavelengths(IRaster* raster, BSTR* sensor, IDoubleArray** minimums, IDoubleArray** maximums,
@@ -44,10 +44,9 @@ inline constexpr GUID CLSID_RasterWavelengths = "AD70963A-01CC-4A2E-8234-81B4338
 // Whether the producer or a user has marked the band as bad.
 bool IsBadBand(const Raster& raster, std::int32_t band);
 std::vector<std::int32_t> BadBandsOf(const Raster& raster);
-// Removes bad bands and opacity from a view before spectra are compared. Returns for each original band whether it was
-// kept.
+// Removes bad bands and opacity before spectra are compared. Returns for each original band whether it was kept.
 std::vector<bool> LeaveOutBadBands(Raster& raster);
-inline constexpr TextView allBandsAreBad = u"All its bands are marked as bad.";  // so that none is left
+inline constexpr TextView allBandsAreBad = u"All its bands are marked as bad.";
 // Removes the same bands from spectra, one after the other, that have a value for each original band.
 void LeaveOutBadBands(const std::vector<bool>& isKept, std::vector<double>& spectra);
 

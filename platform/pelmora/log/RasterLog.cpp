@@ -22,14 +22,14 @@ bool ReadSwitchFile(String& path) {
   const int file = open(name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK);
   if (file < 0) return false;
   struct stat status {};
-  const bool own = fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
-                   // a second link may belong to another user, and refer to another file of this user
-                   status.st_nlink == 1;
+  const bool isAccepted = fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
+                          // a second link may belong to another user, and refer to another file of this user
+                          status.st_nlink == 1;
   char text[4096];
-  const ssize_t length = own ? read(file, text, sizeof text) : 0;
+  const ssize_t length = isAccepted ? read(file, text, sizeof text) : 0;
   close(file);
   if (length > 0) path = Trim(FromUtf8({text, static_cast<std::size_t>(length)}));
-  return own;
+  return isAccepted;
 }
 
 // Returns an empty path if the log is off.

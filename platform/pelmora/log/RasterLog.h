@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// Never fail, and may be called from any thread. Each call is one line with the local time.
+// These functions never fail, and may be called from any thread. Each call writes one line with the local time.
 void RasterLogWrite(const std::string& message, const std::string& context);
 void RasterLogMessage(const std::string& message);
 void RasterLogLazyMessage(const std::function<std::string()>& build);  // also builds while the log is off

@@ -18,8 +18,7 @@ class RasterProfile : NotCopied {
  public:
   using Formatter = std::function<String()>;
 
-  // `line` distinguishes scopes with the same name. The formatter is called at the end of the scope, and only if
-  // profiling is on.
+  // `line` distinguishes scopes with the same name. If profiling is on, the formatter is called at the scope's end.
   RasterProfile(std::int32_t level, const char16_t* name, std::int32_t line, Formatter describe = {});
   ~RasterProfile();
 

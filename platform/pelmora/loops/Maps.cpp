@@ -22,8 +22,8 @@ class OperandBlocks {
         m_owned.push_back(constant);
         operand.block = constant;
       } else if (isFree && Fits(operand, request, out, bands)) {
-        const ComPtr<PixelBlock> own(&out);
-        const SharedRead read(own);
+        const ComPtr<PixelBlock> output(&out);
+        const SharedRead read(output);
         RETURN_IF_FAILED(operand.input->Read(request, out));
         operand.block = m_owned.emplace_back(read.Pixels());
         isFree = operand.block != &out;
@@ -45,7 +45,7 @@ class OperandBlocks {
     if (!input || !request.output || out.Count() < 2 || !IsReal(input->PixelType()) ||
         !IsConstantRaster(*input->raster))
       return nullptr;
-    const std::int32_t count = operand.isOneBand ? 1 : bands.value_or(input->BandCount());
+    const std::int32_t count = operand.usesFirstBand ? 1 : bands.value_or(input->BandCount());
     auto pixel = PixelBlock::ForReading(1, 1, count, input->PixelType());
     if (input->Read(request, *pixel) != S_OK) return nullptr;
     for (std::int32_t band = 0; band < count; ++band)
@@ -58,7 +58,8 @@ class OperandBlocks {
   // readers.
   static bool Fits(const Operand& operand, const Request& request, const PixelBlock& out,
                    std::optional<std::int32_t> bands) {
-    if (!operand.input || operand.hasGaps || operand.isOneBand || operand.input->TypeFor(request, out) != out.Type())
+    if (!operand.input || operand.gapsAreNaN || operand.usesFirstBand ||
+        operand.input->TypeFor(request, out) != out.Type())
       return false;
     const BasicRasterDataset* const dataset = operand.input->raster->view.Dataset();
     return dataset && !dataset->hasSeveralReaders && bands.value_or(operand.input->BandCount()) == out.Bands();
@@ -73,23 +74,25 @@ bool IsConstantOperand(const Operand& operand, const PixelBlock& out) { return o
 struct Source {
   const PixelBlock* block;
   std::int32_t band;
-  bool hasGaps, isConstant;
+  bool gapsAreNaN, isConstant;
 };
 
 // Computes `outputs` bands, beginning with `firstBand`, as far as the block has them. Across bands, the values of the
 // inputs have a constant stride.
 template <class T>
-class Pass {
+class BandsComputation {
  public:
-  Pass(std::span<const Source> sources, PixelBlock& out, std::int32_t firstBand, std::int32_t outputs, bool isAcross)
+  BandsComputation(std::span<const Source> sources, PixelBlock& out, std::int32_t firstBand, std::int32_t outputs,
+                   bool isAcross)
       : m_sources(sources), m_out(out), m_firstBand(firstBand), m_outputs(outputs), m_isAcross(isAcross) {}
 
   HRESULT Compute(const Store& rule, RunFormula<T> formula) const {
     BitMask mask = m_out.Mask(m_firstBand);
-    const auto isHere = [&](const Source& source) { return source.block == &m_out && source.band == m_firstBand; };
-    if (std::ranges::none_of(m_sources, isHere)) mask.SetAllValid();
+    const auto isInOutput = [&](const Source& source) { return source.block == &m_out && source.band == m_firstBand; };
+    if (std::ranges::none_of(m_sources, isInOutput)) mask.SetAllValid();
     for (const Source& source : m_sources)
-      if (!source.hasGaps && !source.isConstant && !isHere(source)) mask.Intersect(source.block->Mask(source.band));
+      if (!source.gapsAreNaN && !source.isConstant && !isInOutput(source))
+        mask.Intersect(source.block->Mask(source.band));
 
     // The more values a pixel has, the longer a formula takes.
     constexpr std::int64_t fewestValues = 1 << 18;  // fewer are not worth another thread
@@ -137,7 +140,7 @@ class Pass {
       const Source& source = m_sources[i];
       values[i] = buffer;
       if (source.isConstant) continue;
-      if (source.hasGaps) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, buffer);
+      if (source.gapsAreNaN) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, buffer);
       else if (source.block->Type() == type && !m_isAcross)
         values[i] = source.block->Pixels<T>(source.band) + run.first;
       else LoadPixels(*source.block, source.band, run.first, run.count, buffer);
@@ -167,6 +170,7 @@ class Pass {
   const std::int32_t m_firstBand, m_outputs;
   const bool m_isAcross;
   const std::int32_t m_inputs = static_cast<std::int32_t>(m_sources.size());
+  // A run has a buffer of m_length values (a plane) for each input and output.
   const std::int64_t m_planes = m_inputs + m_outputs, m_length = LengthFor(m_planes), m_stride = m_length + padding;
 };
 
@@ -185,7 +189,7 @@ ALSO_FOR_AVX2 void MaskZerosOf(const T* flags, std::int64_t first, std::int64_t 
 std::int32_t Operands::BandCount() const {
   std::int32_t count = 0;
   for (const Operand& operand : m_list)
-    count += operand.isOneBand ? 1 : operand.input ? operand.input->BandCount() : operand.block->Bands();
+    count += operand.usesFirstBand ? 1 : operand.input ? operand.input->BandCount() : operand.block->Bands();
   return count;
 }
 
@@ -193,12 +197,12 @@ HRESULT detail::ReadOperand(const Operand& operand, const Request& request, cons
                             std::optional<std::int32_t> bands, Border border, ComPtr<PixelBlock>& owned,
                             const PixelBlock*& pixels) {
   if (!HasPlainNumbers(out)) return E_NOTIMPL;
-  if (operand.isOneBand) bands = 1;
+  if (operand.usesFirstBand) bands = 1;
   pixels = operand.block;
   if (const Input* input = operand.input) {
     if (!IsReal(input->PixelType())) return input->raster ? E_NOTIMPL : E_PENDING;
     const SharedRead read(owned);
-    RETURN_IF_FAILED(input->Read(request, out, bands.value_or(input->BandCount()), owned, border));
+    RETURN_IF_FAILED(input->ReadNewBlock(request, out, bands.value_or(input->BandCount()), owned, border));
     owned = read.Pixels();
     pixels = owned;
   }
@@ -224,8 +228,9 @@ HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& ou
     std::vector<Source> sources;
     for (const Operand& operand : blocks.all)
       sources.push_back(
-          {operand.block, operand.isOneBand ? 0 : band, operand.hasGaps, IsConstantOperand(operand, out)});
-    RETURN_IF_FAILED(Pass<T>(sources, out, band, 1, false).Compute(rule, formula));
+          {operand.block, operand.usesFirstBand ? 0 : band, operand.gapsAreNaN, IsConstantOperand(operand, out)});
+    constexpr bool isAcross = false;
+    RETURN_IF_FAILED(BandsComputation<T>(sources, out, band, 1, isAcross).Compute(rule, formula));
   }
   return S_OK;
 }
@@ -237,9 +242,11 @@ HRESULT MapRunsAcrossBands(const Operands& operands, const Request& request, Pix
   RETURN_IF_FAILED(blocks.Read(operands, request, out, std::nullopt));
   std::vector<Source> sources;
   for (const Operand& operand : blocks.all)
-    for (std::int32_t band = 0; band < (operand.isOneBand ? 1 : operand.block->Bands()); ++band)
-      sources.push_back({operand.block, band, operand.hasGaps, IsConstantOperand(operand, out)});
-  if (outputs > 0 && out.Bands() > 0) RETURN_IF_FAILED(Pass<T>(sources, out, 0, outputs, true).Compute(rule, formula));
+    for (std::int32_t band = 0; band < (operand.usesFirstBand ? 1 : operand.block->Bands()); ++band)
+      sources.push_back({operand.block, band, operand.gapsAreNaN, IsConstantOperand(operand, out)});
+  constexpr bool isAcross = true;
+  if (outputs > 0 && out.Bands() > 0)
+    RETURN_IF_FAILED(BandsComputation<T>(sources, out, 0, outputs, isAcross).Compute(rule, formula));
   for (std::int32_t band = outputs; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   return S_OK;
 }

@@ -25,17 +25,16 @@ struct Operand {
 
   const Input* input = nullptr;
   const PixelBlock* block = nullptr;
-  bool isOneBand = false, hasGaps = false;
+  bool usesFirstBand = false, gapsAreNaN = false;  // set by FirstBandOf and InvalidAsNaN
 };
-// Uses the operand's first band for all bands of the output. The input must not pick bands.
+// Uses the operand's first band for all bands of the output. Not for functions that only compute the requested bands.
 inline Operand FirstBandOf(Operand operand) {
-  operand.isOneBand = true;
+  operand.usesFirstBand = true;
   return operand;
 }
-// Passes the operand's invalid pixels to the formula as NaN. They do not make the output invalid, so this can fill
-// gaps.
+// Passes the operand's invalid pixels to the formula as NaN, instead of making the output invalid, to fill gaps.
 inline Operand InvalidAsNaN(Operand operand) {
-  operand.hasGaps = true;
+  operand.gapsAreNaN = true;
   return operand;
 }
 
@@ -56,8 +55,8 @@ class Operands {
   std::vector<Operand> m_list;
 };
 
-// An optional last parameter of formulas: the band of the block (0 across bands), and the position in the block. In a
-// function that picks bands, request.Band(at.band) is the band of the output.
+// An optional last parameter of formulas: the band of the block (0 across bands), and the position in the block.
+// request.OutputBand(at.band) is the band of the output.
 struct At {
   std::int32_t band, column, row;
 };
@@ -99,7 +98,8 @@ template <class T = double>
 HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                 std::type_identity_t<RunFormula<T>> formula);
 // Across bands: the inputs of a run are all bands of all operands, and a pixel is only valid if it is valid in all of
-// them. Bands of the block beyond the formula's `outputs` are invalid. Do not use it in functions that pick bands.
+// them. Bands of the block beyond the formula's `outputs` are invalid. Not for functions that only compute the
+// requested bands.
 template <class T = double>
 HRESULT MapRunsAcrossBands(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
                            const Store& rule, std::type_identity_t<RunFormula<T>> formula);
@@ -218,7 +218,7 @@ template <class T = double, class Formula>
 HRESULT MapSpectra(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                    const Formula& formula) {
   return MapRunsAcrossBands<T>(operands, request, out, out.Bands(), rule, [&](const Run<T>& run) {
-    Formula own = formula;
+    Formula copy = formula;
     BitMask mask = run.mask;
     std::vector<T> buffer(static_cast<std::size_t>(run.inputs + run.outputs));
     T *const values = buffer.data(), *const results = values + run.inputs;
@@ -226,7 +226,7 @@ HRESULT MapSpectra(const Operands& operands, const Request& request, PixelBlock&
       if (!mask.IsValid(run.first + i)) continue;
       for (std::int32_t k = 0; k < run.inputs; ++k) values[k] = run.In(k)[i];
       std::fill_n(results, run.outputs, T{0});
-      if (!own(std::span<const T>(values, results), std::span<T>(results, results + run.outputs)))
+      if (!copy(std::span<const T>(values, results), std::span<T>(results, results + run.outputs)))
         mask.SetInvalid(run.first + i);
       for (std::int32_t k = 0; k < run.outputs; ++k) run.Out(k)[i] = results[k];
     }

@@ -11,7 +11,7 @@ constexpr std::uint32_t allCells = 0x1FF;
 
 // Returns the sum of the middle cell, with weight 2, and its two neighbours. If some are missing, it is scaled to the
 // full weight of 4.
-static double Side(const Window& z, const Gap& gap, Cell first, Cell middle, Cell last) {
+static double Side(const Window& z, const IncompleteWindow& gap, Cell first, Cell middle, Cell last) {
   double sum = 0, weight = 0;
   for (const auto& [cell, share] : {std::pair{first, 1.0}, {middle, 2.0}, {last, 1.0}}) {
     if (!gap.Has(cell)) continue;
@@ -23,7 +23,7 @@ static double Side(const Window& z, const Gap& gap, Cell first, Cell middle, Cel
 
 // Finds the valid pixels next to gaps in a row of a block. `in` is the mask of the block with a border of one cell.
 // Pixels without a valid elevation become invalid.
-static void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vector<Gap>& gaps) {
+static void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vector<IncompleteWindow>& gaps) {
   gaps.clear();
   const std::int32_t stride = in.GetWidth(), width = out.GetWidth();
   const std::int64_t above = std::int64_t{row} * stride, here = above + stride, below = here + stride;
@@ -40,9 +40,10 @@ static void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vect
   }
 }
 
-std::optional<Rise> Rise::Around(const Window& z, const Gap& gap) {
+std::optional<SurfaceGradient> SurfaceGradient::OfIncomplete(const Window& z, const IncompleteWindow& gap) {
   if (std::popcount(gap.valid) < 8) return std::nullopt;
-  return Rise{Side(z, gap, NE, E, SE) - Side(z, gap, NW, W, SW), Side(z, gap, SW, S, SE) - Side(z, gap, NW, N, NE)};
+  return SurfaceGradient{Side(z, gap, NE, E, SE) - Side(z, gap, NW, W, SW),
+                         Side(z, gap, SW, S, SE) - Side(z, gap, NW, N, NE)};
 }
 
 HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
@@ -51,7 +52,7 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
   if (!IsReal(input.PixelType()) || !HasPlainNumbers(out) || out.Type() < rstU8) return E_NOTIMPL;
   ComPtr<PixelBlock> in;
   // Interpolated integers would form terraces if they were rounded, so they keep their fractions.
-  RETURN_IF_FAILED(input.Read(request, out, 1, input.TypeWithFractions(request), in, 1));
+  RETURN_IF_FAILED(input.ReadNewBlock(request, out, 1, input.TypeWithFractions(request), in, 1));
   const BitMask around = in->Mask(0);
   BitMask mask = out.Mask(0);
   if (!around.AnyValid()) {
@@ -65,7 +66,7 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
   return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     // Each row of the input is loaded once, and used for three rows of the output.
     std::vector<double> ring(3 * static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
-    std::vector<Gap> gaps;
+    std::vector<IncompleteWindow> gaps;
     const auto line = [&](std::int32_t row) { return ring.data() + std::int64_t{row % 3} * stride; };
     const auto load = [&](std::int32_t row) { LoadPixels(*in, 0, std::int64_t{row} * stride, stride, line(row)); };
     load(first);
@@ -91,10 +92,10 @@ HRESULT detail::MapWindowRows(const Operand& operand, const Request& request, Pi
   const std::int64_t stride = in->Width();
   const auto values = std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(in->Count()));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const std::int32_t from = operand.isOneBand ? 0 : band;
+    const std::int32_t from = operand.usesFirstBand ? 0 : band;
     LoadPixelsOrNaN(*in, from, 0, in->Count(), values.get());
     BitMask mask = out.Mask(band);
-    if (operand.hasGaps) mask.SetAllValid();
+    if (operand.gapsAreNaN) mask.SetAllValid();
     else mask.Copy(in->Mask(from), 0, 0, border.left, border.above, width, out.Height());
     RETURN_IF_FAILED(ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
       std::vector<T> results(static_cast<std::size_t>(width)), flags(results.size());

@@ -11,7 +11,7 @@ enum Cell : std::size_t { NW, N, NE, W, Centre, E, SW, S, SE };
 using Window = std::array<double, 9>;
 
 // A valid pixel with at least one invalid neighbour.
-struct Gap {
+struct IncompleteWindow {
   std::int32_t column;
   std::uint32_t valid;  // bit i is set if cell i of the window is valid
 
@@ -19,35 +19,35 @@ struct Gap {
 };
 
 // The gradient of a surface by Horn's method: to the east and to the south, over 8 cells.
-struct Rise {
+struct SurfaceGradient {
   double x, y;
 
-  static Rise Of(const Window& z) {
+  static SurfaceGradient Of(const Window& z) {
     const double east = z[E] + z[NE] + z[E] + z[SE], west = z[W] + z[NW] + z[W] + z[SW];
     const double south = z[S] + z[SW] + z[S] + z[SE], north = z[N] + z[NW] + z[N] + z[NE];
     return {east - west, south - north};
   }
   // Corrects for maps that show the cells larger than they are on the ground.
-  Rise On(const PointPair& stretch) const { return {x * stretch.x, y * stretch.y}; }
+  SurfaceGradient Stretched(const PointPair& stretch) const { return {x * stretch.x, y * stretch.y}; }
   // If one cell is missing, its sides are computed from their other cells. Empty if more are missing.
-  static std::optional<Rise> Around(const Window& z, const Gap& gap);
+  static std::optional<SurfaceGradient> OfIncomplete(const Window& z, const IncompleteWindow& gap);
 };
 
 // The curvature of a surface, from differences between cells. Missing cells get the value of the centre.
-struct Bend {
+struct SurfaceCurvature {
   double x, y, across;  // half of the second differences
   double east, north;   // differences over two cells
 
-  static Bend Of(const Window& z) {
+  static SurfaceCurvature Of(const Window& z) {
     return {(z[W] + z[E]) * 0.5 - z[Centre], (z[N] + z[S]) * 0.5 - z[Centre], z[NE] - z[NW] + z[SW] - z[SE],
             z[E] - z[W], z[N] - z[S]};
   }
-  static std::optional<Bend> Around(Window z, const Gap& gap) {
+  static std::optional<SurfaceCurvature> OfIncomplete(Window z, const IncompleteWindow& gap) {
     for (std::size_t cell = NW; cell <= SE; ++cell)
       if (!gap.Has(static_cast<Cell>(cell))) z[cell] = z[Centre];
     return Of(z);
   }
-  Bend On(const PointPair& stretch) const {
+  SurfaceCurvature Stretched(const PointPair& stretch) const {
     return {x * stretch.x * stretch.x, y * stretch.y * stretch.y, across * stretch.x * stretch.y, east * stretch.x,
             north * stretch.y};
   }
@@ -69,7 +69,7 @@ struct SurfaceRow {
   const double *above, *here, *below;
   std::int32_t row, width;
   PointPair stretch;
-  std::span<const Gap> gaps;
+  std::span<const IncompleteWindow> gaps;
   double* results;
   BitMask mask;  // of the block
 
@@ -84,7 +84,7 @@ HRESULT MapSurfaceRows(const Input& input, const Request& request, PixelBlock& o
 template <class Surface, class Formula>
 ALSO_FOR_AVX2 void MapFullWindows(const SurfaceRow& line, const Formula& formula, double* __restrict results) {
   const PointPair stretch = line.stretch;
-  for (std::int32_t i = 0; i < line.width; ++i) results[i] = formula(Surface::Of(line.At(i)).On(stretch));
+  for (std::int32_t i = 0; i < line.width; ++i) results[i] = formula(Surface::Of(line.At(i)).Stretched(stretch));
 }
 
 // Computes the results of the row that begins at `at`. Returns their validity flags, or null if all are valid.
@@ -105,18 +105,18 @@ template <class Shape, class T, class Formula>
 }  // namespace detail
 
 // Fills a block of one band with `formula(surface)`, which has to divide by the cell size. Surface::Of computes the
-// surface from a complete window; Surface::Around does so next to a gap, or returns nothing, which makes the pixel
-// invalid. S_FALSE if there is nothing to compute: no elevation is valid, or the block has several bands and is not
-// changed.
+// surface from a complete window; Surface::OfIncomplete does so next to a missing cell, or returns nothing, which makes
+// the pixel invalid. S_FALSE if there is nothing to compute: no elevation is valid, or the block has several bands and
+// is not changed.
 template <class Surface, class Formula>
 HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                           const Formula& formula) {
   return detail::MapSurfaceRows(input, request, out, rule, [&](const detail::SurfaceRow& line) {
     detail::MapFullWindows<Surface>(line, formula, line.results);
     BitMask mask = line.mask;
-    for (const Gap& gap : line.gaps) {
-      if (const auto surface = Surface::Around(line.At(gap.column), gap))
-        line.results[gap.column] = formula(surface->On(line.stretch));
+    for (const IncompleteWindow& gap : line.gaps) {
+      if (const auto surface = Surface::OfIncomplete(line.At(gap.column), gap))
+        line.results[gap.column] = formula(surface->Stretched(line.stretch));
       else mask.SetInvalid(std::int64_t{line.row} * line.width + gap.column);
     }
   });

@@ -14,8 +14,7 @@ static ALSO_FOR_AVX2 std::pair<Index, Index> RangeOf(const Index* values, std::i
   return {low, high};
 }
 
-// Creates a table whose entry n is the result for the number with the bits of n. It covers the range of the band's
-// values.
+// Creates a table for the range of the band's values. Entry n is the result for the number with the bits of n.
 template <class Index>
 static ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band, rstPixelType type, const Store& rule,
                                     BandFormula formula) {

@@ -3,9 +3,8 @@
 
 namespace tovi {
 
-// Returns the probability that a value of the distribution is at least as far from 0 as this one, on either side. NaN
-// for NaN.
+// Returns the probability that a value is at least as far from 0 as this one, on either side. NaN for NaN.
 double BothTailsOfNormal(double z);
-double BothTailsOfStudent(double t, double degreesOfFreedom);  // more than 0 degrees
+double BothTailsOfStudent(double t, double degreesOfFreedom);  // the degrees must be positive
 
 }  // namespace tovi

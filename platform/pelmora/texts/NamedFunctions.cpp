@@ -35,7 +35,7 @@ std::span<const ArgumentRow> NamedFunction::OwnRows() const {
 
 std::vector<const ArgumentRow*> NamedFunction::Rows() const {
   std::vector<const ArgumentRow*> rows;
-  int rasters = 0;
+  int rasters = 0;  // a list counts as two
   for (const ArgumentRow& row : OwnRows()) {
     rows.push_back(&row);
     rasters += row.kind == ArgumentKind::Raster ? 1 : row.kind == ArgumentKind::Rasters ? 2 : 0;
@@ -51,9 +51,9 @@ void NamedFunction::AddParameters() {
   if (result == E_ACCESSDENIED)
     ThrowError(LibraryError() +
                " To allow modules of a folder, use --trust FOLDER, or TrustPythonFolder in a program.");
-  Require(result);
-  const std::span<const ArgumentRow> own = OwnRows();
-  std::vector<ArgumentRow> rows(own.begin(), own.end());
+  ThrowIfFailed(result);
+  const std::span<const ArgumentRow> ownRows = OwnRows();
+  std::vector<ArgumentRow> rows(ownRows.begin(), ownRows.end());
   rows.insert(rows.end(), declared.begin(), declared.end());
   m_rows = std::move(rows);
 }
@@ -122,12 +122,13 @@ constexpr struct {
 NamedFunction RequireFunction(const std::string& name) {
   if (const std::optional<NamedFunction> found = FindFunction(name)) return *found;
   if (name.find_first_of("./") != std::string::npos) ThrowError(name + ": There is no such file.");
-  const String wanted = FromUtf8(name);
+  const String wantedName = FromUtf8(name);
   for (const auto& task : tasksOfOtherTools)
-    if (FindNoCase(wanted, task.name) >= 0)
+    if (FindNoCase(wantedName, task.name) >= 0)
       ThrowError("There is no function " + name + ", but " + task.tool + " does it: docs/jobs.md has the command.");
   constexpr std::size_t shortestWithEnding = 6;  // "Reclassify" stands for "Reclassifies", too
-  const String stem = wanted.substr(0, std::max(wanted.size() - 1, std::min(wanted.size(), shortestWithEnding)));
+  const String stem =
+      wantedName.substr(0, std::max(wantedName.size() - 1, std::min(wantedName.size(), shortestWithEnding)));
   std::vector<String> names;
   std::vector<std::string> meant, choices;
   for (const NamedFunction& each : AllFunctions()) {
@@ -135,12 +136,12 @@ NamedFunction RequireFunction(const std::string& name) {
     if (FindNoCase(FromUtf8(each.Help()), stem) >= 0) meant.push_back(each.name);
     for (const ArgumentRow* row : each.Rows())
       for (const Choice& choice : row->choices)
-        if (EqualNoCase(choice.name, wanted))
+        if (EqualNoCase(choice.name, wantedName))
           choices.push_back(each.name + " " + ToUtf8(row->name) + "=" + ToUtf8(choice.name));
   }
   // A name with another first letter is a worse suggestion than a match in a description.
-  if (const String similar = MostSimilar(wanted, names);
-      !similar.empty() && (meant.empty() || EqualNoCase(similar.substr(0, 1), wanted.substr(0, 1))))
+  if (const String similar = MostSimilar(wantedName, names);
+      !similar.empty() && (meant.empty() || EqualNoCase(similar.substr(0, 1), wantedName.substr(0, 1))))
     meant = {ToUtf8(similar)};
   if (choices.size() == 1) meant = choices;
   ThrowError("There is no function " + name + ". " +

@@ -20,8 +20,7 @@ struct NamedFunction {
   // AddParameters has added. A function of several rasters also has the rows that control how their slices are
   // matched.
   std::vector<const ArgumentRow*> Rows() const;
-  // Adds the parameters that depend on other arguments, like those of a Python class. Throws if they cannot be
-  // determined.
+  // Adds the parameters that depend on other arguments, like those of a Python class. Throws if they are not known.
   void AddParameters();
   // Returns the argument with this name or alias, in any letter case; null if there is none.
   const ArgumentRow* Row(TextView argument) const;

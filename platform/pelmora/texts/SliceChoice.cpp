@@ -14,11 +14,11 @@ static std::vector<String> ValueNames(const CubeDimension& dimension) {
 
 // Lists the values. If there are many, only the first ones and the last one.
 static std::string ValuesOf(const CubeDimension& dimension) {
-  constexpr std::size_t most = 10, first = 3;
+  constexpr std::size_t mostShown = 10, first = 3;
   const std::size_t count = dimension.values.size();
   std::vector<std::string> values;
   for (std::size_t i = 0; i < count; ++i)
-    if (count <= most || i < first || i + 1 == count) values.push_back(ShownValue(dimension, dimension.values[i]));
+    if (count <= mostShown || i < first || i + 1 == count) values.push_back(ShownValue(dimension, dimension.values[i]));
     else if (i == first) values.push_back("…");
   return JoinNames(values);
 }
@@ -101,12 +101,12 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
   for (const Assignment& choice : choices) {
     if (IsVariable(choice)) continue;
     const String name = FromUtf8(choice.name);
-    std::set<std::string> others;
+    std::set<std::string> dimensionNames;
     std::string example;
     const CubeDimension* known = nullptr;
     for (const CubeVariable* variable : variables) {
       for (const CubeDimension& dimension : variable->dimensions)
-        if (others.insert(ToUtf8(dimension.name)).second && example.empty())
+        if (dimensionNames.insert(ToUtf8(dimension.name)).second && example.empty())
           example = ToUtf8(dimension.name) + "=" + ShownValue(dimension, dimension.values.back());
       const CubeDimension* const dimension = variable->Find(name);
       if (!dimension) continue;
@@ -121,14 +121,14 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
       else definition.entries.push_back({variable->name, dimension->name, {value}});
     }
     if (!known)
-      ThrowError("There is no dimension " + choice.name + ", but " + JoinNames({others.begin(), others.end()}) +
-                 ", as in --slice " + example + ".");
+      ThrowError("There is no dimension " + choice.name + ", but " +
+                 JoinNames({dimensionNames.begin(), dimensionNames.end()}) + ", as in --slice " + example + ".");
     // Variables without the dimension have no slice there.
     std::erase_if(definition.entries, [&](const auto& entry) { return !info->cube.Find(entry.variable)->Find(name); });
-    const CubeInfo left = Subset(info->cube, definition, Matching::Strict);
-    if (definition.entries.empty() || left.variables.empty())
+    const CubeInfo remaining = Subset(info->cube, definition, Matching::Strict);
+    if (definition.entries.empty() || remaining.variables.empty())
       ThrowError(choice.name + ": No slice is at " + choice.text + ". There are " + ValuesOf(*known) + ".");
-    std::erase_if(definition.entries, [&](const auto& entry) { return !left.Find(entry.variable); });
+    std::erase_if(definition.entries, [&](const auto& entry) { return !remaining.Find(entry.variable); });
   }
   raster.view.slices = Resolve(info->cube, definition);
 }

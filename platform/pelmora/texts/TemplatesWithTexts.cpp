@@ -28,18 +28,18 @@ struct ArgumentValue {
 };
 
 std::vector<ArgumentValue> ArgumentValuesIn(IUnknown* chain) {
-  std::vector<ArgumentValue> places;
+  std::vector<ArgumentValue> values;
   const auto collect = [&](IUnknown* object) {
     const auto arguments = Query<BasicFunctionArguments>(object);
     if (!arguments) return S_OK;
     for (const ArgumentRow& row : arguments->About().rows)
       for (const String& name : NamesOf(row))
         if (Variant value; arguments->GetValue(name.c_str(), &value) == S_OK)
-          places.push_back({arguments, &row, name, value});
+          values.push_back({arguments, &row, name, value});
     return S_OK;
   };
-  Require(ForeachDatasetName(chain, {.operate = collect}));
-  return places;
+  ThrowIfFailed(ForeachDatasetName(chain, {.operate = collect}));
+  return values;
 }
 
 // ---- variables
@@ -72,11 +72,11 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
 // In the short form of JSON, names are case-sensitive.
 enum class Form { Short, Full };
 bool IsReadFromJson(const NamedFunction& function, const String& member, Form form) {
-  // Read for some functions besides their arguments.
-  static const std::set<String> others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit",
-                                          u"Values",        u"ClassNames",     u"RGBAColors",
-                                          u"SeedPoints",    u"$$RasterValue"};
-  if (others.contains(member)) return true;
+  // Members that some functions read in addition to their arguments.
+  static const std::set<String> additional = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit",
+                                              u"Values",        u"ClassNames",     u"RGBAColors",
+                                              u"SeedPoints",    u"$$RasterValue"};
+  if (additional.contains(member)) return true;
   const ArgumentRow* row = function.Row(member);
   return row && (form == Form::Full || std::ranges::count(NamesOf(*row), member) > 0);
 }
@@ -157,7 +157,7 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
   String text = file;
   std::optional<DocumentFolder> folder;  // where modules are looked for
   if (isFile) {
-    Require(ReadFile(file, text));
+    ThrowIfFailed(ReadFile(file, text));
     folder.emplace(FolderOf(FullPath(file)));
   }
   WarnOfMembers(Variant(ParseJSONObject(text)));
@@ -227,7 +227,7 @@ ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUn
   const ClassesInMosaics classes;
   ClearErrors();  // attempts to parse a text may have left some
   ComPtr<BasicRasterDataset> dataset;
-  Require(MakeFunctionDataset(function, values, dataset));
+  ThrowIfFailed(MakeFunctionDataset(function, values, dataset));
   return dataset;
 }
 
@@ -239,7 +239,7 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
                ". Render the function or the template again to change them.");
   const ClassesInMosaics classes;
   ComPtr<BasicRasterDataset> dataset;
-  Require(OpenRasterDataset(FromFileName(path), dataset));
+  ThrowIfFailed(OpenRasterDataset(FromFileName(path), dataset));
   ComPtr<IRasterFunction> function;
   dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
   if (type != rstUnknown && function &&

@@ -26,7 +26,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
 // not read files that a document names in this way. `chain` contains the arguments of all functions: it is the
 // template, or the arguments of a single function.
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type);
-// Same for a template, or for a file with a saved chain, which has its values already and accepts no others.
+// Binds a template, or opens a file with a saved chain, which contains its values and accepts no other ones.
 ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std::vector<Assignment>& values,
                                         rstPixelType type);
 

@@ -90,7 +90,7 @@ std::string LibraryError(HRESULT result) {
   return ToUtf8((meaning ? meaning : RasterErrorMessage(E_FAIL)) + AdviceFor(result));
 }
 
-void Require(HRESULT result) {
+void ThrowIfFailed(HRESULT result) {
   if (Failed(result)) ThrowError(LibraryError(result));
 }
 

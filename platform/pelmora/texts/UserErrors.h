@@ -31,7 +31,7 @@ void Warn(const std::string& message);
 // Returns the error chain of the library's last failure or, if there is none, the meaning of the result.
 std::string LibraryError(HRESULT result = E_FAIL);
 // Throws the library's error if the result is a failure.
-void Require(HRESULT result);
+void ThrowIfFailed(HRESULT result);
 
 // "a, b, c"; "none" for an empty list.
 std::string JoinNames(const std::vector<std::string>& items);

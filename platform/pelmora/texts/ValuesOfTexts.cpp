@@ -15,7 +15,7 @@ Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::st
   const auto templates = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
   Variant value;
   const HRESULT result = ReadArgument(row, written, templates, value);
-  if (result == S_FALSE) ThrowError(label + ": " + ToUtf8(Refusal(row, written)));
+  if (result == S_FALSE) ThrowError(label + ": " + ToUtf8(ExplainRefusal(row, written)));
   if (Failed(result)) ThrowError(label + ": " + LibraryError(result));
   return value;
 }

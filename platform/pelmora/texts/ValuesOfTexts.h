@@ -10,7 +10,7 @@ struct Assignment {
   std::string name, text;
 };
 
-// Returns a value of the row's kind. If the text is none, throws an error that begins with `label` and says what is
+// Returns a value of the row's kind. For other texts, throws an error that begins with `label` and says what is
 // allowed.
 Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::string& text);
 // Returns the colormap in a file. If it cannot be read, throws an error that begins with `label`.

@@ -96,8 +96,8 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
   ComPtr<Raster> first, second;
   RETURN_IF_FAILED(OpenNative(original, first));
   RETURN_IF_FAILED(OpenNative(copy, second));
-  const Grid &own = first->view.grid, &other = second->view.grid;
-  if (own.columns != other.columns || own.rows != other.rows || first->BandCount() > second->BandCount())
+  const Grid &grid = first->view.grid, &other = second->view.grid;
+  if (grid.columns != other.columns || grid.rows != other.rows || first->BandCount() > second->BandCount())
     return S_FALSE;
   second = second->WithBands(ListOf(first->BandCount(), std::identity()));
   const rstPixelType type = first->view.pixelType;
@@ -169,7 +169,8 @@ void Translation::Add(std::initializer_list<const char*> words) {
 
 void Translation::AddAlpha(int band) { Add({"-b", "mask", CPLSPrintf("-colorinterp_%d", band), "alpha"}); }
 
-void Translation::Run(const PlainPixels& from, const fs::path& file, FunctionRef<void(GDALDataset&)> complete) const {
+void Translation::Run(const PlainPixels& from, const fs::path& file,
+                      FunctionRef<void(GDALDataset&)> addMetadata) const {
   const std::string path = m_isChecked ? CheckedPath(file) : file.string();
   const std::unique_ptr<GDALTranslateOptions, decltype(&GDALTranslateOptionsFree)> options(
       GDALTranslateOptionsNew(const_cast<CPLStringList&>(m_words).List(), nullptr), GDALTranslateOptionsFree);
@@ -179,7 +180,7 @@ void Translation::Run(const PlainPixels& from, const fs::path& file, FunctionRef
   GDALDatasetUniquePtr written(
       GDALDataset::FromHandle(GDALTranslate(path.c_str(), GDALDataset::ToHandle(&*from), options.get(), &usage)));
   if (!written) from.Fail();  // reports GDAL's error, unless the operation was cancelled
-  complete(*written);
+  addMetadata(*written);
   written.reset();
   if (HasGdalError() || (!m_isChecked && !IsSideFileComplete(path))) from.Fail();
 }
@@ -200,7 +201,7 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
   const auto refuse = [&](TextView reason) {
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {}, reason));
   };
-  const auto complete = [&](GDALDataset& written) {
+  const auto addMetadata = [&](GDALDataset& written) {
     if (const int storedBands = written.GetRasterCount(); storedBands < bands)
       refuse(
           FormatString(u"The format stores only %d of the %d bands. Select one with ExtractBand.", storedBands, bands));
@@ -213,7 +214,7 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
     description.WriteClasses(written, pixels.Counts());
     pixels.Counts().WriteHistograms(written);
   };
-  translation.Run(plain, file, complete);
+  translation.Run(plain, file, addMetadata);
   return KeepsPixels(format, plain.Path(), file);
 }
 

@@ -13,12 +13,13 @@ class Translation {
 
   void Add(std::initializer_list<const char*> words);  // options of gdal_translate
   void AddAlpha(int band);                             // for invalid pixels
-  // `complete` adds what GDAL does not copy.
-  void Run(const PlainPixels& from, const std::filesystem::path& file, FunctionRef<void(GDALDataset&)> complete) const;
+  // `addMetadata` writes the metadata that GDAL does not copy.
+  void Run(const PlainPixels& from, const std::filesystem::path& file,
+           FunctionRef<void(GDALDataset&)> addMetadata) const;
 
  private:
   CPLStringList m_words;
-  bool m_isChecked;  // the libraries of some drivers open files themselves
+  bool m_isChecked;  // written through CheckedPath; false for drivers whose libraries open files themselves
 };
 
 // Creates the file, with a description of its values. False if the format does not preserve all pixels of this type, or

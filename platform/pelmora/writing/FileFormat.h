@@ -20,12 +20,12 @@ class FileFormat {
   bool IsPictureOfMap() const;  // in tiles or on a page
   bool HasAlpha() const;
   bool IsText() const;  // other programs read its values without the sidecar file
-  bool KnowsNaN() const;
+  bool SupportsNaN() const;
   bool HasHeaderInText() const;
-  // Few formats distinguish signed bytes, and others read negative values as positive ones.
-  bool TakesSignedBytes() const;
+  // Without support for signed bytes, negative values are read as positive ones.
+  bool SupportsSignedBytes() const;
   // Whether files can show pixels of this type in the colours of a colormap.
-  bool KeepsColours(rstPixelType type) const;
+  bool SupportsColormap(rstPixelType type) const;
 
  private:
   std::string m_driver;

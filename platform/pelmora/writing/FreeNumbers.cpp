@@ -5,11 +5,11 @@
 namespace tovi {
 
 FreeNumbers::FreeNumbers(rstPixelType type) {
-  constexpr std::int64_t most = 1 << 16;
+  constexpr std::int64_t mostCandidates = 1 << 16;
   if (!IsReal(type)) return;
   const PixelRange all = QueryMinMax(type);
-  const auto highest = static_cast<std::int64_t>(IsInteger(type) ? all.high : usualInTexts);
-  m_lowest = highest + 1 - most;
+  const auto highest = static_cast<std::int64_t>(IsInteger(type) ? all.high : usualNoDataInTexts);
+  m_lowest = highest + 1 - mostCandidates;
   if (IsInteger(type)) m_lowest = std::max(static_cast<std::int64_t>(all.low), m_lowest);
   m_isUsed.resize(static_cast<std::size_t>(highest + 1 - m_lowest));
 }

@@ -6,10 +6,10 @@
 namespace tovi {
 
 // The usual NoData value of text files and other formats without NaN.
-inline constexpr double usualInTexts = -9999;
+inline constexpr double usualNoDataInTexts = -9999;
 
-// The candidates are the highest values of an integer type, or for floating-point types the integers from usualInTexts
-// downwards.
+// The candidates are the highest values of an integer type, or for floating-point types the integers from
+// usualNoDataInTexts downwards.
 class FreeNumbers {
  public:
   explicit FreeNumbers(rstPixelType type);

@@ -10,8 +10,7 @@ static bool IsSame(const BitMask& a, const BitMask& b) {
   return true;
 }
 
-// Run-length encoding: each run of equal bytes is stored as its length and the byte. Masks that would become larger are
-// stored directly.
+// Run-length encoding: each run of equal bytes is stored as its length and the byte, unless this needs more space.
 PackedMasks::PackedMasks(const PixelBlock& block) {
   for (std::int32_t band = 1; band < block.Bands(); ++band)
     m_differ = m_differ || !IsSame(block.Mask(0), block.Mask(band));

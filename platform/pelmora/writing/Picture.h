@@ -17,7 +17,7 @@ class Picture {
   // colormap may be null.
   Picture(const Raster& raster, const FileFormat& format, IRasterColormap* colormap, bool hasChosenType);
 
-  void Show(WrittenPixels& pixels);  // replaces the raster's values by those of the picture
+  void Render(WrittenPixels& pixels);  // replaces the raster's values by those of the picture
   void Write(WrittenPixels& pixels, const std::filesystem::path& file) const;
   std::vector<Finding> LossesOf(const WrittenPixels& pixels) const;
 

@@ -27,12 +27,12 @@ PixelCounts::PixelCounts(std::int32_t bands, std::vector<BandHistogram> histogra
   for (BandHistogram& histogram : m_histograms) std::ranges::fill(histogram.counts, 0);
 }
 
-PixelCounts PixelCounts::OfNothing() const {
+PixelCounts PixelCounts::EmptyCopy() const {
   PixelCounts counts;
   counts.m_tallies.resize(m_tallies.size());
   if (m_classes) counts.m_classes.emplace();
-  for (const BandHistogram& own : m_histograms)
-    counts.m_histograms.push_back({own.low, own.high, std::vector<double>(own.counts.size())});
+  for (const BandHistogram& histogram : m_histograms)
+    counts.m_histograms.push_back({histogram.low, histogram.high, std::vector<double>(histogram.counts.size())});
   return counts;
 }
 

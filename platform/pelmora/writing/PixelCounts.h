@@ -15,8 +15,8 @@ class PixelCounts {
   // Pass a histogram for each band, or none. Their old counts are ignored.
   PixelCounts(std::int32_t bands, std::vector<BandHistogram> histograms, bool countsClasses);
 
-  // With the same bins, but all counts are 0; other threads may add to these counts at the same time.
-  PixelCounts OfNothing() const;
+  // Returns an object with the same bins, whose counts are all 0. Thread-safe, because it does not read the counts.
+  PixelCounts EmptyCopy() const;
   void Add(const PixelBlock& block, std::int32_t band, const BitMask& counted);
   void Add(const PixelCounts& part);
 

@@ -34,7 +34,7 @@ PlainPixels::PlainPixels(const std::filesystem::path& file, const std::filesyste
   if (!m_file) Fail();
 }
 
-PlainPixels PlainPixels::Another(std::int32_t bands, rstPixelType type) const {
+PlainPixels PlainPixels::CreateSimilar(std::int32_t bands, rstPixelType type) const {
   PlainPixels other(std::filesystem::path(m_path) += ".other", m_target, m_file->GetRasterXSize(),
                     m_file->GetRasterYSize(), bands, type, UsualOptions());
   double placement[6];

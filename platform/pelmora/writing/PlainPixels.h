@@ -27,8 +27,8 @@ class PlainPixels {
   rstPixelType Type() const { return m_type; }
   const std::filesystem::path& Path() const { return m_path; }
   const std::filesystem::path& Target() const { return m_target; }
-  [[noreturn]] void Fail() const;                                    // with GDAL's last error
-  PlainPixels Another(std::int32_t bands, rstPixelType type) const;  // with the same size and georeferencing
+  [[noreturn]] void Fail() const;                                          // with GDAL's last error
+  PlainPixels CreateSimilar(std::int32_t bands, rstPixelType type) const;  // with the same size and georeferencing
 
   // Blocks must begin at the corner of a tile.
   void Write(std::int32_t column, std::int32_t row, const PixelBlock& block);

@@ -17,8 +17,7 @@
 
 namespace tovi {
 
-// Whether the coordinates are still columns and rows, because the file has no georeferencing. A function may have added
-// one.
+// Whether the coordinates are columns and rows, because neither the file nor a function has added a georeferencing.
 static bool IsInPixelSpace(const Raster& raster) {
   if (MovesPixels(raster.view.transform) || IsEmpty(raster.BandProperty(c_name_IsUnplaced, 0))) return false;
   const Grid& native = raster.view.bands.front().dataset->About().native;
@@ -65,14 +64,14 @@ static void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBa
 
 constexpr ColourEntry withoutAlpha = MakeEntry(255, 255, 255, 0), withAlpha = MakeEntry(255, 255, 255);
 
-// Whether the colormap has the wanted colours, in the channels selected by `parts`. Fully transparent colours are
-// ignored.
+// Whether the colormap has the wanted colours in these channels. Ignores colours that are fully transparent.
 static bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted, ColourEntry parts) {
-  const ColourTable found(colormap), own(wanted);
-  for (std::int64_t value = own.first; value < own.first + std::ssize(own.colours); ++value)
+  const ColourTable found(colormap), wantedTable(wanted);
+  for (std::int64_t value = wantedTable.first; value < wantedTable.first + std::ssize(wantedTable.colours); ++value)
     // In files, the colour of NoData becomes transparent, even if it was opaque.
-    if (const ColourEntry colour = own.At(value), asked = AlphaOf(colour) == 255 ? parts & withoutAlpha : parts;
-        AlphaOf(colour) > 0 && ((colour ^ found.At(value)) & asked))
+    if (const ColourEntry colour = wantedTable.At(value),
+        compared = AlphaOf(colour) == 255 ? parts & withoutAlpha : parts;
+        AlphaOf(colour) > 0 && ((colour ^ found.At(value)) & compared))
       return false;
   return true;
 }
@@ -90,7 +89,7 @@ RasterDescription::RasterDescription(const Raster& raster, rstPixelType type, co
   if (raster.BandCount() != 1) return;
   const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
   if (IsReal(type)) m_colormap = ColormapOf(dataset);
-  if (!format.KeepsColours(type)) {
+  if (!format.SupportsColormap(type)) {
     const bool areMeansOfCodes = raster.view.averagesCodes && Interpolates(raster.view.resampling);  // have no colours
     if (dataset.Colormap() && !areMeansOfCodes) m_lostColormap = m_colormap;
     m_colormap = nullptr;
@@ -115,9 +114,10 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   std::vector<Finding> lost;
   const auto isPacked = [&](std::int32_t band) { return DeclaredPacking(m_raster, band).IsReal(); };
   const auto hasScale = [&](std::int32_t band) {
-    const Packing kept = DeclaredPacking(*found, band), own = DeclaredPacking(m_raster, band);
+    const Packing kept = DeclaredPacking(*found, band), original = DeclaredPacking(m_raster, band);
     const auto isNear = [](double a, double b) { return static_cast<float>(a) == static_cast<float>(b); };
-    return isNear(kept.scale, own.scale) && isNear(kept.offset, own.offset);  // some formats lose the last digit
+    return isNear(kept.scale, original.scale) &&
+           isNear(kept.offset, original.offset);  // some formats lose the last digit
   };
   for (std::int32_t band = 0; band < m_raster.BandCount() && lost.empty(); ++band)
     if (isPacked(band) && (m_format.IsText() || !hasScale(band))) lost.push_back(Finding::LostScale);
@@ -128,7 +128,7 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   return lost;
 }
 
-void RasterDescription::Begin(const Grid& grid, GDALDataset& file) const {
+void RasterDescription::WriteMetadata(const Grid& grid, GDALDataset& file) const {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
   const bool hasPoints = !m_options.replacesRaster && PlaceByControlPoints(m_raster, grid, file);
   if (!hasPoints && (m_options.replacesRaster || !IsInPixelSpace(m_raster))) file.SetGeoTransform(placement);

@@ -27,8 +27,8 @@ class RasterDescription {
   // Returns the raster's histograms if the file replaces the raster.
   std::vector<BandHistogram> Histograms() const;
 
-  // Writes everything that is known before the pixels.
-  void Begin(const Grid& grid, GDALDataset& file) const;
+  // Writes all metadata that do not depend on the pixels.
+  void WriteMetadata(const Grid& grid, GDALDataset& file) const;
   // Returns true if programs will use the last band as the mask of the others.
   bool WriteColours(GDALDataset& file) const;
   bool CountsClasses() const;  // whether the table of classes contains the number of pixels

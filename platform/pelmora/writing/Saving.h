@@ -62,8 +62,8 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // returns the defaults for 
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 std::vector<String> FilesToProtect(const Raster& raster, TextView target, const SaveOptions& options);
 extern ProvidedFunction<std::vector<String>(const Raster& raster, TextView target)>
-    sourceFilesOfRaster;                                          // SourceFilesOf
-extern ProvidedFunction<void(RasterView& view)> showRadarPixels;  // SensorPixels.cpp
+    sourceFilesOfRaster;                                          // implemented by SourceFilesOf
+extern ProvidedFunction<void(RasterView& view)> showRadarPixels;  // implemented in SensorPixels.cpp
 HRESULT OpenReplacement(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the cells of the window, or all if it has no width
 rstPixelType WiderIntegerType(rstPixelType type);            // can hold all values of an integer type, and more

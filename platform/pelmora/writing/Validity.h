@@ -18,8 +18,7 @@ class Validity {
   struct Capabilities {
     bool number = true;  // false if values are changed, as with JPEG
     bool nan = true;     // false if floating-point pixels need another NoData value
-    // False if the value is stored as text, because the limit of a floating-point type would be rounded beyond its
-    // range.
+    // False if the value is stored as text, because the largest float would be rounded beyond the type's range.
     bool typeLimits = true;
     bool defaultValue = false;  // the default of the type is used if the raster has no NoData value
     // A value that is unused here may be valid in other parts of the raster, like white or black.
@@ -78,11 +77,11 @@ class Validity {
 
   Capabilities m_supported;
   bool m_isInteger;
-  bool m_keepsMasks = false;       // even though there is a NoData value
-  std::optional<double> m_first;   // the initial value of invalid pixels
-  std::optional<double> m_noData;  // their current value
-  bool m_isOwn = false;            // it is the raster's own, and declared even if no pixel has it
-  bool m_gaveUpFirst = false;      // because a valid pixel had it
+  bool m_keepsMasks = false;              // even though there is a NoData value
+  std::optional<double> m_initialNoData;  // the initial value of invalid pixels
+  std::optional<double> m_noData;         // their current value
+  bool m_isOwn = false;                   // it is the raster's own, and declared even if no pixel has it
+  bool m_hasReplacedInitial = false;      // because a valid pixel had it
   bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false;
   std::vector<Part> m_parts;
 };

@@ -54,7 +54,7 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
       if (colours[i] == noColour && codes[i] == codes[i]) part.colours.others.insert(codes[i]);
   }
   part.validity = m_validity.Inspect(pixels);
-  part.counts = m_counts.OfNothing();
+  part.counts = m_counts.EmptyCopy();
   const std::int32_t counted = !IsReal(type) ? 0 : pixels.Bands() - (m_validity.HasAlpha() ? 1 : 0);
   for (std::int32_t band = 0; band < counted; ++band) part.counts.Add(pixels, band, m_validity.Counted(pixels, band));
   m_validity.Fill(pixels, part.counts.Tallies(), part.validity);
@@ -74,10 +74,10 @@ void WrittenPixels::Write(std::int32_t column, std::int32_t row, Part part) {
 
 void WrittenPixels::Replace(std::int32_t bands, rstPixelType type,
                             FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert) {
-  PlainPixels others = m_file.Another(bands, type);
-  m_validity.Convert(m_file, others, convert);
+  PlainPixels converted = m_file.CreateSimilar(bands, type);
+  m_validity.Convert(m_file, converted, convert);
   m_file.Remove();
-  m_file = std::move(others);
+  m_file = std::move(converted);
 }
 
 bool WrittenPixels::Finish() {

@@ -46,8 +46,7 @@ class WrittenPixels {
   const PixelCounts& Counts() const { return m_counts; }
   bool AreOpaque() const { return m_colours.opaque == m_colours.valid; }
   bool AnyTranslucent() const { return m_colours.opaque < m_colours.coloured; }
-  // Whether the colormap has no colour for many valid pixels, or for too many values. In a picture, these would be
-  // missing or black.
+  // Whether the colormap has no colour for many pixels or values, which would be missing or black in a picture.
   bool LackColours() const {
     return m_colours.coloured < m_colours.valid - m_colours.valid / 10 || m_colours.others.size() > m_mostOthers;
   }
