@@ -5,8 +5,7 @@
 namespace tovi {
 namespace {
 
-// For each version of documents, the class version that they contain; -1 if they cannot contain the class.
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};  // by document version; -1: cannot be stored
 constexpr PersistedClass about{CLSID_MosaicLODInfos, u"MosaicLODInfos", versions};
 
 // For each mode of FindLevel: above this fraction of the way from the finer to the coarser level, the coarser is used.
