@@ -32,7 +32,6 @@ static HRESULT CopyThroughStream(IUnknown* object, ComPtr<T>& out) {
   return out ? S_OK : E_NOINTERFACE;
 }
 
-// Reads a number from the row of a seamline.
 static bool NumberIn(Row& row, const char16_t* field, double& out) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);

@@ -519,7 +519,6 @@ class CachedCatalog final : public Object<ICachedCatalog> {
   std::shared_ptr<const SliceCatalog> m_catalog;
 };
 
-// Returns a digest of everything that a catalog depends on.
 String DigestOf(const CatalogSources& sources) {
   String key;
   for (const String& file : sources.files) {

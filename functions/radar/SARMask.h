@@ -9,7 +9,6 @@
 
 namespace tovi {
 
-// The inputs of a mask.
 struct SARMaskSources {
   ComPtr<Raster> image;  // with native pixels
   RadarUtil::S1Bursts bursts;
