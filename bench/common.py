@@ -20,7 +20,7 @@ class Row:
     """Two shell commands that do equivalent work. In them, `render` is the program under test, $OUT a GeoTIFF to write,
     and $DATA/NAME a file that a @data function creates."""
 
-    what: str  # "ours | theirs"
+    title: str  # "ours | theirs"
     ours: str
     theirs: str
     target: float = None  # the highest acceptable ratio of processor times, ours to theirs

@@ -39,7 +39,7 @@ sys.exit(status != 0)
 def all_rows():
     """Returns pairs of a title, like "terrain: Slope | gdaldem", and a row."""
     files = sorted((HERE / "rows").glob("*.py"))
-    return [(f"{file.stem}: {row.what}", row) for file in files for row in runpy.run_path(str(file))["rows"]]
+    return [(f"{file.stem}: {row.title}", row) for file in files for row in runpy.run_path(str(file))["rows"]]
 
 
 def measure(command, render):
@@ -121,8 +121,8 @@ def main():
     options = parser.parse_args()
     wanted = re.compile(options.filter, re.IGNORECASE)
     rows = [(title, row) for title, row in all_rows() if wanted.search(title)]
-    of_host = [title for title in (BINDING, BLOCKS, HELPERS) if wanted.search(title)]
-    titles = [title for title, _ in rows] + of_host
+    host_titles = [title for title in (BINDING, BLOCKS, HELPERS) if wanted.search(title)]
+    titles = [title for title, _ in rows] + host_titles
     if not titles:
         parser.error("no row matches the filter")
     if options.list:
@@ -146,7 +146,7 @@ def main():
             line, is_good = "FAILED", False
         print(f"{title:{width}} {line}", flush=True)
         all_good &= is_good
-    for title in of_host:
+    for title in host_titles:
         line, is_good = time_host(title, render, options.runs)
         print(f"{title:{width}} {line}", flush=True)
         all_good &= is_good

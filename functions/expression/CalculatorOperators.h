@@ -12,9 +12,9 @@ struct Call {
 };
 using Values = std::initializer_list<std::pair<const char16_t*, Variant>>;
 HRESULT MakeCall(const char16_t* name, Values values, Call& out);  // creates the function with this name
-// The operands as written: inputs, nodes, and scalars for numbers. E_INVALIDARG if an operand must be a number, but is
-// not.
+// Inputs, results of other calls, and scalars for numbers.
 using Operands = std::span<const ComPtr<IUnknown>>;
+// Returns E_INVALIDARG if an operand must be a number, but is not.
 using NodeBuilder = HRESULT (*)(Operands operands, Call& out);
 
 enum class Associativity { Left, Right };

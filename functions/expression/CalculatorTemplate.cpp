@@ -136,7 +136,7 @@ class Evaluation {
     }
     const Variant value = CallGetter(number, &IScalar::get_Value);
     last = u"float(" + last + u")";
-    m_nodes.emplace(last, Node{AsObject(ValueOfLiteral(u".", To<double>(value))), 0});
+    m_nodes.emplace(last, Node{AsObject(ValueOfLiteral(u".", To<double>(value))), 0});  // as if it had a point
     return S_OK;
   }
 

@@ -35,8 +35,8 @@ std::size_t QueryOf(TextView path) { return std::min(path.find(u'?', 1), path.si
 
 std::vector<String> NamesIn(TextView folder) {
   std::vector<String> names;
-  std::error_code none;
-  for (const auto& entry : std::filesystem::directory_iterator(ToNative(folder), none))
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator(ToNative(folder), ignored))
     names.push_back(FromFileName(entry.path().filename().native()));
   std::ranges::sort(names);
   return names;

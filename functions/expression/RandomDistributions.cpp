@@ -66,7 +66,7 @@ RandomValues WholeNumbers(const Distribution& distribution) {
   });
 }
 
-// Computing exact quantiles is slow, too. A spline through the logarithms of some has ten correct digits.
+// Computing exact quantiles is slow, too. So a spline interpolates the logarithms of some, to ten correct digits.
 RandomValues Gamma(double alpha, double scale) {
   constexpr double end = 16, step = 1.0 / 256;
   const boost::math::gamma_distribution<double, QuantilePolicy> distribution(alpha);

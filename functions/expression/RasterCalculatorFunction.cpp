@@ -110,7 +110,7 @@ double HashVariableNames(std::span<const String> names) {
   return static_cast<double>(all);
 }
 
-// Creates the value of that argument: a copy of the template, with hashes of what it was created from.
+// Creates the value of `cachedTemplateName`: a copy of the template, with hashes of its expression and names.
 HRESULT PackTemplate(IRasterFunctionTemplate& algebra, TextView expression, std::span<const String> inputNames,
                      Variant& out) {
   const ComPtr<IPropertySet> entry = MakePropertySet({{templateName, &algebra},

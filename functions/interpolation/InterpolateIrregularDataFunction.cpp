@@ -87,11 +87,11 @@ struct SlicePoints {
   Lazy<IndexedPoints> points;
 
   std::size_t Bytes() const {
-    constexpr std::size_t ofNode = 90, ofPoint = 40;  // a node has two triangles
+    constexpr std::size_t bytesOfNode = 90, bytesOfPoint = 40;  // a node has two triangles
     const IndexedPoints* const indexed = points.IfBuilt();
     const ClippedSurface* const clipped = surface.IfBuilt();
-    return (indexed ? indexed->index.Points().size() * ofPoint : 0) +
-           (clipped ? clipped->surface->triangles.Nodes().size() * ofNode : 0);
+    return (indexed ? indexed->index.Points().size() * bytesOfPoint : 0) +
+           (clipped ? clipped->surface->triangles.Nodes().size() * bytesOfNode : 0);
   }
 };
 
@@ -305,12 +305,12 @@ bool InterpolateIrregularDataFunction::ReadsAllSlicesTogether(const SqlQuery& qu
 }
 
 HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const {
-  SqlQuery ofSlice(slice.whereClause);
-  if (ofSlice.Columns() == std::vector{m_source.timeName}) ofSlice.SetColumnTypes(std::array{toviFieldDate});
-  if (ReadsAllSlicesTogether(ofSlice)) {
+  SqlQuery sliceQuery(slice.whereClause);
+  if (sliceQuery.Columns() == std::vector{m_source.timeName}) sliceQuery.SetColumnTypes(std::array{toviFieldDate});
+  if (ReadsAllSlicesTogether(sliceQuery)) {
     const DatedPoints* all = nullptr;
     RETURN_IF_FAILED(m_dated.Get(all, [&](DatedPoints& newPoints) { return ReadDatedPoints(newPoints); }));
-    out = all->Select(ofSlice);
+    out = all->Select(sliceQuery);
     return S_OK;
   }
   PointQuery query = m_query;

@@ -178,9 +178,9 @@ void OptimalAnalysis::FindCorrections(std::span<const double> columns, std::span
     for (std::size_t x = firstColumn; x < endColumn; ++x)
       along[x] = Correlation((columns[x] - column) / m_columnsPerLength);
     for (std::size_t y = firstRow; y < endRow; ++y) {
-      const double ofRow = weight * Correlation((rows[y] - cell.row) / m_rowsPerLength);
+      const double rowWeight = weight * Correlation((rows[y] - cell.row) / m_rowsPerLength);
       double* const line = out.data() + y * columns.size();
-      for (std::size_t x = firstColumn; x < endColumn; ++x) line[x] += ofRow * along[x];
+      for (std::size_t x = firstColumn; x < endColumn; ++x) line[x] += rowWeight * along[x];
     }
   };
   ForEachRun(columns.front(), columns.back(), rows.front(), rows.back(),

@@ -32,10 +32,10 @@ constexpr DimensionValue allTimes{-std::numeric_limits<double>::infinity(), std:
 DimensionValue ObservedTimeOf(DimensionValue slice, std::vector<DimensionValue> slices) {
   if (slice.start != slice.end || RECURRING(slice.start)) return slice;
   SortValues(slices);
-  const auto own = std::ranges::find(slices, slice);
-  if (slices.size() < 2 || own == slices.end()) return allTimes;
-  const double after = own + 1 == slices.end() ? 0 : (own + 1)->start - own->start,
-               before = own == slices.begin() ? after : own->start - (own - 1)->start;
+  const auto found = std::ranges::find(slices, slice);
+  if (slices.size() < 2 || found == slices.end()) return allTimes;
+  const double after = found + 1 == slices.end() ? 0 : (found + 1)->start - found->start,
+               before = found == slices.begin() ? after : found->start - (found - 1)->start;
   return {slice.start - before / 2, slice.start + (after > 0 ? after : before) / 2};
 }
 

@@ -74,10 +74,10 @@ HRESULT QuadraticInterpolateFunction::ReadPeriods(const Binding& binding) {
   if (!std::ranges::is_sorted(m_periods, {}, &Period::start))
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"The periods are not in chronological order.");
 
-  const auto own = Make<MultidimensionalInfo>(*cube);
-  own->cube.variables.resize(1, own->cube.variables[0]);
-  own->layout = LayoutSeries;
-  return binding.info->put_MdInfo(own->Identity());
+  const auto outputSlices = Make<MultidimensionalInfo>(*cube);
+  outputSlices->cube.variables.resize(1, outputSlices->cube.variables[0]);
+  outputSlices->layout = LayoutSeries;
+  return binding.info->put_MdInfo(outputSlices->Identity());
 }
 
 HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {

@@ -94,7 +94,7 @@ class Neighbourhoods {
         m_width(tile.columns + reach.Columns()),
         m_height(tile.rows + reach.Rows()) {}
 
-  // Calls take(pixel of the tile, its neighbourhood) for two bands of the block.
+  // Calls use(index of a pixel in the tile, sums of its neighbourhood) for two bands of the block.
   template <class Use>
   void ForEach(const float* a, const float* b, const Use& use) {
     m_sets.resize(static_cast<std::size_t>(m_width * m_height));
@@ -148,9 +148,9 @@ class Scorer {
         m_scatter(m_bands, m_bands),
         m_inverse(m_bands, m_bands) {
     for (int a = 0; a < m_bands; ++a)
-      surroundings.ForEach(samples.row(a).data(), samples.row(a).data(), [&](std::size_t i, const PairSums& own) {
-        Mean(a, i) = own.count > 0 ? own.meanA : nan;
-        Scatter(a, a, i) = own.products;
+      surroundings.ForEach(samples.row(a).data(), samples.row(a).data(), [&](std::size_t i, const PairSums& sums) {
+        Mean(a, i) = sums.count > 0 ? sums.meanA : nan;
+        Scatter(a, a, i) = sums.products;
       });
     for (int a = 0; a < m_bands; ++a)
       for (int b = 0; b < a; ++b)  // if pixels are missing in one band only, the means of the common pixels differ
@@ -164,12 +164,12 @@ class Scorer {
   // Returns how many numbers it stores for each pixel of a tile.
   static std::int64_t NumbersPerPixel(std::int64_t bands) { return bands * (bands + 3) / 2; }
 
-  // Returns the score of pixel `i` of the tile, which is pixel `ofBlock` of the block. NaN for an implausible score.
-  float Score(std::size_t i, std::int64_t ofBlock) {
-    if (std::isnan(m_samples(0, ofBlock))) return nan;
+  // Returns the score of pixel `i` of the tile, which is pixel `blockIndex` of the block; NaN if it is implausible.
+  float Score(std::size_t i, std::int64_t blockIndex) {
+    if (std::isnan(m_samples(0, blockIndex))) return nan;
     for (int a = 0; a < m_bands; ++a) {
       m_mean(a) = static_cast<float>(Mean(a, i));
-      m_centre(a) = static_cast<float>(m_samples(a, ofBlock) - Mean(a, i));
+      m_centre(a) = static_cast<float>(m_samples(a, blockIndex) - Mean(a, i));
       for (int b = 0; b <= a; ++b) m_scatter(a, b) = m_scatter(b, a) = static_cast<float>(Scatter(a, b, i));
     }
     m_settings.openCv->invert(m_bands, m_scatter.data(), m_inverse.data());

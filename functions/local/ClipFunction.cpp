@@ -144,7 +144,7 @@ WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
           extent.ymax - top * height};
 }
 
-// In documents, an extent without an area is also stored as the area. The output still consists of whole cells.
+// Whether the area is only the extent, which documents store as the area if there is none. Then whole cells are kept.
 bool IsExtentAlone(const BasicFunctionArguments& arguments) {
   const auto area = ObjectOf<IClone>(Args::ClippingGeometry.Value(arguments));
   const auto extent = Args::Extent(arguments).Query<IClone>();
@@ -220,7 +220,7 @@ HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
   ComPtr<IGeometry> nearbyPart = area;
   if (!IsReadInParts(area) && Succeeded(Project(box, grid.reference, reference))) {
     const ComPtr<IEnvelope> surroundings = MakeEnvelope(box);
-    surroundings->Expand(1.5, 1.5, VARIANT_TRUE);
+    surroundings->Expand(1.5, 1.5, /*asRatio=*/VARIANT_TRUE);
     nearbyPart = CutShape(area, surroundings);
   }
   m_filter = std::make_unique<GeometryClipFilter>(nearbyPart, m_type);
@@ -291,7 +291,7 @@ HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& kept) const 
 HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& kept) const {
   const auto cells = PixelBlock::Create(kept.GetWidth(), kept.GetHeight(), 1, m_clipping.PixelType());
   RETURN_IF_FAILED(m_clipping.Read(request, *cells));
-  if (IsReal(cells->Type())) MaskValue(*cells, 0, 0, true, false);
+  if (IsReal(cells->Type())) MaskValue(*cells, 0, 0, /*hasValue=*/true, /*nanToo=*/false);
   kept.Copy(cells->Mask(0), 0, 0, 0, 0, kept.GetWidth(), kept.GetHeight());
   if (!IsReal(cells->Type())) return S_OK;
   if (m_type == toviClippingInside) kept.Invert();

@@ -64,14 +64,14 @@ class BlendFunction final : public RasterFunction {
 // If one raster is in red, green and blue, a single band is converted to these: classes to their colours, and anything
 // else to grey. So are two bands of classes whose colours differ. S_FALSE if the foreground is not changed.
 HRESULT BlendFunction::ConvertToColours(const Binding& binding) {
-  const std::int32_t ofForeground = WithoutOpacity(*m_foreground.raster)->BandCount();
-  const std::int32_t ofBackground = WithoutOpacity(*m_background.raster)->BandCount();
+  const std::int32_t foregroundBands = WithoutOpacity(*m_foreground.raster)->BandCount();
+  const std::int32_t backgroundBands = WithoutOpacity(*m_background.raster)->BandCount();
   SharedClasses classes;
   for (const Input* input : {&m_foreground, &m_background}) classes.Add(*input->raster);
-  const bool areColours = std::max(ofForeground, ofBackground) == 3 || classes.DifferInColours();
+  const bool areColours = std::max(foregroundBands, backgroundBands) == 3 || classes.DifferInColours();
   for (Input* input : {&m_foreground, &m_background}) {
     ComPtr<Raster> raster = input->raster;
-    if (!areColours || (input == &m_foreground ? ofForeground : ofBackground) != 1) continue;
+    if (!areColours || (input == &m_foreground ? foregroundBands : backgroundBands) != 1) continue;
     const HRESULT converted = ShowInColours(raster);
     RETURN_IF_FAILED(converted);
     std::vector<std::int32_t> grey(3);
@@ -79,8 +79,8 @@ HRESULT BlendFunction::ConvertToColours(const Binding& binding) {
     if (converted == S_FALSE) raster = raster->WithBands(grey);
     RETURN_IF_FAILED(binding.Open(input->argument, Variant(static_cast<IRaster*>(raster)), *input));
   }
-  if (!areColours) WarnOfFewerBands(binding, ofBackground, ofForeground, u"Repeat a band with ExtractBand.");
-  return areColours && ofForeground == 1 ? S_OK : S_FALSE;
+  if (!areColours) WarnOfFewerBands(binding, backgroundBands, foregroundBands, u"Repeat a band with ExtractBand.");
+  return areColours && foregroundBands == 1 ? S_OK : S_FALSE;
 }
 
 HRESULT BlendFunction::ChooseExtent(const Binding& binding, const Grid& cells) {
@@ -100,8 +100,8 @@ HRESULT BlendFunction::ChooseExtent(const Binding& binding, const Grid& cells) {
 HRESULT BlendFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_foreground));
   RETURN_IF_FAILED(binding.Open(Args::BackgroundRaster, m_background, {.isOptional = true}));
-  const HRESULT isInColours = m_background.raster ? ConvertToColours(binding) : S_FALSE;
-  RETURN_IF_FAILED(isInColours);
+  const HRESULT converted = m_background.raster ? ConvertToColours(binding) : S_FALSE;
+  RETURN_IF_FAILED(converted);
   RETURN_IF_FAILED(binding.ShareSlices({&m_foreground, &m_background}));
   CopyMissingReference(m_background.raster, m_foreground.raster);
   const Grid cells = m_foreground.raster->view.grid;
@@ -124,13 +124,14 @@ HRESULT BlendFunction::Bind(Binding& binding) {
                                       .grid = grid}));
   binding.KeepCommonFacts({&m_foreground, &m_background});
   if (!m_background.raster) return S_OK;
-  if (isInColours == S_OK)
+  if (converted == S_OK)
     for (std::int32_t band = 0; const char16_t* colour : {c_band_Red, c_band_Green, c_band_Blue})
       binding.State(band++, &BandFacts::colour, colour);
-  const rstPixelType ofForeground = std::max(m_foreground.PixelType(), rstU8), ofBackground = m_background.PixelType();
-  if (!Holds(ofForeground, ofBackground) &&
-      !binding.RequestWiderType(CommonPixelType(ofForeground, ofBackground), TypeLimitation::Range))
-    WarnOfCutResults(binding, QueryMinMax(ofBackground));
+  const rstPixelType foregroundType = std::max(m_foreground.PixelType(), rstU8),
+                     backgroundType = m_background.PixelType();
+  if (!Holds(foregroundType, backgroundType) &&
+      !binding.RequestWiderType(CommonPixelType(foregroundType, backgroundType), TypeLimitation::Range))
+    WarnOfCutResults(binding, QueryMinMax(backgroundType));
   m_background.raster->view.pixelType = binding.PixelType();
   return S_OK;
 }
@@ -154,7 +155,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   const double firstRow = std::floor((request.Y(0) - m_extent.ymax) / request.grid.CellHeight());
   const double lastRow = std::ceil((request.Y(0) - m_extent.ymin) / request.grid.CellHeight());
   const double opaque = IsInteger(type) ? QueryMinMax(type).high : 1;
-  const auto ofBackground = [&](At at) {
+  const auto backgroundAt = [&](At at) {
     const std::int64_t pixel = std::int64_t{at.row} * out.Width() + at.column;
     const bool isOpaque = at.band == m_missingOpacity;
     double value = noCoordinate;
@@ -173,8 +174,8 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
       return ValidIf(false, 0.0);
     double value = foreground(0, 0);
     if (std::isnan(value))
-      value = canBeAveraged[static_cast<std::size_t>(at.band)] ? EstimatePixel(foreground, radius, ofBackground(at))
-                                                               : ofBackground(at);
+      value = canBeAveraged[static_cast<std::size_t>(at.band)] ? EstimatePixel(foreground, radius, backgroundAt(at))
+                                                               : backgroundAt(at);
     return ValidIf(!std::isnan(value), value);
   };
   return MapWindows(InvalidAsNaN(m_foreground), request, out, radius, Store::TruncateClamp, blend);

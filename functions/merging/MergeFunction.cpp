@@ -140,8 +140,9 @@ HRESULT MergeObject::GetRecordSets(IQueryFilter* filter, IPropertySet* propertie
   });
 }
 
-// Returns the smallest or the largest value of a field; 0 if there is none.
-double ExtremeOf(ITable& table, const char16_t* name, bool isLargest) {
+enum class Extreme { Lowest, Highest };
+// Returns this value of a field; 0 if there is none.
+double ExtremeOf(ITable& table, const char16_t* name, Extreme which) {
   std::int32_t field = -1;
   std::optional<double> extreme;
   if (Failed(table.FindField(name, &field)) || field < 0) return 0;
@@ -149,15 +150,15 @@ double ExtremeOf(ITable& table, const char16_t* name, bool isLargest) {
     Variant value;
     double number = 0;
     if (Failed(row.get_Value(field, &value)) || IsEmpty(value) || !To(value, number)) return;
-    if (!extreme || (isLargest ? number > *extreme : number < *extreme)) extreme = number;
+    if (!extreme || (which == Extreme::Highest ? number > *extreme : number < *extreme)) extreme = number;
   });
   return extreme.value_or(0);
 }
 
 HRESULT MergeObject::GetTimeExtent(IUnknown*, double* start, double* end) {
   return WhenBound([&](const MergeFunction& bound) {
-    if (start) *start = ExtremeOf(*bound.Items(), u"StartTime", false);
-    if (end) *end = ExtremeOf(*bound.Items(), u"EndTime", true);
+    if (start) *start = ExtremeOf(*bound.Items(), u"StartTime", Extreme::Lowest);
+    if (end) *end = ExtremeOf(*bound.Items(), u"EndTime", Extreme::Highest);
     return S_OK;
   });
 }
@@ -309,11 +310,11 @@ HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
     ComPtr<IVectorizationFunction> source;
     HRESULT result = S_OK;
     while ((result = m_recordSets->NextFunction(nullptr, &source)) == S_OK) {
-      ComPtr<IIdentifierSet> own;
+      ComPtr<IIdentifierSet> selected;
       const auto features = source.Query<IVectorizationFunction2>();
       if (!features) continue;  // items without features are skipped, as by NextRow
-      if (result = features->get_SelectedIdentifiers(&own); Failed(result)) break;
-      if (const auto identifiers = own.Query<IdentifierSet>())
+      if (result = features->get_SelectedIdentifiers(&selected); Failed(result)) break;
+      if (const auto identifiers = selected.Query<IdentifierSet>())
         all->values.insert(identifiers->values.begin(), identifiers->values.end());
     }
     if (Failed(result)) return CloseQuery(result);

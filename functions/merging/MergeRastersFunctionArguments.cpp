@@ -10,7 +10,7 @@
 namespace tovi {
 
 constexpr std::int16_t newestVersion = 2;
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, newestVersion};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, newestVersion};  // by document version; -1: cannot be stored
 
 // A pattern like "tiles/*.tif" is replaced by all rasters that match.
 static ComPtr<IArray> NamesOf(std::span<const String> paths) {

@@ -21,7 +21,8 @@ namespace {
 
 using Args = FunctionArguments<IMosaicRastersFunctionArguments>;
 
-void Lock(IMosaicFunction& mosaic, std::int32_t row) {
+// Shows only this row of the catalog; 0 shows all.
+void LockRow(IMosaicFunction& mosaic, std::int32_t row) {
   mosaic.put_LockRasterIDs(row > 0 ? NumberToText(std::int64_t{row}).c_str() : u"");
   mosaic.put_MosaicMethod(row > 0 ? toviMosaicLockRaster : toviMosaicAttribute);
 }
@@ -100,7 +101,7 @@ HRESULT MosaicRastersObject::LockRaster(std::int32_t row, IRasterDataset** out) 
   if (!bound) return E_FAIL;
   return Guard([&]() -> HRESULT {
     IMosaicFunction& mosaic = *bound->Mosaic();
-    Lock(mosaic, row);
+    LockRow(mosaic, row);
     if (const auto arguments = Arguments().Query<IRasterFunctionArguments>())
       arguments->PutValue(Args::LockRasterID, Variant(row));
     if (row < 1 || !out) return S_OK;
@@ -143,7 +144,7 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   m_function->put_MaxCellSize(Make<Pnt>(unlimited, unlimited));
   m_function->put_OrderField(u"OBJECTID");  // the order of the list
   m_function->put_MaxRastersPerMosaic(most > 0 ? most : count);
-  Lock(*m_function, locked);
+  LockRow(*m_function, locked);
   if (Args::MosaicMethodNone(binding)) m_function->put_MosaicMethod(toviMosaicNone);
   return S_OK;
 }
@@ -153,23 +154,23 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
 HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const {
   const auto given = Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!given) return S_OK;
-  const ComPtr<IRasterInfo3> ofRasters = info;
+  const ComPtr<IRasterInfo3> infoOfRasters = info;
   RETURN_IF_FAILED(CloneAs<IRasterInfo3>(given.Get(), &info));
   rstPixelType type = rstUnknown;
   Variant noData;
   ComPtr<IPnt> cell;
   ComPtr<ISpatialReference> reference;
   info->get_PixelType(&type);
-  if (type == rstUnknown && ofRasters->get_PixelType(&type) == S_OK && type != rstUnknown)
+  if (type == rstUnknown && infoOfRasters->get_PixelType(&type) == S_OK && type != rstUnknown)
     RETURN_IF_FAILED(info->put_PixelType(type));
   info->get_NoData(&noData);
-  if (IsEmpty(noData) && ofRasters->get_NoData(&noData) == S_OK) RETURN_IF_FAILED(info->put_NoData(noData));
+  if (IsEmpty(noData) && infoOfRasters->get_NoData(&noData) == S_OK) RETURN_IF_FAILED(info->put_NoData(noData));
   info->get_SpatialReference(&reference);
   info->get_CellSize(&cell);
   const PointPair size = cell ? CoordsOf(cell) : PointPair();
   // The rasters' cell size is only valid in their own spatial reference.
   if (IsValidSpatialReference(reference) || (size.x > 0 && size.y > 0)) return S_OK;
-  return ofRasters->get_CellSize(&cell) == S_OK ? info->put_CellSize(cell) : S_OK;
+  return infoOfRasters->get_CellSize(&cell) == S_OK ? info->put_CellSize(cell) : S_OK;
 }
 
 // Keeps classes for a host that prefers them to their colours, unless the band count was specified. The result is
@@ -217,8 +218,8 @@ const CubeDimension* FindMissingDimension(std::span<const CubeInfo* const> cubes
     for (const CubeVariable& variable : cube->variables)
       for (const CubeDimension& dimension : variable.dimensions)
         if (dimension.values.size() > 1 && std::ranges::any_of(cubes, [&](const CubeInfo* other) {
-              const CubeVariable* const own = other->Find(variable.name);
-              return own && !own->Find(dimension.name);
+              const CubeVariable* const sameVariable = other->Find(variable.name);
+              return sameVariable && !sameVariable->Find(dimension.name);
             }))
           return &dimension;
   return nullptr;
@@ -256,12 +257,12 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   rasters.clear();
   // Each slice comes from the first raster that contains it, because the last hour of one file may be the first of the
   // next. One file may have several scenes of the same day.
-  std::map<std::tuple<String, double, double>, std::size_t> known;
+  std::map<std::tuple<String, double, double>, std::size_t> firstCube;
   for (std::size_t i = 0; i < cubes.size(); ++i) {
     replaced.emplace_back().raster = cubes[i];
     const WKSEnvelope& extent = cubes[i]->view.grid.extent;
     for (const ComPtr<Raster>& slice : cubes[i]->EachSlice())
-      if (known.try_emplace({ToText(slice->view.slices), extent.xmin, extent.ymax}, i).first->second == i)
+      if (firstCube.try_emplace({ToText(slice->view.slices), extent.xmin, extent.ymax}, i).first->second == i)
         rasters.emplace_back(static_cast<IRaster*>(slice));
     for (const CubeVariable& variable : described[i]->cube.variables)
       if (!withoutDimensions.Find(variable.name)) withoutDimensions.variables.push_back({.name = variable.name});
@@ -287,10 +288,10 @@ HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated,
   const Fields& fields = *catalog.table->TableFields();
   ComPtr<IPnt> finest;
   RETURN_IF_FAILED(catalog.info->get_CellSize(&finest));
-  const PointPair own = CoordsOf(finest);
+  const PointPair finestCell = CoordsOf(finest);
   PointPair cell{grid.CellWidth(), grid.CellHeight()};
   if (Failed(ProjectCellSize(grid.extent, grid.reference, fields[fields.IndexOf(toviFieldGeometry)].reference, cell)) ||
-      !(std::min(cell.x / own.x, cell.y / own.y) > rounding))
+      !(std::min(cell.x / finestCell.x, cell.y / finestCell.y) > rounding))
     return S_OK;
   rstPixelType type = rstUnknown;
   const std::int32_t bands = CallGetter(&stated, &IRasterInfo::get_BandCount);

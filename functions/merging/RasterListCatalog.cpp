@@ -196,8 +196,8 @@ RasterListCatalog CatalogFile::Load() const {
   const auto facts = ObjectOf<IArray>(PropertyOf(stored, factsName));
   if (IsEmpty(catalog) || !info || !facts || Failed(OpenTable(catalog, table))) return {};
   RasterListCatalog loaded{table.Query<BasicTable>(), info};
-  for (const auto& ofBand : ElementsOf(facts.Get()))
-    loaded.facts.steps.push_back(ValuesOf(ofBand.Query<IPropertySet>().Get()));
+  for (const auto& bandFacts : ElementsOf(facts.Get()))
+    loaded.facts.steps.push_back(ValuesOf(bandFacts.Query<IPropertySet>().Get()));
   loaded.facts.haveSameSunElevation = To<bool>(PropertyOf(stored, sunName));
   loaded.facts.haveSameSpectrum = To<bool>(PropertyOf(stored, lightName));
   loaded.pictureType = static_cast<rstPixelType>(To<std::int32_t>(PropertyOf(stored, pictureName)));
@@ -219,9 +219,9 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
     RETURN_IF_FAILED(stored->SetProperty(infoName, Variant(catalog.info)));
     const auto facts = Create<IArray>(CLSID_ArgumentArray);
     for (const NamedValues& steps : catalog.facts.steps) {
-      const ComPtr<IPropertySet> ofBand = MakePropertySet();
-      for (const auto& [name, value] : steps) RETURN_IF_FAILED(ofBand->SetProperty(name.c_str(), value));
-      RETURN_IF_FAILED(facts->Add(ofBand.Query<IUnknown>()));
+      const ComPtr<IPropertySet> bandFacts = MakePropertySet();
+      for (const auto& [name, value] : steps) RETURN_IF_FAILED(bandFacts->SetProperty(name.c_str(), value));
+      RETURN_IF_FAILED(facts->Add(bandFacts.Query<IUnknown>()));
     }
     RETURN_IF_FAILED(stored->SetProperty(factsName, Variant(facts)));
     RETURN_IF_FAILED(stored->SetProperty(sunName, Variant(catalog.facts.haveSameSunElevation)));

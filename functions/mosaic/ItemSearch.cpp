@@ -12,7 +12,7 @@ constexpr std::int32_t ownCellSizePreference = 4;  // searches with the mosaic's
 // How much finer cells count against an item, by level preference.
 constexpr double finerFactors[] = {0.5, 1.0, 0.01, 0.99, 0.01};
 constexpr std::size_t mostTags = 99;
-constexpr std::size_t shortList = 1000;
+constexpr std::size_t mostListedValues = 1000;
 
 static String NumberInClause(double value) { return FormatString(u"%.15g", value); }
 
@@ -31,13 +31,13 @@ static bool HasShortLists(BasicTable& catalog) {
 }
 
 static void LogFailure(const char* what, HRESULT code, const String* sortFields, const String& clause,
-                       const String& own) {
+                       const String& filter) {
   std::string line = std::string("MosaicFunction: ") + what + " failed, error = " + std::to_string(code);
   if (sortFields) line += ", sort column = " + WideToNarrow(sortFields->c_str());
-  RasterLogMessage(line + ", where clauses: " + WideToNarrow(clause.c_str()) + ", " + WideToNarrow(own.c_str()));
+  RasterLogMessage(line + ", where clauses: " + WideToNarrow(clause.c_str()) + ", " + WideToNarrow(filter.c_str()));
 }
 
-// Keeps only the rows of a filter that are also in another set.
+// Restricts a filter to rows with these identifiers; no effect if the set is null.
 static void RestrictTo(IIdentifierSet* identifiers, QueryFilter::Terms& terms) {
   const auto more = Query<IdentifierSet>(identifiers);
   if (!more) return;
@@ -58,11 +58,11 @@ HRESULT ItemSearch::MakeLockClause(String& out) const {
     out = field + u" = " + identifiers[0];
     return S_OK;
   }
-  const bool isSplit = identifiers.size() > shortList && HasShortLists(*m_catalog);
+  const bool isSplit = identifiers.size() > mostListedValues && HasShortLists(*m_catalog);
   const String start = field + (isSplit ? u" IN (" : u" IN ( ");
   out = start;
   for (std::size_t i = 0; i < identifiers.size(); ++i) {
-    if (i > 0) out += isSplit && i % shortList == 0 ? u") OR " + start : u",";
+    if (i > 0) out += isSplit && i % mostListedValues == 0 ? u") OR " + start : u",";
     out += identifiers[i];
   }
   out += isSplit ? u")" : u" )";
@@ -71,24 +71,24 @@ HRESULT ItemSearch::MakeLockClause(String& out) const {
 
 HRESULT ItemSearch::MakeClause(double cellSize, String& out) const {
   const String base = CombineQueryExpression(m_settings.whereClause, m_settings.extraWhereClause);
-  String own;
+  String selection;
   out = base;
   if (m_settings.method == toviMosaicLockRaster) {
     if (m_settings.lockRasterIds.empty() || m_fields.lock < 0) return S_OK;
-    RETURN_IF_FAILED(MakeLockClause(own));
-    out = CombineQueryExpression(own, base);
+    RETURN_IF_FAILED(MakeLockClause(selection));
+    out = CombineQueryExpression(selection, base);
     return S_OK;
   }
   if (cellSize < 0) return S_OK;
   const double limit = m_settings.maxPSLimit >= 0 ? std::min(m_settings.maxPSLimit, cellSize) : cellSize;
   double levelCellSize = 0, level = 0;
   if (m_fields.minPS >= 0 && m_fields.maxPS >= 0)
-    own = NameOf(m_fields.minPS) + u" <= " + NumberInClause(cellSize) + u" AND " + NameOf(m_fields.maxPS) + u" > " +
-          NumberInClause(limit);
+    selection = NameOf(m_fields.minPS) + u" <= " + NumberInClause(cellSize) + u" AND " + NameOf(m_fields.maxPS) +
+                u" > " + NumberInClause(limit);
   else if (m_fields.level >= 0 && m_settings.lodInfos &&
            m_settings.lodInfos->FindLevel(cellSize, 1, &levelCellSize, &level) == S_OK)
-    own = NameOf(m_fields.level) + u" = " + NumberInClause(level);
-  if (!own.empty()) out = base.empty() ? own : u"( " + base + u" ) AND " + own;
+    selection = NameOf(m_fields.level) + u" = " + NumberInClause(level);
+  if (!selection.empty()) out = base.empty() ? selection : u"( " + base + u" ) AND " + selection;
   return S_OK;
 }
 
@@ -119,7 +119,7 @@ String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate
 
 // ---- order
 
-// Fields with priority come first: the host's own order, then the cell size.
+// Fields with priority come first: ZOrder, by which a host puts single items on top, then the cell size.
 String ItemSearch::SortFields(const WKSEnvelope& area) const {
   const auto name = [&](std::int32_t field) {
     return field < 0 ? TextView() : TextView((*m_catalog->TableFields())[field].name);
@@ -195,7 +195,7 @@ bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) c
   return true;
 }
 
-// A blend begins with the lowest item.
+// Blending begins with the lowest item, other operators with the one on top.
 bool ItemSearch::IsReversed(const ItemQuery& query) const {
   const bool isUpward = m_settings.method == toviMosaicSeamline || m_settings.isAscending;
   return isUpward == (query.operatorType == rstMosaicBlend);
@@ -253,22 +253,22 @@ HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
         CombineQueryExpression(terms.whereClause, MakeTagClause(*m_catalog->TableFields(), itemTemplate));
     const PointPair cell = query.levelPreference == ownCellSizePreference ? m_cellSize : query.cellSize;
     const double cellSize = (cell.x + cell.y) * 0.5;
-    const String own = terms.whereClause;
+    const String requestedClause = terms.whereClause;
     String clause;
     RETURN_IF_FAILED(MakeClause(cellSize, clause));
-    terms.whereClause = CombineQueryExpression(own, clause);
+    terms.whereClause = CombineQueryExpression(requestedClause, clause);
     const ComPtr<QueryFilter> filter = MakeQueryFilter(std::move(terms));
 
     const String fields = SortFields(query.area);
     if (fields.empty() && !IsReversed(query)) {
       const HRESULT result = m_catalog->Search(filter, VARIANT_TRUE, out);
-      if (Failed(result)) LogFailure("Search", result, nullptr, clause, own);
+      if (Failed(result)) LogFailure("Search", result, nullptr, clause, requestedClause);
       return result;
     }
     const auto sort = Make<MosaicSort>();
     const bool hasRules = PrepareSort(query, cellSize, fields.ends_with(u"CenterZ"), *sort);
     const HRESULT result = SortRows(m_catalog, filter, fields, hasRules ? sort.Get() : nullptr, out, IsReversed(query));
-    if (Failed(result)) LogFailure("Search sort", result, &fields, clause, own);
+    if (Failed(result)) LogFailure("Search sort", result, &fields, clause, requestedClause);
     return result;
   });
 }

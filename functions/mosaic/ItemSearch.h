@@ -8,7 +8,6 @@ namespace tovi {
 
 struct IRasterFunctionTemplate;
 
-// The parameters of one search.
 struct ItemQuery {
   IQueryFilter* filter;              // not modified
   PointPair cellSize;                // in the catalog's units; negative for any

@@ -91,7 +91,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   MosaicMemory& memory = binding.FunctionAs<MosaicMemory>();
   m_settings = memory.settings;
   const ComPtr<BasicFunctionArguments> arguments = binding.arguments.Copy();
-  m_settings->PutArguments([&](MosaicSettings& own) { CopyArguments(*arguments, own); });
+  m_settings->PutArguments([&](MosaicSettings& changed) { CopyArguments(*arguments, changed); });
   const SharedSettings::Values settings = m_settings->Current();
 
   ComPtr<BasicTable> catalog;
@@ -114,7 +114,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   MosaicLayout& layout = m_source.layout;
   LayoutProblem problem;
   if (const HRESULT result = PrepareLayout(*info, *m_source.items, *settings, layout, problem); Failed(result))
-    return binding.Refuse(problem.isOfClause ? Args::WhereClause : Args::Catalog, result, problem.text);
+    return binding.Refuse(problem.isClauseWrong ? Args::WhereClause : Args::Catalog, result, problem.text);
   if (!layout.IsComplete())
     return binding.Refuse(Args::Catalog, E_ITEM_OPEN, u"None of the first items can be opened.");
   const auto needsProjection = [&](const ComPtr<Raster>& item) {
@@ -124,8 +124,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     binding.Warn(
         u"Its rasters have several spatial references, but its footprints none, so some may be missing. gdaltindex "
         u"-t_srs EPSG:4326 places all.");
-  const bool isGiven = Args::Boundary.IsGiven(binding);
-  const Variant boundary = isGiven ? Args::Boundary.Value(binding) : Variant(memory.boundary);
+  const bool isBoundaryGiven = Args::Boundary.IsGiven(binding);
+  const Variant boundary = isBoundaryGiven ? Args::Boundary.Value(binding) : Variant(memory.boundary);
   RETURN_IF_FAILED(binding.Check(Args::Boundary, PutBoundary(boundary, *settings, layout)));
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);
@@ -143,7 +143,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (sample.raster) binding.PassBandProperties(sample);
   ComPtr<IUnknown> slices = CallGetter(info, &IRasterInfo3::get_MdInfo);
   layout.slices = InformationOf(slices);
-  const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
+  const auto outputSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
   const bool givesMeans = joinsSeveral && settings->Operator() == rstMosaicMean;
   RETURN_IF_FAILED(binding.Describe(
@@ -153,7 +153,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
        .givesFractions = givesMeans && !(layout.sample && IsImage(*layout.sample)),
        .bands = layout.bandCount,
        .grid = layout.grid,
-       .slices = ownSlices,
+       .slices = outputSlices,
        .kinds = layout.kinds,
        .pixelDecision = PixelDecisionOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
        // An image without opacity is opaque wherever its other bands have pixels.
@@ -213,9 +213,9 @@ HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const try 
   const SharedSettings::Values settings = m_settings->Current();
   const Raster* const reader = request.output;
   if (!reader || reader->view.slices.entries.empty()) return MosaicReader(m_source, *settings, request, out).Fill();
-  MosaicSettings ofSlices = *settings;
-  RETURN_IF_FAILED(SelectSlices(reader->view.slices, ofSlices));
-  return MosaicReader(m_source, ofSlices, request, out).Fill();
+  MosaicSettings settingsOfSlices = *settings;
+  RETURN_IF_FAILED(SelectSlices(reader->view.slices, settingsOfSlices));
+  return MosaicReader(m_source, settingsOfSlices, request, out).Fill();
 } catch (const ResultError& error) {
   RasterLogMessage("MosaicFunction: caught error = " + std::to_string(error.Code()));
   throw;

@@ -14,7 +14,7 @@
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
-constexpr std::int32_t mapUnits = 2;  // code for a seam width in map units
+constexpr std::int32_t pixelUnits = 1, mapUnits = 2;  // codes of a seam's BlendWidthUnits
 
 static HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
   ComPtr<ITable> table;
@@ -32,7 +32,6 @@ static HRESULT CopyThroughStream(IUnknown* object, ComPtr<T>& out) {
   return out ? S_OK : E_NOINTERFACE;
 }
 
-// Reads a number from the row of a seamline.
 static bool NumberIn(Row& row, const char16_t* field, double& out) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);
@@ -195,7 +194,7 @@ HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
 HRESULT MosaicItems::OpenUncached(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,
                                   ComPtr<Raster>& out) const {
   const ItemFields fields(*m_catalog->TableFields(), settings);
-  const ClassesInMosaics classes(m_ownerKeepsClasses);  // an item may be a mosaic itself
+  const ClassesInMosaics classes(m_readerKeepsClasses);  // an item may be a mosaic itself
   if (IsEmpty(found)) return E_ITEM_OPEN;
   ComPtr<Raster> raster;
   Variant source = found;
@@ -356,8 +355,8 @@ ComPtr<Row> MosaicItems::SeamlineOf(std::int64_t identifier) const {
 
 MosaicItems::Seam MosaicItems::SeamOf(Row& row, bool isSeamline, const MosaicSettings& settings,
                                       double cellSize) const {
-  const double perPixel = settings.blendWidthUnits == 1 ? 1 : cellSize;
-  Seam seam{std::trunc(settings.blendWidth / perPixel + 0.8), toviSeamCentred};
+  const double pixelWidth = settings.blendWidthUnits == pixelUnits ? 1 : cellSize;  // in the unit of blendWidth
+  Seam seam{std::trunc(settings.blendWidth / pixelWidth + 0.8), toviSeamCentred};
   if (!isSeamline) {  // neighbours overlap by their footprints, and each fades out inside its own
     seam.width = std::trunc(seam.width / 2);
     seam.type = toviSeamInside;
@@ -386,10 +385,10 @@ HRESULT MosaicItems::ClipItem(Row& row, const MosaicSettings& settings, const It
 
   ComPtr<IGeometry> area;
   RETURN_IF_FAILED(border->get_ShapeCopy(&area));
-  // Its table may have another spatial reference than the catalog, whose units are those of the cell size.
+  // Seamlines may have another spatial reference than the catalog. `catalogCellSize` is in the units of the catalog.
   if (isSeamline && area)
-    if (const ComPtr<ISpatialReference> own = (*m_catalog->TableFields())[fields.shape].reference)
-      RETURN_IF_FAILED(area->Project(own));
+    if (const ComPtr<ISpatialReference> catalogReference = (*m_catalog->TableFields())[fields.shape].reference)
+      RETURN_IF_FAILED(area->Project(catalogReference));
   if (AreaOf(area) < request.catalogCellSize * request.catalogCellSize) return S_FALSE;
   const ComPtr<IGeometry> whole = area;
   RETURN_IF_FAILED(
@@ -425,10 +424,10 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
     return E_VALUE_32BIT;
   }
   const RasterProfile step = BeginRaster(row.identifier, ItemStep::Prepare);
-  ComPtr<Raster> own;
-  RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, own));
-  out = {.raster = ChooseBands(*own, request.bands)};
-  out.extent = PartInFootprint(row, own->view.grid);
+  ComPtr<Raster> wholeRaster;
+  RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, wholeRaster));
+  out = {.raster = ChooseBands(*wholeRaster, request.bands)};
+  out.extent = PartInFootprint(row, wholeRaster->view.grid);
   if (!(request.catalogCellSize > 0)) return S_OK;
   const HRESULT clipped = ClipItem(row, settings, request, out);
   if (Failed(clipped)) ReportFailure(row.identifier);

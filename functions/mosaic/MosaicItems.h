@@ -138,7 +138,7 @@ class MosaicItems {
   ComPtr<Raster> m_model;
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_keepsClasses = false;
-  const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();  // as requested when the mosaic was bound
+  const bool m_readerKeepsClasses = ClassesInMosaics::AreKept();  // as requested when the mosaic was bound
   bool m_isBound = false;
   mutable std::vector<String> m_warnings;                               // collected until Bind ends
   mutable std::set<String, StringLess> m_reportedSubjects;              // subjects of earlier reports

@@ -5,11 +5,11 @@
 namespace tovi {
 namespace {
 
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};  // by document version; -1: cannot be stored
 constexpr PersistedClass about{CLSID_MosaicLODInfos, u"MosaicLODInfos", versions};
 
-// The coarser of two levels is used above this fraction of the distance between them, by rounding mode.
-constexpr double shares[] = {0.99, 0.5, 0.99, 0.01, 0.5};
+// For each mode of FindLevel: above this fraction of the way from the finer to the coarser level, the coarser is used.
+constexpr double thresholds[] = {0.99, 0.5, 0.99, 0.01, 0.5};
 
 HRESULT PutPositive(double value, double& out) {
   if (!(value > 0)) return E_INVALIDARG;
@@ -48,7 +48,7 @@ class MosaicLODInfos final : public Persisted<IMosaicLODInfos> {
 
  private:
   struct Level {
-    double cellSize, value;
+    double cellSize, value;  // the value that items of this level have in the catalog's level field
   };
   static HRESULT HandOutLevel(const Level& level, double* cellSize, double* value) {
     if (!cellSize || !value) return E_POINTER;
@@ -62,7 +62,7 @@ class MosaicLODInfos final : public Persisted<IMosaicLODInfos> {
 };
 
 HRESULT MosaicLODInfos::FindLevel(double cellSize, std::int32_t mode, double* levelCellSize, double* value) {
-  if (mode < 0 || mode >= std::ssize(shares)) return E_INVALIDARG;
+  if (mode < 0 || mode >= std::ssize(thresholds)) return E_INVALIDARG;
   const double requested = m_divisor > 0 && m_multiplier > 0 ? cellSize * (m_multiplier / m_divisor) : cellSize;
   const Level *finer = nullptr, *coarser = nullptr;  // the nearest ones
   for (const Level& level : m_levels) {
@@ -73,8 +73,8 @@ HRESULT MosaicLODInfos::FindLevel(double cellSize, std::int32_t mode, double* le
   }
   if (!finer && !coarser) return E_FAIL;
   if (!finer) return HandOutLevel(*coarser, levelCellSize, value);
-  const double share = shares[static_cast<std::size_t>(mode)];
-  const bool takesCoarser = coarser && requested - finer->cellSize > (coarser->cellSize - finer->cellSize) * share;
+  const double threshold = thresholds[static_cast<std::size_t>(mode)];
+  const bool takesCoarser = coarser && requested - finer->cellSize > (coarser->cellSize - finer->cellSize) * threshold;
   return HandOutLevel(takesCoarser ? *coarser : *finer, levelCellSize, value);
 }
 
@@ -103,7 +103,7 @@ HRESULT MosaicLODInfos::Load(IStream* stream) {
   });
 }
 
-// For XML and JSON. Older documents contain none of these, and do not change the object.
+// For XML and JSON. Older documents lack all of these fields, and do not change the object.
 void MosaicLODInfos::Persist(Archive& archive) {
   std::vector<double> numbers;
   for (const Level& level : m_levels) numbers.insert(numbers.end(), {level.cellSize, level.value});

@@ -144,8 +144,7 @@ LayoutProblem ExplainMissingExtent(BasicTable& catalog, const MosaicSettings& se
   return {u"Its rows have no footprints."};
 }
 
-// Whether no raster of the catalog can be opened. Call it if the first few cannot: either there are no others, or no
-// file exists.
+// If no sample can be opened: whether this holds for all rasters, because there are no others, or no file exists.
 bool CanOpenNone(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings) {
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
@@ -206,17 +205,18 @@ HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* ali
   return extent.Width() > 0 && extent.Height() > 0 ? S_OK : E_FAIL;
 }
 
-PointPair OverhangOf(const Grid& item, ISpatialReference* ofCatalog) {
+PointPair OverhangOf(const Grid& item, ISpatialReference* catalogReference) {
   const WKSEnvelope& own = item.extent;
   WKSPoint corners[] = {{own.xmin, own.ymin}, {own.xmin, own.ymax}, {own.xmax, own.ymin}, {own.xmax, own.ymax}};
-  WKSEnvelope projected = own, ofCorners;
-  if (!NeedProjecting(item.reference, ofCatalog) || Failed(Project(projected, item.reference, ofCatalog)) ||
-      Failed(Project(corners, item.reference, ofCatalog)))
+  WKSEnvelope projected = own, boxOfCorners;
+  if (!NeedProjecting(item.reference, catalogReference) ||
+      Failed(Project(projected, item.reference, catalogReference)) ||
+      Failed(Project(corners, item.reference, catalogReference)))
     return {};
-  for (const WKSPoint& corner : corners) ofCorners = Union(ofCorners, {corner.x, corner.y, corner.x, corner.y});
-  if (ofCorners.IsEmpty()) return {};
-  return {std::max(ofCorners.xmin - projected.xmin, projected.xmax - ofCorners.xmax),
-          std::max(ofCorners.ymin - projected.ymin, projected.ymax - ofCorners.ymax)};
+  for (const WKSPoint& corner : corners) boxOfCorners = Union(boxOfCorners, {corner.x, corner.y, corner.x, corner.y});
+  if (boxOfCorners.IsEmpty()) return {};
+  return {std::max(boxOfCorners.xmin - projected.xmin, projected.xmax - boxOfCorners.xmax),
+          std::max(boxOfCorners.ymin - projected.ymin, projected.ymax - boxOfCorners.ymax)};
 }
 
 HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out,
@@ -228,7 +228,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     problem.text = noRasterField;
     return E_INVALIDARG;
   }
-  const ComPtr<ISpatialReference> ofShapes = ReferenceOfShapes(columns);
+  const ComPtr<ISpatialReference> shapeReference = ReferenceOfShapes(columns);
 
   info.get_SpatialReference(&out.grid.reference);
   const ComPtr<IEnvelope> statedExtent = CallGetter(&info, &IRasterInfo::get_Extent);
@@ -239,25 +239,25 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   if (out.pixelType < rstUnknown || out.pixelType > rstComplexS32) out.pixelType = rstUnknown;
   out.isTypeStated = out.pixelType != rstUnknown;
   out.isBandCountStated = out.bandCount > 0;
-  if (!out.grid.reference && IsValidSpatialReference(ofShapes)) out.grid.reference = ofShapes;
+  if (!out.grid.reference && IsValidSpatialReference(shapeReference)) out.grid.reference = shapeReference;
   PointPair cell = statedCell ? CoordsOf(statedCell) : PointPair{};
 
   WKSEnvelope& extent = out.grid.extent;
   extent = CoordsOf(statedExtent);
-  ComPtr<ISpatialReference> ofExtent = ReferenceOf(statedExtent);
+  ComPtr<ISpatialReference> extentReference = ReferenceOf(statedExtent);
   if (extent.IsEmpty()) {
-    if (const HRESULT result = UniteFootprints(catalog, settings, ofShapes, extent); Failed(result)) {
-      problem.isOfClause = result == E_WHERE_CLAUSE || result == E_UNKNOWN_COLUMN;
+    if (const HRESULT result = UniteFootprints(catalog, settings, shapeReference, extent); Failed(result)) {
+      problem.isClauseWrong = result == E_WHERE_CLAUSE || result == E_UNKNOWN_COLUMN;
       return result;
     }
-    ofExtent = ofShapes;
-    if (WKSEnvelope horizon; GetHorizon(ofExtent, horizon)) extent = Intersection(extent, horizon);
+    extentReference = shapeReference;
+    if (WKSEnvelope horizon; GetHorizon(extentReference, horizon)) extent = Intersection(extent, horizon);
   }
   if (!IsArea(extent)) {
     problem = ExplainMissingExtent(catalog, settings);
     return E_FAIL;
   }
-  RETURN_IF_FAILED(Project(extent, ofExtent, out.grid.reference));
+  RETURN_IF_FAILED(Project(extent, extentReference, out.grid.reference));
   if (cell.x > extent.Width() || cell.y > extent.Height()) cell = {};
 
   const bool isGridStated = !CoordsOf(statedExtent).IsEmpty() && out.grid.reference && IsGridStated(extent, cell);
@@ -282,7 +282,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     if (IsEmpty(out.noData)) out.noData = out.sample->view.noData;
     if (!(cell.x > 0 && cell.y > 0)) {
       cell.x = cell.y = SmallestCell(catalog, fields, settings);
-      ProjectCellSize(ofShapes, out.grid.reference, cell.x, cell.y);
+      ProjectCellSize(shapeReference, out.grid.reference, cell.x, cell.y);
     }
     if (!(cell.x > 0 && cell.y > 0)) {
       cell = {grid.CellWidth(), grid.CellHeight()};

@@ -35,7 +35,7 @@ struct MosaicLayout {
 // Why a catalog cannot be mosaicked.
 struct LayoutProblem {
   String text;
-  bool isOfClause = false;  // the where clause is the cause
+  bool isClauseWrong = false;  // whether the where clause is the cause
 };
 // Uses the info first, then the catalog, and opens a few items to find out the rest. E_INVALIDARG for a catalog without
 // the locations of its rasters.
@@ -44,7 +44,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
 
 // Returns how far an item may extend beyond a footprint made of its four corners. The footprint's edges are straight in
 // the catalog's spatial reference, but not in the item's.
-PointPair OverhangOf(const Grid& item, ISpatialReference* ofCatalog);
+PointPair OverhangOf(const Grid& item, ISpatialReference* catalogReference);
 
 // Clips the layout to an area. An area as large as the extent has no effect. An area without a spatial reference gets
 // the layout's.

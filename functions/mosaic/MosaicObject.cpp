@@ -17,7 +17,7 @@ HRESULT MosaicObject::Update() {
 HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
   return Guard([&] {
     const auto copy = Make<MosaicObject>(About());
-    const MosaicSettings own = settings->Own();
+    const MosaicSettings own = settings->HostSettings();
     copy->settings->Change([&](MosaicSettings& ofCopy) { ofCopy = own; });
     copy->boundary = boundary;
     copy->m_name = m_name;
@@ -42,7 +42,7 @@ void MosaicObject::PersistOwnFields(Archive& archive) {
   const auto bound = Bound();
   if (!archive.reads && bound) get_RasterInfo(&info);
   archive(u"RasterInfo", info);
-  MosaicSettings own = settings->Own();
+  MosaicSettings own = settings->HostSettings();
   if (!archive.reads && bound) own.sharesReference = bound->Source().layout.sharesReference;
   own.Persist(archive);
   if (!archive.reads) return;
@@ -126,7 +126,7 @@ HRESULT MosaicObject::get_Catalog(ITable** out) {
   return bound ? CopyToOut(bound->Catalog(), out) : SetOut(nullptr, out);
 }
 
-HRESULT MosaicObject::AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const {
+HRESULT MosaicObject::GetFieldIndex(std::int32_t ItemFields::*field, std::int32_t* out) const {
   const auto bound = Bound();
   if (!bound) return SetOut(-1, out, S_FALSE);
   return SetOut(ItemFields(*bound->Catalog()->TableFields(), *settings->Current()).*field, out);

@@ -59,7 +59,7 @@ class MosaicObject final
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.MosaicFunction\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
-// One line for each getter and setter that only access a setting.
+// Each of these macros defines the getter and the setter of one setting.
 #define MOSAIC_VALUE(Type, Name, member)                                                              \
   HRESULT get_##Name(Type* out) override { return SetOut(static_cast<Type>(Current().member), out); } \
   HRESULT put_##Name(Type value) override {                                                           \
@@ -135,9 +135,9 @@ class MosaicObject final
   HRESULT putref_FallbackRaster(IRaster* raster) override;
 
   HRESULT get_Catalog(ITable** out) override;
-  HRESULT get_RasterFieldIndex(std::int32_t* out) override { return AnswerField(&ItemFields::raster, out); }
-  HRESULT get_MinPSFieldIndex(std::int32_t* out) override { return AnswerField(&ItemFields::minPS, out); }
-  HRESULT get_MaxPSFieldIndex(std::int32_t* out) override { return AnswerField(&ItemFields::maxPS, out); }
+  HRESULT get_RasterFieldIndex(std::int32_t* out) override { return GetFieldIndex(&ItemFields::raster, out); }
+  HRESULT get_MinPSFieldIndex(std::int32_t* out) override { return GetFieldIndex(&ItemFields::minPS, out); }
+  HRESULT get_MaxPSFieldIndex(std::int32_t* out) override { return GetFieldIndex(&ItemFields::maxPS, out); }
   HRESULT IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) override;
   HRESULT GetWhereClause(IMapPoint* cellSize, BSTR* out) override;
   HRESULT Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor** out) override;
@@ -169,7 +169,7 @@ class MosaicObject final
   std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override;
 
   HRESULT get_SourceTable(ITable** out) override { return get_Catalog(out); }
-  bool IsEdited() const override { return settings->IsChanged() || boundary || m_hasOtherItems; }
+  bool IsEdited() const override { return settings->IsChanged() || boundary || m_wasCatalogEdited; }
 
  protected:
   void PersistOwnFields(Archive& archive) override;
@@ -185,15 +185,15 @@ class MosaicObject final
   }
   void UpdateArguments() const;
   HRESULT ForgetItems() {
-    m_hasOtherItems = true;
+    m_wasCatalogEdited = true;
     if (const auto bound = Bound()) bound->Source().items->CloseAll();
     return S_OK;
   }
-  HRESULT AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const;
+  HRESULT GetFieldIndex(std::int32_t ItemFields::*field, std::int32_t* out) const;
   PointPair CellSizeIn(IMapPoint* cellSize) const;  // in the catalog's units; -1 if the point is null
   HRESULT FindRow(const char16_t* whereClause, ComPtr<Row>& out) const;
 
-  std::atomic<bool> m_hasOtherItems{false};  // whether the items are not those that the catalog originally had
+  std::atomic<bool> m_wasCatalogEdited{false};  // since the catalog was opened
 };
 
 }  // namespace tovi

@@ -62,7 +62,7 @@ class MosaicReader {
  private:
   HRESULT FindWindow(bool& hasPixels);
   void MakePart();
-  TextView OwnClause() const;
+  TextView CandidateClause() const;
   HRESULT Search(ICursor** out) const;
   HRESULT MakeOperator();
   HRESULT Compose(ICursor& rows);
@@ -77,8 +77,8 @@ class MosaicReader {
   HRESULT Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const;
   std::int32_t MostRasters() const;  // negative if there is no limit
   bool IsLimitReached() const;
-  bool AddsNothing(Row& row, const PreparedItem& item) const;
-  bool LeavesNothing(const PreparedItem& item);
+  bool IsHidden(Row& row, const PreparedItem& item) const;
+  bool HidesFurtherItems(const PreparedItem& item);
   bool IsFull();
 
   SliceDefinition SlicesOfItems() const;
@@ -109,8 +109,8 @@ class MosaicReader {
   std::optional<BoundingBoxAroundHoles> m_holes;
   ItemWindow m_unfinished;        // the part of the window that can still change
   ComPtr<IGeometry> m_uncovered;  // the area that no footprint has covered so far
-  bool m_hasCovered = false;
-  bool m_isDone = false;  // further items cannot change anything
+  bool m_usesUncovered = false;   // else holes in the pixels decide
+  bool m_isDone = false;          // further items cannot change anything
   std::int32_t m_composed = 0;
 };
 

@@ -67,18 +67,18 @@ class SharedSettings {
 
   Values Current() const {
     const std::lock_guard lock(m_mutex);
-    return m_effective;
+    return m_current;
   }
-  MosaicSettings Own() const {  // without the arguments
+  MosaicSettings HostSettings() const {  // without the arguments
     const std::lock_guard lock(m_mutex);
-    return m_own;
+    return m_hostSettings;
   }
   template <class Edit>
   void Change(const Edit& edit) {
     const std::lock_guard lock(m_mutex);
     m_isChanged = true;
-    edit(m_own);
-    Replace(*m_effective, edit);
+    edit(m_hostSettings);
+    Replace(*m_current, edit);
   }
   bool IsChanged() const {  // whether a host has changed a setting
     const std::lock_guard lock(m_mutex);
@@ -87,7 +87,7 @@ class SharedSettings {
   template <class Edit>
   void PutArguments(const Edit& edit) {
     const std::lock_guard lock(m_mutex);
-    Replace(m_own, edit);
+    Replace(m_hostSettings, edit);
   }
 
  private:
@@ -95,13 +95,13 @@ class SharedSettings {
   void Replace(const MosaicSettings& base, const Edit& edit) {
     auto changed = std::make_shared<MosaicSettings>(base);
     edit(*changed);
-    m_effective = std::move(changed);
+    m_current = std::move(changed);
   }
 
   mutable std::mutex m_mutex;
   bool m_isChanged = false;
-  MosaicSettings m_own;
-  Values m_effective = std::make_shared<MosaicSettings>();
+  MosaicSettings m_hostSettings;
+  Values m_current = std::make_shared<MosaicSettings>();
 };
 
 }  // namespace tovi

@@ -7,7 +7,7 @@
 namespace tovi {
 
 constexpr double anglePerClass = 0.35;  // radians
-constexpr std::int64_t last = std::numeric_limits<std::int64_t>::max();
+constexpr std::int64_t lastRank = std::numeric_limits<std::int64_t>::max();
 constexpr double farthest = std::numeric_limits<double>::max();
 
 template <class T>
@@ -70,12 +70,12 @@ double MosaicSort::DistanceOf(const VARIANT& value) const {
 
 // Only compares values of the two rows. So their order does not depend on which other rows a search finds.
 int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t field) {
-  if (field == lockField) return CompareNumbers(RankOf(IntegerOf(a, last)), RankOf(IntegerOf(b, last)));
+  if (field == lockField) return CompareNumbers(RankOf(IntegerOf(a, lastRank)), RankOf(IntegerOf(b, lastRank)));
   if (field == zOrderField) return CompareNumbers(IntegerOf(a, 0), IntegerOf(b, 0));
   if (field == sOrderField) {
     const auto order = [](const VARIANT& value) {
       const std::int64_t own = IntegerOf(value, 0);
-      return own >= 1 ? own : last;
+      return own >= 1 ? own : lastRank;
     };
     return CompareNumbers(order(a), order(b));
   }

@@ -195,9 +195,9 @@ HRESULT InterpolateRasterByDimensionFunction::ReadNeighbour(const Selection& sel
     out.Clear();
     return S_OK;
   }
-  const CubeDimension& own = selection.variable.dimensions[dimension];
+  const CubeDimension& chosenDimension = selection.variable.dimensions[dimension];
   Selection next = selection;
-  next.chosen.entries.push_back({selection.variable.name, own.name, {own.values[value]}});
+  next.chosen.entries.push_back({selection.variable.name, chosenDimension.name, {chosenDimension.values[value]}});
   return ReadFrom(next, dimension + 1, request, out);
 }
 
@@ -216,10 +216,10 @@ HRESULT InterpolateRasterByDimensionFunction::Interpolate(const Selection& selec
   const Store rule = IsInteger(m_input.PixelType()) ? Store::TruncateClamp : Store::RoundClamp;
   std::vector<char> areDirections(static_cast<std::size_t>(out.Bands()));
   if (m_holdsDirections) {
-    const ComPtr<Raster> ofVariable = m_input.raster->Copy();
-    ofVariable->view.slices = {.entries = {{.variable = selection.variable.name}}};
+    const ComPtr<Raster> rasterOfVariable = m_input.raster->Copy();
+    rasterOfVariable->view.slices = {.entries = {{.variable = selection.variable.name}}};
     for (std::int32_t band = 0; band < out.Bands(); ++band)
-      areDirections[static_cast<std::size_t>(band)] = ShowsDirections(*ofVariable, request.OutputBand(band));
+      areDirections[static_cast<std::size_t>(band)] = ShowsDirections(*rasterOfVariable, request.OutputBand(band));
   }
   const auto interpolate = [&, isSingle = type == rstF32](double a, double b, At at) {
     if (areDirections[static_cast<std::size_t>(at.band)])

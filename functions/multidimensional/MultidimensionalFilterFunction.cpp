@@ -67,8 +67,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     const auto output = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(ApplyFilter(binding, output->cube));
     if (output->cube.variables.size() == 1 && info->cube.variables.size() > 1)
-      if (const ComPtr<Raster> own = OpenVariableRaster(*m_input.raster, output->cube.variables[0].name))
-        m_input.raster->view = own->view;
+      if (const ComPtr<Raster> variable = OpenVariableRaster(*m_input.raster, output->cube.variables[0].name))
+        m_input.raster->view = variable->view;
 
     m_isOrdinary = Args::Dimensionless(binding) && output->cube.SliceCount() < 2;
     if (m_isOrdinary) {  // the band then states the unit of the slice
@@ -76,8 +76,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       m_input.raster->view.slicesAreFixed = true;
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput}));
-    if (const Variant own = m_input.raster->Property(c_name_DataType); !IsEmpty(own))
-      binding.DefineKeyProperty(c_name_DataType, own);
+    if (const Variant dataType = m_input.raster->Property(c_name_DataType); !IsEmpty(dataType))
+      binding.DefineKeyProperty(c_name_DataType, dataType);
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
     if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
     if (Args::Dimensionless(binding)) binding.WarnIfGiven(Args::Dimensionless, u"Filter selects more than one slice.");
@@ -92,7 +92,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
-    ToInputNames(requested);
+    RestoreInputNames(requested);
     // If the requested slices are not among the filtered ones, the latter are read. A raster without slices always
     // reads its only one.
     if (m_isOrdinary || !Intersect(requested, m_filter, requested)) requested = m_filter;
@@ -161,9 +161,9 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     std::vector<CubeVariable> output;
     std::size_t found = 0;
     for (CubeVariable& variable : cube.variables) {
-      const auto own = std::ranges::find(m_variables, variable.name, &NamePair::input);
-      if (own != m_variables.end()) {
-        variable.name = own->output;
+      const auto renamed = std::ranges::find(m_variables, variable.name, &NamePair::input);
+      if (renamed != m_variables.end()) {
+        variable.name = renamed->output;
         ++found;
       } else if (std::ranges::find(m_variables, variable.name, &NamePair::output) != m_variables.end()) {
         continue;
@@ -174,7 +174,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     return found == m_variables.size();
   }
 
-  void ToInputNames(SliceDefinition& definition) const {
+  void RestoreInputNames(SliceDefinition& definition) const {
     for (SliceDefinition::Entry& entry : definition.entries) {
       const auto variable = std::ranges::find(m_variables, entry.variable, &NamePair::output);
       if (variable != m_variables.end()) entry.variable = variable->input;

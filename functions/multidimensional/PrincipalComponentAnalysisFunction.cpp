@@ -111,8 +111,9 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
   std::optional<Grid> grid;
   if (mapCellSize > 0) {
     constexpr double slack = 0.2;  // how much wider the map may be than the raster, in cells
-    const Grid& own = m_input.raster->view.grid;
-    grid = SnapGrid(own.extent, own.CellWidth() * mapCellSize, own.CellHeight() * mapCellSize, own.reference, slack);
+    const Grid& inputGrid = m_input.raster->view.grid;
+    grid = SnapGrid(inputGrid.extent, inputGrid.CellWidth() * mapCellSize, inputGrid.CellHeight() * mapCellSize,
+                    inputGrid.reference, slack);
   }
 
   std::vector<String> names;

@@ -67,10 +67,10 @@ class CatalogBuilder {
   // Facts about a variable in all files. `file` is the first one, whose unit and cells are used.
   struct VariableFacts {
     String file, unit;
-    String difference = {};                      // a message if another file has another unit
+    String unitDifference = {};                  // a message if another file has another unit
     std::vector<VariablePacking> packings = {};  // of each file in which the variable is on an even grid
     Grid cells = {};                             // of the first of these files
-    std::vector<String> others = {};             // files with other cells
+    std::vector<String> filesWithOtherCells = {};
     bool isIrregular = false;
   };
 
@@ -126,10 +126,11 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   }
   const String unitText = about.properties.Text(c_name_MdInfo_Variable_Unit);
   VariableFacts& facts = m_variables.try_emplace(about.name, VariableFacts{file.Path(), unitText}).first->second;
-  if (facts.difference.empty() && !AreSameUnits(facts.unit, unitText))
-    facts.difference = FormatString(u"%s: The unit of %s is %s there, but %s in %s. The joined values have no unit.",
-                                    file.Path(), about.name, unitText.empty() ? String(u"unknown") : unitText,
-                                    facts.unit.empty() ? String(u"unknown") : facts.unit, facts.file);
+  if (facts.unitDifference.empty() && !AreSameUnits(facts.unit, unitText))
+    facts.unitDifference =
+        FormatString(u"%s: The unit of %s is %s there, but %s in %s. The joined values have no unit.", file.Path(),
+                     about.name, unitText.empty() ? String(u"unknown") : unitText,
+                     facts.unit.empty() ? String(u"unknown") : facts.unit, facts.file);
   if (!m_reference) m_reference = place.reference;
   RETURN_IF_FAILED(Project(place.extent, place.reference, m_reference));
   const ComPtr<IGeometry> footprint = MakePolygon(place.extent, m_reference);
@@ -160,7 +161,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   if (isSwath) return S_OK;
   if (facts.packings.empty()) facts.cells = array.grid;
   facts.packings.push_back({array.packing, array.fillValues.empty() ? std::nan("") : array.fillValues[0]});
-  if (!HaveCommonCells(facts.cells, array.grid)) facts.others.push_back(file.Path());
+  if (!HaveCommonCells(facts.cells, array.grid)) facts.filesWithOtherCells.push_back(file.Path());
   return S_OK;
 }
 
@@ -315,14 +316,14 @@ HRESULT CatalogBuilder::FindHiddenSlices() {
       hasTime = hasTime || name == c_name_StdTime;
     }
     if (!hasTime) continue;  // constant fields are the same in each file
-    std::vector<const Item*>& others = visible[{item.variable, std::move(values)}];
-    const auto above = std::ranges::find_if(others, [&](const Item* other) {
+    std::vector<const Item*>& visibleSlices = visible[{item.variable, std::move(values)}];
+    const auto above = std::ranges::find_if(visibleSlices, [&](const Item* other) {
       // Swaths fill little of their extent, so only those with the very same extent are considered equal.
       const bool showsSame = item.raster ? other->extent == item.extent : ShowSamePlace(other->extent, item.extent);
       return other->path.file != item.path.file && showsSame;
     });
-    if (above == others.end()) {
-      others.push_back(&item);
+    if (above == visibleSlices.end()) {
+      visibleSlices.push_back(&item);
       continue;
     }
     ++file.hidden;
@@ -424,12 +425,12 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
   for (const Item& item : m_items)
     out.m_rows.emplace(std::ssize(out.m_rows) + 1, std::make_shared<const RowValues>(ValuesOf(item, *out.m_fields)));
   for (const auto& [variable, facts] : m_variables) {
-    if (!facts.others.empty())
-      out.m_warnings.push_back(SummarizeFiles(facts.others) + u": Cells of " + variable + u" are brought to those of " +
-                               facts.file + u".");
+    if (!facts.filesWithOtherCells.empty())
+      out.m_warnings.push_back(SummarizeFiles(facts.filesWithOtherCells) + u": Cells of " + variable +
+                               u" are brought to those of " + facts.file + u".");
     const CubeVariable* const joined = m_cube.Find(variable);
-    if (facts.difference.empty() || !joined) continue;
-    out.m_warnings.push_back(facts.difference);
+    if (facts.unitDifference.empty() || !joined) continue;
+    out.m_warnings.push_back(facts.unitDifference);
     for (const AttributeGroup& names : unitOfVariable)
       for (const char16_t* name : names) joined->properties.Set()->RemoveProperty(name);
   }
@@ -518,7 +519,6 @@ class CachedCatalog final : public Object<ICachedCatalog> {
   std::shared_ptr<const SliceCatalog> m_catalog;
 };
 
-// Returns a digest of everything that a catalog depends on.
 String DigestOf(const CatalogSources& sources) {
   String key;
   for (const String& file : sources.files) {

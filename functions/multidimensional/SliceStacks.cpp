@@ -30,23 +30,23 @@ void SliceStacks::AddSlice(const SliceCatalog::Item& item, const SliceInStack& s
   const CubeInfo& cube = m_catalog->Info();
   const CubeVariable* const variable = cube.Find(item.variable);
   if (!variable) return;
-  VariableSlices& own = m_variables[static_cast<std::size_t>(variable - cube.variables.data())];
+  VariableSlices& slicesOfVariable = m_variables[static_cast<std::size_t>(variable - cube.variables.data())];
   std::size_t index = 0;
   for (const CubeDimension& dimension : variable->dimensions) {
     const DimensionValue* const value = item.Find(dimension.name);
     if (!value) {
-      own.isUnique = false;
+      slicesOfVariable.isUnique = false;
       return;
     }
     const std::vector<std::size_t> found = dimension.Match(*value);
     if (found.empty()) return;
     index = index * dimension.values.size() + found.front();
   }
-  if (own.slices[index].index >= 0) own.isUnique = false;
-  own.slices[index] = slice;
+  if (slicesOfVariable.slices[index].index >= 0) slicesOfVariable.isUnique = false;
+  slicesOfVariable.slices[index] = slice;
 }
 
-bool SliceStacks::Has(const SliceDefinition& slices) const {
+bool SliceStacks::CanRead(const SliceDefinition& slices) const {
   const SliceSelection selection = MatchSlices(m_catalog->Info(), slices);
   return selection.variables.size() == 1 && m_variables[selection.variables[0].variable].isUnique;
 }
@@ -144,9 +144,9 @@ static void CopySlices(const PixelBlock& from, std::span<const std::int32_t> pos
 // Like an item of a mosaic, a file provides the pixels of which it covers more than half.
 HRESULT SliceStacks::ReadStackPart(const Input& source, const StackPart& part, bool isFirst, const Request& request,
                                    PixelBlock& out) {
-  const Grid& own = source.raster->view.grid;
-  WKSEnvelope extent = own.extent;
-  RETURN_IF_FAILED(ProjectVisible(extent, own.reference, request.grid.reference));
+  const Grid& fileGrid = source.raster->view.grid;
+  WKSEnvelope extent = fileGrid.extent;
+  RETURN_IF_FAILED(ProjectVisible(extent, fileGrid.reference, request.grid.reference));
   const WKSEnvelope block = request.Extent(out);
   ItemWindow window;
   const bool isThere = PlaceItem(PartOf(block, request.grid.reference, extent), block, request.grid.CellWidth(),

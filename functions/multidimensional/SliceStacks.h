@@ -13,7 +13,7 @@ class SliceStacks {
   explicit SliceStacks(std::shared_ptr<const SliceCatalog> catalog);
 
   // Returns whether the selected slices belong to one variable, and each is in only one file.
-  bool Has(const SliceDefinition& slices) const;
+  bool CanRead(const SliceDefinition& slices) const;
   // Reads the slice or the series that the reader requests. S_FALSE if a file is not as the catalog describes it.
   HRESULT Read(const Request& request, PixelBlock& out) const;
 

@@ -325,28 +325,27 @@ HRESULT SwathFunction::FindLookup(const BlockTask& task, const PixelBlock& out, 
     if (method != toviSwathBilinear)
       RETURN_IF_FAILED(
           newLookup.FindNearest(block, m_places->Columns(), [&](const BlockPlace& at, PixelBlock& numbers) {
-            return GridPixels(box, cells, {at, {}, 0, true}, numbers);
+            return GridPixels(box, cells, {.place = at, .isNearest = true}, numbers);
           }));
     return method == toviSwathNearest ? S_OK
                                       : newLookup.FindBetween(block, m_places->Columns(), cells, m_places->Measures());
   };
-  auto number = static_cast<std::size_t>(method);
+  auto key = static_cast<std::size_t>(method);
   const WKSEnvelope& extent = place.grid.extent;
   for (const double part :
        {extent.xmin, extent.ymin, extent.xmax, extent.ymax, static_cast<double>(place.column),
         static_cast<double>(place.row), static_cast<double>(out.Width()), static_cast<double>(out.Height()),
         place.grid.CellWidth(), place.grid.CellHeight(), m_extent.xmin, m_extent.xmax})
-    number = number * 0x9E3779B97F4A7C15 + std::hash<double>()(part);
-  RETURN_IF_FAILED(
-      m_places->Lookups().Get<SwathLookup>(number, lookup, [&](SwathLookup& newLookup, std::size_t& bytes) {
-        const HRESULT result = build(newLookup);
-        bytes = newLookup.Bytes();
-        return result;
-      }));
+    key = key * 0x9E3779B97F4A7C15 + std::hash<double>()(part);
+  RETURN_IF_FAILED(m_places->Lookups().Get<SwathLookup>(key, lookup, [&](SwathLookup& newLookup, std::size_t& bytes) {
+    const HRESULT result = build(newLookup);
+    bytes = newLookup.Bytes();
+    return result;
+  }));
   if (lookup->ForBlock().IsSame(block)) return S_OK;
-  const auto own = std::make_shared<SwathLookup>();
-  lookup = own;
-  return build(*own);
+  const auto unshared = std::make_shared<SwathLookup>();
+  lookup = unshared;
+  return build(*unshared);
 }
 
 HRESULT SwathFunction::ReadSlices(const BlockTask& task, const SwathLookup& lookup, PixelBlock& out) const {
@@ -408,7 +407,7 @@ HRESULT SwathFunction::ReadFromCells(const BlockTask& task, PixelBlock& out) con
   RETURN_IF_FAILED(LoadValues(task.slices[0], cells));
   if (!isBetween) return GridPixels(box, cells, task, out);
   out.Clear();
-  if (m_method == methodOfReader) RETURN_IF_FAILED(GridPixels(box, cells, {place, {}, 0, true}, out));
+  if (m_method == methodOfReader) RETURN_IF_FAILED(GridPixels(box, cells, {.place = place, .isNearest = true}, out));
   return GridSwathCells(cells, m_places->Measures(), place, out);
 }
 

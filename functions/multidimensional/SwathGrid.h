@@ -92,7 +92,6 @@ struct SwathCells {
 // `hasGaps`, have NaN.
 std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathCells> cells,
                                      const WKSEnvelope& extent, double margin, bool hasGaps = false);
-// Returns the points of a whole swath.
 std::vector<ScatteredPoint> PointsOf(const CellCoordinates& places, const std::vector<double>& values);
 // Makes longitudes continuous inside the swath, whichever meridian it crosses.
 std::vector<ScatteredPoint> MakeLongitudesContinuous(std::vector<ScatteredPoint> points);

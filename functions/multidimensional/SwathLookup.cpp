@@ -95,10 +95,10 @@ std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pix
     std::ranges::transform(m_neighbours[k].cells, values.begin(), [&](std::int64_t cell) {
       return cells.Pixels<double>(0) + PositionInWindow(cell) * series.size();
     });
-    VisitPixelType(type, [&]<class Own>(Own) {
+    VisitPixelType(type, [&]<class Stored>(Stored) {
       for (std::size_t i = 0; i < series.size(); ++i) {
         const double value = m_neighbours[k].at.Blend(values[0][i], values[1][i], values[2][i], values[3][i]);
-        if (value == value) series[i] = static_cast<T>(StoreValue<Own>(value, Store::RoundClamp));
+        if (value == value) series[i] = static_cast<T>(StoreValue<Stored>(value, Store::RoundClamp));
       }
     });
   }

@@ -16,11 +16,12 @@ class TransposeFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Args::Rasters(binding), m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput}));
-    ComPtr<IUnknown> own;
-    binding.info->get_MdInfo(&own);
-    const auto slices = own.Query<IMultidimensionalInfo3>();
+    ComPtr<IUnknown> info;
+    binding.info->get_MdInfo(&info);
+    const auto slices = info.Query<IMultidimensionalInfo3>();
     if (!slices) return binding.Refuse(Args::Rasters, E_NOT_MULTIDIMENSIONAL);
     const std::int32_t count = CallGetter(slices, &IMultidimensionalInfo3::get_SliceCount);
+    // Only adds a message to the errors. The function works with a single slice, too.
     if (count < 2) binding.Refuse(Args::Rasters, E_INVALIDARG, u"Building Transpose on a single slice raster");
     return slices->put_Layout(LayoutSeries);
   }

@@ -240,10 +240,10 @@ HRESULT VectorFieldFunction::DetectDataType(const Binding& binding, String& data
       dataType = both;
       return S_OK;
     }
-    const ComPtr<MultidimensionalInfo> ofFirst = m_first.raster->Slices(), ofSecond = m_second.raster->Slices();
-    if (!ofFirst || !ofSecond) return S_OK;
-    first = PartOf(ofFirst->cube.variables.front());
-    second = PartOf(ofSecond->cube.variables.front());
+    const ComPtr<MultidimensionalInfo> firstSlices = m_first.raster->Slices(), secondSlices = m_second.raster->Slices();
+    if (!firstSlices || !secondSlices) return S_OK;
+    first = PartOf(firstSlices->cube.variables.front());
+    second = PartOf(secondSlices->cube.variables.front());
     if (first == Component::Unknown || second == Component::Unknown) return S_OK;
   }
   if (first == Component::Unknown) {

@@ -21,7 +21,7 @@ struct ICoherenceFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<ICoherenceFunctionArguments>;
 
 // The sums over a window. Each has its own row of values.
-enum Sum { Real, Imaginary, FirstPower, SecondPower, sumsOfPixel };
+enum Sum { Real, Imaginary, FirstPower, SecondPower, sumCount };
 
 template <class T>
 void Multiply(const T* a, const T* b, std::size_t count, double* out) {
@@ -43,7 +43,7 @@ ALSO_FOR_AVX2 void Add(const double* values, std::size_t count, double* sums) {
 
 // Returns the type in which both images are read. Different types are read as floating-point numbers, because most
 // samples of a calibrated image are below 1.
-rstPixelType TypeOfPairs(rstPixelType a, rstPixelType b) {
+rstPixelType TypeForReading(rstPixelType a, rstPixelType b) {
   if (a == b) return a;
   const auto isLong = [](rstPixelType type) { return RealPixelType(type) == rstS32 || RealPixelType(type) == rstF64; };
   return isLong(a) || isLong(b) ? rstComplexF64 : rstComplexF32;
@@ -95,9 +95,9 @@ HRESULT CoherenceFunction::ReadWindowSize(const Binding& binding) {
     point->get_Y(&sizes[1]);
   }
   if (sizes.empty()) return S_OK;
-  constexpr double most = 1 << 10;  // each thread keeps 50 MB for such a window
-  const double columns = std::trunc(sizes[0]), rows = std::trunc(sizes[sizes.size() > 1]);
-  if (!(columns >= 1 && columns <= most && rows >= 1 && rows <= most))
+  constexpr double maximumSize = 1 << 10;  // each thread keeps 50 MB for such a window
+  const double columns = std::trunc(sizes[0]), rows = std::trunc(sizes[sizes.size() == 1 ? 0 : 1]);
+  if (!(columns >= 1 && columns <= maximumSize && rows >= 1 && rows <= maximumSize))
     return binding.Refuse(Args::WindowSize, E_INVALIDARG);
   m_columns = static_cast<std::int32_t>(columns);
   m_rows = static_cast<std::int32_t>(rows);
@@ -110,7 +110,7 @@ HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
     return ChainError(E_NOTIMPL, {}, Args::Raster, u"The image must be complex.");
   const Border border(m_columns / 2, m_rows / 2);
   ComPtr<PixelBlock> first, second;
-  const rstPixelType type = TypeOfPairs(m_image.PixelType(), m_secondary.PixelType());
+  const rstPixelType type = TypeForReading(m_image.PixelType(), m_secondary.PixelType());
   RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), type, first, border));
   RETURN_IF_FAILED(m_secondary.ReadNewBlock(request, out, out.Bands(), type, second, border));
   constexpr std::int32_t columnsAtOnce = 512;  // so that the products of a window's rows stay in the cache
@@ -136,9 +136,8 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
   // Where the first pixel's window begins; the blocks begin half a window before the pixel.
   const std::int32_t left = part.column + m_columns / 2 - (m_columns - 1) / 2, top = m_rows / 2 - (m_rows - 1) / 2;
   const auto width = static_cast<std::size_t>(part.endColumn - part.column);
-  const std::size_t count = width + static_cast<std::size_t>(m_columns) - 1, rowSize = count * sumsOfPixel;
-  std::vector<double> products(rowSize * static_cast<std::size_t>(m_rows)), columnSums(rowSize),
-      sums(width * sumsOfPixel);
+  const std::size_t count = width + static_cast<std::size_t>(m_columns) - 1, rowSize = count * sumCount;
+  std::vector<double> products(rowSize * static_cast<std::size_t>(m_rows)), columnSums(rowSize), sums(width * sumCount);
   const auto productsOf = [&](std::int32_t row) {
     return products.data() + rowSize * static_cast<std::size_t>(row % m_rows);
   };
@@ -152,7 +151,7 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
     if (mask.AllValid(start, static_cast<std::int64_t>(count))) return;
     for (std::size_t i = 0; i < count; ++i)
       if (!mask.IsValid(start + static_cast<std::int64_t>(i)))
-        for (std::size_t sum = 0; sum < sumsOfPixel; ++sum) values[sum * count + i] = 0;
+        for (std::size_t sum = 0; sum < sumCount; ++sum) values[sum * count + i] = 0;
   };
 
   BitMask validity = out.Mask(band);
@@ -164,7 +163,7 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
     for (std::int32_t productRow = begin; productRow < end; ++productRow)
       Add(productsOf(productRow), rowSize, columnSums.data());
     std::ranges::fill(sums, 0);
-    for (std::size_t sum = 0; sum < sumsOfPixel; ++sum)
+    for (std::size_t sum = 0; sum < sumCount; ++sum)
       for (std::size_t column = 0; column < static_cast<std::size_t>(m_columns); ++column)
         Add(columnSums.data() + sum * count + column, width, sums.data() + sum * width);
 
@@ -172,12 +171,12 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
     std::int64_t centre = std::int64_t{row + m_rows / 2} * first.Width() + part.column + m_columns / 2;
     for (std::size_t i = 0; i < width; ++i, ++pixel, ++centre) {
       const auto sum = [&](Sum which) { return sums[which * width + i]; };
-      const double most = std::sqrt(sum(FirstPower) * sum(SecondPower));
-      if (!(most > 0 && std::isfinite(most)) || !mask.IsValid(centre)) {
+      const double maximum = std::sqrt(sum(FirstPower) * sum(SecondPower));
+      if (!(maximum > 0 && std::isfinite(maximum)) || !mask.IsValid(centre)) {
         validity.SetInvalid(pixel);
         continue;
       }
-      const double real = sum(Real) / most, imaginary = sum(Imaginary) / most;
+      const double real = sum(Real) / maximum, imaginary = sum(Imaginary) / maximum;
       const auto storePair = [&]<class T>(T* values) {
         values[2 * pixel] = static_cast<T>(real);
         values[2 * pixel + 1] = static_cast<T>(imaginary);

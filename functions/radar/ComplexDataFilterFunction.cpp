@@ -32,7 +32,7 @@ constexpr double noData = -9999;
 
 // The pixels along one axis of a block that one square provides. All positions are relative to the block.
 struct Piece {
-  std::int32_t square;  // where it begins
+  std::int32_t square;  // where the square begins
   std::int32_t first, end;
 };
 
@@ -61,7 +61,7 @@ std::vector<Piece> CutIntoPieces(std::int64_t begin, std::int32_t length, std::i
 // Stores the magnitude if the block has real pixels. A complex sample equal to the NoData value is changed slightly; a
 // magnitude is never negative, so it cannot be that value.
 template <class T>
-void StoreSample(const std::complex<double>& sample, double scale, bool isPair, std::int64_t pixel, T* values) {
+void StoreSample(const std::complex<double>& sample, double scale, bool isComplex, std::int64_t pixel, T* values) {
   constexpr bool isFloating = std::is_floating_point_v<T>;
   constexpr double nudge = isFloating ? 0.1 : 1;
   const auto fit = [&](double part) {
@@ -69,7 +69,7 @@ void StoreSample(const std::complex<double>& sample, double scale, bool isPair, 
     else return static_cast<double>(StoreValue<T>(part * scale, Store::RoundClamp.With(Store::NaN::High)));
   };
   double real = fit(sample.real()), imaginary = fit(sample.imag());
-  if (!isPair) {
+  if (!isComplex) {
     values[pixel] = StoreValue<T>(std::sqrt(real * real + imaginary * imaginary), Store::TruncateClamp);
     return;
   }
@@ -84,7 +84,7 @@ class ComplexDataFilterFunction final : public RadarFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  std::int32_t m_inner = 8, m_outer = 64;
+  std::int32_t m_inner = 8, m_outer = 64;  // widths of the squares: of the part that is kept, and of the whole
   double m_alpha = 0.5;
 };
 

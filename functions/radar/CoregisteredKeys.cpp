@@ -52,11 +52,11 @@ constexpr const char16_t* acquisitionPrefixes[] = {u"SAR_SourceMetadata",
 
 constexpr TextView productKey = u"SAR_Product_";
 
-TextView OwnName(TextView key) { return key.starts_with(productKey) ? key.substr(productKey.size()) : TextView(); }
+TextView ShortKey(TextView key) { return key.starts_with(productKey) ? key.substr(productKey.size()) : TextView(); }
 
 bool DescribesAcquisition(TextView key) {
   const auto isPrefix = [&](const char16_t* prefix) { return key.starts_with(prefix); };
-  return FindNoCase(acquisitionKeys, u' ' + String(OwnName(key)) + u' ') >= 0 ||
+  return FindNoCase(acquisitionKeys, u' ' + String(ShortKey(key)) + u' ') >= 0 ||
          std::ranges::any_of(acquisitionPrefixes, isPrefix);
 }
 
@@ -91,7 +91,7 @@ bool ShiftTime(Variant& time, double days) {
   return true;
 }
 
-HRESULT ShiftListTimes(IJSONArray* list, const TimedList& about, double days, Variant& out) {
+HRESULT ShiftListTimes(IJSONArray* list, const TimedList& timedList, double days, Variant& out) {
   if (!list) return E_FAIL;
   const ComPtr<IJSONArrayEx> shifted = MakeJSONArray();
   for (const Variant& element : ElementsOf(list)) {
@@ -100,7 +100,7 @@ HRESULT ShiftListTimes(IJSONArray* list, const TimedList& about, double days, Va
     if (!object) return E_FAIL;
     for (auto& [name, value] : MembersOf(object.Get())) {
       const auto isName = [&name = name](const char16_t* time) { return name == time; };
-      if (std::ranges::any_of(about.times, isName)) {
+      if (std::ranges::any_of(timedList.times, isName)) {
         String text;
         if (!JSONTo(value, text)) return E_FAIL;
         value = Variant(text);
@@ -215,22 +215,22 @@ Variant AcquisitionOf(BasicRasterDataset& dataset) {
 }  // namespace
 
 HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input& reference) {
-  const SARProperties own(*image.raster), referenceKeys(*reference.raster);
-  const String direction = PassDirection(own), otherDirection = PassDirection(referenceKeys);
-  if (direction.empty() || otherDirection.empty())
+  const SARProperties imageKeys(*image.raster), referenceKeys(*reference.raster);
+  const String direction = PassDirection(imageKeys), referenceDirection = PassDirection(referenceKeys);
+  if (direction.empty() || referenceDirection.empty())
     return binding.Refuse(direction.empty() ? image.argument : reference.argument, E_FAIL,
                           u"The product does not state the flight direction.");
-  if (!EqualNoCase(direction, otherDirection))
+  if (!EqualNoCase(direction, referenceDirection))
     return binding.Refuse(image.argument, E_INVALIDARG, u"The satellites flew in different directions.");
 
   const auto refuse = [&](const Input& input, TextView key) {
     return binding.Refuse(input.argument, E_FAIL, FormatString(u"The product lacks its key %s.", key));
   };
   constexpr const char16_t *firstLine = u"SAR_Product_FirstLineUtcTime", *lastLine = u"SAR_Product_LastLineUtcTime";
-  std::int64_t start = 0, otherStart = 0;
-  if (!ParseTime(own.Text(firstLine).value_or(String()), start)) return refuse(image, firstLine);
-  if (!ParseTime(referenceKeys.Text(firstLine).value_or(String()), otherStart)) return refuse(reference, firstLine);
-  const double days = static_cast<double>(start - otherStart) / microsecondsOfDay;
+  std::int64_t start = 0, referenceStart = 0;
+  if (!ParseTime(imageKeys.Text(firstLine).value_or(String()), start)) return refuse(image, firstLine);
+  if (!ParseTime(referenceKeys.Text(firstLine).value_or(String()), referenceStart)) return refuse(reference, firstLine);
+  const double days = static_cast<double>(start - referenceStart) / microsecondsOfDay;
 
   std::vector<String> defined;
   for (const char16_t* key :
@@ -246,22 +246,22 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
   if (const HRESULT result = resampler->Initialize(image, reference); Failed(result))
     return binding.Refuse(image.argument, result, u"The products do not tell from where both images were taken.");
   ComPtr<IStringArray> names;
-  if (own.Adapter()) own.Adapter()->GetNames(&names);
+  if (imageKeys.Adapter()) imageKeys.Adapter()->GetNames(&names);
   for (const String& key : TextsOf(Variant(names))) {
     if (std::ranges::find(defined, key) != defined.end()) continue;
-    const auto isList = [&](const TimedList& list) { return EqualNoCase(OwnName(key), list.name); };
+    const auto isList = [&](const TimedList& list) { return EqualNoCase(ShortKey(key), list.name); };
     const auto* const list = std::ranges::find_if(timedLists, isList);
     const auto isTable = [&](const char16_t* table) { return key.starts_with(table); };
     Variant value;
     HRESULT result = S_OK;
     if (key == acquisitionKey) continue;
-    if (key.starts_with(noiseTablesKey)) {  // the moved noise vectors below are not made of these tables
+    if (key.starts_with(noiseTablesKey)) {  // the resampled noise vectors are not computed from these
       binding.ForgetKeyProperty(key);
       continue;
     }
     if (list != std::end(timedLists)) result = ShiftListTimes(referenceKeys.List(key.c_str()), *list, days, value);
     else if (std::ranges::any_of(tables, isTable)) value = Variant(resampler->Resample(key.c_str(), days));
-    else value = (DescribesAcquisition(key) ? own : referenceKeys).Value(key.c_str());
+    else value = (DescribesAcquisition(key) ? imageKeys : referenceKeys).Value(key.c_str());
     if (Failed(result)) return refuse(reference, key);
     if (IsEmpty(value)) binding.ForgetKeyProperty(key);
     else binding.DefineKeyProperty(key, value);

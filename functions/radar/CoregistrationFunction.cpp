@@ -97,9 +97,9 @@ class Interpolation {
 
 // Returns the type of the reference, unless it is an integer type and the image's is not: most samples of a calibrated
 // image are below 1.
-rstPixelType TypeOfBoth(rstPixelType ofImage, rstPixelType ofReference) {
-  if (IsInteger(RealPixelType(ofImage)) || !IsInteger(RealPixelType(ofReference))) return ofReference;
-  return IsReal(ofReference) ? RealPixelType(ofImage) : ofImage;
+rstPixelType ResampledType(rstPixelType imageType, rstPixelType referenceType) {
+  if (IsInteger(RealPixelType(imageType)) || !IsInteger(RealPixelType(referenceType))) return referenceType;
+  return IsReal(referenceType) ? RealPixelType(imageType) : imageType;
 }
 
 class CoregistrationFunction final : public RadarFunction {
@@ -137,7 +137,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
                                       m_mapping));
   const ComPtr<MultidimensionalInfo> slices = m_image.raster->Slices();
   RETURN_IF_FAILED(DescribeRadar(binding, m_reference,
-                                 {.pixelType = TypeOfBoth(m_image.PixelType(), m_reference.PixelType()),
+                                 {.pixelType = ResampledType(m_image.PixelType(), m_reference.PixelType()),
                                   .slices = slices ? Make<MultidimensionalInfo>(slices->cube) : nullptr}));
   RadarUtil::RemoveGeodataXform(m_image.raster->view);
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
@@ -180,8 +180,8 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
   RETURN_IF_FAILED(samples.Read(m_image, {left, top, request.output, request.grid}, stride,
                                 static_cast<std::int32_t>(box.ymax - top) + after));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const std::int64_t parts = IsReal(out.Type()) ? 1 : 2;
-    const Interpolation interpolation(samples.Planes(band, parts == 2), left, top, stride);
+    const std::int64_t planeCount = IsReal(out.Type()) ? 1 : 2;
+    const Interpolation interpolation(samples.Planes(band, planeCount == 2), left, top, stride);
     BitMask mask = out.Mask(band);
     const auto fill = [&]<class T>(T) {
       Interpolation::Values values;
@@ -193,9 +193,9 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
         count = points[i].IsEmpty() ? 0 : interpolation.At(restOfRow, values);
         const std::int64_t first =
             (part.row + static_cast<std::int64_t>(row)) * out.Width() + part.column + static_cast<std::int64_t>(column);
-        T* target = out.Pixels<T>(band) + first * parts;
+        T* target = out.Pixels<T>(band) + first * planeCount;
         for (std::size_t k = 0; k < count; ++k) {
-          for (std::int64_t plane = 0; plane < parts; ++plane)
+          for (std::int64_t plane = 0; plane < planeCount; ++plane)
             *target++ = StoreValue<T>(values[plane][k], {Store::Rounding::Truncate, Store::Overflow::Saturate});
           mask.SetValid(first + static_cast<std::int64_t>(k));
         }

@@ -51,21 +51,21 @@ HRESULT DeburstFunction::Bind(Binding& binding) {
 }
 
 HRESULT DeburstFunction::DescribeLines(Binding& binding) {
-  ComPtr<IGeodataXform> ofImage, transform;
-  RadarUtil::RemoveGeodataXform(m_image.raster->view, std::addressof(ofImage));
+  ComPtr<IGeodataXform> imageTransform, transform;
+  RadarUtil::RemoveGeodataXform(m_image.raster->view, std::addressof(imageTransform));
   Grid grid = m_image.raster->view.grid;
   const double span = (m_bursts.lastLineTime - m_bursts.firstLineTime) / m_bursts.azimuthTimeInterval;
   if (!(span >= 0 && span < grid.rows + 0.5))
     return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of several bursts.");
   const double cell = grid.CellHeight();
-  grid.rows = static_cast<std::int32_t>(std::floor(span + 1.02));
+  grid.rows = static_cast<std::int32_t>(std::floor(span + 1.02));  // 0.02 for rounding errors
   grid.extent.ymin = grid.extent.ymax - grid.rows * cell;
   RETURN_IF_FAILED(
       binding.Describe(m_image, {.values = ResultValues::SomeFromInput, .cells = Cells::Own, .grid = grid}));
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
 
   // Moves control points from the rows of bursts to continuous lines. A sensor model uses the keys of the new image.
-  RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(WithoutTolerance(ofImage), transform)));
+  RETURN_IF_FAILED(binding.Check(Args::Raster, CopyTransform(WithoutTolerance(imageTransform), transform)));
   if (const auto fitted = transform.Query<IControlPointXform>()) {
     std::vector<WKSPoint> native, map;
     std::int32_t order = 0;
@@ -90,12 +90,12 @@ Source DeburstFunction::SourceOf(std::int64_t line) const {
       Failed(m_bursts.BurstTime(burst, last)))
     return {};
   if (time > last && ++burst >= m_bursts.burstCount) return {};
-  const std::int64_t ofBurst = lineOf(burst);
-  if (ofBurst < 0 || ofBurst >= m_bursts.linesPerBurst) return {};
-  const auto i = static_cast<std::size_t>(burst), k = static_cast<std::size_t>(ofBurst);
+  const std::int64_t lineInBurst = lineOf(burst);
+  if (lineInBurst < 0 || lineInBurst >= m_bursts.linesPerBurst) return {};
+  const auto i = static_cast<std::size_t>(burst), k = static_cast<std::size_t>(lineInBurst);
   const std::int32_t first = m_bursts.firstValidSamples[i][k];
   if (first < 0) return {};
-  return {std::int64_t{burst} * m_bursts.linesPerBurst + ofBurst, first, m_bursts.lastValidSamples[i][k]};
+  return {std::int64_t{burst} * m_bursts.linesPerBurst + lineInBurst, first, m_bursts.lastValidSamples[i][k]};
 }
 
 // Copies the valid pixels of `in` to `out`, beginning at `row`. Values are truncated, and wrap around if they do not

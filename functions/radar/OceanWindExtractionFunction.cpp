@@ -88,8 +88,8 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
   }
   const auto count = [](std::int32_t pixels, double side, double otherSide) {
     constexpr double tolerance = 1e-9;  // 0.3 / 0.1 is less than 3
-    const double ofCell = std::trunc(10 * std::max(1.0, otherSide / side) + tolerance);
-    return static_cast<std::int32_t>((pixels + 0.5) / ofCell);
+    const double pixelsPerCell = std::trunc(10 * std::max(1.0, otherSide / side) + tolerance);
+    return static_cast<std::int32_t>((pixels + 0.5) / pixelsPerCell);
   };
   cells.columns = count(view.grid.columns, pixel.x, pixel.y);
   cells.rows = count(view.grid.rows, pixel.y, pixel.x);

@@ -43,12 +43,13 @@ class PhaseRemoval : public RadarFunction {
     RETURN_IF_FAILED(
         DescribeRadar(binding, m_image, {.values = ResultValues::NewQuantity, .pixelType = TypeOfSamples(m_image)}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
-    const Grid &own = m_image.raster->view.grid, &other = m_reference.raster->view.grid;
+    const Grid &imageGrid = m_image.raster->view.grid, &referenceGrid = m_reference.raster->view.grid;
     BasicRasterDataset* const dataset = m_reference.raster->view.Dataset();
-    if (own.columns != other.columns || own.rows != other.rows || !dataset || !RadarUtil::HasPixelsOfProduct(*dataset))
+    if (imageGrid.columns != referenceGrid.columns || imageGrid.rows != referenceGrid.rows || !dataset ||
+        !RadarUtil::HasPixelsOfProduct(*dataset))
       return binding.Refuse(Args::ReferenceRaster, E_INVALIDARG,
                             u"The reference must be the radar image on whose pixels the interferogram lies.");
-    m_corner = {own.extent.xmin, own.extent.ymax};
+    m_corner = {imageGrid.extent.xmin, imageGrid.extent.ymax};
 
     return RecordInterferogram(binding, m_image, m_reference, step, settings);
   }

@@ -9,14 +9,13 @@
 
 namespace tovi {
 
-// The inputs of a mask.
 struct SARMaskSources {
   ComPtr<Raster> image;  // with native pixels
   RadarUtil::S1Bursts bursts;
   bool isGeocoded = false;           // its pixels are on the map
-  ComPtr<ISpatialReference> ground;  // of the image on the map
+  ComPtr<ISpatialReference> ground;  // spatial reference of the image on the map
   ComPtr<Raster> elevation;          // or null
-  bool correctsGeoid = false;        // its heights are above sea level, else above the ellipsoid
+  bool correctsGeoid = false;        // the elevation is above sea level, else above the ellipsoid
   ComPtr<IFeatureClass> features;    // or null; polygons that replace the land
   bool masksInside = false;          // masks the inside of the polygons
 };

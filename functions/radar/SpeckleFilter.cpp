@@ -33,24 +33,24 @@ struct EnhancedLee {
 struct Frost {
   double dampFactor;
   std::int32_t border;
-  std::vector<double> distances;             // all that occur in the window, each once
-  std::vector<std::int32_t> distanceOfCell;  // row by row
+  std::vector<double> distances;            // from the pixel to its cells, each once
+  std::vector<std::int32_t> distanceIndex;  // of each cell, row by row
 
   Frost(const SpeckleFilter& filter) : dampFactor(filter.dampFactor), border(filter.Border()) {
     for (std::int32_t down = -border; down <= border; ++down)
       for (std::int32_t right = -border; right <= border; ++right) {
         const double distance = std::hypot(right, down);
         const auto known = std::ranges::find(distances, distance);
-        distanceOfCell.push_back(static_cast<std::int32_t>(known - distances.begin()));
+        distanceIndex.push_back(static_cast<std::int32_t>(known - distances.begin()));
         if (known == distances.end()) distances.push_back(distance);
       }
   }
 
   double operator()(const CellsAround<double>& cells, double m, double s) const {
-    double weights[32], weighted = 0, total = 0;
+    double weights[32], weighted = 0, total = 0;  // the largest window, 11 × 11, has 20 distances
     const double decay = -dampFactor * Squared(s / m);
     for (std::size_t i = 0; i < distances.size(); ++i) weights[i] = std::exp(decay * distances[i]);
-    const std::int32_t* distance = distanceOfCell.data();
+    const std::int32_t* distance = distanceIndex.data();
     for (std::int32_t down = -border; down <= border; ++down)
       for (std::int32_t right = -border; right <= border; ++right) {
         const double cell = cells(right, down), weight = cell == cell ? weights[*distance] : 0;
@@ -72,7 +72,7 @@ struct GammaMAP {
     if (scatter <= smooth) return m;
     if (scatter >= std::numbers::sqrt2 * smooth) return z;
     const double alpha = (1 + Squared(smooth)) / (Squared(scatter) - Squared(smooth)), b = (alpha - looks - 1) * m;
-    // After the removal of noise, powers may be negative, and there may be no root.
+    // If thermal noise was subtracted before, powers may be negative, and there may be no root.
     return (b + std::sqrt(std::max(0.0, b * b + 4 * alpha * looks * m * z))) / (2 * alpha);
   }
 };
@@ -108,9 +108,10 @@ struct Lee {
   double operator()(const CellsAround<double>& cells, double m, double s) const {
     const double expected = (m - addedMean) / factorMean;
     const double squares = (s * s + Squared(m - addedMean) - addedVariance) / (factorVariance + Squared(factorMean));
-    const double variance = std::max(0.0, squares - Squared(expected));  // of the signal
-    const double ofSample = Squared(expected) * factorVariance + Squared(factorMean) * variance + addedVariance;
-    const double gain = ofSample == 0 ? 0 : factorMean * variance / ofSample;
+    const double signalVariance = std::max(0.0, squares - Squared(expected));
+    const double sampleVariance =
+        Squared(expected) * factorVariance + Squared(factorMean) * signalVariance + addedVariance;
+    const double gain = sampleVariance == 0 ? 0 : factorMean * signalVariance / sampleVariance;
     return expected + gain * (cells(0, 0) - factorMean * expected - addedMean);
   }
 };
@@ -189,8 +190,8 @@ struct RefinedLee {
       }
     const double shift = sum / count, m = z + shift, variance = std::max(0.0, squares / count - shift * shift);
     if (m == 0 || variance == 0) return m;
-    const double ofSignal = std::max(0.0, (variance - m * m * smoothSquared) / (1 + smoothSquared));
-    return m + ofSignal / variance * (z - m);
+    const double signalVariance = std::max(0.0, (variance - m * m * smoothSquared) / (1 + smoothSquared));
+    return m + signalVariance / variance * (z - m);
   }
 };
 

@@ -38,19 +38,19 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
   if (model < toviSpeckleNoiseMultiplicative || model > toviSpeckleNoiseBoth)
     return binding.Refuse(Args::NoiseModel, E_INVALIDARG);
 
-  // Replaces impossible values with the default.
-  const auto orDefault = [&](const auto& argument, bool zeroCounts) {
+  constexpr bool mayBeZero = true;
+  const auto orDefault = [&](const auto& argument, bool allowsZero = false) {  // if the value is impossible
     const auto value = argument(binding);
-    return value > 0 || (zeroCounts && value == 0) ? value : static_cast<decltype(value)>(argument.fallback);
+    return value > 0 || (allowsZero && value == 0) ? value : static_cast<decltype(value)>(argument.fallback);
   };
   m_filter = {.type = type,
               .size = 3 + 2 * kernel,
               .noiseModel = model,
-              .noiseVariance = orDefault(Args::NoiseVar, false),
-              .additiveMean = orDefault(Args::AdditiveNoiseMean, true),
-              .multiplicativeMean = orDefault(Args::MultiplicativeNoiseMean, false),
-              .looks = orDefault(Args::NLooks, false),
-              .dampFactor = orDefault(Args::DampFactor, true)};
+              .noiseVariance = orDefault(Args::NoiseVar),
+              .additiveMean = orDefault(Args::AdditiveNoiseMean, mayBeZero),
+              .multiplicativeMean = orDefault(Args::MultiplicativeNoiseMean),
+              .looks = orDefault(Args::NLooks),
+              .dampFactor = orDefault(Args::DampFactor, mayBeZero)};
 
   if (const ComPtr<IPropertySet> earlierStep = FindHistoryStep(m_image, u"Speckle")) {
     Variant filter;

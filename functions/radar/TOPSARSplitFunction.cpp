@@ -30,9 +30,9 @@ ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const RadarUtil::S1Bursts&
   const auto fitted = copy.Query<IControlPointXform>();
   if (!fitted) return nullptr;
   std::vector<WKSPoint> native, map;
-  std::int32_t ownOrder = 0;
-  if (Failed(fitted->GetControlPoints(native, map, ownOrder)) || Failed(bursts.Transform(native)) ||
-      Failed(fitted->DefineFromControlPoints(std::move(native), std::move(map), ownOrder)))
+  std::int32_t givenOrder = 0;
+  if (Failed(fitted->GetControlPoints(native, map, givenOrder)) || Failed(bursts.Transform(native)) ||
+      Failed(fitted->DefineFromControlPoints(std::move(native), std::move(map), givenOrder)))
     return nullptr;
   native.clear();
   map.clear();

@@ -155,9 +155,9 @@ void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t 
     double share;  // weight of the second one
   };
   const auto placeOf = [&](std::int64_t pixel) {
-    const std::int64_t halves = 2 * pixel + 1 - haze.tileSide, ofTile = 2 * std::int64_t{haze.tileSide};
-    return Place{static_cast<std::size_t>(halves / ofTile),
-                 static_cast<double>(halves % ofTile) / static_cast<double>(ofTile)};
+    const std::int64_t halves = 2 * pixel + 1 - haze.tileSide, tileHalves = 2 * std::int64_t{haze.tileSide};
+    return Place{static_cast<std::size_t>(halves / tileHalves),
+                 static_cast<double>(halves % tileHalves) / static_cast<double>(tileHalves)};
   };
   const auto columns = ListOf(colours.Width(), [&](std::int32_t x) { return placeOf(left + x); });
   for (std::int32_t y = 0; y < colours.Height(); ++y) {

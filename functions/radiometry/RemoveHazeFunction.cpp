@@ -52,15 +52,16 @@ HRESULT FindColours(const Binding& binding, const Input& image, std::vector<std:
     for (std::size_t i = 0; i < colours.size(); ++i)
       if (!IsEmpty(raster.BandProperty(marks[i], band))) colours[i] = band;
   if (std::ranges::find(colours, noBand) == colours.end()) return S_OK;
-  const std::vector<String> light = {c_band_Red, c_band_Green, c_band_Blue};
-  colours = FindBands(raster, light);
+  const std::vector<String> colourNames = {c_band_Red, c_band_Green, c_band_Blue};
+  colours = FindBands(raster, colourNames);
   if (!colours.empty()) return S_OK;
   const std::int32_t count = raster.BandCount();
   std::puts(count == 3 ? "GetRGBBandIndexes_RGB" : count == 8 ? "GetRGBBandIndexes_WV2" : "GetRGBBandIndexes_BGR");
   colours = {0, 1, 2};
   if (count == 3) return S_OK;
-  const std::vector<std::int32_t> usual = count == 8 ? std::vector{4, 2, 1} : std::vector{2, 1, 0};
-  return FindSpectralBands(binding, image, {light, usual, u"Reorder the bands with ExtractBand first."}, colours);
+  const std::vector<std::int32_t> usualBands = count == 8 ? std::vector{4, 2, 1} : std::vector{2, 1, 0};
+  return FindSpectralBands(binding, image, {colourNames, usualBands, u"Reorder the bands with ExtractBand first."},
+                           colours);
 }
 
 // Moves red, green and blue before the other bands.

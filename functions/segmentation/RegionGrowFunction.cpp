@@ -188,10 +188,10 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
 HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const Grid& grid,
                                        std::vector<RegionGrowSeed>& out) const {
   std::vector<WKSPoint> places = ListOf(seeds, &PlacedSeed::place);
-  const auto& own = m_input.raster->view.grid.reference;
-  if (NeedProjecting(own, grid.reference)) RETURN_IF_FAILED(Project(places, own, grid.reference));
+  const auto& inputReference = m_input.raster->view.grid.reference;
+  if (NeedProjecting(inputReference, grid.reference)) RETURN_IF_FAILED(Project(places, inputReference, grid.reference));
   PointPair cell{grid.CellWidth(), grid.CellHeight()};  // in the input's reference, like the radii
-  RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, own, cell));
+  RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, inputReference, cell));
   for (std::size_t i = 0; i < seeds.size(); ++i) {
     const double radius = 2 * seeds[i].maxGrowthRadius / (cell.x + cell.y);
     if (places[i].IsEmpty() || !(radius > 0)) continue;
@@ -214,19 +214,19 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   if (seeds->empty()) return m_input.Read(request, out);
   if (out.SeriesLength() > 1) return E_NOTIMPL;
 
-  const Grid& own = m_input.raster->view.grid;
+  const Grid& inputGrid = m_input.raster->view.grid;
   double ratio = 0;
-  RETURN_IF_FAILED(CompareCells(request.grid, own, ratio));
-  const bool growsOnOwnCells = ratio <= maximumRatio;
+  RETURN_IF_FAILED(CompareCells(request.grid, inputGrid, ratio));
+  const bool growsOnInputCells = ratio <= maximumRatio;
 
   const ComPtr<Raster> reader = (request.output ? request.output : m_input.raster.Get())->Copy();
   RasterView& view = reader->view;
   CellOffset offset{0, 0};
-  view.grid = growsOnOwnCells ? own : CellsOver(own.extent, own.reference, request.grid, offset);
+  view.grid = growsOnInputCells ? inputGrid : CellsOver(inputGrid.extent, inputGrid.reference, request.grid, offset);
   view.bands = m_input.raster->view.bands;
   view.pixelType = m_input.PixelType();
-  if (growsOnOwnCells) view.resampling = m_input.raster->view.resampling;
-  if (NeedProjecting(own.reference, request.grid.reference)) view.request.reset();
+  if (growsOnInputCells) view.resampling = m_input.raster->view.resampling;
+  if (NeedProjecting(inputGrid.reference, request.grid.reference)) view.request.reset();
   const auto read = [&](std::int64_t column, std::int64_t row, PixelBlock& pixels) {
     return m_pixels.Read(*reader, column, row, tile, pixels,
                          [&](std::int64_t left, std::int64_t top, PixelBlock& block) {
@@ -238,7 +238,7 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   const std::shared_ptr<const PartCache> regions = m_regions.Find(PixelKey(view));
   const RegionGrowing growing{placed, m_noData, {0, 0, view.grid.columns, view.grid.rows}, read, *regions};
 
-  if (growsOnOwnCells) {
+  if (growsOnInputCells) {
     const auto grown = Make<GrownDataset>(m_input, growing, m_numbers);
     return ReadAligned(*grown->FullRaster(), request.output, request.column, request.row, out,
                        m_numbers == NumberKind::Codes ? ReadGrid : ReadGrid | ReadResampling);

@@ -1,6 +1,5 @@
-// Numbers the segments of a segmented raster. The number of a segment is that of its first cell, counted row by row
-// from
-// 1. So numbers are unique in the raster, and do not depend on the blocks that are read.
+// Numbers the segments of a segmented raster. Each gets the number of its first cell, counted from 1, row by row. So
+// numbers are unique in the raster, and do not depend on the blocks that are read.
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"

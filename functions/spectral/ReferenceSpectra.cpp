@@ -171,8 +171,8 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
   String reason;
   if (polygons.Query<IFeatureClass>()) {
     source = arguments.polygons.name;
-    for (const ArgumentRow* idle : {&arguments.file, &arguments.definition})
-      binding.WarnIfGiven(*idle, FormatString(u"%s replaces it.", source));
+    for (const ArgumentRow* ignored : {&arguments.file, &arguments.definition})
+      binding.WarnIfGiven(*ignored, FormatString(u"%s replaces it.", source));
     result = ReadPolygons(binding, polygons, input, out, reason);
   } else {
     binding.WarnIfGiven(arguments.polygons, u"the table has no shapes.");

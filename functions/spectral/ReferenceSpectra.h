@@ -18,7 +18,6 @@ struct ReferenceSpectra {
   std::int32_t Count() const { return static_cast<std::int32_t>(names.size()); }
 };
 
-// The arguments that contain the spectra.
 struct SpectraArguments {
   const Argument<ITable*>& polygons;
   const ArgumentRow &file, &definition;

@@ -55,7 +55,6 @@ class SpectralAngleMapperFunction final : public RasterFunction {
   LazyBySlice<ReferenceSpectra> m_classesOfSlices;
 };
 
-// Returns the length of a spectrum as a vector.
 double LengthOf(std::span<const double> spectrum) {
   return std::sqrt(std::inner_product(spectrum.begin(), spectrum.end(), spectrum.begin(), 0.0));
 }

@@ -152,20 +152,20 @@ bool NonNegativeUnmixing::SolvePassive() {
   for (; m_factored < size; ++m_factored) {
     const std::size_t spectrum = m_passive[m_factored];
     const double* const products = &m_products[spectrum * m_count];
-    double* const own = &m_factor[m_factored * m_count];
+    double* const factors = &m_factor[m_factored * m_count];
     double rest = products[spectrum], target = m_targets[spectrum], one = 1;
     const double minimumRest = roundingShare * rest;
     for (std::size_t j = 0; j < m_factored; ++j) {
-      const double* const other = &m_factor[j * m_count];
-      own[j] = (products[m_passive[j]] - Product(own, other, j)) * other[j];
-      rest -= own[j] * own[j];
-      target -= own[j] * m_forwardSolution[j];
-      one -= own[j] * m_forwardOfOnes[j];
+      const double* const earlierFactors = &m_factor[j * m_count];
+      factors[j] = (products[m_passive[j]] - Product(factors, earlierFactors, j)) * earlierFactors[j];
+      rest -= factors[j] * factors[j];
+      target -= factors[j] * m_forwardSolution[j];
+      one -= factors[j] * m_forwardOfOnes[j];
     }
     if (!(rest > minimumRest)) return false;
-    own[m_factored] = 1 / std::sqrt(rest);
-    m_forwardSolution[m_factored] = target * own[m_factored];
-    m_forwardOfOnes[m_factored] = one * own[m_factored];
+    factors[m_factored] = 1 / std::sqrt(rest);
+    m_forwardSolution[m_factored] = target * factors[m_factored];
+    m_forwardOfOnes[m_factored] = one * factors[m_factored];
   }
   if (m_sumsToOne)
     m_multiplier = (Product(m_forwardSolution.data(), m_forwardOfOnes.data(), size) - 1) /
@@ -173,9 +173,9 @@ bool NonNegativeUnmixing::SolvePassive() {
   double* __restrict const solution = m_solution.data();
   for (std::size_t i = 0; i < size; ++i) solution[i] = m_forwardSolution[i] - m_multiplier * m_forwardOfOnes[i];
   for (std::size_t i = size; i-- > 0;) {
-    const double* __restrict const own = &m_factor[i * m_count];
-    const double found = solution[i] *= own[i];
-    for (std::size_t k = 0; k < i; ++k) solution[k] -= own[k] * found;
+    const double* __restrict const factors = &m_factor[i * m_count];
+    const double found = solution[i] *= factors[i];
+    for (std::size_t k = 0; k < i; ++k) solution[k] -= factors[k] * found;
   }
   return true;
 }

@@ -54,7 +54,8 @@ using Args = SelectionFunctionArguments;
 class ValueSelection {
  public:
   ValueSelection() = default;
-  ValueSelection(std::vector<double> values, bool whole) : m_whole(whole), m_values(std::move(values)) {
+  ValueSelection(std::vector<double> values, bool selectsFractions)
+      : m_selectsFractions(selectsFractions), m_values(std::move(values)) {
     std::erase_if(m_values, [](double value) { return std::isnan(value); });  // no pixel equals it
     std::sort(m_values.begin(), m_values.end());
     if (m_values.empty() || !(m_values.back() - m_values.front() < maximumTableSize)) return;
@@ -66,7 +67,7 @@ class ValueSelection {
   bool IsEmpty() const { return m_values.empty(); }
   bool Has(double value) const {
     if (std::isnan(value)) return false;
-    if (m_whole) value = std::trunc(value);
+    if (m_selectsFractions) value = std::trunc(value);
     if (m_table.empty()) return std::binary_search(m_values.begin(), m_values.end(), value);
     const double place = value - m_values.front();
     return place >= 0 && place < static_cast<double>(m_table.size()) && m_table[static_cast<std::size_t>(place)] &&
@@ -75,7 +76,7 @@ class ValueSelection {
 
  private:
   static constexpr double maximumTableSize = 1 << 20;
-  bool m_whole = true;  // a pixel of 3.7 is selected by the value 3
+  bool m_selectsFractions = true;  // a pixel of 3.7 is selected by the value 3
   std::vector<double> m_values;
   std::vector<std::uint8_t> m_table;  // for integers in a small range: 1 for the selected ones
 };
@@ -124,11 +125,10 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(SelectByTable(binding));
   }
   m_markedAsTwo = {Args::MaxValOIDs(binding), true};
-
-  const ResultValues values = m_marksAsOne ? ResultValues::Codes : ResultValues::SomeFromInput;
-  if (!showsCells) return binding.Describe(m_input, {.values = values, .pixelDecision = PixelDecision::Validity});
+  const ResultValues result = m_marksAsOne ? ResultValues::Codes : ResultValues::SomeFromInput;
+  if (!showsCells) return binding.Describe(m_input, {.values = result, .pixelDecision = PixelDecision::Validity});
   return binding.Describe(m_input,
-                          {.values = values, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});
+                          {.values = result, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});
 }
 
 // Selects the values of the rows that match the filter. Their pixels keep these values.

@@ -27,7 +27,7 @@ class ContourFunction final : public RasterFunction {
 
   Input m_input;
   toviContourType m_type = toviContourLines;
-  std::int32_t m_count = 0;
+  std::int32_t m_contourCount = 0;
   ContourLevels m_levels;
   double m_zFactor = 1;
   std::vector<double> m_weights;     // of the Gaussian
@@ -41,7 +41,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
 
   m_zFactor = Args::ZFactor(binding);
   m_type = Args::ContourType(binding);
-  m_count = Args::NumberOfContours(binding);
+  m_contourCount = Args::NumberOfContours(binding);
   m_levels = {Args::ZBase(binding), Args::ContourInterval(binding), Args::NthContourLineInBold(binding)};
   const double sigma = Args::SigmaGaussian(binding);
   constexpr double maximumSigma = 400;  // a thousand more pixels on each side of every block
@@ -124,7 +124,7 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   const auto surface = PixelBlock::Create(out.Width() + 2, out.Height() + 2, 1, rstF64);
   RETURN_IF_FAILED(Smooth(m_input, request, *surface, 1));
   PixelRange range = RangeOf(*surface);
-  if (m_count > 0 || m_type == toviContourFill) {
+  if (m_contourCount > 0 || m_type == toviContourFill) {
     const Input slice = m_input.SliceOf(request);
     std::shared_ptr<const PixelRange> whole;
     RETURN_IF_FAILED(m_ranges.Get({slice.raster}, whole, [&](PixelRange& computed) -> HRESULT {
@@ -139,7 +139,7 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
     return S_FALSE;
   }
   ContourLevels levels = m_levels;
-  if (m_count > 0) levels.interval = ContourLevels::ChooseInterval(range, m_count);
+  if (m_contourCount > 0) levels.interval = ContourLevels::ChooseInterval(range, m_contourCount);
   if (!levels.CanDivide(range)) return ChainError(E_FAIL, {}, Args::ContourInterval);
   if (m_type == toviContourLines) DrawContourLines(*surface, levels, out);
   else FillContours(*surface, levels, range.low, out);

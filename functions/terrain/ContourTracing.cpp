@@ -145,8 +145,8 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
         if (*zone == noZone) continue;
         const auto [low, high] = ZonesAround(zone, width);
         // A pixel at the border of two adjacent zones belongs to the lower one.
-        const std::int64_t own = std::int64_t{low >= high - 1 ? low : *zone} - lowest;
-        *value = static_cast<std::int16_t>(own < 0 ? 0 : own % numberedZones + 1);
+        const std::int64_t number = std::int64_t{low >= high - 1 ? low : *zone} - lowest;
+        *value = static_cast<std::int16_t>(number < 0 ? 0 : number % numberedZones + 1);
       }
     }
   });

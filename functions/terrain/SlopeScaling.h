@@ -37,7 +37,6 @@ struct ISlopeScalingArguments : ArgumentsInterface {
       .help = u"Whether heights are resampled by a cubic spline instead of bilinearly, if the output has other cells.")
 };
 
-// The values of these settings.
 struct SlopeScaling {
   SlopeScaling(const BasicFunctionArguments& arguments, double z)
       : type(ISlopeScalingArguments::SlopeType(arguments)),

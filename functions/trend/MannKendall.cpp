@@ -50,7 +50,8 @@ ALSO_FOR_AVX2 Counts CountAround(std::span<const double> values, double low, dou
 // Floyd-Rivest selection (1975): reduces the values to a few that contain the one with this rank. A sample gives two
 // limits between which this value very probably lies. One pass counts the values below and between them, and another
 // moves those between to the front. Returns false if the values cannot be reduced in this way.
-bool NarrowToRank(std::span<double>& values, std::size_t& rank, bool isEven) {
+bool NarrowToRank(std::span<double>& values, std::size_t& rank, bool needsPrevious) {
+  // `reach` is the distance of both limits from the expected rank in the sample.
   constexpr std::size_t sampleSize = 512, reach = 40, minimumCount = 4 * sampleSize;
   const std::size_t count = values.size();
   if (count < minimumCount) return false;
@@ -67,7 +68,7 @@ bool NarrowToRank(std::span<double>& values, std::size_t& rank, bool isEven) {
   const double low = *lower, high = *upper;
   const auto [below, between] = CountAround(values, low, high);
   // Gives up if many values are equal, or if the sample has missed the wanted one.
-  if (rank < below + isEven || rank >= below + between || between > count / 2) return false;
+  if (rank < below + needsPrevious || rank >= below + between || between > count / 2) return false;
   std::size_t keptCount = 0;
   for (const double value : values) {
     values[keptCount] = value;
@@ -78,12 +79,12 @@ bool NarrowToRank(std::span<double>& values, std::size_t& rank, bool isEven) {
   return true;
 }
 
-// Returns the value with this rank or, with `isEven`, the mean of it and the one before. Reorders the values.
-double MiddleOf(std::span<double> values, std::size_t rank, bool isEven) {
-  while (NarrowToRank(values, rank, isEven)) continue;
+// Returns the value with this rank or, with `needsPrevious`, its mean with the previous one. Reorders the values.
+double MiddleOf(std::span<double> values, std::size_t rank, bool needsPrevious) {
+  while (NarrowToRank(values, rank, needsPrevious)) continue;
   const auto middle = values.begin() + static_cast<std::ptrdiff_t>(rank);
   std::nth_element(values.begin(), middle, values.end());
-  return isEven ? (*std::max_element(values.begin(), middle) + *middle) * 0.5 : *middle;
+  return needsPrevious ? (*std::max_element(values.begin(), middle) + *middle) * 0.5 : *middle;
 }
 
 }  // namespace
@@ -188,14 +189,14 @@ bool MannKendallTest::Split(double slope, Range& range, double& median) {
     range.upper -= below;
     return false;
   }
-  double lower = -infiniteSlope, upper = infiniteSlope;
+  double slopeBelow = -infiniteSlope, slopeAbove = infiniteSlope;
   SortForSlope(m_sorted, range.end, [&](std::span<const Point> passed, const Point& point) {
-    for (const Point& other : passed) upper = std::min(upper, SlopeOf(other, point));
+    for (const Point& other : passed) slopeAbove = std::min(slopeAbove, SlopeOf(other, point));
   });
   SortForSlope(m_points, slope, [&](std::span<const Point> passed, const Point& point) {
-    for (const Point& other : passed) lower = std::max(lower, SlopeOf(other, point));
+    for (const Point& other : passed) slopeBelow = std::max(slopeBelow, SlopeOf(other, point));
   });
-  median = (lower + upper) * 0.5;
+  median = (slopeBelow + slopeAbove) * 0.5;
   return true;
 }
 
@@ -204,7 +205,7 @@ bool MannKendallTest::Split(double slope, Range& range, double& median) {
 // Optimal Algorithm for Slope Selection", 1991).
 double MannKendallTest::MedianSlope() {
   constexpr std::int64_t maximumListed = 1 << 18, sampleSize = 1 << 13, reach = 180;  // 4 standard deviations
-  constexpr int maximumRounds = 100;  // infinite values have no order, and would never end
+  constexpr int maximumRounds = 100;  // infinite values give NaN slopes, which cannot be sorted
   Range range{.count = m_pairs, .lower = (m_pairs - 1) / 2, .upper = m_pairs / 2};
   if (m_pairs <= maximumListed) {
     m_slopes.resize(static_cast<std::size_t>(m_pairs));

@@ -29,7 +29,7 @@ class RasterCorrelationFunction final : public RasterFunction {
   std::vector<SeriesAxis> m_series;  // the series of both rasters, whose values are paired
   toviCorrelationMethod m_method = toviPearson;
   Lags m_lags = Lags::One;
-  std::int32_t m_lag = 0;  // the only lag, or the last one, beginning with -m_lag
+  std::int32_t m_lag = 0;  // for several lags, the last one; -m_lag is then the first
   bool m_givesProbability = false;
   std::int32_t m_bands = 0;
 };

@@ -25,7 +25,7 @@ bool IsWhole(std::span<const double> series) {
   return std::ranges::none_of(series, [](double value) { return std::isnan(value); });
 }
 
-// Returns whether the values are only 0, 1, 2 and so on, as if the file states none for its slices.
+// Returns whether the values are just 0, 1, 2 and so on, as for files that do not state the values of their slices.
 bool AreOnlyNumbered(const CubeDimension& dimension) {
   double next = 0;
   return !dimension.IsTime() && dimension.properties.Text(c_name_MdInfo_Dimension_Unit).empty() &&
@@ -213,7 +213,7 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
 
 // Returns the positions in the series that belong to each season of the year. Without seasons, there is a single one.
 TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const double> positions) const {
-  const double kind = RecurringValue(m_season, 1, 0).start;
+  const double kind = RecurringValue(m_season, 1, 0).start;  // encodes that each month or day is a season
   Seasons seasons;
   for (std::size_t i = 0; i < positions.size(); ++i)
     if (const std::int32_t season =

@@ -66,17 +66,16 @@ double AddPlane(double pixel, const double* c, double column, double row) {
 }
 
 double AddCurve(double pixel, const double* c, double column, double columns) {
-  const double amplitude = c[0], exponent = c[1], left = c[2] - column;
-  if (exponent <= 1) return (left * (amplitude + amplitude)) / columns + pixel;
-  const double corrected = std::pow((left + left) / columns, exponent) * amplitude + pixel;
-  return std::isnan(corrected) ? pixel : corrected;  // right of the centre a fractional exponent has no value
+  const double amplitude = c[0], exponent = c[1], distance = c[2] - column;
+  if (exponent <= 1) return (distance * (amplitude + amplitude)) / columns + pixel;
+  const double corrected = std::pow((distance + distance) / columns, exponent) * amplitude + pixel;
+  return std::isnan(corrected) ? pixel : corrected;  // a negative distance has no fractional powers
 }
 
 // Returns where the cells of a reader lie along an axis of the image, in cells of the image, whose centres are
 // integers. The reader's grid begins at `start`, and its cells have the length `cell`.
 std::vector<double> CellPositions(std::int64_t first, std::int32_t count, double start, double cell) {
-  // Parts of a cell. Finer differences are rounding errors, which must not affect how halves are rounded.
-  constexpr double parts = 1 << 20;
+  constexpr double parts = 1 << 20;  // positions are rounded to this fraction of a cell to remove rounding errors
   std::vector<double> places;
   for (std::int64_t i = first; i < first + count; ++i)
     places.push_back(std::round((start + (static_cast<double>(i) + 0.5) * cell - 0.5) * parts) / parts);
@@ -86,7 +85,7 @@ std::vector<double> CellPositions(std::int64_t first, std::int32_t count, double
 // The angle by which the first harmonic advances in one unit of the dimension.
 double AngularFrequency(const TrendParameters& trend) {
   if (trend.cycleLength) return 2 * std::numbers::pi / *trend.cycleLength;
-  return 2 * 3.14159265 / 365.25;  // without a cycle length, a cycle is a year in days, and this pi is used
+  return 2 * 3.14159265 / 365.25;  // a year in days; results depend on the digits of this pi
 }
 
 // Returns the weights of a model's coefficients at a position. The prediction is the weighted sum.
@@ -126,7 +125,7 @@ class TrendFunction final : public RasterFunction {
   bool m_isPlane = false;
   TrendParameters m_trend;
   CubeInfo m_output;
-  BlockCache m_coefficients{std::size_t{1} << 27};
+  BlockCache m_coefficients{std::size_t{1} << 27};  // 128 MB
 };
 
 HRESULT TrendFunction::Bind(Binding& binding) {

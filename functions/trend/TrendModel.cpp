@@ -265,11 +265,11 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
     *next++ = spread > 0 ? 1 - squares / spread : 1;
   }
   if (m_options.givesPValue) {
-    VectorXd ofFirst = m_model.m_toCoefficients.row(0);
-    if (HasGaps(i)) m_factors[static_cast<std::size_t>(i)].matrixL().solveInPlace(ofFirst);
+    VectorXd slopeRow = m_model.m_toCoefficients.row(0);
+    if (HasGaps(i)) m_factors[static_cast<std::size_t>(i)].matrixL().solveInPlace(slopeRow);
     const double freedom = count - static_cast<double>(terms);
     // Even a perfect fit has rounding errors, which must not look like a trend.
-    const double error = std::sqrt(ofFirst.squaredNorm() * std::max(squares, roundingSquares) / freedom);
+    const double error = std::sqrt(slopeRow.squaredNorm() * std::max(squares, roundingSquares) / freedom);
     const double forZeros = 1, none = std::numeric_limits<double>::quiet_NaN();
     *next++ = !(freedom > 0) ? none : error > 0 ? BothTailsOfStudent(limited[0] / error, freedom) : forZeros;
   }
@@ -288,7 +288,7 @@ double TrendModel::Batch::LimitedSquares(Index i, const VectorXd& coefficients) 
   return sum;
 }
 
-// Fits a pixel with its own factorisation, because its few values are close together.
+// Fits a pixel by a separate model, because its few values are too close together for the common basis.
 bool TrendModel::Batch::FitSeparately(Index i, std::span<double> results) const {
   std::vector<double> positions, values;
   for (Index k = 0; k < m_values.rows(); ++k) {
@@ -296,7 +296,7 @@ bool TrendModel::Batch::FitSeparately(Index i, std::span<double> results) const 
     positions.push_back(m_model.m_positions[static_cast<std::size_t>(k)]);
     values.push_back(m_values(k, i) + m_references[i]);
   }
-  std::uint8_t valid = 0x80;
+  std::uint8_t valid = 0x80;  // the bit of one pixel
   const BitMask mask(&valid, 1, 1);
   const PixelSeries series{values.data(), false, values.size()};
   TrendModel(m_model.m_parameters, positions).Fit({0, 1, {&series, 1}, m_run.outputs, results.data(), mask}, m_options);

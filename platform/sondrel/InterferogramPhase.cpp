@@ -66,9 +66,9 @@ HRESULT RemovePhase(PixelBlock& block, std::int64_t first, std::span<const doubl
 }
 
 HRESULT InterferogramDelays::Create(const Raster& reference, const Raster& secondary) {
-  BasicRasterDataset *const ofReference = reference.view.Dataset(), *const ofSecondary = secondary.view.Dataset();
-  if (!ofReference || !ofSecondary) return E_FAIL;
-  const SARProperties keys(*ofReference), acquisition = RadarUtil::GetAcquisitionProperties(*ofSecondary);
+  auto *const referenceDataset = reference.view.Dataset(), *const secondaryDataset = secondary.view.Dataset();
+  if (!referenceDataset || !secondaryDataset) return E_FAIL;
+  const SARProperties keys(*referenceDataset), acquisition = RadarUtil::GetAcquisitionProperties(*secondaryDataset);
   if (!keys || !acquisition) return E_FAIL;
   const std::optional<double> frequency = keys.Number(u"SAR_Product_RadarFrequency");
   if (!frequency || !(*frequency > 0)) return E_FAIL;
@@ -106,32 +106,32 @@ void InterferogramDelays::AtSeaLevel(std::int64_t column, std::int64_t row, std:
   }
 }
 
-HRESULT InterferogramFlatEarthPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const {
-  return ParallelRows(main, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
-    std::vector<double> phases(static_cast<std::size_t>(main.Width()));
+HRESULT InterferogramFlatEarthPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const {
+  return ParallelRows(block, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+    std::vector<double> phases(static_cast<std::size_t>(block.Width()));
     for (std::int32_t row = begin; row < end; ++row) {
       if (IsCancelled()) return E_CANCELLED;
       m_delays.AtSeaLevel(place.column, place.row + row, phases);
       for (double& phase : phases) phase = m_delays.PhaseOf(phase);
-      RETURN_IF_FAILED(RemovePhase(main, std::int64_t{row} * main.Width(), phases));
+      RETURN_IF_FAILED(RemovePhase(block, std::int64_t{row} * block.Width(), phases));
     }
     return S_OK;
   });
 }
 
-HRESULT InterferogramTerrainPhaseGenOperator::Create(const Raster& reference, const Raster& main,
+HRESULT InterferogramTerrainPhaseGenOperator::Create(const Raster& reference, const Raster& secondary,
                                                      ComPtr<Raster> elevation, bool correctsGeoid) {
   if (!elevation) return E_INVALIDARG;
   m_terrain.raster = std::move(elevation);
   m_terrain.correctsGeoid = correctsGeoid;
   RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));
-  return m_delays.Create(reference, main);
+  return m_delays.Create(reference, secondary);
 }
 
-HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const {
+HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const {
   const SARGeometry& image = m_delays.Reference();
-  const auto width = static_cast<std::size_t>(main.Width());
-  return ParallelRows(main, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+  const auto width = static_cast<std::size_t>(block.Width());
+  return ParallelRows(block, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
     // Finds the ground in each pixel, for several rows at once because they lie on the same part of the terrain.
     constexpr std::int32_t rowsAtOnce = 64;
     std::vector<double> phases(width);
@@ -139,7 +139,7 @@ HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace
       const std::int32_t next = std::min(row + rowsAtOnce, end);
       std::vector<WKSPoint> points;
       for (std::int32_t r = row; r < next; ++r)
-        for (std::int32_t c = 0; c < main.Width(); ++c)
+        for (std::int32_t c = 0; c < block.Width(); ++c)
           points.push_back({static_cast<double>(place.column + c), -static_cast<double>(place.row + r)});
       std::vector<double> heights(points.size());
       RETURN_IF_FAILED(FindGround(ImageModel(image), m_terrain, points, heights));
@@ -152,7 +152,7 @@ HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace
               static_cast<double>(place.column) + static_cast<double>(c), static_cast<double>(place.row + row));
           phases[c] = m_delays.PhaseOf(m_delays.At(sight, *height++) - phases[c]);
         }
-        RETURN_IF_FAILED(RemovePhase(main, std::int64_t{row} * main.Width(), phases));
+        RETURN_IF_FAILED(RemovePhase(block, std::int64_t{row} * block.Width(), phases));
       }
     }
     return S_OK;

@@ -39,9 +39,9 @@ class InterferogramDelays {
 // Removes the phase of the ellipsoid.
 class InterferogramFlatEarthPhaseGenOperator {
  public:
-  HRESULT Create(const Raster& reference, const Raster& main) { return m_delays.Create(reference, main); }
+  HRESULT Create(const Raster& reference, const Raster& secondary) { return m_delays.Create(reference, secondary); }
   // `place` is the position of the block's first pixel in the whole image.
-  HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const;
+  HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const;
 
  private:
   InterferogramDelays m_delays;
@@ -51,8 +51,8 @@ class InterferogramFlatEarthPhaseGenOperator {
 class InterferogramTerrainPhaseGenOperator {
  public:
   // Missing elevations count as 0.
-  HRESULT Create(const Raster& reference, const Raster& main, ComPtr<Raster> elevation, bool correctsGeoid);
-  HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const;
+  HRESULT Create(const Raster& reference, const Raster& secondary, ComPtr<Raster> elevation, bool correctsGeoid);
+  HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const;
 
  private:
   InterferogramDelays m_delays;

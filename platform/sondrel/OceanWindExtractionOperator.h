@@ -17,9 +17,9 @@ class OceanWindExtractionOperator {
   static const char16_t* ChannelName(OutputChannel channel);
 
   struct Settings {
-    ComPtr<Raster> image;  // one band, in VV or HH
-    bool isHorizontal = false;
-    Grid cells;  // of the output; they cover the image
+    ComPtr<Raster> image;       // one band, in VV or HH
+    bool isHorizontal = false;  // the band is HH
+    Grid cells;                 // of the output; they cover the image
     // Georeferences the cells. Null on a map, and for images that only have key properties.
     ComPtr<IGeodataXform> transform;
     std::vector<OutputChannel> bands;

@@ -49,7 +49,7 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
     return ElementsOf(names);
   }
 
-  // Most products have one of these keys. Only others need a search through all names, which reads all values.
+  // Most products have one of these usual keys. A search through all names is slow, because it reads all values.
   bool HasProduct() {
     for (const char16_t* usual : {u"SAR_Product_Rows", u"SAR_Product_ProductType", u"SAR_Product_FirstLineUtcTime"})
       if (Variant value; Succeeded(GetProperty(usual, &value))) return true;

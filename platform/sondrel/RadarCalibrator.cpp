@@ -44,7 +44,7 @@ const char16_t* SARQuantityName(std::int32_t calibration) {
 
 RadarCalibrator::Formula Sentinel1Calibrator::FormulaFor(const Settings& settings) const {
   if (!settings.removesNoise) return {.gain = SARQuantityName(settings.type)};
-  return {.noise = noiseOfSamples, .gainOfNoise = SARQuantityName(settings.doneType)};
+  return {.noise = noiseOfSamples, .gainOfNoise = SARQuantityName(settings.existingType)};
 }
 
 RadarCalibrator::Formula RCMCalibrator::FormulaFor(const Settings& settings) const {
@@ -82,7 +82,7 @@ HRESULT RadarCalibrator::Init(const Raster& raster) {
   m_bands.clear();
   for (const BandOf& band : raster.view.bands) m_bands.push_back({band.index, {}, {}});
   m_settings.isComplex = IsComplex(raster.view.pixelType);
-  m_settings.doneType = RadarUtil::CalibrationInHistory(*dataset);
+  m_settings.existingType = RadarUtil::CalibrationInHistory(*dataset);
   m_holdsPowers = HoldsPowers(raster);
   m_keys = keys;
   return ReadTables();
@@ -150,15 +150,15 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
       if (const std::int32_t found = name.empty() ? -1 : list.Find(name); found >= 0)
         block.emplace(list, found, m_times, place.column, place.row, out.Width(), out.Height());
     };
-    Terms& own = terms[static_cast<std::size_t>(band)];
-    makeBlock(m_bands[index].gains, formula.gain, own.gain);
-    makeBlock(m_bands[index].gains, formula.offset, own.offset);
-    makeBlock(m_bands[index].noise, formula.noise, own.noise);
-    makeBlock(m_bands[index].gains, formula.gainOfNoise, own.gainOfNoise);
+    Terms& bandTerms = terms[static_cast<std::size_t>(band)];
+    makeBlock(m_bands[index].gains, formula.gain, bandTerms.gain);
+    makeBlock(m_bands[index].gains, formula.offset, bandTerms.offset);
+    makeBlock(m_bands[index].noise, formula.noise, bandTerms.noise);
+    makeBlock(m_bands[index].gains, formula.gainOfNoise, bandTerms.gainOfNoise);
   }
 
   RETURN_IF_FAILED(MapPower(samples, m_holdsPowers, out, Store::RoundClamp, [&](const PowerRun& run) {
-    const Terms& own = terms[static_cast<std::size_t>(run.band)];
+    const Terms& bandTerms = terms[static_cast<std::size_t>(run.band)];
     double buffer[4][pixelsPerRun];
     const std::size_t count = run.power.size();
     const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) -> const double* {
@@ -166,8 +166,8 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
       table->InterpolateRow(run.row, run.column, {values, count});
       return values;
     };
-    const TermsOfRun numbers{load(own.offset, buffer[0]), load(own.gain, buffer[1]), load(own.noise, buffer[2]),
-                             load(own.gainOfNoise, buffer[3])};
+    const TermsOfRun numbers{load(bandTerms.offset, buffer[0]), load(bandTerms.gain, buffer[1]),
+                             load(bandTerms.noise, buffer[2]), load(bandTerms.gainOfNoise, buffer[3])};
     CalibrateRun(run.power.data(), count, numbers, formula.squaresGain);
     return S_OK;
   }));

@@ -36,8 +36,8 @@ class RadarCalibrator {
  protected:
   struct Settings {
     bool removesNoise = false;
-    std::int32_t type = toviNoCalibration;
-    std::int32_t doneType = toviNoCalibration;  // according to the image's history
+    std::int32_t type = toviNoCalibration;          // the requested calibration
+    std::int32_t existingType = toviNoCalibration;  // according to the image's history
     bool isComplex = false;
   };
   // new power = (power + offset) / gain - noise / gain of noise. Tables with an empty name are not used.

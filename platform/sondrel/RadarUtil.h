@@ -26,7 +26,6 @@ enum class ProcessingHistoryNames : std::int32_t {
 
 namespace RadarUtil {
 
-// Returns whether the dataset has the metadata of a radar product.
 bool HasRadarProperties(BasicRasterDataset& dataset);
 
 // Puts a view on the image's own pixels, without the transform that georeferences them. A view without a transform is

@@ -89,40 +89,39 @@ void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3
   const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
   // Pixel centres are whole numbers.
   const double firstColumn = std::floor(left + 0.5), firstRow = std::floor(top + 0.5);
-  const double ownColumn = firstColumn - static_cast<double>(column), ownRow = firstRow - static_cast<double>(row);
+  const double tileColumn = firstColumn - static_cast<double>(column), tileRow = firstRow - static_cast<double>(row);
   const double lastColumn = std::floor(right + 0.5) - static_cast<double>(column);
   const double lastRow = std::floor(bottom + 0.5) - static_cast<double>(row);
-  if (!(lastColumn >= 0 && lastRow >= 0 && ownColumn < columns && ownRow < rows)) return;
+  if (!(lastColumn >= 0 && lastRow >= 0 && tileColumn < columns && tileRow < rows)) return;
 
-  WKSPoint own[3];
-  for (int i = 0; i < 3; ++i) own[i] = {corners[i].x - firstColumn + 0.5, corners[i].y - firstRow + 0.5};
-  const double size =
-      ((own[1].x - own[0].x) * (own[2].y - own[0].y) - (own[2].x - own[0].x) * (own[1].y - own[0].y)) / 2;
-  const auto beginColumn = static_cast<std::int32_t>(std::max(ownColumn, 0.0)),
-             beginRow = static_cast<std::int32_t>(std::max(ownRow, 0.0)),
+  WKSPoint p[3];  // the corners, relative to the first pixel
+  for (int i = 0; i < 3; ++i) p[i] = {corners[i].x - firstColumn + 0.5, corners[i].y - firstRow + 0.5};
+  const double size = ((p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (p[1].y - p[0].y)) / 2;
+  const auto beginColumn = static_cast<std::int32_t>(std::max(tileColumn, 0.0)),
+             beginRow = static_cast<std::int32_t>(std::max(tileRow, 0.0)),
              endColumn = static_cast<std::int32_t>(std::min(lastColumn + 1, static_cast<double>(columns))),
              endRow = static_cast<std::int32_t>(std::min(lastRow + 1, static_cast<double>(rows)));
   if (std::fabs(size) < minimumSize) {  // a slope whose echoes all arrive at the same moment
-    const double middleColumn = std::floor((own[0].x + own[1].x + own[2].x) / 3) + ownColumn;
-    const double middleRow = std::floor((own[0].y + own[1].y + own[2].y) / 3) + ownRow;
+    const double middleColumn = std::floor((p[0].x + p[1].x + p[2].x) / 3) + tileColumn;
+    const double middleRow = std::floor((p[0].y + p[1].y + p[2].y) / 3) + tileRow;
     if (middleColumn >= 0 && middleRow >= 0 && middleColumn < columns && middleRow < rows)
       areas[static_cast<std::int64_t>(middleRow) * stride + static_cast<std::int64_t>(middleColumn)] += area;
     return;
   }
 
   for (std::int32_t r = beginRow; r < endRow; ++r) {
-    const double y = r - ownRow;
+    const double y = r - tileRow;
     struct Edge {
       double height, from, to;
     } edges[3];
     for (int i = 0; i < 3; ++i) {
-      const WKSPoint &a = own[i], &b = own[(i + 1) % 3];
+      const WKSPoint &a = p[i], &b = p[(i + 1) % 3];
       const double from = std::clamp(a.y, y, y + 1), to = std::clamp(b.y, y, y + 1);
       const double slope = to == from ? 0 : (b.x - a.x) / (b.y - a.y);
       edges[i] = {to - from, a.x + (from - a.y) * slope, a.x + (to - a.y) * slope};
     }
     for (std::int32_t c = beginColumn; c < endColumn; ++c) {
-      const double x = c - ownColumn + 1;
+      const double x = c - tileColumn + 1;
       double covered = 0;
       for (const Edge& edge : edges)
         if (edge.height != 0) covered += edge.height * MeanOfRamp(x - edge.from, x - edge.to);

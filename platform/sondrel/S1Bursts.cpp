@@ -88,8 +88,8 @@ HRESULT S1Bursts::BurstTime(std::int32_t burst, double& time) const {
     time = start + linesPerBurst * azimuthTimeInterval;
     return S_OK;
   }
-  const std::vector<std::int32_t>&own = firstValidSamples[b], &next = firstValidSamples[b + 1];
-  const auto lastLine = static_cast<double>(linesPerBurst - 1 - DistanceToValid(own.rbegin(), own.rend()));
+  const std::vector<std::int32_t>&current = firstValidSamples[b], &next = firstValidSamples[b + 1];
+  const auto lastLine = static_cast<double>(linesPerBurst - 1 - DistanceToValid(current.rbegin(), current.rend()));
   const auto firstLine = static_cast<double>(DistanceToValid(next.begin(), next.end()));
   const double nextStart = burstStartTimes[b + 1] - start;  // small numbers keep more decimals
   time = start + (lastLine * azimuthTimeInterval + nextStart + firstLine * azimuthTimeInterval) / 2;

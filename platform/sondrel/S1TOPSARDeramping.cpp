@@ -69,8 +69,8 @@ HRESULT S1TOPSARDerampingDemodulationOperator::Create(const SARProperties& keys)
     if (!geometry.Path().At(middle, state)) return E_FAIL;
     Burst& burst = m_bursts.emplace_back(Burst{.rate = nearest(rates), .centroid = nearest(centroids)});
     burst.steering = 2 * Length(state.velocity) * *frequency * *steering * (std::numbers::pi / 180) / speedOfLight;
-    burst.reference = burst.centroid.At(EchoOf(0)) / burst.rate.At(EchoOf(0));
-    if (!std::isfinite(burst.reference)) return E_FAIL;
+    burst.referenceTime = burst.centroid.At(EchoOf(0)) / burst.rate.At(EchoOf(0));
+    if (!std::isfinite(burst.referenceTime)) return E_FAIL;
   }
   return S_OK;
 }
@@ -82,7 +82,7 @@ double S1TOPSARDerampingDemodulationOperator::EchoOf(double column) const {
 S1TOPSARDerampingDemodulationOperator::Ramp S1TOPSARDerampingDemodulationOperator::RampOf(const Burst& burst,
                                                                                           double column) const {
   const double echo = EchoOf(column), rate = burst.rate.At(echo), centroid = burst.centroid.At(echo);
-  return {rate * burst.steering / (rate - burst.steering), centroid, burst.reference - centroid / rate};
+  return {rate * burst.steering / (rate - burst.steering), centroid, burst.referenceTime - centroid / rate};
 }
 
 HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const {

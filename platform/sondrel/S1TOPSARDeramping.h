@@ -29,7 +29,7 @@ class S1TOPSARDerampingDemodulationOperator {
   };
   struct Burst {
     Estimate rate, centroid;
-    double steering = 0, reference = 0;
+    double steering = 0, referenceTime = 0;  // Doppler rate of the turning antenna in Hz/s, and seconds
   };
   // The phase of a burst in one column.
   struct Ramp {

@@ -44,10 +44,10 @@ ComPtr<IJSONArray> SARProperties::ListOfBand(const char16_t* name, std::int32_t 
   Variant value;
   if (const ComPtr<BasicRasterDataset> dataset = Dataset()) dataset->GetBandProperty(c_name_BandName, band, &value);
   const String polarisation = To<String>(value);
-  if (const auto own = List((String(name) + u"_" + polarisation).c_str())) return own;
-  const String ofProduct = Text(u"SAR_Product_Polarisation").value_or(polarisation);
+  if (const auto listOfBand = List((String(name) + u"_" + polarisation).c_str())) return listOfBand;
+  const String productPolarisation = Text(u"SAR_Product_Polarisation").value_or(polarisation);
   const bool isOfOtherProduct = std::ranges::find(polarisations, polarisation) != std::end(polarisations) &&
-                                FindNoCase(ofProduct, polarisation) < 0;
+                                FindNoCase(productPolarisation, polarisation) < 0;
   return isOfOtherProduct ? nullptr : List(name);
 }
 

@@ -77,13 +77,13 @@ static HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
     const auto object = ObjectOf<IJSONObject>(element);
     SARVector vector{};
     String time;
-    Variant own;
+    Variant vectorColumns;
     if (!TryGet(object, u"azimuthTime", time) || !ParseTime(time, vector.time) ||
-        !TryGet(object, u"line", vector.line) || !TryGet(object, u"pixel", own))
+        !TryGet(object, u"line", vector.line) || !TryGet(object, u"pixel", vectorColumns))
       return E_FAIL;
-    if (!out.vectors.empty() && IsEqual(own, columns)) vector.columns = out.vectors.back().columns;
-    else if (!ReadNumbers(own, vector.columns, ParseColumn)) return E_FAIL;
-    columns = std::move(own);
+    if (!out.vectors.empty() && IsEqual(vectorColumns, columns)) vector.columns = out.vectors.back().columns;
+    else if (!ReadNumbers(vectorColumns, vector.columns, ParseColumn)) return E_FAIL;
+    columns = std::move(vectorColumns);
     for (const auto& [name, value] : MembersOf(object.Get())) {
       if (isFixed(name)) continue;
       const auto place = static_cast<std::size_t>(std::ranges::find(out.names, name) - out.names.begin());
@@ -125,7 +125,7 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBur
 }
 
 std::int32_t SARVectorList::Find(TextView name) const {
-  const auto place = std::ranges::find_if(m_table.names, [&](const String& own) { return EqualNoCase(own, name); });
+  const auto place = std::ranges::find_if(m_table.names, [&](const String& entry) { return EqualNoCase(entry, name); });
   const std::ptrdiff_t index = place - m_table.names.begin();
   const bool isComplete =
       place != m_table.names.end() && std::ranges::none_of(m_table.vectors, [&](const Vector& vector) {

@@ -34,11 +34,11 @@ class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransfor
 
  protected:
   HRESULT ReadModel(IRasterDataset* dataset, SARRows rows) {
-    const auto own = Query<BasicRasterDataset>(dataset);
-    if (!own) return E_INVALIDARG;
+    const auto source = Query<BasicRasterDataset>(dataset);
+    if (!source) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       const auto geometry = std::make_shared<SARGeometry>();
-      RETURN_IF_FAILED(ReadSARGeometry(*own, rows, *geometry));
+      RETURN_IF_FAILED(ReadSARGeometry(*source, rows, *geometry));
       state.geometry = geometry;
       return S_OK;
     });

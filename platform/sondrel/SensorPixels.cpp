@@ -9,8 +9,8 @@ namespace tovi {
 
 // Returns whether the dataset is a radar image in the satellite's own pixels, which no function has georeferenced.
 static bool IsInSensorPixels(BasicRasterDataset& image) {
-  const ComPtr<IGeodataXform> placed = WithoutTolerance(image.About().transform);
-  if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(image)) return false;
+  const ComPtr<IGeodataXform> transform = WithoutTolerance(image.About().transform);
+  if (!transform.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(image)) return false;
   Variant type;
   image.GetProperty(c_name_DataType, &type);
   if (To<String>(type) == c_value_Vector_UV) return false;  // wind over the sea, which is computed from an image
