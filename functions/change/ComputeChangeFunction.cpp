@@ -138,11 +138,9 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
   // The two rasters may contain classes, and no class lies between two others.
   const ResultValues others = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
-  RETURN_IF_FAILED(
-      binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : others,
-                                  .pixelType = Forced(givesCodes ? rstU16 : rstF32),
-                                  .bands = 1,
-                                  .pixelDecision = isQuotient ? PixelDecision::Results : PixelDecision::Nothing}));
+  RETURN_IF_FAILED(binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : others,
+                                               .pixelType = Forced(givesCodes ? rstU16 : rstF32),
+                                               .bands = 1}));
   if (m_method == Method::Difference) KeepUnit(binding, UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
