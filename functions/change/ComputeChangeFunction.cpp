@@ -136,13 +136,11 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SharePacking(binding, {&m_before, &m_after}));
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
-  // FromFormula, because differences of classes are codes, too, and must not be averaged.
+  // The two rasters may contain classes, and .
   const ResultValues otherwise = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
-  RETURN_IF_FAILED(
-      binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : otherwise,
-                                  .pixelType = Forced(givesCodes ? rstU16 : rstF32),
-                                  .bands = 1,
-                                  .pixelDecision = isQuotient ? PixelDecision::Results : PixelDecision::Nothing}));
+  RETURN_IF_FAILED(binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : otherwise,
+                                               .pixelType = Forced(givesCodes ? rstU16 : rstF32),
+                                               .bands = 1}));
   if (m_method == Method::Difference) KeepUnit(binding, UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));

@@ -240,23 +240,9 @@ Overviews Binding::OverviewsOfMosaic() const {
 PixelDecision Binding::FindPixelDecision() const {
   if (About().worksByBlock) return PixelDecision::Nothing;
   if (m_hasMask && m_isLikeInput) return PixelDecision::Validity;
-  if (m_output.pixelDecision != PixelDecision::Nothing || m_output.numbers != ResultValues::FromFormula)
-    return m_output.pixelDecision;
-  // If a formula combines measurements with classes or with the results of a comparison, the classes decide which
-  // measurements are used. If it combines rasters with NoData, different pixels may be missing in each. In both cases,
-  // inputs that are interpolated first would give values that no single cell has.
-  std::set<const BasicRasterDataset*> rasters;
-  bool haveMeasurements = false, haveCodes = false, haveGaps = false;
-  for (const ComPtr<Raster>& input : m_opened)
-    for (const BandOf& band : input->view.bands) {
-      if (m_numbers.contains(band.dataset.Get())) continue;
-      rasters.insert(band.dataset.Get());
-      const BasicRasterDataset::Description& about = band.dataset->About();
-      haveGaps = haveGaps || !IsEmpty(about.noData) || about.pixelDecision == PixelDecision::Validity;
-      (input->view.HoldsCodes(band) ? haveCodes : haveMeasurements) = true;
-    }
-  if ((rasters.size() > 1 && haveGaps) || (haveMeasurements && haveCodes)) return PixelDecision::Results;
-  return rasters.size() < 2 ? PixelDecision::Nothing : PixelDecision::Joins;
+  // The mean of products is not the product of means, so readers with larger cells get the mean of a formula's results.
+  const bool isFormula = m_output.numbers == ResultValues::FromFormula;
+  return isFormula ? std::max(m_output.pixelDecision, PixelDecision::Results) : m_output.pixelDecision;
 }
 
 // Returns the type that the output would have if no function in the chain had taken a wider one. The input's narrow
@@ -376,7 +362,7 @@ OutputDescription Binding::FinishDescription(PointPair tileSize) {
   if ((resampling == rstNearest) != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
   if (HasOtherBands()) ForgetSpectrum();
   for (const String& lost : m_lostClasses) Warn(lost);
-  description.fractions = m_fractions;
+  description.hidesFractions = m_hidesFractions;
   const bool hasWindows = m_output.cells == Cells::OfDistantReader;  // the median of an even count has a fraction
   description.dependsOnPixelType =
       !AreOfInput(description.numbers) || !m_isLikeInput || hasWindows || IsComplex(own) || ShowsTypeDependentChain();

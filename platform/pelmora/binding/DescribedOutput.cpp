@@ -163,7 +163,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
     RETURN_IF_FAILED(info->put_PixelType(isChosen ? type : m_pixelType));
   }
-  m_fractions = FollowFractions();
+  MakeRoomForFractions();
   return S_OK;
 }
 
@@ -175,42 +175,22 @@ bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) 
   return true;
 }
 
-// Returns the pixel type for fractions: F64 if an input's values do not fit into F32.
-static rstPixelType TypeOfFractions(std::span<const ComPtr<Raster>> inputs) {
-  const auto isWider = [](const BandOf& band) { return !Holds(rstF32, band.dataset->About().pixelType); };
-  return AnyBand(inputs, isWider) ? rstF64 : rstF32;
-}
-
-// Finds out what happens to the fractions of results if the pixel type is an integer. If they would be lost, requests a
-// floating-point type or warns. In an expression, the next step can still request them.
-Fractions DescribedOutput::FollowFractions() const {
-  const auto have = [&](Fractions kind) {
-    return AnyBand(m_opened, [&](const BandOf& band) { return band.dataset->About().fractions == kind; });
-  };
-  const bool areHidden = have(Fractions::OnRequest), areLost = have(Fractions::Lost);
-  const bool readsFractions = AreOfInput(m_output.numbers) || m_output.takesFractions;
-  const bool hasFractions = m_output.givesFractions || (readsFractions && areHidden);
-  const bool isWhole = IsInteger(PixelType()), isStep = Part() != ExpressionPart::None;
-  const bool isRequested = IsInteger(RequestedType());  // a host that requests integers expects to lose fractions
-  const bool doNotFit = hasFractions && isWhole && !isRequested;
-  const bool losesFractions = (areHidden && !readsFractions) || (doNotFit && Part() != ExpressionPart::Step);
-  // Packed integers store the measured values as precisely as their file does. Only means have more digits.
-  const auto arePacked = [&] {
-    const BandOf band = m_keyProperties.SourceBand(0);
-    const auto packing = band.dataset ? PackingToUndo(*band.dataset->FullRaster(), band.index) : std::nullopt;
-    return packing && std::fabs(packing->scale) < 1 && !AreOther(m_output.numbers) && !m_output.givesFractions;
-  };
-  const auto isBlurredImage = [&] {
-    const ComPtr<Raster>& source = m_keyProperties.Source();
-    return m_output.numbers == ResultValues::SameQuantity && source && IsImage(*source);
-  };
-  const bool areUseful = (doNotFit || losesFractions) && !arePacked() && !isBlurredImage();
-  const TypeLimitation lacks =
-      m_output.numbers == ResultValues::SameQuantity ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
-  if (areUseful && doNotFit && RequestWiderType(TypeOfFractions(m_opened), lacks)) return FollowFractions();
-  if (areUseful && losesFractions && !isStep && !m_output.roundsSilently) WarnOfLostFractions(*this);
-  if (isStep && (losesFractions || areLost)) return Fractions::Lost;
-  return hasFractions && isWhole && isStep ? Fractions::OnRequest : Fractions::None;
+void DescribedOutput::MakeRoomForFractions() {
+  const auto hidesFractions = [](const BandOf& band) { return band.dataset->About().hidesFractions; };
+  const bool passesOnHidden =
+      (AreOfInput(m_output.numbers) || m_output.takesFractions) && AnyBand(m_opened, hidesFractions);
+  m_hidesFractions = false;
+  // A host that requests integers expects to lose fractions.
+  if (!(m_output.givesFractions || passesOnHidden) || !IsInteger(PixelType()) || IsInteger(RequestedType())) return;
+  const bool areMeans = m_output.numbers == ResultValues::SameQuantity;
+  const ComPtr<Raster>& source = m_keyProperties.Source();
+  const bool isBlurredImage = areMeans && source && IsImage(*source);
+  const TypeLimitation lacks = areMeans ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
+  const auto needsDouble = [](const BandOf& band) { return !Holds(rstF32, band.dataset->About().pixelType); };
+  const rstPixelType type = AnyBand(m_opened, needsDouble) ? rstF64 : CommonPixelType(PixelType(), rstF32);
+  if (!isBlurredImage && RequestWiderType(type, lacks)) return;
+  m_hidesFractions = Part() != ExpressionPart::None;
+  if (!m_hidesFractions && !isBlurredImage && !m_output.roundsSilently) WarnOfLostFractions(*this);
 }
 
 void DescribedOutput::WarnOfMeans(const Raster& averaged) const {

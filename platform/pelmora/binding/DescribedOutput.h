@@ -41,7 +41,7 @@ struct Output {
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
   // for each band, if no input declares it; the last one applies to all further bands
   std::vector<NumberKind> kinds = {};
-  bool takesFractions = false;  // reads the fractions that an earlier step of an expression hides
+  bool takesFractions = false;                           // the results have the fractions of the inputs
   PixelDecision pixelDecision = PixelDecision::Nothing;  // unless the function opens a mask
   bool picksBands = false;     // the function computes the bands that its reader asks for, instead of all
   bool choosesSlices = false;  // the inputs are read in slices that the function chooses, instead of the reader's
@@ -80,8 +80,8 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
 
   mutable rstPixelType m_pixelType;  // requested by the host, remembered, or taken by RequestWiderType; else rstUnknown
   mutable NarrowType m_narrow;       // the type before RequestWiderType; rstUnknown if that was not called
-  Fractions m_fractions = Fractions::None;
-  Output m_output;  // as it was described last
+  bool m_hidesFractions = false;     // see PixelProperties
+  Output m_output;                   // as it was described last
   bool m_isDescribed = false;
   bool m_isLikeInput = false;  // it was described by an input, not by a raster info
   bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
@@ -92,7 +92,7 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   HRESULT TakeSlicesOfOthers(const Input& described);
   HRESULT DescribeDifferences(const Output& output);
   void PutReadSettings(const Output& output, std::int32_t options);
-  Fractions FollowFractions() const;
+  void MakeRoomForFractions();
 };
 
 }  // namespace tovi
