@@ -171,7 +171,7 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
       binding.Describe(m_input, {.numbers = ResultValues::NewQuantity,
                                  .pixelType = type,
                                  .bands = outputBands,
-                                 .pixelDecision = m_expression ? PixelDecision::Results : PixelDecision::Joins}));
+                                 .pixelDecision = PixelDecision::Results}));
   RemoveTranspose(binding.info);
   return S_OK;
 }
