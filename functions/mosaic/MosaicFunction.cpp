@@ -155,6 +155,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
        .grid = layout.grid,
        .slices = ownSlices,
        .kinds = layout.kinds,
+       .noData = layout.noData,
        .pixelDecision = PixelDecisionOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
        // An image without opacity is opaque wherever its other bands have pixels.
        .picksBands = m_source.items->Opacity().band == noBand}));
@@ -175,7 +176,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                      items.Opacity().band == noBand
                          ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)
                          : String(u"Opacity is ignored."));
-  return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
+  return S_OK;
 }
 
 // Items have ranges if there are pairs of fields like "Depth" and "Depth_Max". To find a slice, it is then compared

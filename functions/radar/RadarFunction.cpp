@@ -18,7 +18,7 @@ HRESULT GetRadarPropertiesOf(const RadarFunction* bound, IRadarAdapter** out) {
 HRESULT DescribeRadar(Binding& binding, Input& image, Output output) {
   output.cells = Cells::Own;  // the product's tables refer to its rows and columns
   RETURN_IF_FAILED(binding.Describe(image, output));
-  RadarUtil::SetRadarNoDataValue(binding.info);
+  if (!output.noData) RadarUtil::SetRadarNoDataValue(binding.info);
   return S_OK;
 }
 

@@ -147,8 +147,8 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   // With its own grid, the output may have pixels outside the input's footprint.
   m_keyProperties.keepsPlace = output.numbers == ResultValues::AllFromInput && !output.grid;
   if (output.numbers != ResultValues::AllFromInput) info->RemoveStatisticsAndHistograms();
+  if (output.noData || AreOther(output.numbers)) info->put_NoData(output.noData.value_or(Variant()));
   if (AreOther(output.numbers)) {
-    info->put_NoData(Variant());
     DropValueFacts();
     ForgetClasses();
   } else if (const ComPtr<Raster>& input = m_keyProperties.described;

@@ -41,6 +41,8 @@ struct Output {
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
   // for each band, if no input declares it; the last one applies to all further bands
   std::vector<NumberKind> kinds = {};
+  // The NoData value, if it is not the input's. Values of another quantity have none by default.
+  std::optional<Variant> noData = {};
   bool takesFractions = false;                           // the results have the fractions of the inputs
   PixelDecision pixelDecision = PixelDecision::Nothing;  // unless the function opens a mask
   bool picksBands = false;     // the function computes the bands that its reader asks for, instead of all
