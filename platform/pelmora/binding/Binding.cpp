@@ -322,6 +322,11 @@ bool Binding::HasOtherBands() const {
 }
 
 OutputDescription Binding::FinishDescription(PointPair tileSize) {
+  if (const std::optional<String>& unit = m_output.unit) {
+    State(wholeRaster, &BandFacts::unit, *unit);
+    for (CubeVariable& variable : Variables()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(*unit));
+  }
+  m_keptUnit.PutInto(*this);
   OutputDescription description;
   description.numbers = m_output.numbers;
   description.cells = CellsOfOutput();
