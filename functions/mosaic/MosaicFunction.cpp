@@ -110,7 +110,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   // The info that was saved with the function describes the output, or else the arguments do.
   ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);
   if (!info) info = Args::RasterInfo(binding).Query<IRasterInfo3>();
-  if (!info) info = binding.info;
+  if (!info) info = Create<IRasterInfo3>(CLSID_RasterInfo);
   MosaicLayout& layout = m_source.layout;
   LayoutProblem problem;
   if (const HRESULT result = PrepareLayout(*info, *m_source.items, *settings, layout, problem); Failed(result))

@@ -16,8 +16,7 @@ namespace tovi {
 // Fails if the inputs cannot lie on one map. Called after the function's Bind, which may itself place a raster.
 HRESULT Binding::CheckPlaces(HRESULT bound) const {
   const bool lacksGrid = bound == E_NO_COMMON_EXTENT || bound == E_CELL_SIZE;
-  ComPtr<ISpatialReference> reference;
-  info->get_SpatialReference(&reference);
+  const ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
   if (!lacksGrid && (Failed(bound) || !IsValidSpatialReference(reference))) return bound;
   GeoreferenceCheck places;
   for (const ComPtr<Raster>& raster : m_opened) places.Add(*raster);

@@ -92,7 +92,6 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   bool m_hidesFractions = false;     // see PixelProperties
   Output m_output;                   // as it was described last
   KeptUnit m_keptUnit;
-  bool m_isDescribed = false;
   bool m_isLikeInput = false;  // it was described by an input, not by a raster info
   bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
   // The raster whose directions the output averages; null if there is none.

@@ -31,11 +31,6 @@ static bool KeepCommon(const CubeVariable& variable, const CubeVariable& other) 
   return areAlike;
 }
 
-OutputFacts::OutputFacts(KeyProperties ofClass)
-    : info(Create<IRasterInfo3>(CLSID_RasterInfo)), m_keyProperties(std::move(ofClass)) {
-  if (!info) throw ResultError(REGDB_E_CLASSNOTREG);
-}
-
 // Slices that several inputs share have the first input's attributes. This replaces them by those of the input whose
 // values the output has.
 void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> variables) {

@@ -11,7 +11,7 @@ class SharedClasses;
 
 class OutputFacts {
  public:
-  ComPtr<IRasterInfo3> info;  // describes the output; after Describe, functions modify what `Output` has no member for
+  ComPtr<IRasterInfo3> info;  // null before Describe; then functions may modify what `Output` has no member for
   ComPtr<IRasterInfo3> infoAfterFailure;  // what a host may still show if the Bind fails; or null
   std::int32_t BandCount() const;         // of the output
   std::span<CubeVariable> Variables() const;
@@ -66,7 +66,7 @@ class OutputFacts {
   void TakeClasses(const SharedClasses& classes);
 
  protected:
-  explicit OutputFacts(KeyProperties ofClass);
+  explicit OutputFacts(KeyProperties ofClass) : m_keyProperties(std::move(ofClass)) {}
 
   void TakeAttributesOf(const Input& input, std::span<CubeVariable> variables);
   void ForgetInVariables(std::span<const AttributeGroup> attributes);
