@@ -72,7 +72,7 @@ class ReprojectFunction final : public RasterFunction {
   HRESULT RequireHeights(const Binding& binding) const;
   void KeepHeights(const Binding& binding);
   void TakeMeaningOfHeights();
-  void StateUnitOfHeights(Binding& binding) const;
+  std::optional<String> FindNewUnit(Binding& binding) const;
   HRESULT TakeForPlaced(const Binding& binding) const;
   HRESULT ChooseGrid(const Binding& binding, Grid& out) const;
   void ProjectCellSizeProperties(Binding& binding) const;
@@ -116,12 +116,12 @@ void ReprojectFunction::TakeMeaningOfHeights() {
 }
 
 // Without such a unit, the output gets that of the new vertical system.
-void ReprojectFunction::StateUnitOfHeights(Binding& binding) const {
+std::optional<String> ReprojectFunction::FindNewUnit(Binding& binding) const {
   const std::int32_t unit = StringToToviUnits(m_input.raster->FactsOf(0).unit);
   const std::int32_t ofSystem = LengthOfSize(SizeOfHeightUnit(m_target));
-  if (m_unit > 0 || (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) == ofSystem)) return;
+  if (m_unit > 0 || (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) == ofSystem)) return std::nullopt;
   binding.ForgetKeyProperty(c_name_Unit);
-  binding.StateUnit(IsLength(ofSystem) ? SymbolOfUnit(ofSystem) : u"");
+  return IsLength(ofSystem) ? SymbolOfUnit(ofSystem) : u"";
 }
 
 // For a raster without a spatial reference: assumes that of the output, unless the coordinates do not fit it.
@@ -248,8 +248,8 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                 .givesFractions = m_convertsHeights,
                 .grid = grid,
+                .unit = m_convertsHeights ? FindNewUnit(binding) : std::nullopt,
                 .picksBands = true}));
-  if (m_convertsHeights) StateUnitOfHeights(binding);
   // Reads doubles, so that heights are truncated to integers only once, at the end.
   if (m_convertsHeights && HoldsHeights(m_input.PixelType())) m_input.raster->view.pixelType = rstF64;
   return S_OK;
