@@ -7,7 +7,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -141,7 +140,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_before, {.numbers = givesCodes ? ResultValues::Codes : otherwise,
                                                .pixelType = Forced(givesCodes ? rstU16 : rstF32),
                                                .bands = 1}));
-  if (m_method == Method::Difference) KeepUnit(binding, UnitOf::Sums, {&m_before, &m_after});
+  if (m_method == Method::Difference) binding.KeepUnit(UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(u"ComputeChangeParameters", Variant(parameters));

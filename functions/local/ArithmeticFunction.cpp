@@ -5,7 +5,6 @@
 #include "platform/pelmora/arguments/Resolving.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -196,7 +195,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
                                    .picksBands = true}));
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;
-  if (isSum) KeepUnit(binding, UnitOf::Sums, rasters);
+  if (isSum) binding.KeepUnit(UnitOf::Sums, rasters);
   if (m_operation == toviArithmeticPower) {
     const auto highest = [&](const Input& input, rstPixelType type) {
       const std::vector<double> numbers = NumbersOf(binding.arguments.Value(input.argument));

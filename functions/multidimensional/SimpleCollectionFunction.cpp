@@ -52,8 +52,7 @@ class SimpleCollectionFunction final : public RasterFunction {
     if (!info) return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true});
     info = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(RenameDimensions(binding, info));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .picksBands = true}));
-    return binding.info->put_MdInfo(info->Identity());
+    return binding.Describe(m_input, {.numbers = ResultValues::AllFromInput, .slices = info, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

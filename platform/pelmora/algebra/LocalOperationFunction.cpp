@@ -4,7 +4,6 @@
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -238,7 +237,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
              .takesFractions = m_operation->result >= Result::Signed,
              .pixelDecision = m_operation->code == toviLocalSetNull ? PixelDecision::Validity : PixelDecision::Results,
              .picksBands = true}));
-  if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
+  if (m_operation->Is(Rounds | Chooses)) binding.KeepUnit(UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
   // Only stored values can be compared for equality: between the classes 1 and 3, interpolation would create a 2.

@@ -17,8 +17,7 @@ namespace tovi {
 // this reason.
 HRESULT Binding::CheckPlaces(HRESULT bound) const {
   const bool lacksGrid = bound == E_NO_COMMON_EXTENT || bound == E_CELL_SIZE;
-  ComPtr<ISpatialReference> reference;
-  info->get_SpatialReference(&reference);
+  const ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
   if (!lacksGrid && (Failed(bound) || !IsValidSpatialReference(reference))) return bound;
   GeoreferenceCheck places;
   for (const ComPtr<Raster>& raster : m_opened) places.Add(*raster);
@@ -323,6 +322,11 @@ bool Binding::HasOtherBands() const {
 }
 
 OutputDescription Binding::FinishDescription(PointPair tileSize) {
+  if (const std::optional<String>& unit = m_output.unit) {
+    State(wholeRaster, &BandFacts::unit, *unit);
+    for (CubeVariable& variable : Variables()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(*unit));
+  }
+  m_keptUnit.PutInto(*this);
   OutputDescription description;
   description.numbers = m_output.numbers;
   description.cells = CellsOfOutput();

@@ -77,6 +77,8 @@ HRESULT DescribedOutput::Describe(const Output& output) {
 HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output) {
   constexpr double cellsOfLongerSide = 250;
   if (like) RETURN_IF_FAILED(CloneAs<IRasterInfo3>(like, &info));
+  else if (!info) info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  if (!info) return REGDB_E_CLASSNOTREG;
   const ComPtr<IEnvelope> extent = Ask(info, &IRasterInfo::get_Extent);
   ComPtr<ISpatialReference> reference = Ask(info, &IRasterInfo::get_SpatialReference);
   const ComPtr<IPnt> cellSize = Ask(info, &IRasterInfo::get_CellSize);
@@ -127,7 +129,6 @@ void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options
 
 HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   m_output = output;
-  m_isDescribed = true;
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
   ForgetInVariables(m_untrueOfVariables);  // removes from the new slices what was untrue before
@@ -147,8 +148,8 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   // With its own grid, the output may have pixels outside the input's footprint.
   m_keyProperties.keepsPlace = output.numbers == ResultValues::AllFromInput && !output.grid;
   if (output.numbers != ResultValues::AllFromInput) info->RemoveStatisticsAndHistograms();
+  if (output.noData || AreOther(output.numbers)) info->put_NoData(output.noData.value_or(Variant()));
   if (AreOther(output.numbers)) {
-    info->put_NoData(Variant());
     DropValueFacts();
     ForgetClasses();
   } else if (const ComPtr<Raster>& input = m_keyProperties.described;
@@ -210,7 +211,7 @@ void DescribedOutput::WarnOfRotatedNorth(double degrees) const {
 
 rstPixelType DescribedOutput::PixelType() const {
   rstPixelType type = m_pixelType;
-  if (type == rstUnknown) info->get_PixelType(&type);
+  if (type == rstUnknown && info) info->get_PixelType(&type);
   return type;
 }
 

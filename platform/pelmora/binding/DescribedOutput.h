@@ -3,6 +3,7 @@
 
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/binding/BoundInputs.h"
+#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/OutputDescription.h"
 #include "platform/pelmora/binding/OutputFacts.h"
 
@@ -41,6 +42,9 @@ struct Output {
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
   // for each band, if no input declares it; the last one applies to all further bands
   std::vector<NumberKind> kinds = {};
+  // The NoData value, if it is not the input's. Values of another quantity have none by default.
+  std::optional<Variant> noData = {};
+  std::optional<String> unit = {};                       // of all bands and variables
   bool takesFractions = false;                           // the results have the fractions of the inputs
   PixelDecision pixelDecision = PixelDecision::Nothing;  // unless the function opens a mask
   bool picksBands = false;     // the function computes the bands that its reader asks for, instead of all
@@ -69,6 +73,11 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   rstPixelType OwnType() const {
     return m_narrow.type == rstUnknown ? PixelType() : m_narrow.type;
   }  // before RequestWiderType
+  // Call this before or after Describe: gives the output the unit that all of these inputs declare. Numbers that the
+  // user typed are not among the inputs; they count in the same unit. Warns if units differ.
+  void KeepUnit(UnitOf results, const InputList<const Input>& inputs) {
+    m_keptUnit = {results, ListOf(inputs, [](const Input* input) { return *input; })};
+  }
   // Warns if the values cannot be averaged, like directions. Only for a function that averages a raster without
   // describing its output by it.
   void WarnOfMeans(const Raster& averaged) const;
@@ -82,7 +91,7 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   mutable NarrowType m_narrow;       // the type before RequestWiderType; rstUnknown if that was not called
   bool m_hidesFractions = false;     // see PixelProperties
   Output m_output;                   // as it was described last
-  bool m_isDescribed = false;
+  KeptUnit m_keptUnit;
   bool m_isLikeInput = false;  // it was described by an input, not by a raster info
   bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
   // The raster whose directions the output averages; null if there is none.
