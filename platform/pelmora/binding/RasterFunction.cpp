@@ -149,7 +149,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
         return made->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
       bound = m_about.make();
       HRESULT result = made->CheckPlaces(bound->Bind(*made));
-      if (Succeeded(result) && !made->m_isDescribed)
+      if (Succeeded(result) && !made->info)
         result = made->Refuse(nullptr, E_UNEXPECTED, u"Its Bind describes no output.");
       if (Failed(result)) out.info = made->infoAfterFailure;
       return result;
