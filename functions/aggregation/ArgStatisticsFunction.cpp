@@ -111,6 +111,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
   output.values = HasMeans() ? ResultValues::NewQuantity : ResultValues::Codes;
   output.pixelType = OutputType();
+  if (!m_unit.empty()) output.unit = m_unit;
   binding.NameBands({u"Band_1"});  // because the output shows none of the input's wavelengths
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
@@ -170,7 +171,6 @@ bool ArgStatisticsFunction::HasMeans() const {
 }
 
 void ArgStatisticsFunction::DescribeValues(Binding& binding) const {
-  if (!m_unit.empty()) binding.StateUnit(m_unit);
   if (!m_givesDates) return;
   binding.DefineKeyProperty(c_name_DataType, Variant(m_dimension));
   if (m_statistic.type != toviArgMedianValue)

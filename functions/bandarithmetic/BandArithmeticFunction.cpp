@@ -169,11 +169,10 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
   if (m_index) RETURN_IF_FAILED(UnpackInput(binding, m_index->formula.numbers, outputBands, m_input));
   if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.values = ResultValues::NewQuantity,
-                                 .pixelType = type,
-                                 .bands = outputBands,
-                                 .pixelDecision = m_expression ? PixelDecision::Results : PixelDecision::Joins}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity,
+                                              .pixelType = type,
+                                              .bands = outputBands,
+                                              .pixelDecision = PixelDecision::Results}));
   RemoveTranspose(binding.info);
   return S_OK;
 }

@@ -50,9 +50,8 @@ class LinearPixelTransformFunction final : public RasterFunction {
     m_inputOffsets.resize(static_cast<std::size_t>(width));
     m_outputOffsets.resize(static_cast<std::size_t>(height));
 
-    RETURN_IF_FAILED(
-        binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = height}));
-    return binding.info->put_NoData(Variant(noData));
+    return binding.Describe(
+        m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = height, .noData = noData});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

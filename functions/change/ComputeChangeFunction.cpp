@@ -7,7 +7,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -137,14 +136,12 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SharePacking(binding, {&m_before, &m_after}));
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
-  // FromFormula, because differences of classes are codes, too, and must not be averaged.
+  // The two rasters may contain classes, and .
   const ResultValues otherwise = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
-  RETURN_IF_FAILED(
-      binding.Describe(m_before, {.values = givesCodes ? ResultValues::Codes : otherwise,
-                                  .pixelType = Forced(givesCodes ? rstU16 : rstF32),
-                                  .bands = 1,
-                                  .pixelDecision = isQuotient ? PixelDecision::Results : PixelDecision::Nothing}));
-  if (m_method == Method::Difference) KeepCommonUnit(binding, UnitOf::Sums, {&m_before, &m_after});
+  RETURN_IF_FAILED(binding.Describe(m_before, {.values = givesCodes ? ResultValues::Codes : otherwise,
+                                               .pixelType = Forced(givesCodes ? rstU16 : rstF32),
+                                               .bands = 1}));
+  if (m_method == Method::Difference) binding.KeepCommonUnit(UnitOf::Sums, {&m_before, &m_after});
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(u"ComputeChangeParameters", Variant(parameters));

@@ -121,12 +121,11 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   CubeInfo output;
   RETURN_IF_FAILED(
       binding.Check(Args::Raster, Aggregate(slices->cube, {.dimension = dimensions.front().name}, output)));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.values = isNumber ? ResultValues::NewQuantity : ResultValues::Codes,
-                                              .pixelType = isNumber ? rstU16 : rstF64,
-                                              .bands = static_cast<std::int32_t>(names.size()),
-                                              .slices = Make<MultidimensionalInfo>(std::move(output))}));
-  if (!isNumber) binding.StateUnit(unitOfStdTime);
-  return S_OK;
+  return binding.Describe(m_input, {.values = isNumber ? ResultValues::NewQuantity : ResultValues::Codes,
+                                    .pixelType = isNumber ? rstU16 : rstF64,
+                                    .bands = static_cast<std::int32_t>(names.size()),
+                                    .slices = Make<MultidimensionalInfo>(std::move(output)),
+                                    .unit = isNumber ? std::optional<String>() : String(unitOfStdTime)});
 }
 
 HRESULT DetectChangeFunction::Read(const Request& request, PixelBlock& out) const {

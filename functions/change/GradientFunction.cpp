@@ -4,7 +4,6 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -106,8 +105,8 @@ HRESULT GradientFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ChooseSlices(binding, output));
   RETURN_IF_FAILED(CheckUnit(binding));
   binding.NameBands({u"Band_1"});
+  if (EqualNoCase(m_unit, gradientUnits::byDefault)) binding.KeepCommonUnit(UnitOf::Sums, {&m_input});
   RETURN_IF_FAILED(binding.Describe(m_input, output));
-  if (EqualNoCase(m_unit, gradientUnits::byDefault)) KeepCommonUnit(binding, UnitOf::Sums, {&m_input});
   return MeasureCells(binding);
 }
 

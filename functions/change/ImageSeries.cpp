@@ -38,12 +38,13 @@ HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::sp
       CubeInfo{.variables = {std::move(models)}, .properties = input.raster->Slices()->cube.properties});
   slices->layout = LayoutSeries;
   const Variant stated = input.raster->view.noData;
-  RETURN_IF_FAILED(binding.Describe(input, {.values = ResultValues::Codes,
-                                            .pixelType = rstF64,
-                                            .bands = static_cast<std::int32_t>(names.size()),
-                                            .slices = slices,
-                                            .onlyRequestedBands = true}));
-  return binding.info->put_NoData(IsEmpty(stated) ? GetNoDataValue(input.PixelType()) : NoDataElement(stated, 0));
+  return binding.Describe(input,
+                          {.values = ResultValues::Codes,
+                           .pixelType = rstF64,
+                           .bands = static_cast<std::int32_t>(names.size()),
+                           .slices = slices,
+                           .noData = IsEmpty(stated) ? GetNoDataValue(input.PixelType()) : NoDataElement(stated, 0),
+                           .onlyRequestedBands = true});
 }
 
 bool ImageSeries::IsComplete(const SeriesTable& values, std::size_t image) const {

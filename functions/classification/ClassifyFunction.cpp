@@ -115,9 +115,9 @@ HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
   const bool fitsBytes = m_definition.classes.size() < 255;
   m_noData = fitsBytes ? 255 : 32767;  // 32767 also fits signed pixels
   RETURN_IF_FAILED(binding.Describe(
-      m_rasters.first, {.values = ResultValues::Codes, .pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1}));
+      m_rasters.first,
+      {.values = ResultValues::Codes, .pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1, .noData = m_noData}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
-  RETURN_IF_FAILED(binding.info->put_NoData(Variant(m_noData)));
   return binding.info->put_AttributeTable(MakeClassTable(m_definition.classes).Query<IUnknown>());
 }
 
@@ -127,12 +127,12 @@ HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
     names.push_back(m_definition.classes[static_cast<std::size_t>(index)].name);
   if (names.empty()) return binding.Refuse(Args::Holder(binding), E_DEFINITION);
   m_noData = -9999;
-  RETURN_IF_FAILED(binding.Describe(
-      m_rasters.first,
-      {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size())}));
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
-  return binding.info->put_NoData(Variant(m_noData));
+  return binding.Describe(m_rasters.first, {.values = ResultValues::NewQuantity,
+                                            .pixelType = rstF32,
+                                            .bands = static_cast<std::int32_t>(names.size()),
+                                            .noData = m_noData});
 }
 
 HRESULT ClassifyFunction::Bind(Binding& binding) {

@@ -179,7 +179,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(MatchInputs(binding, describingInput));
   RETURN_IF_FAILED(ConvertToLearntPacking(binding, m_definition.packing, m_inputs));
 
-  Output output{.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1};
+  Output output{.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1, .noData = noData};
   output.grid = m_inputs[describingInput].raster->view.grid;
   RETURN_IF_FAILED(binding.Check(Args::Rasters, JoinExtents(m_inputs, *output.grid)));
   if (!m_values.empty()) {
@@ -187,8 +187,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
     dimension.PutValues(m_values);
     output.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {{outputVariable, {std::move(dimension)}}}});
   }
-  RETURN_IF_FAILED(binding.Describe(m_inputs[describingInput], output));
-  return binding.info->put_NoData(Variant(noData));
+  return binding.Describe(m_inputs[describingInput], output);
 }
 
 // Checks that the inputs match the training data. `describingInput` becomes the first multidimensional input, whose

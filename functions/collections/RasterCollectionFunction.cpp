@@ -221,12 +221,13 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   m_chains.Put(slice, fullest);
   Input input;
   RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), input));
-  RETURN_IF_FAILED(binding.Describe(
-      input, {.values = ResultValues::SomeFromInput, .cells = Cells::OfReaderOnAnyMap, .onlyRequestedBands = true}));
   const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
   if (slices && m_plan.sources && m_plan.templates.aggregation)
     StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
-  RETURN_IF_FAILED(binding.info->put_MdInfo(slices ? slices->Identity() : nullptr));
+  RETURN_IF_FAILED(binding.Describe(input, {.values = ResultValues::SomeFromInput,
+                                            .cells = Cells::OfReaderOnAnyMap,
+                                            .slices = slices,
+                                            .onlyRequestedBands = true}));
   binding.CopyVariableAttributes(input);
   for (std::size_t i = 0; i < binding.Variables().size(); ++i) {
     OwnProperties& properties = binding.Variables()[i].properties;

@@ -98,15 +98,14 @@ class ComplexFunction final : public RasterFunction {
     if (type == rstUnknown) return binding.Refuse(Args::Raster, E_NOTIMPL);
 
     const bool isAngle = m_valueType == ValueType::Phase;  // the mean of -3.1 and 3.1 is not 0
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = isAngle ? ResultValues::Codes : ResultValues::NewQuantity,
-                                                .pixelType = type,
-                                                .onlyRequestedBands = true,
-                                                .readOptions = ReadGrid}));
-    if (BasicRasterDataset* dataset = m_input.raster->view.Dataset();
-        dataset && RadarUtil::HasRadarProperties(*dataset))
-      RadarUtil::SetRadarNoDataValue(binding.info);
+    BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
+    const bool isOfRadar = dataset && RadarUtil::HasRadarProperties(*dataset);
     binding.DefineKeyProperty(c_name_Unit, name);
-    return S_OK;
+    return binding.Describe(m_input, {.values = isAngle ? ResultValues::Codes : ResultValues::NewQuantity,
+                                      .pixelType = type,
+                                      .noData = isOfRadar ? Variant(RadarUtil::RadarNoDataValue(type)) : Variant(),
+                                      .onlyRequestedBands = true,
+                                      .readOptions = ReadGrid});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

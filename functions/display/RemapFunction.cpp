@@ -5,7 +5,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
@@ -109,7 +108,7 @@ HRESULT RemapFunction::Bind(Binding& binding) {
                                  .kinds = kinds,
                                  .pixelDecision = makesNoData ? PixelDecision::Validity : PixelDecision::Results,
                                  .onlyRequestedBands = true}));
-  if (KeepsQuantity(outputs)) KeepCommonUnit(binding, UnitOf::Choices, {&m_input});
+  if (KeepsQuantity(outputs)) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
   return S_OK;

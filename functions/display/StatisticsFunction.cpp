@@ -2,7 +2,6 @@
 #include "functions/display/StatisticsFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 
 namespace tovi {
 namespace {
@@ -32,7 +31,7 @@ class StatisticsFunction final : public RasterFunction {
                                    .givesFractions = (isMean || isDeviation || isMeanOfTwo) && !m_filter.fillsOnly,
                                    .roundsSilently = isMeanOfTwo,
                                    .onlyRequestedBands = true}));
-    if (isDeviation) KeepCommonUnit(binding, UnitOf::Sums, {&m_input});
+    if (isDeviation) binding.KeepCommonUnit(UnitOf::Sums, {&m_input});
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_extentFilter.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

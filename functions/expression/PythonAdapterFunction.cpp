@@ -136,6 +136,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   RETURN_IF_FAILED(m_inputs.Describe(m_configuration, inputs));
   Input* const first = m_inputs.First();
   if (first) RETURN_IF_FAILED(binding.Describe(*first, output));
+  else binding.info = Create<IRasterInfo3>(CLSID_RasterInfo);
   // The description of the first input would not fit a variable that the class computes from several inputs.
   if (first && m_inputs.Count() > 1 && binding.Variables().size() == 1)
     binding.Variables()[0].properties.Put(u"description", Variant(m_className));

@@ -261,13 +261,13 @@ HRESULT Buffer(const Raster& input, TextView name, Variant& raster) {
   return S_OK;
 }
 
-// A quotient of integers keeps its fraction within the expression, but not as the result.
-void KeepFractions(IRasterFunctionTemplate* algebra) {
-  const auto keep = [](IUnknown* object) {
+// Steps compute in floating-point numbers. Only the result has the pixel type of the last operation.
+void MarkSteps(IRasterFunctionTemplate* algebra) {
+  const auto mark = [](IUnknown* object) {
     if (const auto function = Query<BasicFunction>(object)) function->SetExpressionPart(ExpressionPart::Step);
     return S_OK;
   };
-  ForeachDatasetName(Query<IUnknown>(algebra), {.operate = keep});
+  ForeachDatasetName(Query<IUnknown>(algebra), {.operate = mark});
   Query<BasicFunction>(algebra)->SetExpressionPart(ExpressionPart::Result);
 }
 
@@ -296,7 +296,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   const rstPixelType type = CommonInputType(m_rasters);
   for (const Input& raster : m_rasters) raster.raster->view.pixelType = type;
 
-  KeepFractions(algebra);
+  MarkSteps(algebra);
   const String cacheName = NameCaches(*algebra);
   const auto function = algebra.Query<IRasterFunction>();
   function->put_PixelType(binding.RequestedType());
@@ -319,7 +319,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(binding.Check(Args::Expression, MakeFunctionDataset(function, values, dataset)));
   RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
-  if (m_result.raster->view.Dataset()->About().fractions == Fractions::Lost)
+  if (m_result.raster->view.Dataset()->About().hidesFractions)
     WarnOfLostFractions(binding, u"Write float(A) / B to keep their fractions.");
   // The chain names its variables after the first raster in the expression, but the output after the first one in the
   // list.

@@ -30,11 +30,13 @@ class FootprintFunction final : public RasterFunction {
     if (m_input.BandCount() > 1)
       RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, 2));  // 2 per band
     binding.PassKeyProperties(Input());                                                              // passes none
-    RETURN_IF_FAILED(binding.Describe(
-        m_input, {.values = ResultValues::Codes, .pixelType = Only(rstU8), .bands = 1, .readOptions = ReadGrid}));
     Variant noData(0);
     RETURN_IF_FAILED(noData.ChangeType(VT_UI1));
-    return binding.info->put_NoData(noData);
+    return binding.Describe(m_input, {.values = ResultValues::Codes,
+                                      .pixelType = Only(rstU8),
+                                      .bands = 1,
+                                      .noData = noData,
+                                      .readOptions = ReadGrid});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

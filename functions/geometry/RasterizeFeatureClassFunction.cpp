@@ -149,12 +149,12 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
-  RETURN_IF_FAILED(binding.Check(
-      argument,
-      binding.Describe(
-          &pattern, bounds,
-          {.values = ResultValues::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1})));
-  return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
+  return binding.Check(argument, binding.Describe(&pattern, bounds,
+                                                  {.values = ResultValues::Codes,
+                                                   .cells = Cells::OfCoarserReader,
+                                                   .pixelType = Forced(type),
+                                                   .bands = 1,
+                                                   .noData = keepsNoData ? noData : Variant()}));
 }
 
 // Uses the raster's cells, but not its NoData value, because a feature may have that value. The output is described as

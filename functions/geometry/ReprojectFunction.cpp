@@ -73,7 +73,7 @@ class ReprojectFunction final : public RasterFunction {
   HRESULT CheckVerticalSystems(const Binding& binding) const;
   void KeepVerticalSystem(const Binding& binding);
   void ReadScaleAndUnitOfHeights();
-  void StateUnitOfHeights(Binding& binding) const;
+  std::optional<String> FindNewUnit(Binding& binding) const;
   HRESULT AssumeReferenceOfOutput(const Binding& binding) const;
   HRESULT ChooseGrid(const Binding& binding, Grid& out) const;
   void ProjectCellSizeProperties(Binding& binding) const;
@@ -115,13 +115,13 @@ void ReprojectFunction::ReadScaleAndUnitOfHeights() {
   if (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != unitOfSystem) m_unit = SizeOfUnit(unit);
 }
 
-// The output gets the unit of the new vertical system, unless its heights keep their own unit.
-void ReprojectFunction::StateUnitOfHeights(Binding& binding) const {
+// Returns the unit of the new vertical system, unless the heights keep their own unit.
+std::optional<String> ReprojectFunction::FindNewUnit(Binding& binding) const {
   const std::int32_t unit = StringToToviUnits(m_input.raster->FactsOf(0).unit);
   const std::int32_t unitOfSystem = LengthOfSize(SizeOfHeightUnit(m_target));
-  if (m_unit > 0 || (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) == unitOfSystem)) return;
+  if (m_unit > 0 || (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) == unitOfSystem)) return std::nullopt;
   binding.ForgetKeyProperty(c_name_Unit);
-  binding.StateUnit(IsLength(unitOfSystem) ? SymbolOfUnit(unitOfSystem) : u"");
+  return IsLength(unitOfSystem) ? SymbolOfUnit(unitOfSystem) : u"";
 }
 
 // A raster without a spatial reference is assumed to have that of the output, unless the coordinates do not fit it.
@@ -248,8 +248,8 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
                                  .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                  .givesFractions = m_convertsHeights,
                                  .grid = grid,
+                                 .unit = m_convertsHeights ? FindNewUnit(binding) : std::nullopt,
                                  .onlyRequestedBands = true}));
-  if (m_convertsHeights) StateUnitOfHeights(binding);
   // Reads doubles, so that heights are truncated to integers only once, at the end.
   if (m_convertsHeights && CanHoldHeights(m_input.PixelType())) m_input.raster->view.pixelType = rstF64;
   return S_OK;

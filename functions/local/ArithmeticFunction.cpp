@@ -5,7 +5,6 @@
 #include "platform/pelmora/arguments/Resolving.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -146,10 +145,9 @@ class ArithmeticFunction final : public RasterFunction {
 
  private:
   Input m_first, m_second;
-  std::vector<Input> m_withFractions;  // both inputs, for readers that accept fractions; empty if there are none
   toviRasterArithmeticOperation m_operation = toviArithmeticSum;
   rstPixelType m_workType = rstUnknown;
-  PixelRange m_range{};  // of the output's pixel type, to which results are clamped
+  PixelRange m_range{};  // Results are clamped to it. Steps of an expression have the range of F64.
   bool m_isToleranceAbsolute = false;
   double m_tolerance = 0;
 };
@@ -188,7 +186,6 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   for (Input* input : {&m_first, &m_second})
     if (Holds(m_workType, input->PixelType()) && !isNumber(*input)) input->raster->view.pixelType = m_workType;
 
-  const bool takesFractions = m_operation <= toviArithmeticPower, mayFail = m_operation >= toviArithmeticQuotient;
   // The output is described like the image, and not like the number.
   Input& described = isNumber(m_first) ? m_second : m_first;
   const bool raisesToNegative = m_operation == toviArithmeticPower && !IsUnsigned(second);
@@ -196,12 +193,11 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
       binding.Describe(described, {.values = ResultValues::FromFormula,
                                    .pixelType = Remembered(m_workType),
                                    .givesFractions = m_operation == toviArithmeticQuotient || raisesToNegative,
-                                   .takesFractions = takesFractions,
-                                   .pixelDecision = mayFail ? PixelDecision::Results : PixelDecision::Nothing,
+                                   .takesFractions = m_operation <= toviArithmeticPower,
                                    .onlyRequestedBands = true}));
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;
-  if (isSum) KeepCommonUnit(binding, UnitOf::Sums, rasters);
+  if (isSum) binding.KeepCommonUnit(UnitOf::Sums, rasters);
   if (m_operation == toviArithmeticPower) {
     const auto highest = [&](const Input& input, rstPixelType type) {
       const std::vector<double> numbers = NumbersOf(binding.arguments.Value(input.argument));
@@ -209,22 +205,20 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     };
     WarnOfCutResults(binding, {0, std::pow(highest(m_first, first), highest(m_second, second))});
   }
-  m_range = QueryMinMax(binding.PixelType());
-  if (takesFractions && IsInteger(m_workType)) m_withFractions = InputsWithFractions(binding, {&m_first, &m_second});
+  m_range = QueryMinMax(binding.Part() == ExpressionPart::Step ? rstF64 : binding.PixelType());
+  if (m_operation != toviArithmeticRemainder)
+    for (Input* input : {&m_first, &m_second}) input->KeepFractions();
   return S_OK;
 }
 
 HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const {
-  const bool takesFractions = IsFloating(out.Type()) && !m_withFractions.empty();
-  const Input& first = takesFractions ? m_withFractions[0] : m_first;
-  const Input& second = takesFractions ? m_withFractions[1] : m_second;
-  const PixelRange range = takesFractions ? QueryMinMax(out.Type()) : m_range;
   const auto map = [&](const auto& formula, Store::NaN nan = Store::NaN::Keep) {
     if (IsInteger(out.Type()))
-      return MapValues({first, second}, request, out, Store::RoundClamp.Within(range).With(nan), formula);
-    return MapValues({first, second}, request, out, Store::RoundClamp.With(nan), [=](double a, double b) {
-      return Limited(formula(a, b), range, std::max(std::fabs(a), std::fabs(b)) == Store::infinity);
-    });
+      return MapValues({m_first, m_second}, request, out, Store::RoundClamp.Within(m_range).With(nan), formula);
+    return MapValues({m_first, m_second}, request, out, Store::RoundClamp.With(nan),
+                     [=, range = m_range](double a, double b) {
+                       return Limited(formula(a, b), range, std::max(std::fabs(a), std::fabs(b)) == Store::infinity);
+                     });
   };
   // For single-precision inputs, sums, differences and products are rounded to single precision.
   const auto rounded = [single = m_workType == rstF32](double x) { return single ? static_cast<float>(x) : x; };

@@ -181,12 +181,10 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
       m_hasSeveralUnits |= from != bands[0].from || to != bands[0].to;
     }
 
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.values = ResultValues::FromFormula,
-                                 .pixelType = changesValues ? Remembered(inputType) : Forced(inputType),
-                                 .givesFractions = changesValues,
-                                 .pixelDecision = isOfRadar ? PixelDecision::Results : PixelDecision::Nothing,
-                                 .onlyRequestedBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::FromFormula,
+                                              .pixelType = changesValues ? Remembered(inputType) : Forced(inputType),
+                                              .givesFractions = changesValues,
+                                              .onlyRequestedBands = true}));
   if (isOfRadar) RadarUtil::SetRadarNoDataValue(binding.info);
   StateUnits(binding, Args::ReadUnit(Args::ToUnit, binding));
   return S_OK;

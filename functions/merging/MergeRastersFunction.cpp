@@ -14,7 +14,6 @@
 #include "platform/pelmora/arguments/ObjectLists.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/JoinedRasters.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/inputs/InputSample.h"
@@ -243,7 +242,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type, inputs.size());
   binding.WarnOfCoarseCells(inputs, u"MosaicRasters uses the finest.");
   m_haveSameFacts = binding.KeepCommonFacts(inputs) && sharesNoData && m_haveSameFacts;
-  KeepCommonUnit(binding, makesNewValues ? UnitOf::Totals : UnitOf::Choices, inputs);
+  binding.KeepCommonUnit(makesNewValues ? UnitOf::Totals : UnitOf::Choices, inputs);
   // The first raster's NoData value may be a valid value in another one.
   if (!sharesNoData) binding.info->put_NoData(Variant());
   for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics; ++band) {

@@ -9,7 +9,6 @@
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/LevelUnits.h"
 #include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/catalogs/ListedChains.h"
@@ -375,7 +374,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   if (joined.empty() && m_operator == rstMosaicSum && catalog.facts.ShareUnits())
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))
       return RefuseRaster(binding, result, 0);
-  KeepCommonUnit(binding, m_operator == rstMosaicSum ? UnitOf::Totals : UnitOf::Choices, joined);
+  binding.KeepCommonUnit(m_operator == rstMosaicSum ? UnitOf::Totals : UnitOf::Choices, joined);
   return S_OK;
 }
 

@@ -110,7 +110,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   // The info that was saved with the function describes the output, or else the arguments do.
   ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);
   if (!info) info = Args::RasterInfo(binding).Query<IRasterInfo3>();
-  if (!info) info = binding.info;
+  if (!info) info = Create<IRasterInfo3>(CLSID_RasterInfo);
   MosaicLayout& layout = m_source.layout;
   LayoutProblem problem;
   if (const HRESULT result = PrepareLayout(*info, *m_source.items, *settings, layout, problem); Failed(result))
@@ -155,6 +155,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
        .grid = layout.grid,
        .slices = outputSlices,
        .kinds = layout.kinds,
+       .noData = layout.noData,
        .pixelDecision = PixelDecisionOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
        // An image without opacity is opaque wherever its other bands have pixels.
        .onlyRequestedBands = m_source.items->Opacity().band == noBand}));
@@ -175,7 +176,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                      items.Opacity().band == noBand
                          ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)
                          : String(u"Opacity is ignored."));
-  return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
+  return S_OK;
 }
 
 // Items have ranges if there are pairs of fields like "Depth" and "Depth_Max". To find a slice, it is then compared

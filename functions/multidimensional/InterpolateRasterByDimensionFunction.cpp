@@ -123,12 +123,6 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
     method = toviSliceNearest;  // classes cannot be interpolated
   m_isNearest = method == toviSliceNearest;
   m_ignoresNoData = Args::IgnoreNoData(binding);
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.values = method == toviSliceLinear && !m_holdsDirections ? ResultValues::SameQuantity
-                                                                          : ResultValues::SomeFromInput,
-                .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
-                .onlyRequestedBands = true,
-                .choosesSlices = true}));
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
   if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
@@ -145,7 +139,13 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
         AddValues(variable, entry);
   if (!definition.entries.empty()) m_output = Subset(m_output, definition);
   if (m_output.variables.empty()) return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION);
-  return binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_output)->Identity());
+  return binding.Describe(m_input,
+                          {.values = method == toviSliceLinear && !m_holdsDirections ? ResultValues::SameQuantity
+                                                                                     : ResultValues::SomeFromInput,
+                           .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
+                           .slices = Make<MultidimensionalInfo>(m_output),
+                           .onlyRequestedBands = true,
+                           .choosesSlices = true});
 }
 
 Neighbours InterpolateRasterByDimensionFunction::ChooseNeighbours(const CubeDimension& dimension,

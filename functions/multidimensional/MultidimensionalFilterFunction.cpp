@@ -75,11 +75,10 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       m_input.raster->view.slices = m_filter;
       m_input.raster->view.slicesAreFixed = true;
     }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput}));
     if (const Variant dataType = m_input.raster->Property(c_name_DataType); !IsEmpty(dataType))
       binding.DefineKeyProperty(c_name_DataType, dataType);
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
-    if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
+    if (m_isOrdinary) return binding.Describe(m_input, {.values = ResultValues::SomeFromInput, .slices = nullptr});
     if (Args::Dimensionless(binding)) binding.WarnIfGiven(Args::Dimensionless, u"Filter selects more than one slice.");
     RETURN_IF_FAILED(Rename(binding, *output));
     if (!m_variables.empty()) {
@@ -87,7 +86,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       for (const NamePair& name : m_variables) map->SetProperty(name.output.c_str(), Variant(name.input));
       binding.DefineKeyProperty(c_name_MdInfo_RenameVariableMap, Variant(map));
     }
-    return binding.info->put_MdInfo(output->Identity());
+    return binding.Describe(m_input, {.values = ResultValues::SomeFromInput, .slices = output});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

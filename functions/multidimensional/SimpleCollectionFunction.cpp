@@ -53,8 +53,8 @@ class SimpleCollectionFunction final : public RasterFunction {
     if (!info) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
     info = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(RenameDimensions(binding, info));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
-    return binding.info->put_MdInfo(info->Identity());
+    return binding.Describe(m_input,
+                            {.values = ResultValues::AllFromInput, .slices = info, .onlyRequestedBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

@@ -177,14 +177,15 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   m_radius = m_places->HasAxisCoordinates() ? measures.usualDistance : measures.maximumDistance;
   if (m_places->HasAxisCoordinates() && m_method > toviSwathNearest) m_radius *= 2;
 
-  RETURN_IF_FAILED(binding.Check(
-      Args::RasterInfo, binding.Describe(info, MakeEnvelope(ExtentOfCells(centres, *m_places, size), degrees),
-                                         {.values = ResultValues::NewQuantity, .pixelType = m_type, .bands = 1})));
+  Output output{.values = ResultValues::NewQuantity, .pixelType = m_type, .bands = 1};
+  if (!m_array.fillValues.empty()) output.noData = m_array.fillValues[0];
+  RETURN_IF_FAILED(
+      binding.Check(Args::RasterInfo,
+                    binding.Describe(info, MakeEnvelope(ExtentOfCells(centres, *m_places, size), degrees), output)));
   binding.info->put_CompressionQuality(0);
   binding.info->get_Extent(&extent);
   m_extent = CoordsOf(extent);
-  if (m_file) RETURN_IF_FAILED(binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_file->Info())->Identity()));
-  return m_array.fillValues.empty() ? S_OK : binding.info->put_NoData(Variant(m_array.fillValues[0]));
+  return m_file ? binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_file->Info())->Identity()) : S_OK;
 }
 
 HRESULT SwathFunction::Bind(Binding& binding) {

@@ -42,7 +42,6 @@ HRESULT DeburstFunction::Bind(Binding& binding) {
   if (!dataset || Failed(m_bursts.Initialize(*dataset)) || m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)
     return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of several bursts.");
   RETURN_IF_FAILED(DescribeLines(binding));
-  RadarUtil::SetRadarNoDataValue(binding.info);
   binding.DefineKeyProperty(u"SAR_Product_Burst_Cols", 0);
   binding.DefineKeyProperty(u"SAR_Product_Burst_Rows", 0);
   binding.DefineKeyProperty(u"SAR_Product_Bursts", Variant(MakeJSONArray()));
@@ -60,8 +59,7 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   const double cell = grid.CellHeight();
   grid.rows = static_cast<std::int32_t>(std::floor(span + 1.02));  // 0.02 for rounding errors
   grid.extent.ymin = grid.extent.ymax - grid.rows * cell;
-  RETURN_IF_FAILED(
-      binding.Describe(m_image, {.values = ResultValues::SomeFromInput, .cells = Cells::Own, .grid = grid}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.values = ResultValues::SomeFromInput, .grid = grid}));
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
 
   // Moves control points from the rows of bursts to continuous lines. A sensor model uses the keys of the new image.

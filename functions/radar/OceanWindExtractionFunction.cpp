@@ -97,10 +97,8 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"The image is smaller than one cell of the output.");
 
   m_corner = {cells.extent.xmin, cells.extent.ymax};
-  RETURN_IF_FAILED(binding.Describe(
-      m_image,
-      {.values = ResultValues::NewQuantity, .cells = Cells::Own, .pixelType = rstF32, .bands = 2, .grid = cells}));
-  RadarUtil::SetRadarNoDataValue(binding.info);
+  RETURN_IF_FAILED(DescribeRadar(
+      binding, m_image, {.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 2, .grid = cells}));
   binding.DefineKeyProperty(u"SAR_Product_Rows", cells.rows);
   binding.DefineKeyProperty(u"SAR_Product_Cols", cells.columns);
   return binding.Check(Args::Raster, transform ? PlaceOnMap(binding, *transform, cells) : S_OK);

@@ -173,12 +173,13 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
   m_type = Args::CalibrationType(binding);
   m_satellite = SatelliteNamed(SensorOf(m_image));
   RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
+  const bool isUnchanged = m_type == toviNoCalibration && m_satellite == Satellite::WithTables;
+  RETURN_IF_FAILED(DescribePower(binding, m_image, !isUnchanged));
   if (m_type == toviNoCalibration)
     WarnOfNoCalibration(binding, m_satellite == Satellite::WithTables ? u"stay as they are"
                                                                       : u"become powers in the scale of the product");
   if (m_satellite == Satellite::WithTables) {
-    if (m_type == toviNoCalibration) return S_OK;  // unchanged samples keep their unit
+    if (isUnchanged) return S_OK;
     RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     HRESULT result = m_calibrator.Init(*m_image.raster);
     if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(m_type);
@@ -189,7 +190,6 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
     m_holdsPowers = HoldsPowers(*m_image.raster);
     m_makesAmplitudes = binding.PixelType() == rstComplexF32;
   }
-  NamePowerUnit(binding);
   RecordCalibration(binding, m_image, m_type);
   return S_OK;
 }

@@ -18,7 +18,20 @@ HRESULT GetRadarPropertiesOf(const RadarFunction* bound, IRadarAdapter** out) {
 HRESULT DescribeRadar(Binding& binding, Input& image, Output output) {
   output.cells = Cells::Own;  // the product's tables refer to its rows and columns
   RETURN_IF_FAILED(binding.Describe(image, output));
-  RadarUtil::SetRadarNoDataValue(binding.info);
+  if (!output.noData) RadarUtil::SetRadarNoDataValue(binding.info);
+  return S_OK;
+}
+
+static void StatePowerUnit(Binding& binding) {
+  binding.DefineKeyProperty(c_name_Unit, IsReal(binding.PixelType()) ? u"Intensity" : u"Complex");
+}
+
+HRESULT DescribePower(Binding& binding, Input& image, bool areChanged) {
+  RETURN_IF_FAILED(DescribeRadar(binding, image,
+                                 {.values = ResultValues::NewQuantity,
+                                  .pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
+                                  .onlyRequestedBands = true}));
+  if (areChanged) StatePowerUnit(binding);
   return S_OK;
 }
 
@@ -39,7 +52,7 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
     RETURN_IF_FAILED(binding.Check(input->argument, RadarUtil::GetProductID(*input->raster, product)));
     settings->SetProperty(input->argument, Variant(product));
   }
-  NamePowerUnit(binding);
+  StatePowerUnit(binding);
   binding.DefineKeyProperty(c_name_SARDataType, u"Interferogram");
   // Interferograms are never calibrated, so files do not need these long tables.
   for (const char16_t* const table : {u"SAR_Calibration_CalibrationVectors", noiseVectorsKey, noiseTablesKey})
@@ -79,16 +92,6 @@ HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(
   const auto samples = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), TypeOfSamples(image));
   RETURN_IF_FAILED(compute(*samples));
   return Convert(*samples, out);
-}
-
-Output PowerOf(const Input& image) {
-  return {.values = ResultValues::NewQuantity,
-          .pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
-          .onlyRequestedBands = true};
-}
-
-void NamePowerUnit(Binding& binding) {
-  binding.DefineKeyProperty(c_name_Unit, IsReal(binding.PixelType()) ? u"Intensity" : u"Complex");
 }
 
 String SensorOf(const Input& image) { return To<String>(image.raster->Property(c_name_SensorName)); }

@@ -3,8 +3,7 @@
 //
 //   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
 //   if (FindHistoryStep(m_image, u"TerrainFlatten")) return binding.Refuse(nullptr, E_INVALIDARG, u"…");
-//   RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
-//   NamePowerUnit(binding);
+//   RETURN_IF_FAILED(DescribePower(binding, m_image));
 //   binding.DefineProcessingHistory(m_image, u"TerrainFlatten", MakePropertySet());
 //
 // The output gets the keys of the product, and a function that changes the grid must redefine those that it changes. In
@@ -42,6 +41,9 @@ class RadarObject final : public FunctionObject<Function, IRadarRasterFunction> 
 // Binding::Describe for an output with the image's native pixels. It is never computed on a reader's grid, and has the
 // NoData value of radar rasters.
 HRESULT DescribeRadar(Binding& binding, Input& image, Output output);
+// Same for an output of power: F32, or complex for a complex image, unless the host has asked for another type. Its
+// unit becomes "Intensity" or "Complex", unless the samples do not change.
+HRESULT DescribePower(Binding& binding, Input& image, bool areChanged = true);
 
 // Call this after Describe if the output's pixels are not the image's: `transform` places them on the map.
 HRESULT PlaceOnMap(Binding& binding, IGeodataXform& transform, const Grid& pixels);
@@ -58,11 +60,6 @@ void MaskInfinite(PixelBlock& block);
 rstPixelType TypeOfSamples(const Input& image);
 // For Read: calls compute(block) with a block of this type, and converts the result to the type of `out` if necessary.
 HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute);
-
-// Describes an output of power: F32, or complex for a complex image, unless the host has asked for another type.
-Output PowerOf(const Input& image);
-// Sets the unit to "Complex" or "Intensity", according to the output's type. Call this after Describe.
-void NamePowerUnit(Binding& binding);
 
 String SensorOf(const Input& image);
 String FileNameOf(const Raster& raster);  // for the history

@@ -24,8 +24,8 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
     RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
     const std::int32_t type = Args::CalibrationType(binding);
     m_calibrates = type != toviNoCalibration;
-    RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
-    if (!m_calibrates) {  // unchanged samples keep their unit
+    RETURN_IF_FAILED(DescribePower(binding, m_image, m_calibrates));
+    if (!m_calibrates) {
       WarnOfNoCalibration(binding);
       return S_OK;
     }
@@ -36,7 +36,6 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
     if (const HRESULT result = m_calibrator.PutRadiometricCalibType(type); Failed(result))
       return result == E_FAIL ? binding.Refuse(Args::Raster, result, lacksTable)
                               : binding.Refuse(Args::CalibrationType, result);
-    NamePowerUnit(binding);
     RecordCalibration(binding, m_image, type);
     return S_OK;
   }

@@ -53,7 +53,7 @@ class TerrainFlattenFunction final : public RadarFunction {
                             u"The product does not state the position of these pixels on the ground.");
     m_corner = RadarUtil::CornerOf(*dataset);
     m_holdsPowers = HoldsPowers(*m_image.raster);
-    NamePowerUnit(binding);
+    binding.DefineKeyProperty(c_name_Unit, u"Intensity");
     binding.DefineProcessingHistory(m_image, flatteningStep, MakePropertySet());
     return S_OK;
   }

@@ -19,12 +19,11 @@ class NoiseRemoval : public RadarFunction {
  protected:
   HRESULT Describe(Binding& binding, std::unique_ptr<RadarCalibrator> calibrator) {
     m_calibrator = std::move(calibrator);
-    RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
+    RETURN_IF_FAILED(DescribePower(binding, m_image));
     RETURN_IF_FAILED(m_calibrator->PutNoiseRemoval(1));
     RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     if (const HRESULT result = m_calibrator->Init(*m_image.raster); Failed(result))
       return binding.Refuse(Args::Raster, result, u"The product has no table of noise for these pixels.");
-    NamePowerUnit(binding);
     RecordNoiseRemoval(binding, m_image);
     return S_OK;
   }

@@ -27,7 +27,7 @@ HRESULT CameraImage::Describe(Binding& binding) {
   const char16_t* unit = nullptr;
   if (chosen == QuantityTemperature) unit = SymbolOfUnit(model->GetTemperatureUnits());
   if (chosen == QuantityRadiance) unit = u"W m-2 sr-1 nm-1";
-  for (std::int32_t band = 0; unit && band < input.BandCount(); ++band) binding.State(band, &BandFacts::unit, unit);
+  if (unit) binding.State(wholeRaster, &BandFacts::unit, unit);
   const bool isCalibrated = model->GetQuantityType() != QuantityDigitalNumber || model->ReadsTheFileItself();
   return binding.Describe(input, {.values = isCalibrated ? ResultValues::NewQuantity : ResultValues::SameQuantity,
                                   .pixelType = model->GetOutputPixelType(),

@@ -153,8 +153,7 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
     for (const ArgumentRow* ignored :
          {static_cast<const ArgumentRow*>(&Args::ScaleFactor), static_cast<const ArgumentRow*>(&Args::Offset)})
       binding.WarnIfGiven(*ignored, u"the output has unscaled reflectances.");
-  for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
-    binding.State(band, &BandFacts::packing, isScaled ? Packing{1 / m_scale, -m_offset / m_scale} : Packing());
+  binding.State(wholeRaster, &BandFacts::packing, isScaled ? Packing{1 / m_scale, -m_offset / m_scale} : Packing());
   return SummarizeOutput(binding);
 }
 

@@ -69,10 +69,10 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
   if (Args::PixelNeighborhood(binding) == toviEightNeighbors) m_neighbours = Neighbours::Eight;
 
   const rstPixelType type = m_maximumPixels < 255 ? rstU8 : m_maximumPixels < 65535 ? rstU16 : rstU32;
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.values = ResultValues::Codes, .cells = Cells::Own, .pixelType = Forced(type), .bands = 1}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
-  return binding.info->put_NoData(Variant(std::int32_t{0}));
+  return binding.Describe(
+      m_input,
+      {.values = ResultValues::Codes, .cells = Cells::Own, .pixelType = Forced(type), .bands = 1, .noData = 0});
 }
 
 // Widens the window on each side that a region of the block reaches, if this region may still be small enough to be

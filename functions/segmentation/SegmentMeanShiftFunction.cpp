@@ -139,10 +139,10 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_threads = Args::NumThreadsToUse(binding);
   m_onlyBoundaries = Args::BoundariesOnly(binding);
 
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.values = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = Only(rstU8)}));
   if (!m_onlyBoundaries) binding.KeepColours(m_input);
-  return binding.info->put_NoData(Variant(std::uint8_t{0}));
+  return binding.Describe(
+      m_input,
+      {.values = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = Only(rstU8), .noData = 0});
 }
 
 // Returns the frame around a block, as far as the input reaches.

@@ -21,13 +21,13 @@ class SegmentToIndexFunction final : public RasterFunction {
     m_frame = Args::AddedFrameWidth(binding);
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     const Grid& grid = m_input.raster->view.grid;
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::Codes, .pixelType = Only(rstS32)}));
     // Keeps the NoData value, unless it may be the number of a segment.
     const Variant& noData = m_input.raster->view.noData;
     const bool mayBeNegative = std::int64_t{grid.columns} * grid.rows > std::numeric_limits<std::int32_t>::max();
     double number = 0;
     const bool isFree = NoDataOfBand(noData, 0, number) && (number == 0 || (number < 0 && !mayBeNegative));
-    return isFree ? binding.info->put_NoData(noData) : S_OK;
+    return binding.Describe(
+        m_input, {.values = ResultValues::Codes, .pixelType = Only(rstS32), .noData = isFree ? noData : Variant()});
   }
 
   // The first band contains the numbers. Other bands are 0 in segments, because files have one mask for all bands.

@@ -69,9 +69,8 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
     if (LengthOf({&m_classes.values[first], bands}) == 0)
       return binding.Refuse(Args::SpectralProfileFile, E_INVALIDARG, u"A class has no spectrum.");
   binding.NameBands(m_classes.names);
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_classes.Count()}));
-  return binding.info->put_BandCount(m_classes.Count());
+  return binding.Describe(m_input,
+                          {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_classes.Count()});
 }
 
 // A pixel that is 0 in all bands has no direction and becomes invalid. So do all pixels for a class that the slice does

@@ -85,9 +85,7 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
   if (m_sumsToOne && m_count == 1)
     return binding.Refuse(Args::SumToOne, E_INVALIDARG, u"A single material would have the fraction 1 everywhere.");
   binding.NameBands(m_spectra.names);
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_count}));
-  return binding.info->put_BandCount(m_count);
+  return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_count});
 }
 
 HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const {

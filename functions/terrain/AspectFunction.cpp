@@ -37,10 +37,10 @@ class AspectFunction final : public RasterFunction {
     m_isRounded = IsInteger(binding.RequestedType());
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     // Aspects must not be averaged, because the mean of 1 and 359 degrees is not south.
-    RETURN_IF_FAILED(binding.Describe(
-        m_input, {.values = ResultValues::Codes, .cells = ChooseSlopeCells(binding, m_input), .pixelType = rstS16}));
-    binding.StateUnit(u"degree");
-    return S_OK;
+    return binding.Describe(m_input, {.values = ResultValues::Codes,
+                                      .cells = ChooseSlopeCells(binding, m_input),
+                                      .pixelType = rstS16,
+                                      .unit = u"degree"});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -5,7 +5,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/Tally.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
@@ -56,13 +55,12 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
   const bool isSurface = m_type == toviContourSmoothSurface;  // lines and zones are drawn at the reader's resolution
-  RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity,
-                                              .cells = isSurface ? Cells::OfDistantReader : Cells::OfReaderOnAnyMap,
-                                              .pixelType = Forced(type)}));
-  if (isSurface && m_zFactor == 1) KeepCommonUnit(binding, UnitOf::Choices, {&m_input});
   // The range is reversed, so that pictures show dark lines, as on a map.
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
-  return S_OK;
+  if (isSurface && m_zFactor == 1) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
+  return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
+                                    .cells = isSurface ? Cells::OfDistantReader : Cells::OfReaderOnAnyMap,
+                                    .pixelType = Forced(type)});
 }
 
 // Returns low > high if no pixel is valid.

@@ -23,12 +23,11 @@ class SlopeFunction final : public RasterFunction {
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(binding) ? rstCubicSpline : rstBilinear, m_input));
     RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity,
-                                                .cells = ChooseSlopeCells(binding, m_input, Depths::WithoutWarning),
-                                                .pixelType = Remembered(rstF32)}));
     // Without a unit, the values would get that of the vertical reference when files are written.
-    binding.StateUnit(m_scaling->type == toviSlopePercentRise ? u"%" : u"degree");
-    return S_OK;
+    return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
+                                      .cells = CellsOfSlopes(binding, m_input, Depths::WithoutWarning),
+                                      .pixelType = Remembered(rstF32),
+                                      .unit = m_scaling->type == toviSlopePercentRise ? u"%" : u"degree"});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -187,6 +187,12 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   CubeInfo bounded = Series(u"month", {}), means = Series(u"mean", {});
   bounded.variables[0].dimensions[0].PutValues({{2, 33}, {33, 61}});  // January and February; the end is exclusive
   means.variables[0].dimensions[0].PutValues({{2, 33}, {61, 92}});    // from the first time to the last, inclusive
+  CubeInfo leapless = Series(u"model", {}), days = Series(u"usual", {}), january = Series(u"mean", {});
+  january.variables[0].dimensions[0].PutValues({{2, 33}});
+  leapless.variables[0].dimensions[0].PutValues(
+      {{43888, 43889}, {43889, 43891}, {43891, 43892}});  // 27 February 2020 on
+  leapless.variables[0].dimensions[0].properties.Put(u"calendar", Variant(u"noleap"));
+  days.variables[0].dimensions[0].PutValues({{-5000001, 58}, {-5000001, 59}, {-5000001, 60}, {-5000001, 61}});
   CubeInfo dated = Series(u"dated", {33, 61}), counted = Series(u"counted", {1, 2}), one = Series(u"one", {1});
   dated.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"time"));
   // not StdTime, as it has no dates
@@ -218,6 +224,8 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{Series(u"a", {33}), months, thirtyYears}, {}, "a StdTime 33"},
       {{thirtyYears, months}, {}, "mean StdTime -7000001 -7000001"},
       {{Series(u"a", {16, 33, 61}), climatology}, {}, "a StdTime 16 33"},
+      {{leapless, days}, {}, "model StdTime 43888 43889 43891"},
+      {{leapless, Series(u"a", {43888, 43889, 43890, 43891})}, {}, "model StdTime 43888 43889 43891"},
       // Dates match the month or year of the other series that contains them.
       {{Series(u"a", {1, 2, 16, 33, 61}), bounded}, {}, "a StdTime 2 16 33"},
       {{bounded, Series(u"a", {16, 17, 47})}, {}, "month StdTime 16 17 47"},
@@ -225,6 +233,7 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       // With one slice a month or a day, the month or the day counts. Otherwise, dates have to be the same.
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106})}, {}, "a StdTime 33 61"},
       {{bounded, Series(u"a", {16, 47})}, {}, "month StdTime 2 33"},
+      {{Series(u"a", {2, 33, 61}), january}, {}, "a StdTime 2"},
       {{Series(u"a", {2, 3, 4}), Series(u"b", {3.5, 4.5, 5.5})}, {}, "a StdTime 3 4"},
       {{Series(u"a", {2, 9, 16}), Series(u"b", {5, 12, 19})}, {}, ""},
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47})}, {}, "a StdTime 2 33 61"},

@@ -1,5 +1,5 @@
 #include "platform/host/multidimensional/SourceTime.h"
-#include "platform/host/multidimensional/TimeValue.h"
+#include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/tables/Dates.h"
 #include "tests/Support.h"
 
@@ -200,20 +200,8 @@ TEST(SourceTimeTest, NumbersBeyondEveryCalendarAreNoTime) {
     EXPECT_TRUE(std::isnan(axis.ToStdTime(value))) << value;
 }
 
-TEST(TimeValueTest, ReadsCompactForms) {
-  const auto value = Create<ITimeValue>(CLSID_TimeValue);
-  const String text = ValidateTimeValue(u" 202002291830 ");
-  std::int32_t year = 0, month = 0, day = 0;
-  double date = 0;
-  ASSERT_EQ(GetTimeValueFormat(text), u"YYYYMMDDhhmm");
-  ASSERT_EQ(value->ParseText(text.c_str(), u"YYYYMMDDhhmm"), S_OK);
-  value->get_Year(&year);
-  value->get_Month(&month);
-  value->get_Day(&day);
-  value->get_Date(&date);
-  EXPECT_EQ(year * 10000 + month * 100 + day, 20200229);
-  EXPECT_DOUBLE_EQ(date, 43890 + 18.5 / 24);
-  EXPECT_EQ(value->ParseText(text.c_str(), u"YYYYMMDD"), E_INVALIDARG);
+TEST(TimeTest, RecognisesCompactForms) {
+  EXPECT_EQ(GetTimeValueFormat(ValidateTimeValue(u" 202002291830 ")), u"YYYYMMDDhhmm");
   for (const char16_t* wrong : {u"20200230", u"2020022", u"202002292460", u"2020-2-2"})
     EXPECT_EQ(GetTimeValueFormat(wrong), u"");
 }

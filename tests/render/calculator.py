@@ -288,6 +288,33 @@ def check_cells():
     assert once.shape == (8, 4) and np.array_equal(once, twice) and np.array_equal(once, turned), turned.shape
 
 
+def check_sizes():
+    """Larger cells get the mean of the results, and whole numbers are rounded last."""
+    pixels = np.random.default_rng(7).integers(0, 200, (8, 8))
+    for kind in "u1", "f4":
+        path = write(f"sized-{kind}.tif", pixels.astype(kind))
+        for expression, formula in (("A * A", pixels**2), ("A ** 2", pixels**2), ("sqr(A)", pixels**2),
+                                    ("A * 1000", pixels * 1000), ("A * 1000 + A", pixels * 1001)):
+            means = formula.reshape(4, 2, 4, 2).mean((1, 3))
+            values, _ = render("RasterCalculator", "sized.tif", f'Rasters=["{path}"]', "InputNames=A",
+                               f"Expression={expression}", "--size", "4", "4")
+            if values.dtype.kind != "f": means = np.floor(means + 0.5)
+            assert np.allclose(values, means), (kind, expression, values, means)
+
+
+def check_packed():
+    """The NoData value of a file with a scale and an offset is a stored number, which pixels may have as a value."""
+    path = write("packed.tif", np.array([[0, 1000, 2000]], "i2"))
+    data = gdal.Open(path, gdal.GA_Update)
+    band = data.GetRasterBand(1)
+    band.SetNoDataValue(0), band.SetScale(0.1), band.SetOffset(-100)
+    band = data = None
+    done = subprocess.run([sys.argv[1], "RasterCalculator", f'Rasters=["{path}"]', "InputNames=A", "Expression=A == 0",
+                           "-o", f"{FOLDER}/unpacked.tif"], capture_output=True, text=True)
+    assert done.returncode == 0 and not done.stderr, done.stderr
+    assert gdal.Open(f"{FOLDER}/unpacked.tif").ReadAsArray()[0, 1:].tolist() == [1, 0]
+
+
 SETS = [make_inputs("bytes", ["u1", "u1", "u1"]), make_inputs("shorts", ["u1", "i1", "i2"]),
         make_inputs("mixed", ["u2", "i2", "u1"]), make_inputs("floating", ["f4", "f4", "i2"])]
 with ThreadPoolExecutor(4) as pool:
@@ -296,3 +323,5 @@ for inputs in SETS: check_masks(*inputs)
 check_wrong(SETS[0][0])
 check_missing(SETS[0][0])
 check_cells()
+check_sizes()
+check_packed()

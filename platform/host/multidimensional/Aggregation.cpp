@@ -179,7 +179,7 @@ std::vector<DimensionValue> IntervalsOf(const CubeDimension& dimension) {
   std::vector<DimensionValue> intervals;
   for (const DimensionValue& value : dimension.values) {
     const double number = std::floor(steps.FromStdTime(PositionOf(value)) / count) * count;
-    const DimensionValue interval{steps.ToStdTime(number), steps.ToStdTime(number + count) - millisecond};
+    const DimensionValue interval{steps.ToStdTime(number), steps.ToStdTime(number + count)};
     const bool isLonger = value.end - value.start > (interval.end - interval.start) * longestPeriod;
     if (isLonger || (!intervals.empty() && !(intervals.back().start < interval.start))) return {};
     intervals.push_back(interval);

@@ -88,8 +88,8 @@ bool MakesSeasons(const Aggregation& how);
 // series ends within its last interval, like a year.
 HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* doubt = nullptr);
 
-// Returns the months, years or other steps to which a time was aggregated, from the first to the last moment: the mean
-// of a few images in May stands for all of May. Empty if the steps are unknown, or if the values have changed since.
+// Returns the months, years or other steps to which a time was aggregated: the mean of a few images in May stands for
+// all of May. Empty if the steps are unknown, or if the values have changed since.
 std::vector<DimensionValue> IntervalsOf(const CubeDimension& dimension);
 
 // Describes a series of values. Value k starts at the minimum plus k intervals; the last one at the maximum or before.

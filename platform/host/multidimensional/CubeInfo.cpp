@@ -3,7 +3,6 @@
 #include <tuple>
 
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/multidimensional/SameDate.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -213,9 +212,19 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
   if (UnitOfSeason(values.front().start) == toviTimeMonths) properties.Set()->RemoveProperty(u"calendar");
 }
 
-bool CubeDimension::Holds(DimensionValue value) const {
-  return std::ranges::any_of(values, [&, tolerance = Tolerance(*this)](const DimensionValue& other) {
-    return IsSameValue(other, value, tolerance);
+std::vector<std::size_t> CubeDimension::FindSame(const DimensionValue& value) const {
+  // Lists are nearly always ascending, and most callers look for one exact value in a long one.
+  const auto found = std::ranges::lower_bound(values, value, [](const auto& a, const auto& b) {
+    return std::pair(a.start, a.end) < std::pair(b.start, b.end);
+  });
+  if (found != values.end() && found->IsAt(value)) {
+    const auto place = static_cast<std::size_t>(found - values.begin());
+    const std::size_t own = place + static_cast<std::size_t>(found->twin == 1 ? std::max(value.twin, 1) - 1 : 0);
+    const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(value));
+    if (isAlone || (value.twin > 0 && own < values.size() && values[own] == value)) return {own};
+  }
+  return PositionsWhere(values, [&, tolerance = Tolerance(*this)](const DimensionValue& own) {
+    return IsSameValue(own, value, tolerance);
   });
 }
 
@@ -229,26 +238,12 @@ void CubeDimension::Insert(DimensionValue value) {
 }
 
 std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
-  const double tolerance = Tolerance(*this);
-  // Lists are nearly always ascending, and most callers look for one exact value in a long one.
-  const auto found = std::ranges::lower_bound(
-      values, pair, [](const auto& a, const auto& b) { return std::pair(a.start, a.end) < std::pair(b.start, b.end); });
-  if (found != values.end() && found->IsAt(pair)) {
-    const auto place = static_cast<std::size_t>(found - values.begin());
-    const std::size_t position = place + static_cast<std::size_t>(found->twin == 1 ? std::max(pair.twin, 1) - 1 : 0);
-    const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(pair));
-    if (isAlone || (pair.twin > 0 && position < values.size() && values[position] == pair)) return {position};
-  }
-  const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
-  auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
-  if (positions.empty() && (pair.combinesTimes || RECURRING(pair.start)) && !IsTime())
-    if (const CubeDimension seasons = AsSeasons(*this); seasons.IsTime()) return seasons.Match(pair);
-  if (positions.empty() && pair.combinesTimes) positions = SeasonsWith(pair);
-  if (positions.empty() && pair.combinesTimes && values.size() == 1) positions = {0};
-  if (positions.empty() && pair.combinesTimes) positions = FindSameDate(*this, pair, toviTimeDays);
-  if (positions.empty() && pair.combinesTimes) positions = PeriodWith(pair);
-  if (positions.empty() && pair.combinesTimes) positions = FindSameDate(*this, pair, toviTimeMonths);
+  std::vector<std::size_t> positions = FindSame(pair);
+  for (const DimensionValue& counterpart : pair.counterparts)
+    if (positions.empty()) positions = FindSame(counterpart);
   if (!positions.empty()) return positions;
+  const double tolerance = Tolerance(*this);
+  const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   const auto dateOf = PlacesOf(*this);
   if (RECURRING(pair.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
@@ -332,34 +327,6 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   };
   if (length > longest && (isInOther(time.start) || isInOther(LastMomentOf(time)))) return {};
   return found;
-}
-
-// Ranges of a day or more describe whole days. Those made of several single dates last until the end of the last date.
-// Shorter ones that are dated by their ends begin just after the end of the previous one.
-std::vector<DimensionValue> CubeDimension::Periods() const {
-  if (std::vector<DimensionValue> intervals = IntervalsOf(*this); !intervals.empty()) return intervals;
-  const bool isWithoutGaps = std::ranges::adjacent_find(values, [](const DimensionValue& a, const DimensionValue& b) {
-                               return a.end == b.start;
-                             }) != values.end();
-  std::vector<DimensionValue> periods;
-  for (const DimensionValue& range : values) {
-    const double last = isWithoutGaps ? LastMomentOf(range) : range.end;
-    const bool isShort = range.end - range.start < 1;
-    periods.push_back(isShort && isWithoutGaps && range.centre == range.end
-                          ? DimensionValue{range.start + millisecond / 2, range.end}
-                      : isShort ? DimensionValue{range.start, last}
-                                : DimensionValue{std::floor(range.start), std::floor(last) + 1 - millisecond});
-  }
-  return periods;
-}
-
-std::vector<std::size_t> CubeDimension::PeriodWith(const DimensionValue& time) const {
-  if (!IsTime() || IsRecurring() || IsClimatology() || RECURRING(time.start)) return {};
-  const auto positions = PositionsWhere(Periods(), [&](const DimensionValue& period) {
-    const double first = time.end > time.start ? time.start + millisecond : time.start;
-    return period.start < period.end && period.start <= first && LastMomentOf(time) <= period.end;
-  });
-  return positions.size() == 1 ? positions : std::vector<std::size_t>();
 }
 
 CubeDimension* CubeVariable::Find(TextView dimension) { return FindDimension(dimensions, dimension); }

@@ -39,20 +39,19 @@ struct CubeDimension {
   std::vector<DimensionValue> values = {};
   OwnProperties properties = {};
 
-  bool IsTime() const;                                        // its values are on the scale of StdTime.h
-  bool IsCalled(TextView dimension) const;                    // whether this is its name or its alias, ignoring case
-  bool IsRecurring() const;                                   // whether it has seasons that recur
-  bool IsClimatology() const;                                 // whether a range means a season in each of its years
-  bool HasRanges() const;                                     // whether any value is a range
-  std::vector<DimensionValue> Periods() const;                // the times that ranges describe, up to their last moment
-  void PutValues(std::vector<DimensionValue> newValues);      // sets the property "HasRanges" too
-  bool Holds(DimensionValue value) const;                     // whether it has this value
+  bool IsTime() const;                                    // its values are on the scale of StdTime.h
+  bool IsCalled(TextView dimension) const;                // whether this is its name or its alias, ignoring case
+  bool IsRecurring() const;                               // whether it has seasons that recur
+  bool IsClimatology() const;                             // whether a range means a season in each of its years
+  bool HasRanges() const;                                 // whether any value is a range
+  void PutValues(std::vector<DimensionValue> newValues);  // sets the property "HasRanges" too
+  std::vector<std::size_t> FindSame(const DimensionValue& value) const;  // positions; several only for twins
+  bool Holds(const DimensionValue& value) const { return !FindSame(value).empty(); }
   void Insert(DimensionValue value);                          // before the first larger one, without duplicates
   std::vector<std::size_t> Match(DimensionValue pair) const;  // positions of the selected values, ascending
   // Returns a value that selects the slices within a named period or, if there are none, the one that contains it.
   DimensionValue Within(const DimensionValue& period) const;
   std::vector<std::size_t> SeasonsWith(const DimensionValue& time) const;  // positions of the seasons that contain it
-  std::vector<std::size_t> PeriodWith(const DimensionValue& time) const;   // position of the only period around it
   bool operator==(const CubeDimension&) const = default;
 };
 

@@ -3,8 +3,8 @@
 #include <set>
 
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/multidimensional/SameDate.h"
 #include "platform/host/multidimensional/SliceNames.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -16,112 +16,137 @@ using Dimensions = std::span<const CubeDimension* const>;  // dimensions with th
 
 bool HasSeasons(const CubeDimension& dimension) { return dimension.IsRecurring() || dimension.IsClimatology(); }
 
-bool IsSeries(const CubeDimension& dimension) {
-  return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() > 1;
-}
-
-std::vector<DimensionValue> UniteValues(Dimensions dimensions) {
-  const CubeDimension& first = *dimensions.front();
+std::vector<DimensionValue> UniteValues(std::span<const CubeDimension> dimensions) {
   std::vector<DimensionValue> all;
-  for (const CubeDimension* dimension : dimensions)
-    for (const DimensionValue& value : dimension->values)
-      if (dimension == &first || !first.Holds(value)) all.push_back(value);
+  for (const CubeDimension& dimension : dimensions)
+    for (const DimensionValue& value : dimension.values)
+      if (&dimension == &dimensions.front() || !dimensions.front().Holds(value)) all.push_back(value);
   SortValues(all);
   return all;
 }
 
-// Whether the value is a season itself, or lies within one year: a mean of many years matches no month.
-bool MayLieInSeason(const CubeDimension& dimension, const DimensionValue& value) {
-  return HasSeasons(dimension) || value.end - value.start <= longestYear;
+bool IsSeries(const CubeDimension& dimension) {
+  return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() > 1;
 }
 
-// Returns one of the dimensions, with those of its values that all others have, or that lie within their values. The
-// result may be empty.
-template <class Condition>
-CubeDimension MatchValues(Dimensions dimensions, const Condition& isWithin) {
-  CubeDimension matched;
-  for (const CubeDimension* dimension : dimensions) {
-    matched = *dimension;
-    std::erase_if(matched.values, [&](const DimensionValue& value) {
-      return !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
-        return other == dimension || other->Holds(value) || isWithin(*dimension, value, *other);
-      });
-    });
-    if (!matched.values.empty()) break;
+// Returns the period of each slice. With a unit, returns the months or days in the middle of these periods instead.
+std::vector<DimensionValue> PeriodsOf(const CubeDimension& dimension, toviTimeUnits unit = toviTimeUnknown) {
+  if (!dimension.IsTime() || HasSeasons(dimension)) return dimension.values;
+  const SourceTime calendar = SourceTime::CalendarOf(dimension);
+  std::vector<DimensionValue> periods = IntervalsOf(dimension);
+  if (periods.empty()) periods = dimension.values;
+  for (DimensionValue& period : periods) {
+    if (unit != toviTimeUnknown) {
+      const SourceTime steps = calendar.StepsFromBeginning(PositionOf(period), unit);
+      period = {steps.ToStdTime(0), steps.ToStdTime(1)};
+    }
+    // 28 February lasts one day, although the next day of some calendars is always 1 March.
+    if (const double length = period.end - period.start; 1 < length && length <= 2)
+      period.end = calendar.StepsFrom(period.end - millisecond, toviTimeDays).ToStdTime(0) + millisecond;
   }
-  return matched;
-}
-CubeDimension MatchSeasons(Dimensions dimensions) {
-  return MatchValues(dimensions,
-                     [](const CubeDimension& dimension, const DimensionValue& value, const CubeDimension& other) {
-                       return MayLieInSeason(dimension, value) && !other.SeasonsWith(value).empty();
-                     });
-}
-// Returns the times that all dimensions have. If each has only one slice a month, or a day, times in the same one
-// match; else equal times, or times in a declared period of the others. So a month matches the mean of its year, and a
-// date the month that contains it.
-CubeDimension MatchTimes(Dimensions dimensions) {
-  for (const toviTimeUnits unit : {toviTimeMonths, toviTimeDays})
-    if (HaveOneSliceEach(unit, dimensions))
-      return MatchValues(dimensions,
-                         [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
-                           return !FindSameDate(other, value, unit).empty();
-                         });
-  std::vector<const CubeDimension*> withPeriods;
-  std::ranges::copy_if(dimensions, std::back_inserter(withPeriods), [](const CubeDimension* dimension) {
-    return dimension->IsTime() && (dimension->HasRanges() || !IntervalsOf(*dimension).empty());
-  });
-  return MatchValues(dimensions, [&](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
-    return std::ranges::count(withPeriods, &other) > 0 && !other.PeriodWith(value).empty();
-  });
+  return periods;
 }
 
-// Matches dimensions without a common value. A dimension with a single value matches every slice of the others, unless
-// the value lies in one of their seasons.
-CubeDimension MatchSingleValue(Dimensions dimensions) {
-  CubeDimension matched = MatchSeasons(dimensions);
-  if (!matched.values.empty()) return matched;
-  std::vector<const CubeDimension*> series;
-  std::ranges::copy_if(dimensions, std::back_inserter(series),
-                       [](const CubeDimension* dimension) { return dimension->values.size() != 1; });
-  if (series.empty()) return *dimensions.front();
-  matched = MatchSeasons(series);
-  if (matched.values.empty() && series.size() < dimensions.size()) matched = MatchTimes(series);
-  for (const CubeDimension* dimension : dimensions) {
-    if (!HasSeasons(matched)) break;
-    series.push_back(dimension);
-    if (CubeDimension seasons = MatchSeasons(series); !seasons.values.empty()) matched = std::move(seasons);
-    else series.pop_back();
+// Ranges of several dates include the last one, and hours that are dated by their ends include these. All others end
+// where the next one begins.
+void IncludeEnds(std::vector<DimensionValue>& ranges) {
+  const auto areTogether = [](const auto& one, const auto& next) { return one.end == next.start; };
+  const bool isWithoutGaps = std::ranges::adjacent_find(ranges, areTogether) != ranges.end();
+  for (DimensionValue& range : ranges) {
+    const double length = range.end - range.start;
+    if (length >= 1 && !isWithoutGaps) range = {std::floor(range.start), std::floor(range.end) + 1};
+    else if (0 < length && length < 1 && isWithoutGaps && range.centre == range.end)
+      range = {range.start + millisecond / 2, range.end + millisecond / 2};
   }
-  return matched;
 }
 
-// A single date says nothing about the time that its slice describes, which may be a mean of many years.
-bool IsSingleDate(const CubeDimension& dimension) {
-  return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() == 1 && !dimension.HasRanges();
+// Whether each slice is alone in its month or on its day. Two days in different months are no months.
+bool HasOneSliceEach(toviTimeUnits unit, const CubeDimension& dimension) {
+  if (!dimension.IsTime() || HasSeasons(dimension)) return false;
+  const bool isDay = unit == toviTimeDays;
+  const double longest = (isDay ? 31.0 / 30 : 31) + millisecond, shortestStep = isDay ? 0.5 : 28;
+  const std::vector<DimensionValue> own = PeriodsOf(dimension), whole = PeriodsOf(dimension, unit);
+  const auto isLonger = [&](const DimensionValue& period) { return period.end - period.start > longest; };
+  const auto areClose = [&](const auto& one, const auto& next) { return next.start - one.start < shortestStep; };
+  return std::ranges::none_of(own, isLonger) && std::ranges::adjacent_find(own, areClose) == own.end() &&
+         std::ranges::adjacent_find(whole) == whole.end();
+}
+
+constexpr std::size_t noSlice = SIZE_MAX;
+
+// Returns the position of the slice of `other` that is combined with each slice of `own`: the one at the same value, or
+// the one whose season or period contains the middle. With `usesSingle`, a single slice is combined with all others.
+std::vector<std::size_t> FindCounterparts(const CubeDimension& own, const CubeDimension& other, bool usesSingle) {
+  toviTimeUnits unit = toviTimeUnknown;
+  for (const toviTimeUnits each : {toviTimeDays, toviTimeMonths})
+    if (HasOneSliceEach(each, own) && HasOneSliceEach(each, other)) unit = each;
+  const std::vector<DimensionValue> periods = PeriodsOf(own, unit);
+  std::vector<DimensionValue> others = PeriodsOf(other, unit);
+  if (unit == toviTimeUnknown && IntervalsOf(other).empty()) IncludeEnds(others);
+  std::vector<std::size_t> positions(periods.size(), noSlice);
+  for (std::size_t i = 0; i < periods.size(); ++i) {
+    const DimensionValue& period = periods[i];
+    const double length = period.end - period.start, middle = PositionOf(period);
+    if (const auto same = other.FindSame(own.values[i]); !same.empty()) {
+      positions[i] = same[0];
+    } else if (usesSingle && others.size() == 1) {
+      positions[i] = 0;
+    } else if (!own.IsTime() || !other.IsTime()) {
+      continue;
+    } else if (HasSeasons(other)) {
+      const bool mayLieInSeason = HasSeasons(own) || length <= longestYear;  // a mean of many years matches no month
+      const auto season = mayLieInSeason ? other.SeasonsWith(period) : std::vector<std::size_t>();
+      if (!season.empty()) positions[i] = season[0];
+    } else if (!HasSeasons(own)) {
+      const auto next = std::ranges::upper_bound(others, middle, {}, &DimensionValue::start);
+      const auto isWithin = [&](std::ptrdiff_t back) {
+        return next - others.begin() >= back && middle < next[-back].end &&
+               length <= longestPeriod * (next[-back].end - next[-back].start);
+      };
+      if (isWithin(1) && !isWithin(2)) positions[i] = static_cast<std::size_t>(next - others.begin()) - 1;
+    }
+  }
+  return positions;
 }
 
 CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   std::vector<CubeDimension> comparable;
   const bool hasTimes = std::ranges::any_of(given, &CubeDimension::IsTime);
   for (const CubeDimension* dimension : given) comparable.push_back(hasTimes ? AsSeasons(*dimension) : *dimension);
-  const bool hasSeries = std::ranges::any_of(comparable, IsSeries);
-  std::vector<const CubeDimension*> dimensions, singles;
-  for (const CubeDimension& dimension : comparable)
-    (hasSeries && IsSingleDate(dimension) && !isUnion ? singles : dimensions).push_back(&dimension);
-  const auto differs = [&](const CubeDimension& dimension) { return dimension.values != dimensions[0]->values; };
-  const bool areEqual = std::ranges::none_of(comparable, differs);
-  CubeDimension merged = *dimensions.front();
-  if (isUnion) merged.values = UniteValues(dimensions);
-  else if (!areEqual) merged = MatchTimes(dimensions);
-  if (merged.values.empty() && !isUnion) merged = MatchSingleValue(dimensions);
-  std::vector<DimensionValue> values = std::move(merged.values);
-  for (DimensionValue& value : values)
-    if (!isUnion && !areEqual)
-      value.combinesTimes |=
-          std::ranges::any_of(comparable, [&](const auto& dimension) { return !dimension.Holds(value); });
+  CubeDimension merged = comparable.front();
+  const auto isSame = [&](const CubeDimension* dimension) { return dimension->values == merged.values; };
+  if (std::ranges::all_of(given, isSame)) return merged;
+  if (isUnion) {
+    merged.PutValues(UniteValues(comparable));
+    return merged;
+  }
+  // The output has the times of a series, or else those of a single raster, or else the seasons.
+  std::vector<const CubeDimension*> order;
+  for (const CubeDimension& dimension : comparable) order.push_back(&dimension);
+  std::ranges::stable_sort(order, {}, [](const CubeDimension* dimension) {
+    return HasSeasons(*dimension) ? 2 : dimension->values.size() == 1 ? 1 : 0;
+  });
+  std::vector<DimensionValue> combined;
+  for (const bool usesSingles : {false, true})
+    for (const CubeDimension* own : order) {
+      if (!combined.empty()) break;
+      const auto isUsed = [&](const CubeDimension& other) {
+        // A single date says nothing about the time that its slice describes, which may be a mean of many years.
+        return usesSingles || (IsSeries(*own) && other.IsTime() && !HasSeasons(other) && !other.HasRanges());
+      };
+      const auto positions =
+          ListOf(comparable, [&](const CubeDimension& other) { return FindCounterparts(*own, other, isUsed(other)); });
+      for (std::size_t i = 0; i < own->values.size(); ++i) {
+        DimensionValue value = own->values[i];
+        if (std::ranges::any_of(positions, [&](const auto& found) { return found[i] == noSlice; })) continue;
+        for (std::size_t k = 0; k < given.size(); ++k)
+          if (!given[k]->Holds(value)) value.counterparts.push_back(given[k]->values[positions[k][i]]);
+        combined.push_back(std::move(value));
+      }
+      merged = *own;
+    }
   if (merged.IsTime() == comparable.front().IsTime()) merged.name = comparable.front().name;
-  merged.PutValues(std::move(values));
+  merged.PutValues(std::move(combined));
   return merged;
 }
 
@@ -296,7 +321,7 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
   return merged;
 }
 
-bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostShared) {
+bool AreOneSeries(std::span<const CubeInfo* const> cubes) {
   std::vector<const CubeDimension*> times;
   for (const CubeInfo* cube : cubes) {
     // only the first variable is compared
@@ -309,14 +334,15 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostSha
     const std::ptrdiff_t shared = std::ranges::count_if(one->values, [&](const DimensionValue& value) {
       return PositionOf(next->values.front()) <= PositionOf(value);
     });
-    return shared > mostShared || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
+    return shared > 1 || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
   };
   return std::ranges::adjacent_find(times, areTogether) == times.end();
 }
 
 bool CombinesDifferentTimes(const CubeInfo& merged) {
   const auto hasCombinedTimes = [](const CubeDimension& dimension) {
-    return std::ranges::any_of(dimension.values, &DimensionValue::combinesTimes);
+    return std::ranges::any_of(dimension.values,
+                               [](const DimensionValue& value) { return !value.counterparts.empty(); });
   };
   return std::ranges::any_of(merged.variables, [&](const CubeVariable& variable) {
     return std::ranges::any_of(variable.dimensions, hasCombinedTimes);

@@ -13,16 +13,13 @@ struct MergeRules {
 // Returns the slices of the output of a function with these rasters. Null stands for a raster without slices, which is
 // used for every slice of the output. The result has no variables if the rasters have nothing in common.
 //
-// Two times match if they are equal, or if one is in a range or interval that the other raster declares. If each raster
-// has at most one slice a month, or a day, times in the same one match. A raster with a single date is used for every
-// slice of the others. If no times match, a season is used for its months in every year, and a single range for every
-// slice. On other dimensions, a single value is used for every slice, too. With unionDimension, the output has the
-// values of all rasters instead.
+// Series with one slice a month, or a day, are combined by month or day. Otherwise, a slice matches the one whose
+// period or season contains its middle. A raster with a single date is used for all slices of a series, and any single
+// slice if nothing else matches. The times are those of the first series, unless another one has shorter periods. With
+// unionDimension, the output has the values of all rasters instead.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether rasters follow each other in time, like files of single days, which may share their last and first hour.
-// Similarly named files may share more (`mostShared`), but less than half of their slices, because different models
-// must stay apart.
-bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostShared = 1);
+bool AreOneSeries(std::span<const CubeInfo* const> cubes);
 // Whether a merged slice may combine different times.
 bool CombinesDifferentTimes(const CubeInfo& merged);
 // Returns a message about slices that match none in the other rasters; empty if there are none.

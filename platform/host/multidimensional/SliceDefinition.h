@@ -14,9 +14,8 @@ struct DimensionValue {
   std::int32_t twin = 0;
   // The position that the source states for a range, if any. Months of a climatology share the same thirty years.
   double centre = std::numeric_limits<double>::quiet_NaN();
-  // Whether this slice combines rasters with different times. A raster that lacks the value uses the season that
-  // contains it, or its only value.
-  bool combinesTimes = false;
+  // The values that stand for this one in rasters that lack it, because rasters with different times are combined.
+  std::vector<DimensionValue> counterparts = {};
 
   bool IsAt(const DimensionValue& other) const { return start == other.start && end == other.end; }
   bool operator==(const DimensionValue& other) const { return IsAt(other) && twin == other.twin; }

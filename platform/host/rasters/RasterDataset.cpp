@@ -84,7 +84,7 @@ Grid BasicRasterDataset::LevelGrid(std::int32_t level) const {
 
 bool BasicRasterDataset::HasFractionsOn(const Grid& grid) const {
   const bool areResampled = m_about.cells == Cells::Own || m_about.pixelDecision != PixelDecision::Nothing;
-  return areResampled && !HaveCommonCells(grid, m_about.native);
+  return m_about.hidesFractions || (areResampled && !HaveCommonCells(grid, m_about.native));
 }
 
 ComPtr<Raster> BasicRasterDataset::FullRaster() {

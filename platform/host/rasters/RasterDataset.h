@@ -169,13 +169,6 @@ enum class PixelDecision {
   Validity,
 };
 
-// What happens to fractions in a dataset of whole numbers.
-enum class Fractions {
-  None,       // there are none, or the user knows that they are lost
-  OnRequest,  // readers with a floating-point type get them, like the next step of an expression
-  Lost,       // they are lost in a step of an expression
-};
-
 // What the narrow pixel type of a function cannot hold, if the function returns a wider one (WholeNumbers.h).
 enum class TypeLimitation { Nothing, Range, FractionsOfMeans, Fractions };
 struct NarrowType {
@@ -190,7 +183,8 @@ struct PixelProperties {
   Cells cells = Cells::Own;
   PixelDecision pixelDecision = PixelDecision::Nothing;
   NarrowType narrow;
-  Fractions fractions = Fractions::None;
+  // A step of an expression has computed fractions, but has an integer type. Floating-point readers get them.
+  bool hidesFractions = false;
   // Attributes of a variable that are no longer true for the pixels, if the pixels have no slices: a chain may be
   // applied to each slice separately, and the function that combines the results removes these attributes.
   std::span<const AttributeGroup> untrueOfVariable;
@@ -248,7 +242,7 @@ class BasicRasterDataset
   // The dataset is used in several places of a chain, so the same block is likely to be requested twice.
   std::atomic<bool> hasSeveralReaders{false};
 
-  // Whether whole numbers have fractions on this grid, because they are interpolated.
+  // Whether whole numbers have fractions on this grid, because they are interpolated or hide them.
   virtual bool HasFractionsOn(const Grid& grid) const;
 
   virtual bool HasCatalog() const { return false; }  // the pixels come from the items of a catalog

@@ -100,13 +100,9 @@ class HandleOpener {
 
 // Whether an option "NAME=text" matters only to this layer.
 bool IsOwnOption(std::string_view option) {
-  constexpr std::string_view names[] = {"GDAL_NETCDF_OPEN_HTTP_URLS=",
-                                        "GDAL_NETCDF_UNPACK_PIXELS=",
-                                        "GRIB_AUTO_OPEN_SUBDATASETS=",
-                                        "ND_SRS=",
-                                        "OPEN_AS_MDIM=",
-                                        "Variables="};
-  return std::ranges::any_of(names, [&](std::string_view name) { return option.starts_with(name); });
+  constexpr std::string_view own[] = {"GDAL_NETCDF_OPEN_HTTP_URLS=", "GDAL_NETCDF_UNPACK_PIXELS=",
+                                      "GRIB_AUTO_OPEN_SUBDATASETS=", "ND_SRS=", "Variables="};
+  return std::ranges::any_of(own, [&](std::string_view name) { return option.starts_with(name); });
 }
 
 }  // namespace
@@ -166,7 +162,6 @@ std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, co
 }
 
 CubeFile::~CubeFile() = default;
-std::shared_ptr<const CubeFile> CubeFile::Empty() { return std::shared_ptr<const CubeFile>(new CubeFile); }
 
 // Returns the variable that an item of a file names, with or without its groups; "" if there is none.
 static String VariableOf(const CubeDescription& file, TextView item) {

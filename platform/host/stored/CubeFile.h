@@ -86,7 +86,6 @@ class CubeFile {
   // E_FAIL for a file without any variable. `path` may be anything that GDAL opens; "a.nc\wind" opens only this
   // variable.
   static HRESULT Open(const String& path, const CubeOptions& options, std::shared_ptr<const CubeFile>& out);
-  static std::shared_ptr<const CubeFile> Empty();  // without variables
   ~CubeFile();
 
   const String& Path() const { return m_path; }  // of the file

@@ -3,7 +3,6 @@
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -72,14 +71,15 @@ void ChooseByPosition(const Run<double>& run, PixelRange range) {
 
 // Determines the output's pixel type from the type that can hold all operands.
 enum class Result {
-  Kept,      // the same type
-  Boolean,   // 0 or 1
-  Real,      // can hold fractions
-  Huge,      // can hold exponentials of small numbers
+  Kept,     // the same type
+  Boolean,  // 0 or 1
+  Whole,    // an integer
+  Real,     // can hold fractions
+  Huge,     // can hold exponentials of small numbers
+  // Wide enough for the results of whole numbers; fractions stay fractions.
   Signed,    // can hold the negated values
   Absolute,  // can hold the absolute value of the lowest number
   Squared,
-  Whole,  // an integer
 };
 
 rstPixelType TypeOf(Result result, rstPixelType kept) {
@@ -104,9 +104,8 @@ enum Traits {
   HasGaps = 2,    // operands may be invalid, except for one that leads
   TakesMore = 4,  // `operands` is the minimum, and there is no maximum
   Chooses = 8,    // each result is the unchanged pixel of an operand
-  Fails = 16,     // the result is undefined for some numbers
-  Compares = 32,  // compares two operands
-  Rounds = 64,    // rounds or changes the sign, so the result has the same unit
+  Compares = 16,  // compares two operands
+  Rounds = 32,    // rounds or changes the sign, so the result has the same unit
 };
 
 struct Operation {
@@ -117,16 +116,11 @@ struct Operation {
   int traits = 0;
 
   bool Is(int trait) const { return (traits & trait) != 0; }
-  PixelDecision FindPixelDecision() const {
-    if (code == toviLocalSetNull) return PixelDecision::Validity;
-    const bool isSmooth = result != Result::Boolean && !Is(Leads | Fails | Chooses | Rounds);
-    return isSmooth ? PixelDecision::Nothing : PixelDecision::Results;
-  }
 };
 constexpr Operation operations[] = {
-    {toviLocalSquareRoot, 1, Result::Real, OfOne<[](double x) { return std::sqrt(x); }>, Fails},
-    {toviLocalACos, 1, Result::Real, OfOne<[](double x) { return std::acos(x); }>, Fails},
-    {toviLocalASin, 1, Result::Real, OfOne<[](double x) { return std::asin(x); }>, Fails},
+    {toviLocalSquareRoot, 1, Result::Real, OfOne<[](double x) { return std::sqrt(x); }>},
+    {toviLocalACos, 1, Result::Real, OfOne<[](double x) { return std::acos(x); }>},
+    {toviLocalASin, 1, Result::Real, OfOne<[](double x) { return std::asin(x); }>},
     {toviLocalATan, 1, Result::Real, OfOne<[](double x) { return std::atan(x); }>},
     {toviLocalAbs, 1, Result::Absolute, OfOne<[](double x) { return std::fabs(x); }>, Rounds},
     {toviLocalAnd, 2, Result::Boolean, OfTwo<[](double a, double b) { return ((a != 0) & (b != 0)) ? 1.0 : 0; }>},
@@ -146,10 +140,10 @@ constexpr Operation operations[] = {
     {toviLocalFloat, 1, Result::Real, OfOne<[](double x) { return x; }>, Rounds},
     {toviLocalLess, 2, Result::Boolean, OfTwo<[](double a, double b) { return a < b ? 1.0 : 0; }>, Compares},
     {toviLocalLessEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a <= b ? 1.0 : 0; }>, Compares},
-    {toviLocalLn, 1, Result::Real, OfOne<[](double x) { return std::log(x); }>, Fails},
-    {toviLocalLog10, 1, Result::Real, OfOne<[](double x) { return std::log10(x); }>, Fails},
-    {toviLocalLog2, 1, Result::Real, OfOne<[](double x) { return std::log2(x); }>, Fails},
-    {toviLocalRemainder, 2, Result::Kept, OfTwo<[](double a, double b) { return std::fmod(a, b); }>, Fails},
+    {toviLocalLn, 1, Result::Real, OfOne<[](double x) { return std::log(x); }>},
+    {toviLocalLog10, 1, Result::Real, OfOne<[](double x) { return std::log10(x); }>},
+    {toviLocalLog2, 1, Result::Real, OfOne<[](double x) { return std::log2(x); }>},
+    {toviLocalRemainder, 2, Result::Kept, OfTwo<[](double a, double b) { return std::fmod(a, b); }>},
     {toviLocalNegate, 1, Result::Signed, OfOne<[](double x) { return -x; }>, Rounds},
     {toviLocalNotEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a != b ? 1.0 : 0; }>, Compares},
     {toviLocalRoundDown, 1, Result::Kept, OfOne<[](double x) { return std::floor(x); }>, Rounds},
@@ -167,8 +161,8 @@ constexpr Operation operations[] = {
     {toviLocalSmallest, 2, Result::Kept, OfMany<[](double a, double b) { return b < a ? b : a; }>, TakesMore | Chooses},
     {toviLocalConditional, 3, Result::Kept, ChooseByCondition, Leads | HasGaps | Chooses},
     {toviLocalPick, 2, Result::Kept, ChooseByPosition, Leads | HasGaps | TakesMore | Chooses},
-    {toviLocalACosH, 1, Result::Real, OfOne<[](double x) { return std::acosh(x); }>, Fails},
-    {toviLocalATanH, 1, Result::Real, OfOne<[](double x) { return std::atanh(x); }>, Fails},
+    {toviLocalACosH, 1, Result::Real, OfOne<[](double x) { return std::acosh(x); }>},
+    {toviLocalATanH, 1, Result::Real, OfOne<[](double x) { return std::atanh(x); }>},
 };
 
 class LocalOperationFunction final : public RasterFunction {
@@ -178,9 +172,8 @@ class LocalOperationFunction final : public RasterFunction {
 
  private:
   std::vector<Input> m_operands;
-  std::vector<Input> m_withFractions;  // m_operands for readers that accept fractions, if the operation Chooses
   const Operation* m_operation = nullptr;
-  PixelRange m_range{};  // of the output's own type
+  PixelRange m_range{};  // Results outside are invalid. Steps of an expression have the range of F64.
 };
 
 HRESULT LocalOperationFunction::Bind(Binding& binding) {
@@ -226,7 +219,8 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   }
 
   const rstPixelType result = TypeOf(m_operation->result, kept);
-  m_range = QueryMinMax(result);
+  const bool isStep = binding.Part() == ExpressionPart::Step;
+  m_range = QueryMinMax(!isStep ? result : m_operation->result == Result::Whole ? rstS32 : rstF64);
   const std::size_t firstChoice = m_operation->Is(Leads) ? 1 : 0;
   const bool keepsKind = m_operation->Is(Chooses) && !counted.empty();
   Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
@@ -235,12 +229,14 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const ResultValues resultValues = keepsKind ? ResultValues::SomeFromInput
                                     : isGiven ? ResultValues::FromUser
                                               : ResultValues::FromFormula;
-  RETURN_IF_FAILED(binding.Describe(like, {.values = resultValues,
-                                           .pixelType = result,
-                                           .bands = bands,
-                                           .pixelDecision = m_operation->FindPixelDecision(),
-                                           .onlyRequestedBands = true}));
-  if (m_operation->Is(Rounds | Chooses)) KeepCommonUnit(binding, UnitOf::Choices, counted);
+  RETURN_IF_FAILED(binding.Describe(
+      like, {.values = resultValues,
+             .pixelType = result,
+             .bands = bands,
+             .takesFractions = m_operation->result >= Result::Signed,
+             .pixelDecision = m_operation->code == toviLocalSetNull ? PixelDecision::Validity : PixelDecision::Results,
+             .onlyRequestedBands = true}));
+  if (m_operation->Is(Rounds | Chooses)) binding.KeepCommonUnit(UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
     binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
   // Only stored values can be compared for equality: between the classes 1 and 3, interpolation would create a 2.
@@ -248,28 +244,23 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
     if (!isConstant[i] && (asksForValue || m_operands[i].raster->view.HoldsSomeCodes()))
       m_operands[i].UseOwnSettings({.onlyRequestedBands = true, .means = InputMeans::None});
-  if (!keepsKind) return S_OK;
-  const std::span choices = std::span(m_operands).subspan(firstChoice);
-  const bool decidesPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);
-  if (decidesPacked || !HaveSamePacking(ListOf(choices, &Input::raster))) binding.RequireUnpacked();
-  m_withFractions = InputsWithFractions(binding, choices);
-  if (!m_withFractions.empty())
-    m_withFractions.insert(m_withFractions.begin(), m_operands.begin(),
-                           m_operands.begin() + static_cast<std::ptrdiff_t>(firstChoice));
-  binding.KeepCommonFacts(choices);
+  if (keepsKind) {
+    const std::span choices = std::span(m_operands).subspan(firstChoice);
+    const bool decidesPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);
+    if (decidesPacked || !HaveSamePacking(ListOf(choices, &Input::raster))) binding.RequireUnpacked();
+    binding.KeepCommonFacts(choices);
+  }
+  for (Input& operand : m_operands) operand.KeepFractions();
   return S_OK;
 }
 
 HRESULT LocalOperationFunction::Read(const Request& request, PixelBlock& out) const {
-  const bool takesFractions = IsFloating(out.Type()) && !m_withFractions.empty();
-  const std::vector<Input>& inputs = takesFractions ? m_withFractions : m_operands;
-  const PixelRange range = takesFractions ? QueryMinMax(out.Type()) : m_range;
-  std::vector<Operand> operands(inputs.begin(), inputs.end());
+  std::vector<Operand> operands(m_operands.begin(), m_operands.end());
   if (m_operation->Is(HasGaps))
     for (std::size_t i = m_operation->Is(Leads) ? 1 : 0; i < operands.size(); ++i)
       operands[i] = InvalidAsNaN(operands[i]);
   return MapRuns(operands, request, out, Store::RoundClamp.With(Store::NaN::Invalid),
-                 [&](const Run<double>& run) { m_operation->compute(run, range); });
+                 [&](const Run<double>& run) { m_operation->compute(run, m_range); });
 }
 
 constexpr FunctionClass about{

@@ -39,6 +39,7 @@ class RepackingFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                                 .pixelType = CommonPixelType(m_input.PixelType(), rstF32),
                                                 .onlyRequestedBands = true}));
+    binding.info->put_NoData(Variant());  // it is a stored value, which valid pixels may have now
     return KeepSummaries(binding);
   }
 

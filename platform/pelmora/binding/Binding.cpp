@@ -16,8 +16,7 @@ namespace tovi {
 // Fails if the inputs cannot lie on one map. `bound` is the result of the function's Bind, which may be due to this.
 HRESULT Binding::CheckPlaces(HRESULT bound) const {
   const bool lacksGrid = bound == E_NO_COMMON_EXTENT || bound == E_CELL_SIZE;
-  ComPtr<ISpatialReference> reference;
-  info->get_SpatialReference(&reference);
+  const ComPtr<ISpatialReference> reference = CallGetter(info, &IRasterInfo::get_SpatialReference);
   if (!lacksGrid && (Failed(bound) || !IsValidSpatialReference(reference))) return bound;
   GeoreferenceCheck places;
   for (const ComPtr<Raster>& raster : m_opened) places.Add(*raster);
@@ -239,23 +238,9 @@ Overviews Binding::OverviewsOfMosaic() const {
 PixelDecision Binding::FindPixelDecision() const {
   if (About().worksByBlock) return PixelDecision::Nothing;
   if (m_hasMask && m_isLikeInput) return PixelDecision::Validity;
-  if (m_output.pixelDecision != PixelDecision::Nothing || m_output.values != ResultValues::FromFormula)
-    return m_output.pixelDecision;
-  // If a formula combines measurements with classes or with the results of a comparison, the classes decide which
-  // measurements are used. If it combines rasters with NoData, different pixels may be missing in each. In both cases,
-  // inputs that are interpolated first would give values that no single cell has.
-  std::set<const BasicRasterDataset*> rasters;
-  bool haveMeasurements = false, haveCodes = false, haveGaps = false;
-  for (const ComPtr<Raster>& input : m_opened)
-    for (const BandOf& band : input->view.bands) {
-      if (m_constants.contains(band.dataset.Get())) continue;
-      rasters.insert(band.dataset.Get());
-      const BasicRasterDataset::Description& about = band.dataset->About();
-      haveGaps = haveGaps || !IsEmpty(about.noData) || about.pixelDecision == PixelDecision::Validity;
-      (input->view.HoldsCodes(band) ? haveCodes : haveMeasurements) = true;
-    }
-  if ((rasters.size() > 1 && haveGaps) || (haveMeasurements && haveCodes)) return PixelDecision::Results;
-  return rasters.size() < 2 ? PixelDecision::Nothing : PixelDecision::Joins;
+  // The mean of products is not the product of means, so readers with larger cells get the mean of a formula's results.
+  const bool isFormula = m_output.values == ResultValues::FromFormula;
+  return isFormula ? std::max(m_output.pixelDecision, PixelDecision::Results) : m_output.pixelDecision;
 }
 
 // Returns the type that the output would have if no function in the chain had taken a wider one. The input's narrow
@@ -338,6 +323,11 @@ bool Binding::HasOtherBands() const {
 }
 
 OutputDescription Binding::FinishDescription(PointPair tileSize) {
+  if (const std::optional<String>& unit = m_output.unit) {
+    State(wholeRaster, &BandFacts::unit, *unit);
+    for (CubeVariable& variable : Variables()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(*unit));
+  }
+  m_keptUnit.PutInto(*this);
   OutputDescription description;
   description.values = m_output.values;
   description.cells = CellsOfOutput();
@@ -377,7 +367,7 @@ OutputDescription Binding::FinishDescription(PointPair tileSize) {
   if ((resampling == rstNearest) != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
   if (HasOtherBands()) ForgetSpectrum();
   for (const String& lost : m_lostClasses) Warn(lost);
-  description.fractions = m_fractions;
+  description.hidesFractions = m_hidesFractions;
   const bool hasWindows = m_output.cells == Cells::OfDistantReader;  // the median of an even count has a fraction
   description.dependsOnPixelType = !AreOfInput(description.values) || !m_isLikeInput || hasWindows ||
                                    IsComplex(computedType) || ShowsTypeDependentChain();

@@ -77,6 +77,8 @@ HRESULT DescribedOutput::Describe(const Output& output) {
 HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output) {
   constexpr double cellsOfLongerSide = 250;
   if (like) RETURN_IF_FAILED(CloneAs<IRasterInfo3>(like, &info));
+  else if (!info) info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  if (!info) return REGDB_E_CLASSNOTREG;
   const ComPtr<IEnvelope> extent = CallGetter(info, &IRasterInfo::get_Extent);
   ComPtr<ISpatialReference> reference = CallGetter(info, &IRasterInfo::get_SpatialReference);
   const ComPtr<IPnt> cellSize = CallGetter(info, &IRasterInfo::get_CellSize);
@@ -127,7 +129,6 @@ void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options
 
 HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   m_output = output;
-  m_isDescribed = true;
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
   ForgetInVariables(m_untrueOfVariables);  // removes from the new slices what was untrue before
@@ -147,8 +148,8 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   // With its own grid, the output may have pixels outside the input's footprint.
   m_keyProperties.keepsPlace = output.values == ResultValues::AllFromInput && !output.grid;
   if (output.values != ResultValues::AllFromInput) info->RemoveStatisticsAndHistograms();
+  if (output.noData || AreNewValues(output.values)) info->put_NoData(output.noData.value_or(Variant()));
   if (AreNewValues(output.values)) {
-    info->put_NoData(Variant());
     DropValueFacts();
     ForgetClasses();
   } else if (const ComPtr<Raster>& input = m_keyProperties.described;
@@ -163,7 +164,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
     RETURN_IF_FAILED(info->put_PixelType(isChosen ? type : m_pixelType));
   }
-  m_fractions = ResolveFractions();
+  MakeRoomForFractions();
   return S_OK;
 }
 
@@ -175,42 +176,22 @@ bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) 
   return true;
 }
 
-// Returns the pixel type for fractions: F64 if an input's values do not fit into F32.
-static rstPixelType TypeOfFractions(std::span<const ComPtr<Raster>> inputs) {
-  const auto isWider = [](const BandOf& band) { return !Holds(rstF32, band.dataset->About().pixelType); };
-  return AnyBand(inputs, isWider) ? rstF64 : rstF32;
-}
-
-// Finds out what happens to the fractions of results if the pixel type is an integer. If they would be lost, requests a
-// floating-point type or warns. In an expression, the next step can still request them.
-Fractions DescribedOutput::ResolveFractions() const {
-  const auto have = [&](Fractions kind) {
-    return AnyBand(m_opened, [&](const BandOf& band) { return band.dataset->About().fractions == kind; });
-  };
-  const bool areHidden = have(Fractions::OnRequest), areLost = have(Fractions::Lost);
-  const bool readsFractions = AreOfInput(m_output.values) || m_output.takesFractions;
-  const bool hasFractions = m_output.givesFractions || (readsFractions && areHidden);
-  const bool isWhole = IsInteger(PixelType()), isStep = Part() != ExpressionPart::None;
-  const bool isRequested = IsInteger(RequestedType());  // a host that requests integers expects to lose fractions
-  const bool doNotFit = hasFractions && isWhole && !isRequested;
-  const bool losesFractions = (areHidden && !readsFractions) || (doNotFit && Part() != ExpressionPart::Step);
-  // Packed integers store the measured values as precisely as their file does. Only means have more digits.
-  const auto arePacked = [&] {
-    const BandOf band = m_keyProperties.SourceBand(0);
-    const auto packing = band.dataset ? PackingToUndo(*band.dataset->FullRaster(), band.index) : std::nullopt;
-    return packing && std::fabs(packing->scale) < 1 && !AreNewValues(m_output.values) && !m_output.givesFractions;
-  };
-  const auto isBlurredImage = [&] {
-    const ComPtr<Raster>& source = m_keyProperties.Source();
-    return m_output.values == ResultValues::SameQuantity && source && IsImage(*source);
-  };
-  const bool areUseful = (doNotFit || losesFractions) && !arePacked() && !isBlurredImage();
-  const TypeLimitation lacks =
-      m_output.values == ResultValues::SameQuantity ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
-  if (areUseful && doNotFit && RequestWiderType(TypeOfFractions(m_opened), lacks)) return ResolveFractions();
-  if (areUseful && losesFractions && !isStep && !m_output.roundsSilently) WarnOfLostFractions(*this);
-  if (isStep && (losesFractions || areLost)) return Fractions::Lost;
-  return hasFractions && isWhole && isStep ? Fractions::OnRequest : Fractions::None;
+void DescribedOutput::MakeRoomForFractions() {
+  const auto hidesFractions = [](const BandOf& band) { return band.dataset->About().hidesFractions; };
+  const bool passesOnHidden =
+      (AreOfInput(m_output.values) || m_output.takesFractions) && AnyBand(m_opened, hidesFractions);
+  m_hidesFractions = false;
+  // A host that requests integers expects to lose fractions.
+  if (!(m_output.givesFractions || passesOnHidden) || !IsInteger(PixelType()) || IsInteger(RequestedType())) return;
+  const bool areMeans = m_output.values == ResultValues::SameQuantity;
+  const ComPtr<Raster>& source = m_keyProperties.Source();
+  const bool isBlurredImage = areMeans && source && IsImage(*source);
+  const TypeLimitation lacks = areMeans ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
+  const auto needsDouble = [](const BandOf& band) { return !Holds(rstF32, band.dataset->About().pixelType); };
+  const rstPixelType type = AnyBand(m_opened, needsDouble) ? rstF64 : CommonPixelType(PixelType(), rstF32);
+  if (!isBlurredImage && RequestWiderType(type, lacks)) return;
+  m_hidesFractions = Part() != ExpressionPart::None;
+  if (!m_hidesFractions && !isBlurredImage && !m_output.roundsSilently) WarnOfLostFractions(*this);
 }
 
 void DescribedOutput::WarnOfMeans(const Raster& averaged) const {
@@ -230,7 +211,7 @@ void DescribedOutput::WarnOfRotatedNorth(double degrees) const {
 
 rstPixelType DescribedOutput::PixelType() const {
   rstPixelType type = m_pixelType;
-  if (type == rstUnknown) info->get_PixelType(&type);
+  if (type == rstUnknown && info) info->get_PixelType(&type);
   return type;
 }
 

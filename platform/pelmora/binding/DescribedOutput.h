@@ -3,6 +3,7 @@
 
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/binding/BoundInputs.h"
+#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/OutputDescription.h"
 #include "platform/pelmora/binding/OutputFacts.h"
 
@@ -41,7 +42,10 @@ struct Output {
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
   // for each band, if no input declares it; the last one applies to all further bands
   std::vector<NumberKind> kinds = {};
-  bool takesFractions = false;  // reads the fractions that an earlier step of an expression hides
+  // The NoData value, if it is not the input's. Values of another quantity have none by default.
+  std::optional<Variant> noData = {};
+  std::optional<String> unit = {};                       // of all bands and variables
+  bool takesFractions = false;                           // the results have the fractions of the inputs
   PixelDecision pixelDecision = PixelDecision::Nothing;  // unless the function opens a mask
   bool onlyRequestedBands = false;  // the function computes the bands that its reader asks for, instead of all
   bool choosesSlices = false;       // the inputs are read in slices that the function chooses, instead of the reader's
@@ -69,6 +73,11 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   rstPixelType OwnType() const {
     return m_narrow.type == rstUnknown ? PixelType() : m_narrow.type;
   }  // before RequestWiderType
+  // Call this before or after Describe: gives the output the unit that all of these inputs declare. Numbers that the
+  // user typed are not among the inputs; they count in the same unit. Warns if units differ.
+  void KeepCommonUnit(UnitOf results, const InputList<const Input>& inputs) {
+    m_keptUnit = {results, ListOf(inputs, [](const Input* input) { return *input; })};
+  }
   // Warns if the values cannot be averaged, like directions. Only for a function that averages a raster without
   // describing its output by it.
   void WarnOfMeans(const Raster& averaged) const;
@@ -80,9 +89,9 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
 
   mutable rstPixelType m_pixelType;  // requested by the host, remembered, or taken by RequestWiderType; else rstUnknown
   mutable NarrowType m_narrow;       // the type before RequestWiderType; rstUnknown if that was not called
-  Fractions m_fractions = Fractions::None;
-  Output m_output;  // of the last Describe
-  bool m_isDescribed = false;
+  bool m_hidesFractions = false;     // see PixelProperties
+  Output m_output;                   // of the last Describe
+  KeptUnit m_keptUnit;
   bool m_isLikeInput = false;  // the output was described by an input, not by a raster info
   bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
   // The raster whose directions the output averages; null if there is none.
@@ -92,7 +101,7 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   HRESULT UseSlicesOfOtherInputs(const Input& described);
   HRESULT DescribeDifferences(const Output& output);
   void PutReadSettings(const Output& output, std::int32_t options);
-  Fractions ResolveFractions() const;
+  void MakeRoomForFractions();
 };
 
 }  // namespace tovi

@@ -41,9 +41,9 @@ bool KeyProperties::LieWithinSource() const {
 }
 
 void KeyProperties::PutStated(std::int32_t band, BandFacts& facts) const {
-  const auto found = stated.find(band);
-  if (found == stated.end()) return;
-  for (const auto& put : found->second) put(facts);
+  for (const std::int32_t described : {wholeRaster, band})
+    if (const auto found = stated.find(described); found != stated.end())
+      for (const auto& put : found->second) put(facts);
 }
 
 KeyProperties BasicFunction::ClassKeyProperties() const {

@@ -76,8 +76,8 @@ class LevelUnitsFunction final : public RasterFunction {
           Convert(dimension->values, converted.size, converted.shown);
           dimension->properties.Put(c_name_MdInfo_Dimension_Unit, Variant(converted.unit));
         }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
-    return binding.info->put_MdInfo(shown->Identity());
+    return binding.Describe(m_input,
+                            {.values = ResultValues::AllFromInput, .slices = shown, .onlyRequestedBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -31,11 +31,6 @@ static bool KeepCommon(const CubeVariable& variable, const CubeVariable& other) 
   return areAlike;
 }
 
-OutputFacts::OutputFacts(KeyProperties ofClass)
-    : info(Create<IRasterInfo3>(CLSID_RasterInfo)), m_keyProperties(std::move(ofClass)) {
-  if (!info) throw ResultError(REGDB_E_CLASSNOTREG);
-}
-
 // Slices that several inputs share have the first input's attributes. This replaces them by those of the input whose
 // values the output has.
 void OutputFacts::CopyAttributesOf(const Input& input, std::span<CubeVariable> variables) {
@@ -115,18 +110,11 @@ void OutputFacts::DeclareRedGreenBlue() {
     State(band++, &BandFacts::colour, colour);
 }
 
-void OutputFacts::StateUnit(TextView unit) {
-  for (std::int32_t band = 0; band < BandCount(); ++band) State(band, &BandFacts::unit, String(unit));
-  for (CubeVariable& variable : Variables()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
-}
-
 void OutputFacts::DefineShades(PixelRange range) {
   const PixelRange ofBytes = QueryMinMax(rstU8);
   if (range.low >= ofBytes.low && range.high > 1 && range.high <= ofBytes.high) range = ofBytes;
-  for (std::int32_t band = 0; band < BandCount(); ++band) {
-    State(band, &BandFacts::black, range.low);
-    State(band, &BandFacts::white, range.high);
-  }
+  State(wholeRaster, &BandFacts::black, range.low);
+  State(wholeRaster, &BandFacts::white, range.high);
 }
 
 void OutputFacts::DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings) {

@@ -150,7 +150,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
         return attempt->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
       bound = m_about.make();
       HRESULT result = attempt->CheckPlaces(bound->Bind(*attempt));
-      if (Succeeded(result) && !attempt->m_isDescribed)
+      if (Succeeded(result) && !attempt->info)
         result = attempt->Refuse(nullptr, E_UNEXPECTED, u"Its Bind describes no output.");
       if (Failed(result)) out.info = attempt->infoAfterFailure;
       return result;

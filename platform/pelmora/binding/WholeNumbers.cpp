@@ -57,21 +57,4 @@ void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs, std::size_
   WarnOfCutResults(binding, {0, static_cast<double>(count) * QueryMinMax(ofInputs).high});
 }
 
-std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<const Input>& inputs) {
-  const auto hidesFractions = [](const Input* input) {
-    return std::ranges::any_of(input->raster->view.bands, [](const BandOf& band) {
-      return band.dataset->About().fractions == Fractions::OnRequest;
-    });
-  };
-  std::vector<Input> withFractions;
-  // A floating-point output also gets the fractions that resampling adds.
-  if (!IsFloating(binding.PixelType()) && std::ranges::none_of(inputs, hidesFractions)) return withFractions;
-  for (const Input* input : inputs) {
-    withFractions.push_back(*input);
-    withFractions.back().raster = input->raster->Copy();
-    withFractions.back().raster->view.pixelType = rstF64;
-  }
-  return withFractions;
-}
-
 }  // namespace tovi

@@ -29,8 +29,4 @@ PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels);
 inline constexpr std::size_t manyNumbers = 1000;
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs, std::size_t count = manyNumbers);
 
-// After Describe: returns the inputs as floating-point rasters, if the output has such a type, or if their integer type
-// hides fractions, like those of an earlier step's quotient. Otherwise, returns an empty list.
-std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<const Input>& inputs);
-
 }  // namespace tovi

@@ -30,6 +30,12 @@ rstPixelType Input::TypeWithFractions(const Request& request) const {
   return std::ranges::any_of(raster->view.bands, hasFractions) ? CommonPixelType(PixelType(), rstF32) : PixelType();
 }
 
+void Input::KeepFractions() {
+  if (!IsInteger(PixelType())) return;
+  raster = raster->Copy();
+  raster->view.pixelType = rstF64;
+}
+
 const String& Input::OwnNameOf(const String& variable) const {
   for (const auto& [ofOutput, ofInput] : m_variableNames)
     if (variable == ofOutput) return ofInput;

@@ -70,6 +70,9 @@ class Input {
   rstPixelType TypeFor(const Request& request, const PixelBlock& results) const {
     return IsFloating(results.Type()) ? TypeWithFractions(request) : PixelType();
   }
+  // Reads integers as floating-point numbers from now on, because fractions of interpolated values, and of an
+  // expression's earlier steps, must not be rounded before a formula uses them.
+  void KeepFractions();
   // Whether the pixels are computed on the grid of any reader. A function that only passes them on does the same.
   bool ComputesOnAnyGrid() const {
     return BandCount() > 0 && raster->view.bands.front().dataset->About().cells == Cells::OfReaderOnAnyMap;

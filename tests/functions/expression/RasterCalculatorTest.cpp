@@ -247,7 +247,7 @@ TEST(RasterCalculatorTest, ReadsMixedSigns) {
   ExpectValues(Read(Calculate({{u"A", Row(rstU8, {255})}, {u"B", Row(rstS8, {-1})}}, u"max(A, B)")), {255});
 }
 
-// A quotient of integers is rounded if it is stored as an integer. Arithmetic with fractions uses the exact value.
+// Only the result of an expression is rounded if it has an integer type. Its steps keep their fractions.
 TEST(RasterCalculatorTest, DividesWholeNumbers) {
   const struct {
     const char16_t* expression;
@@ -255,7 +255,8 @@ TEST(RasterCalculatorTest, DividesWholeNumbers) {
     Values expected;
   } cases[] = {
       {u"A / 2", rstU8, {1, 2, 128}},
-      {u"(A / 2) * 3", rstU16, {3, 6, 384}},
+      {u"(A / 2) * 3", rstU16, {2, 5, 383}},
+      {u"con(A / 2 < 1, abs(0 - A / 2) * 4, 0)", rstF64, {2, 0, 0}},
       {u"(A / 2) * 1.5", rstF64, {0.75, 2.25, 191.25}},
       {u"(A / 2) * 1.5 + A / 2", rstF64, {1.25, 3.75, 318.75}},  // the quotient is buffered
       {u"(A / 2 + 1) * 1.5", rstF64, {2.25, 3.75, 192.75}},      // also through operations with integers
@@ -286,15 +287,17 @@ TEST(RasterCalculatorTest, ComparesDecimalsInThePrecisionOfThePixels) {
 
 TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
   for (const auto& [expression, isRounded] : {std::pair{u"A / 2", true},
-                                              {u"A / 2 > 0.3", true},
+                                              {u"A / 2 > 0.3", false},
                                               {u"(A / 2) * 3 - A", true},
                                               {u"A / 2.0", false},
                                               {u"(A / 2) * 1.5", false},
                                               {u"(A / 2) * 1.5 + A / 2 - 0.5", false},
                                               {u"(A / 2 + 1) * 1.5", false},
-                                              {u"(A / 2) % 3 * 1.5", true},
+                                              {u"(A / 2) % 3 * 1.5", false},
                                               {u"con(A > 0, A / 2, 0)", true},
                                               {u"con(A > 0, A / 2, 0.0)", false},
+                                              {u"abs(A / 2)", true},
+                                              {u"int(A / 2)", false},
                                               {u"focal_mean(A, 3, 1)", true},
                                               {u"focal_mean(float(A), 3, 1)", false},
                                               {u"A * 2", false}}) {
