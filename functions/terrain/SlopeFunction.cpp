@@ -25,7 +25,7 @@ class SlopeFunction final : public RasterFunction {
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     // Without a unit, the values would get that of the vertical reference when files are written.
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
-                                      .cells = CellsOfSlopes(binding, m_input, Depths::WithoutWarning),
+                                      .cells = ChooseSlopeCells(binding, m_input, Depths::WithoutWarning),
                                       .pixelType = Remembered(rstF32),
                                       .unit = m_scaling->type == toviSlopePercentRise ? u"%" : u"degree"});
   }
