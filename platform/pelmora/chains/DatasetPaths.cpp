@@ -20,7 +20,8 @@ bool Contains(const std::vector<String>& paths, const String& path) {
   return std::find(paths.begin(), paths.end(), path) != paths.end();
 }
 
-class Collector final : public DataPlaces {
+template <class Places>
+class Collector final : public Places {
  public:
   std::vector<String> paths;
   bool hasMore = false;  // data that are not in local files
@@ -72,7 +73,7 @@ std::vector<String> NamesAround(TextView target) {
 
 HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths) {
   const ComPtr<IStream> record = CreateMemoryStream();
-  Collector collector;
+  Collector<DataPlaces> collector;
   RETURN_IF_FAILED(SaveObject(object, record));
   if (collector.hasMore) return E_FAIL;
   out = GetDigest(record);
@@ -84,8 +85,7 @@ HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths
 
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
   return Guard([&]() -> HRESULT {
-    Collector collector;
-    const DefinitionsStayOut onlyPaths;
+    Collector<PathSearch> collector;
     RETURN_IF_FAILED(SaveObject(object, CreateSharingStream()));
     out = std::move(collector.paths);
     return S_OK;
