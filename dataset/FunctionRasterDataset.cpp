@@ -4,6 +4,7 @@
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -25,16 +26,6 @@ bool NeedsNoDataMask(ComPtr<IRasterFunction> function, IRasterInfo3* stated) {
   VARIANT_BOOL needsMask = VARIANT_TRUE;
   return !hostFunction || (hostFunction->get_NeedsNoDataMask(&needsMask) == S_OK && needsMask);
 }
-
-// The number of datasets that this thread is binding: each reads the next one.
-thread_local int bindingDepth = 0;
-thread_local std::set<ComPtr<IUnknown>> argumentsWithRules;  // have both slice rules already, from an outer dataset
-struct BindingScope : NotCopied {
-  BindingScope() noexcept { ++bindingDepth; }
-  ~BindingScope() {
-    if (--bindingDepth == 0) argumentsWithRules.clear();
-  }
-};
 
 }  // namespace
 
@@ -89,7 +80,6 @@ bool FunctionRasterDataset::ReadsItself() {
 
 // Passes the rules on to the whole chain, because a host states them only once.
 HRESULT FunctionRasterDataset::PassOnSliceRules() {
-  if (argumentsWithRules.contains(m_chain.arguments.Query<IUnknown>())) return S_OK;
   const char16_t* const names[] = {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension};
   Variant rules[2];
   const auto isStated = [](const Variant& rule) { return rule.vt != VT_EMPTY && rule.vt != VT_NULL; };
@@ -100,9 +90,7 @@ HRESULT FunctionRasterDataset::PassOnSliceRules() {
   if (!isStated(rules[0])) return S_OK;
   const auto passOn = [&](IUnknown* object) {
     const auto arguments = Query<IRasterFunctionArguments>(object);
-    if (!arguments) return S_OK;
-    if (isStated(rules[1])) argumentsWithRules.insert(Query<IUnknown>(object));
-    for (std::size_t i = 0; i < 2; ++i)
+    for (std::size_t i = 0; arguments && i < 2; ++i)
       if (isStated(rules[i])) arguments->PutValue(names[i], rules[i]);
     return S_OK;
   };
@@ -114,7 +102,6 @@ HRESULT FunctionRasterDataset::PassOnSliceRules() {
 void FunctionRasterDataset::PrepareBind(PreparedBind::Forgetting forgetting, std::list<PreparedBind>& out) {
   if (!m_isInUse || IsReadingOrEditing()) return;
   const ReadLock hold;
-  const BindingScope scope;
   std::set<IUnknown*> visited;
   const auto prepare = [&](IUnknown* object) {
     if (const auto nested = Query<FunctionRasterDataset>(object); nested && visited.insert(object).second)
@@ -138,12 +125,11 @@ HRESULT FunctionRasterDataset::Rebind() {
     const bool isComplete = m_chain.function && m_chain.arguments;
     // A dataset that was just created as the input of another one cannot be in any chain yet, so it cannot read itself.
     // Searching everything below each level of a deep chain would take long.
-    const bool isNewInput = bindingDepth > 0 && !m_info;
+    const bool isNewInput = OpeningScope::Depth() > 0 && !m_info;
     if (!isComplete || (!isNewInput && ReadsItself())) {
       ReleaseChain();
       return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
     }
-    const BindingScope scope;
     m_nameAndWorkspace.StopListening();
     m_rawBlockSource = nullptr;
     m_openedArguments = nullptr;

@@ -424,10 +424,10 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
     return E_VALUE_32BIT;
   }
   const RasterProfile step = BeginRaster(row.identifier, ItemStep::Prepare);
-  ComPtr<Raster> wholeRaster;
-  RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, wholeRaster));
-  out = {.raster = ChooseBands(*wholeRaster, request.bands)};
-  out.extent = PartInFootprint(row, wholeRaster->view.grid);
+  ComPtr<Raster> fullRaster;
+  RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, fullRaster));
+  out = {.raster = ChooseBands(*fullRaster, request.bands)};
+  out.extent = PartInFootprint(row, fullRaster->view.grid);
   if (!(request.catalogCellSize > 0)) return S_OK;
   const HRESULT clipped = ClipItem(row, settings, request, out);
   if (Failed(clipped)) ReportFailure(row.identifier);

@@ -186,7 +186,8 @@ void ReadAnnotation(std::string_view bytes) {
   for (const char16_t* name : {u"SAR_Calibration_CalibrationVectors", u"SAR_Noise_NoiseVectors"})
     if (Succeeded(times.Initialize(keys)) && Succeeded(SARVectorList::Read(keys.List(name), table)))
       for (std::size_t i = 0; i < table.Names().size(); ++i)
-        if (table.Find(table.Names()[i]) >= 0) table.Row(static_cast<std::int32_t>(i), times.At(1), 0, 1, {&phase, 1});
+        if (table.Find(table.Names()[i]) >= 0)
+          table.InterpolateRow(static_cast<std::int32_t>(i), times.At(1), 0, 1, {&phase, 1});
   WKSPoint point{1, -1};
   const auto transform =
       RadarUtil::GetSARXform2(image, SARSysCnst::SAR_SENSOR_MODEL_RGZERO, nullptr, false, SARSysCnst::DOUBLE_NAN);

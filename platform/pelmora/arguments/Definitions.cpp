@@ -6,8 +6,6 @@
 
 namespace tovi {
 
-thread_local bool OmitDefinitions::s_isActive = false;
-
 HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out) {
   if (!out) return E_INVALIDARG;
   *out = nullptr;
@@ -55,7 +53,7 @@ ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, cons
 
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file,
                              const ArgumentRow& definition) {
-  if (OmitDefinitions::IsActive()) return;
+  if (dynamic_cast<const PathSearch*>(DataPlaces::Current())) return;
   Guard([&]() -> HRESULT {
     if (ObjectOf<IJSONObject>(arguments.Value(cachedDefinitionName))) return S_FALSE;  // set by the caller
     ComPtr<IJSONObject> found;

@@ -25,18 +25,8 @@ ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, cons
 // there is no definition, or if the arguments are only saved to find paths.
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file, const ArgumentRow& definition);
 
-// Put this around saving arguments only to find the paths in them. Definitions are left out, because they can be large.
-class OmitDefinitions : NotCopied {
- public:
-  OmitDefinitions() : m_outer(std::exchange(s_isActive, true)) {}
-  ~OmitDefinitions() { s_isActive = m_outer; }
-
-  static bool IsActive() { return s_isActive; }
-
- private:
-  static thread_local bool s_isActive;
-  const bool m_outer;
-};
+// Derive from this to find the paths in arguments by saving them. Definitions are left out, because they can be large.
+class PathSearch : public DataPlaces {};
 
 // Call it after arguments were loaded: converts the stored text to their definition. E_FAIL if it is not a valid one.
 HRESULT LoadCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition);

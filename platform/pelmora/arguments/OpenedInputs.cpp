@@ -190,7 +190,7 @@ bool OpeningScope::IsTooDeep() noexcept {
   constexpr int deepest = 300;  // the limit of XML documents
   return depth > deepest || IsStackShort();
 }
-bool OpeningScope::IsOutermost() noexcept { return depth == 1; }
+int OpeningScope::Depth() noexcept { return depth; }
 
 bool IsOpened(const Variant& input) { return opened.contains(KeyOf(input)); }
 

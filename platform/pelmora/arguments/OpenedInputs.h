@@ -15,7 +15,7 @@ class OpeningScope : NotCopied {
 
   // Whether so many nested functions are being bound that the thread's stack could overflow.
   static bool IsTooDeep() noexcept;
-  static bool IsOutermost() noexcept;
+  static int Depth() noexcept;  // the number of nested scopes on this thread
 };
 
 // Returns the path of a raster's name object; empty for other values. Documents contain names instead of paths.

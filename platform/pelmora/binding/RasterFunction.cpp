@@ -169,7 +169,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
       binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
       WarnOfRotatedNorth(binding, *binding.info, binding.m_opened);
     }
-    if (OpeningScope::IsOutermost() && SliceMergeCount() == merges) binding.WarnOfIdleSliceRules();
+    if (OpeningScope::Depth() == 1 && SliceMergeCount() == merges) binding.WarnOfIdleSliceRules();
     out.info = binding.info;
     if (binding.m_hasOwnGrid) out.ownShape = BlankRaster(out.info, binding.PixelType());
     out.pixelType = binding.m_pixelType;

@@ -20,7 +20,8 @@ bool Contains(const std::vector<String>& paths, const String& path) {
   return std::find(paths.begin(), paths.end(), path) != paths.end();
 }
 
-class PathCollector final : public DataPlaces {
+template <class Places>
+class PathCollector final : public Places {
  public:
   std::vector<String> paths;
   bool hasOtherData = false;  // data that are not in local files
@@ -72,7 +73,7 @@ std::vector<String> NamesAround(TextView target) {
 
 HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths) {
   const ComPtr<IStream> record = CreateMemoryStream();
-  PathCollector collector;
+  PathCollector<DataPlaces> collector;
   RETURN_IF_FAILED(SaveObject(object, record));
   if (collector.hasOtherData) return E_FAIL;
   out = GetDigest(record);
@@ -84,8 +85,7 @@ HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths
 
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
   return Guard([&]() -> HRESULT {
-    PathCollector collector;
-    const OmitDefinitions onlyPaths;
+    PathCollector<PathSearch> collector;
     RETURN_IF_FAILED(SaveObject(object, CreateSharingStream()));
     out = std::move(collector.paths);
     return S_OK;
