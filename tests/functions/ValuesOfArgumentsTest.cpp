@@ -250,12 +250,13 @@ TEST_P(ArgumentsOf, HaveADescription) {
   constexpr std::size_t longest = 71;
   const String help = FromUtf8(found->Help());
   EXPECT_TRUE(help.ends_with(u'.') && help.size() <= longest) << found->Help() << ": .help = u\"…\"";
-  std::set<String> sentences;
+  std::set<std::pair<String, std::array<std::int32_t, 8>>> sentences;  // with the choices for which they apply
   for (const ArgumentRow* row : found->Rows()) {
     if (row->hasNoEffect) continue;
     const String sentence(View(HelpOf(*row)));
     EXPECT_TRUE(sentence.ends_with(u'.')) << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
-    EXPECT_TRUE(sentences.insert(sentence).second) << ToUtf8(row->name) << " has the help of another argument";
+    EXPECT_TRUE(sentences.emplace(sentence, row->onlyWith.values).second)
+        << ToUtf8(row->name) << " has the help of another argument";
   }
 }
 

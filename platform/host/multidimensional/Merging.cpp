@@ -75,7 +75,7 @@ bool HasOneSliceEach(toviTimeUnits unit, const CubeDimension& dimension) {
 constexpr std::size_t noSlice = SIZE_MAX;
 
 // Returns the position of the slice of `other` that is combined with each slice of `own`: the one at the same value, or
-// the one whose season or period contains the middle. With `usesSingle`, a single slice is combined with all others.
+// the one whose season or period contains it. With `usesSingle`, a single slice is combined with all others.
 std::vector<std::size_t> FindCounterparts(const CubeDimension& own, const CubeDimension& other, bool usesSingle) {
   toviTimeUnits unit = toviTimeUnknown;
   for (const toviTimeUnits each : {toviTimeDays, toviTimeMonths})
@@ -99,9 +99,11 @@ std::vector<std::size_t> FindCounterparts(const CubeDimension& own, const CubeDi
       if (!season.empty()) positions[i] = season[0];
     } else if (!HasSeasons(own)) {
       const auto next = std::ranges::upper_bound(others, middle, {}, &DimensionValue::start);
+      // Days and months of different calendars do not begin at the same moment. Other periods must lie in one another.
+      const double tolerance = unit == toviTimeUnknown ? millisecond : longestPeriod * length / 2;
       const auto isWithin = [&](std::ptrdiff_t back) {
         return next - others.begin() >= back && middle < next[-back].end &&
-               length <= longestPeriod * (next[-back].end - next[-back].start);
+               next[-back].start <= period.start + tolerance && period.end <= next[-back].end + tolerance;
       };
       if (isWithin(1) && !isWithin(2)) positions[i] = static_cast<std::size_t>(next - others.begin()) - 1;
     }
