@@ -41,8 +41,8 @@ bool KeyProperties::LieWithinSource() const {
 }
 
 void KeyProperties::PutStated(std::int32_t band, BandFacts& facts) const {
-  for (const std::int32_t described : {wholeRaster, band})
-    if (const auto found = stated.find(described); found != stated.end())
+  for (const std::int32_t statedBand : {wholeRaster, band})
+    if (const auto found = stated.find(statedBand); found != stated.end())
       for (const auto& put : found->second) put(facts);
 }
 
