@@ -323,7 +323,7 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
   return merged;
 }
 
-bool AreOneSeries(std::span<const CubeInfo* const> cubes) {
+bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t maximumShared) {
   std::vector<const CubeDimension*> times;
   for (const CubeInfo* cube : cubes) {
     // only the first variable is compared
@@ -336,7 +336,7 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes) {
     const std::ptrdiff_t shared = std::ranges::count_if(one->values, [&](const DimensionValue& value) {
       return PositionOf(next->values.front()) <= PositionOf(value);
     });
-    return shared > 1 || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
+    return shared > maximumShared || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
   };
   return std::ranges::adjacent_find(times, areTogether) == times.end();
 }

@@ -14,12 +14,14 @@ struct MergeRules {
 // used for every slice of the output. The result has no variables if the rasters have nothing in common.
 //
 // Series with one slice a month, or a day, are combined by month or day. Otherwise, a slice matches the one whose
-// period or season contains its middle. A raster with a single date is used for all slices of a series, and any single
+// period or season contains it. A raster with a single date is used for all slices of a series, and any single
 // slice if nothing else matches. The times are those of the first series, unless another one has shorter periods. With
 // unionDimension, the output has the values of all rasters instead.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether rasters follow each other in time, like files of single days, which may share their last and first hour.
-bool AreOneSeries(std::span<const CubeInfo* const> cubes);
+// Similarly named files may share more (`maximumShared`), but less than half of their slices, because different models
+// must stay apart.
+bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t maximumShared = 1);
 // Whether a merged slice may combine different times.
 bool CombinesDifferentTimes(const CubeInfo& merged);
 // Returns a message about slices that match none in the other rasters; empty if there are none.

@@ -292,7 +292,8 @@ bool AcceptsSingleRaster(const ArgumentRow& row) { return row.alias && TextView(
 // Whether a pattern refers to one raster with the slices of all its files. Files that do not follow each other, like
 // models for the same days, stay separate rasters. So do those with different variables or cells, because the function
 // combines them. If the list cannot also be called "Raster", images with one date each stay separate, too.
-bool IsOneSeries(const ArgumentRow& row, TextView path) {
+// With `onlySingleTimes`, files with several times do as well.
+bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = false) {
   const bool takesOne = AcceptsSingleRaster(row);
   const std::vector<String> files = FilesOfList(String(path));
   std::vector<ComPtr<MultidimensionalInfo>> infos;
@@ -316,7 +317,7 @@ bool IsOneSeries(const ArgumentRow& row, TextView path) {
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
-                        (AreOneSeries(cubes) || haveSingleTimes());
+                        ((!onlySingleTimes && AreOneSeries(cubes, PTRDIFF_MAX)) || haveSingleTimes());
   if (!isSeries) ClearErrors();
   return isSeries;
 }
@@ -345,9 +346,10 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
   const bool areTexts = std::ranges::all_of(elements, [](const Variant& each) { return each.vt == VT_BSTR; });
   if (elements.size() == 1 && areTexts) value = elements.front();
+  // In JSON, only files with a single time each are one series. Others are separate rasters.
   if (elements.size() > 1 && areTexts && AcceptsSingleRaster(row))
     if (const String files = Join(elements, u";", [](const Variant& file) { return To<String>(PathIn(file)); });
-        IsOneSeries(row, files))
+        IsOneSeries(row, files, true))
       value = Variant(files);
   Variant listed = value;
   if (value.vt == VT_BSTR) {
