@@ -65,14 +65,14 @@ HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int6
 }
 
 HRESULT ComputedTiles::ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
-                                  std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& view,
+                                  std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& requested,
                                   PixelBlock& out, Compute compute) const {
   const auto pack = [](const ComPtr<PixelBlock>& computed, PackedSeries& packed) {
     packed = PackedSeries(*computed);
     return packed.Bytes();
   };
   const auto copyOut = [&](const PackedSeries& series, const CellOffset& tilePosition) {
-    series.Pick(tilePosition, slices, view, out);
+    series.Pick(tilePosition, slices, requested, out);
   };
   return ReadTiles<PackedSeries>(reader, {column, row}, size, seriesLength, out, compute, pack, copyOut);
 }

@@ -8,8 +8,9 @@
 
 namespace tovi {
 
-// Computes whole tiles, counted from the corner of the function's grid, and returns windows of them. So each pixel is
-// the same for every reader, whatever block it requests. Tiles are kept as long as memory allows.
+// Computes whole tiles, counted from the corner of the reader's grid, and returns windows of them. Callers first extend
+// this grid to the whole dataset (CellsOver), so each pixel is the same in every block. Tiles are kept as long as
+// memory allows.
 class ComputedTiles {
  public:
   using Compute = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& tile)>;
@@ -19,10 +20,10 @@ class ComputedTiles {
   HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                Compute compute) const;
   // The same for tiles with series of `seriesLength` values, of which the block gets some slices. Missing values get
-  // the NoData value of `view`.
+  // the NoData value of `requested`.
   HRESULT ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
-                     std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& view, PixelBlock& out,
-                     Compute compute) const;
+                     std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& requested,
+                     PixelBlock& out, Compute compute) const;
 
  private:
   // What the tiles show: the reader's bands, slices and cells, in blocks of one type.

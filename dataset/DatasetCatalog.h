@@ -43,7 +43,7 @@ class DatasetCatalog final : public MemberImplementing<IImageCatalog, IMosaicDat
 
  private:
   ComPtr<IImageCatalog> Catalog() const;
-  ComPtr<IMosaicFunction> ItemMosaic() const;
+  ComPtr<IMosaicFunction> ItemMosaic() const;  // the mosaic whose items the catalog lists; or null
   HRESULT Unpack(TextView variable, Variant& item);
   ComPtr<QueryFilter> CombinedFilter(IQueryFilter* filter);
   template <class Edit>

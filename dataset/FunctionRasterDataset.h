@@ -192,8 +192,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT SetCancelledError() const;
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   // Extends the view's grid to the whole dataset, so that all windows use the same cached tiles. Returns the offset.
-  CellOffset ShareCells(RasterView& view) const;
-  void FindWhetherReadersShare();  // sets m_readersShare
+  CellOffset ExtendToWholeDataset(RasterView& view) const;
+  void FindWhetherBlocksSuitAllReaders();  // sets m_blocksSuitAllReaders
   // Removes the reader's options from a view if they do not change the pixels, so that readers share cached blocks.
   void RemoveUnusedPreferences(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
@@ -238,13 +238,13 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::vector<String> m_bandNames;
   rstPixelType m_requestedType = rstUnknown;  // requested by a host
   rstPixelType m_computedType = rstUnknown;   // of the function's pixels; unknown if it uses the reader's type
-  bool m_passesOnFractions = false;           // the function gives fractions to readers that request floating point
+  bool m_keepsFractions = false;              // the function gives fractions to readers that request floating point
   bool m_masksNoData = false;                 // reads mask pixels equal to NoData, because the function does not
   bool m_onlyRequestedBands = false;          // the function computes only the requested bands
   bool m_worksByBlock = false;                // the function computes whole tiles, which are cached
-  bool m_readersShare = false;                // cached blocks are right for every reader
+  bool m_blocksSuitAllReaders = false;        // cached blocks are right for every reader
   ComputedTiles m_tiles, m_series;
-  bool m_hasStatedPlace = false;                  // a host has replaced the function's georeferencing
+  bool m_isPlacedByHost = false;                  // a host has replaced the function's georeferencing
   ComPtr<ISpatialReference> m_functionReference;  // the function's spatial reference, if a host has replaced it
   ComPtr<IPixelConverter> m_converter;
 

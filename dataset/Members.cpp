@@ -1,4 +1,4 @@
-// Operations that a function dataset passes on to the datasets that its chain reads.
+// Simplifies the chain of a function dataset, and finds and edits the datasets that it reads.
 #include "platform/pelmora/chains/Members.h"
 
 #include "dataset/FunctionRasterDataset.h"

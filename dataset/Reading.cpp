@@ -1,4 +1,4 @@
-// How pixels are read from a function dataset.
+// How pixels are read from a function dataset. FunctionRasterDataset.h lists the functions through which a read passes.
 
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/geometry/CommonCells.h"
@@ -21,7 +21,7 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
   return map;
 }
 
-CellOffset FunctionRasterDataset::ShareCells(RasterView& view) const {
+CellOffset FunctionRasterDataset::ExtendToWholeDataset(RasterView& view) const {
   CellOffset offset{0, 0};
   if (m_about.cells == Cells::OfReaderOnAnyMap)
     view.grid = CellsOver(m_about.extent, m_about.reference, view.grid, offset);
@@ -43,17 +43,17 @@ static bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> raste
   });
 }
 
-void FunctionRasterDataset::FindWhetherReadersShare() {
+void FunctionRasterDataset::FindWhetherBlocksSuitAllReaders() {
   const auto function = m_chain.function.Query<BasicFunction>();
   std::set<const BasicRasterDataset*> known;
   const bool keepsBlocks = m_worksByBlock || m_about.ComputesSeries();
-  m_readersShare = keepsBlocks && function && AreStoredOn(m_about.native, function->Inputs(), known);
+  m_blocksSuitAllReaders = keepsBlocks && function && AreStoredOn(m_about.native, function->Inputs(), known);
 }
 
-// Some functions adapt to the extent that a reader requests. Here they adapt to the extent of the whole raster instead,
-// because all readers get the same cached blocks.
+// Resets the reader's options, because all readers get the same cached blocks. Functions that adapt to the requested
+// extent then adapt to that of the whole raster.
 void FunctionRasterDataset::RemoveUnusedPreferences(RasterView& view) const {
-  if (!m_readersShare || !HaveCommonCells(view.grid, m_about.native)) return;
+  if (!m_blocksSuitAllReaders || !HaveCommonCells(view.grid, m_about.native)) return;
   view.ApplyReaderOptions({.request = m_about.native.extent, .showsAllItems = true});
   view.takesNearest = false;
   view.resampling = rstNearest;
@@ -64,7 +64,7 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
   const TileSize tileSize{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
   const PointPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
-  const CellOffset offset = ShareCells(whole->view);
+  const CellOffset offset = ExtendToWholeDataset(whole->view);
   RemoveUnusedPreferences(whole->view);
   return m_tiles.Read(*whole, static_cast<std::int64_t>(first.x) + offset.column,
                       static_cast<std::int64_t>(first.y) + offset.row, tileSize, block,
@@ -76,7 +76,7 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
 
 // Pixels must not depend on the reader's type, so a function computes in its own type first.
 bool FunctionRasterDataset::ComputesInOtherType(rstPixelType type) const {
-  const bool takesFractions = m_passesOnFractions && IsFloating(type);
+  const bool takesFractions = m_keepsFractions && IsFloating(type);
   return m_computedType != rstUnknown && m_computedType != type && !takesFractions;
 }
 
@@ -119,7 +119,7 @@ HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock
 
 bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
   if (BasicRasterDataset::HasFractionsOn(grid)) return true;
-  const auto function = m_passesOnFractions ? m_function.Query<BasicFunction>() : nullptr;
+  const auto function = m_keepsFractions ? m_function.Query<BasicFunction>() : nullptr;
   const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(grid); };
   if (!function) return false;
   const std::span<const ComPtr<Raster>> inputs = function->Inputs();  // empty if a catalog lists them
@@ -202,10 +202,10 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
   whole->view.slices = {.entries = {{.variable = variable.name}}};
   whole->view.showsAllItems = whole->view.showsAllItems || m_showsAllItems;
   const auto length = static_cast<std::int32_t>(std::max<std::int64_t>(variable.SliceCount(), 1));
-  const auto isInPlace = [&](const Slice& slice) { return std::max(slice.index, 0) == &slice - slices.data(); };
-  if (block.SeriesLength() == length && std::ranges::all_of(slices, isInPlace))
+  const auto isAtItsIndex = [&](const Slice& slice) { return std::max(slice.index, 0) == &slice - slices.data(); };
+  if (block.SeriesLength() == length && std::ranges::all_of(slices, isAtItsIndex))
     return ReadComputed(column, row, *whole, block);
-  const CellOffset offset = ShareCells(whole->view);
+  const CellOffset offset = ExtendToWholeDataset(whole->view);
   RemoveUnusedPreferences(whole->view);
   return m_series.ReadSlices(
       *whole, column + offset.column, row + offset.row, {m_about.blockWidth, m_about.blockHeight}, length, slices,
@@ -239,8 +239,8 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   const bool isDirect = inOrder && !m_converter;  // the function writes straight into the reader's block
 
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
-  if (!isDirect || m_hasStatedPlace) reader = raster.Copy();
-  if (m_hasStatedPlace) reader->view.grid.reference = m_functionReference;
+  if (!isDirect || m_isPlacedByHost) reader = raster.Copy();
+  if (m_isPlacedByHost) reader->view.grid.reference = m_functionReference;
   if (m_showsAllItems && !reader->view.showsAllItems) {
     reader = reader->Copy();
     reader->view.showsAllItems = true;
@@ -263,13 +263,13 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
 
 bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType type) const {
   const auto function = m_function.Query<ISeriesFunction>();
-  const bool isPlain = !m_converter && !m_hasStatedPlace && !m_masksNoData && !m_worksByBlock;
+  const bool isPlain = !m_converter && !m_isPlacedByHost && !m_masksNoData && !m_worksByBlock;
   return function && isPlain && IsFloating(type) && function->ReadsSeries(view);
 }
 
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
   const ReadLock hold;
-  if (m_converter || m_hasStatedPlace) return SetOut(nullptr, out, S_FALSE);
+  if (m_converter || m_isPlacedByHost) return SetOut(nullptr, out, S_FALSE);
   const auto variables = m_function.Query<IVariableRasters>();
   if (!variables) return GuardOut(out, [&] { return ApplyToVariable(String(View(name)), out); });
   RETURN_IF_FAILED(variables->OpenVariable(name, out));

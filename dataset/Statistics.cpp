@@ -92,7 +92,7 @@ void FunctionRasterDataset::ApplyStoredProperties(std::int32_t invalid) {
     m_chain.properties = MakePropertySet();
     if (stored) m_chain.properties->SetProperty(infoProperty, Variant(stored));
   }
-  m_hasStatedPlace = false;
+  m_isPlacedByHost = false;
   if (const ComPtr<IRasterInfo3> stated = StatedInfo()) CopySummaries(*stated, invalid, *m_info);
   if (!stored) return;
   ComPtr<IUnknown> colormap, table;

@@ -3,7 +3,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "platform/host/gdal/PackedChunks.h"
+#include "platform/host/gdal/CompressedChunks.h"
 #include "platform/parallel/PartCache.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/UsableMemory.h"
@@ -67,8 +67,8 @@ SharedBlocks::SharedBlocks(std::string file, std::string path, std::size_t xAxis
       m_blocks(std::make_unique<PartCache>()) {}
 SharedBlocks::~SharedBlocks() = default;
 
-const PackedChunks* SharedBlocks::ChunksOf(const GDALMDArray& array) const {
-  std::call_once(m_looksForChunks, [&] { m_chunks = PackedChunks::Open(m_file, m_path, array); });
+const CompressedChunks* SharedBlocks::ChunksOf(const GDALMDArray& array) const {
+  std::call_once(m_looksForChunks, [&] { m_chunks = CompressedChunks::Open(m_file, m_path, array); });
   return m_chunks.get();
 }
 
@@ -105,7 +105,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     if (blockBytes > mostBytes) break;
   }
   if (blockBytes > mostBytes) return ReadNumbers(array, wanted, out);
-  const PackedChunks* chunks = ChunksOf(array);
+  const CompressedChunks* chunks = ChunksOf(array);
   if (chunks && chunks->Bytes() > mostBytes) chunks = nullptr;
   const bool isReadAgain = IsReadAgain(start, count, blockSize);
   if (!chunks && !isReadAgain) return ReadNumbers(array, wanted, out);
@@ -117,7 +117,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     blocks *= blocksOnAxis.back();
   }
   // Copies the wanted part of a block. Without `packed`, GDAL reads the block, and its arrays are not thread-safe.
-  const auto copyBlock = [&](std::size_t index, const PackedChunks* packed) -> HRESULT {
+  const auto copyBlock = [&](std::size_t index, const CompressedChunks* packed) -> HRESULT {
     Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
     std::size_t number = 0, numbersOfAll = 1;
     // whether the read covers the block's whole part of the map; if not, the rest is probably read next
@@ -154,7 +154,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     return S_OK;
   };
 
-  std::vector<std::uint8_t> needsGdal(blocks, 1);  // blocks that PackedChunks cannot read
+  std::vector<std::uint8_t> needsGdal(blocks, 1);  // blocks that CompressedChunks cannot read
   if (chunks)
     RETURN_IF_FAILED(ParallelWork(static_cast<std::int64_t>(blocks), [&](std::int64_t first, std::int64_t end) {
       for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {

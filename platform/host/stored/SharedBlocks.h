@@ -14,7 +14,7 @@
 namespace tovi {
 
 class PartCache;
-class PackedChunks;
+class CompressedChunks;
 
 // The blocks of one array.
 class SharedBlocks {
@@ -30,7 +30,7 @@ class SharedBlocks {
  private:
   using Place = std::vector<GUInt64>;  // on each axis of the array
   bool IsReadAgain(const Place& start, const std::vector<std::size_t>& count, const Place& blockSize) const;
-  const PackedChunks* ChunksOf(const GDALMDArray& array) const;
+  const CompressedChunks* ChunksOf(const GDALMDArray& array) const;
 
   const std::string m_file, m_path;
   const std::size_t m_xAxis, m_yAxis;
@@ -39,7 +39,7 @@ class SharedBlocks {
   mutable Place m_last;  // where the last read began
   mutable bool m_isReadBySlices = false;
   mutable std::once_flag m_looksForChunks;
-  mutable std::unique_ptr<const PackedChunks> m_chunks;  // null if only GDAL can read them
+  mutable std::unique_ptr<const CompressedChunks> m_chunks;  // null if only GDAL can read them
 };
 
 }  // namespace tovi

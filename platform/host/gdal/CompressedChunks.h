@@ -13,13 +13,13 @@
 namespace tovi {
 
 // The chunks of one array. Thread-safe.
-class PackedChunks : NotCopied {
+class CompressedChunks : NotCopied {
  public:
   // Returns null unless all chunks are compressed in the usual way: by deflate, with or without shuffling. `path` is
   // the path of the array in the file.
-  static std::unique_ptr<const PackedChunks> Open(const std::string& file, const std::string& path,
-                                                  const GDALMDArray& array);
-  ~PackedChunks();
+  static std::unique_ptr<const CompressedChunks> Open(const std::string& file, const std::string& path,
+                                                      const GDALMDArray& array);
+  ~CompressedChunks();
 
   // The size of each chunk, which may extend beyond the array.
   const std::vector<std::size_t>& Size() const { return m_size; }  // in each dimension
@@ -29,7 +29,7 @@ class PackedChunks : NotCopied {
   bool Read(const std::vector<GUInt64>& start, std::uint8_t* out) const;
 
  private:
-  PackedChunks() = default;
+  CompressedChunks() = default;
 
   std::int64_t m_file = -1, m_array = -1;  // HDF5 identifiers
   std::vector<std::size_t> m_size;

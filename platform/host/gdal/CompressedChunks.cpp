@@ -1,4 +1,4 @@
-#include "platform/host/gdal/PackedChunks.h"
+#include "platform/host/gdal/CompressedChunks.h"
 
 #include <hdf5/serial/hdf5.h>
 #include <libdeflate.h>
@@ -49,13 +49,13 @@ bool Inflate(const std::uint8_t* packed, std::size_t packedBytes, std::uint8_t* 
 
 }  // namespace
 
-std::unique_ptr<const PackedChunks> PackedChunks::Open(const std::string& file, const std::string& path,
-                                                       const GDALMDArray& array) {
+std::unique_ptr<const CompressedChunks> CompressedChunks::Open(const std::string& file, const std::string& path,
+                                                               const GDALMDArray& array) {
   static const bool isThreadSafe = IsHdf5ThreadSafe();
   const std::size_t numberSize = array.GetDataType().GetSize();
   if (!isThreadSafe || std::endian::native != std::endian::little) return nullptr;
   if (H5Fis_hdf5(file.c_str()) <= 0) return nullptr;
-  std::unique_ptr<PackedChunks> chunks(new PackedChunks);
+  std::unique_ptr<CompressedChunks> chunks(new CompressedChunks);
   chunks->m_file = H5Fopen(file.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT);
   if (chunks->m_file < 0) return nullptr;
   chunks->m_array = H5Dopen2(chunks->m_file, path.c_str(), H5P_DEFAULT);
@@ -82,13 +82,13 @@ std::unique_ptr<const PackedChunks> PackedChunks::Open(const std::string& file, 
   return chunks;
 }
 
-PackedChunks::~PackedChunks() {
+CompressedChunks::~CompressedChunks() {
   H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);  // HDF5 reports errors again if it was closed at the end of the process
   if (m_array >= 0) H5Dclose(m_array);
   if (m_file >= 0) H5Fclose(m_file);
 }
 
-bool PackedChunks::Read(const std::vector<GUInt64>& start, std::uint8_t* out) const {
+bool CompressedChunks::Read(const std::vector<GUInt64>& start, std::uint8_t* out) const {
   const std::vector<hsize_t> place(start.begin(), start.end());
   hsize_t packedBytes = 0;
   std::uint32_t skippedFilters = 0;
