@@ -40,7 +40,7 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviCacheRequestSize, RequestSizeType, .fallback = toviRequestTimesCellSize, .choices = cacheRequestSizes,
            .codeIfAbsent = S_OK,
            .help = u"Whether RequestSize is a multiple of the raster's cell size, or a length in map units.")
-  ARGUMENT_WITHOUT_ACCESSORS(String, Format, .texts = cacheFormats, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(String, Format, .texts = cacheFormats, .acceptsCatalogFields = false,
                              .help = u"The format of the file. Default: TIFF.")
 };
 

@@ -78,7 +78,7 @@ HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
 }  // namespace
 
 DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
-    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 // Returns the copy's "CatalogPath", which is in a copy of the catalog that has the dataset as an item. Empty if there
 // is none.

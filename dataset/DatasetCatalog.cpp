@@ -21,10 +21,10 @@ static HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
 }
 
 DatasetCatalog::DatasetCatalog(FunctionRasterDataset& dataset)
-    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 void* DatasetCatalog::Find(const GUID& wanted) noexcept {
-  void* const found = MemberImplementing::Find(wanted);
+  void* const found = AggregatedObject::Find(wanted);
   if (!found) return nullptr;
   const bool isSupported =
       wanted == IMosaicDataset::iid ? m_dataset.Chain().function.Query<IMosaicFunction>() != nullptr : HasItems();
@@ -75,7 +75,7 @@ HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
 
 // Calls `useCatalog` with the input's catalog or, if there is none, `useTable` with the mosaic's table.
 template <class UseCatalog, class UseTable>
-HRESULT DatasetCatalog::UseItems(UseCatalog&& useCatalog, UseTable&& useTable) {
+HRESULT DatasetCatalog::WithItems(UseCatalog&& useCatalog, UseTable&& useTable) {
   return Guard([&]() -> HRESULT {
     if (const auto catalog = Catalog()) return useCatalog(*catalog);
     ComPtr<BasicTable> table;
@@ -89,8 +89,8 @@ HRESULT DatasetCatalog::get_Name(BSTR* out) { return m_dataset.get_Name(out); }
 HRESULT DatasetCatalog::get_CatalogType(std::int32_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
-  UseItems([&](IImageCatalog& catalog) { return catalog.get_CatalogType(out); },
-           [&](BasicTable&) { return SetOut(tableCatalog, out); });
+  WithItems([&](IImageCatalog& catalog) { return catalog.get_CatalogType(out); },
+            [&](BasicTable&) { return SetOut(tableCatalog, out); });
   return S_OK;
 }
 
@@ -142,7 +142,7 @@ HRESULT DatasetCatalog::put_MosaicMethod(const VARIANT& value) {
 HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
   return GuardOut(out, [&]() -> HRESULT {
     if (!filter) return CopyToOut(MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference), out);
-    return UseItems(
+    return WithItems(
         [&](IImageCatalog& catalog) { return catalog.GetExtent(CombinedFilter(filter), out); },
         [&](BasicTable& items) -> HRESULT {
           WKSEnvelope extent;
@@ -159,7 +159,7 @@ HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
 HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable,
                                                 const char16_t* dimensions, IMultidimensionalInfo** out) {
   RETURN_IF_FAILED(SetOut(nullptr, out));
-  return UseItems(
+  return WithItems(
       [&](IImageCatalog& catalog) {
         return catalog.GetMultidimensionalInfo(CombinedFilter(filter), variable, dimensions, out);
       },
@@ -176,29 +176,29 @@ HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char
 
 HRESULT DatasetCatalog::get_Fields(IFields** out) {
   if (!out) return E_POINTER;
-  return UseItems([&](IImageCatalog& catalog) { return catalog.get_Fields(out); },
-                  [&](BasicTable& items) { return items.get_Fields(out); });
+  return WithItems([&](IImageCatalog& catalog) { return catalog.get_Fields(out); },
+                   [&](BasicTable& items) { return items.get_Fields(out); });
 }
 
 HRESULT DatasetCatalog::GetItemProperties(std::int32_t identifier, IPropertySet** out) {
-  return UseItems([&](IImageCatalog& catalog) { return catalog.GetItemProperties(identifier, out); },
-                  [&](BasicTable& items) { return tovi::GetItemProperties(items, identifier, out); });
+  return WithItems([&](IImageCatalog& catalog) { return catalog.GetItemProperties(identifier, out); },
+                   [&](BasicTable& items) { return tovi::GetItemProperties(items, identifier, out); });
 }
 
 HRESULT DatasetCatalog::GetItemCount(IQueryFilter* filter, std::int32_t* out) {
   if (!out) return E_POINTER;
-  return UseItems([&](IImageCatalog& catalog) { return catalog.GetItemCount(CombinedFilter(filter), out); },
-                  [&](BasicTable& items) -> HRESULT {
-                    std::int64_t count = 0;
-                    RETURN_IF_FAILED(items.RowCount(filter, &count));
-                    return std::in_range<std::int32_t>(count) ? SetOut(static_cast<std::int32_t>(count), out)
-                                                              : E_VALUE_32BIT;
-                  });
+  return WithItems([&](IImageCatalog& catalog) { return catalog.GetItemCount(CombinedFilter(filter), out); },
+                   [&](BasicTable& items) -> HRESULT {
+                     std::int64_t count = 0;
+                     RETURN_IF_FAILED(items.RowCount(filter, &count));
+                     return std::in_range<std::int32_t>(count) ? SetOut(static_cast<std::int32_t>(count), out)
+                                                               : E_VALUE_32BIT;
+                   });
 }
 
 HRESULT DatasetCatalog::GetItemIDs(IQueryFilter* filter, ILongArray** out) {
-  return UseItems([&](IImageCatalog& catalog) { return catalog.GetItemIDs(CombinedFilter(filter), out); },
-                  [&](BasicTable& items) { return tovi::GetItemIDs(items, filter, out); });
+  return WithItems([&](IImageCatalog& catalog) { return catalog.GetItemIDs(CombinedFilter(filter), out); },
+                   [&](BasicTable& items) { return tovi::GetItemIDs(items, filter, out); });
 }
 
 // Items of a packed variable contain the stored integers. This applies the variable's scale and offset to them.
@@ -229,7 +229,7 @@ HRESULT DatasetCatalog::Unpack(TextView name, Variant& item) {
 
 HRESULT DatasetCatalog::GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
                                        IVariantArray** out) {
-  return UseItems(
+  return WithItems(
       [&](IImageCatalog& catalog) { return catalog.GetFieldValues(CombinedFilter(filter), field, maximum, out); },
       [&](BasicTable& items) {
         const auto unpack = [&](TextView variable, Variant& item) { return Unpack(variable, item); };
@@ -238,8 +238,8 @@ HRESULT DatasetCatalog::GetFieldValues(IQueryFilter* filter, const char16_t* fie
 }
 
 HRESULT DatasetCatalog::GetItemRaster(std::int32_t identifier, VARIANT* out) {
-  return UseItems([&](IImageCatalog& catalog) { return catalog.GetItemRaster(identifier, out); },
-                  [&](BasicTable& items) { return tovi::GetItemRaster(items, identifier, out); });
+  return WithItems([&](IImageCatalog& catalog) { return catalog.GetItemRaster(identifier, out); },
+                   [&](BasicTable& items) { return tovi::GetItemRaster(items, identifier, out); });
 }
 
 HRESULT DatasetCatalog::get_Catalog(IFeatureClass** out) {

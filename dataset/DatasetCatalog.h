@@ -3,14 +3,14 @@
 #pragma once
 
 #include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/runtime/MemberImplementing.h"
+#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 struct IMosaicFunction;
 
-class DatasetCatalog final : public MemberImplementing<IImageCatalog, IMosaicDataset> {
+class DatasetCatalog final : public AggregatedObject<IImageCatalog, IMosaicDataset> {
  public:
   explicit DatasetCatalog(FunctionRasterDataset& dataset);
 
@@ -49,7 +49,7 @@ class DatasetCatalog final : public MemberImplementing<IImageCatalog, IMosaicDat
   template <class Edit>
   HRESULT EditFilter(Edit&& edit);
   template <class UseCatalog, class UseTable>
-  HRESULT UseItems(UseCatalog&& useCatalog, UseTable&& useTable);
+  HRESULT WithItems(UseCatalog&& useCatalog, UseTable&& useTable);
 
   FunctionRasterDataset& m_dataset;
   mutable std::mutex m_mutex;       // protects the following members

@@ -72,7 +72,7 @@ void FindMovedData(const StoredChain& chain, TextView sideFile) {
 }  // namespace
 
 DatasetFile::DatasetFile(FunctionRasterDataset& dataset)
-    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 void DatasetFile::SetTemporaryPath(const String& path) {
   m_dataset.PutPath(path);
@@ -398,7 +398,7 @@ HRESULT DatasetFile::WriteTableItem() {
   cursor->FindField(field.Get(), &raster);
   if (time >= 0) RETURN_IF_FAILED(row->put_Value(time, Variant(NowUtc())));
   ComPtr<IUnknown> copy;
-  RETURN_IF_FAILED(CloneSharing(name->Identity(), copy));
+  RETURN_IF_FAILED(CloneWithSharedPixels(name->Identity(), copy));
   HRESULT result = row->put_Value(raster, Variant(MakeRasterFieldValue(copy)));
   if (Succeeded(result)) result = cursor->UpdateRow(row);
   if (Succeeded(result)) result = cursor->Flush();

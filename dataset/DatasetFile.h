@@ -3,17 +3,17 @@
 
 #include "dataset/StoredChain.h"
 #include "platform/pelmora/chains/FunctionDatasetFiles.h"
-#include "platform/runtime/MemberImplementing.h"
+#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 struct SaveOptions;
 
-class DatasetFile final : public MemberImplementing<ITemporaryDataset, IFunctionRasterDatasetImpl,
-                                                    IRasterDatasetPrivate, IRasterDatasetInfo, IPersistStream,
-                                                    IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport>,
-                          public PersistedFields {
+class DatasetFile final
+    : public AggregatedObject<ITemporaryDataset, IFunctionRasterDatasetImpl, IRasterDatasetPrivate, IRasterDatasetInfo,
+                              IPersistStream, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport>,
+      public PersistedFields {
  public:
   explicit DatasetFile(FunctionRasterDataset& dataset);
 

@@ -9,7 +9,7 @@
 namespace tovi {
 
 DatasetNameAndWorkspace::DatasetNameAndWorkspace(FunctionRasterDataset& dataset)
-    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 ComPtr<FunctionRasterDatasetName> DatasetNameAndWorkspace::ExistingNameObject() {
   return m_name ? NameObject() : nullptr;

@@ -4,7 +4,7 @@
 
 #include "platform/host/rasters/RasterElement.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/runtime/MemberImplementing.h"
+#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
@@ -12,7 +12,7 @@ class FunctionRasterDataset;
 class FunctionRasterDatasetName;
 
 class DatasetNameAndWorkspace final
-    : public MemberImplementing<IWorkspaceEvents, IRasterWorkspaceEventControl, IDatasetComponent> {
+    : public AggregatedObject<IWorkspaceEvents, IRasterWorkspaceEventControl, IDatasetComponent> {
  public:
   explicit DatasetNameAndWorkspace(FunctionRasterDataset& dataset);
 

@@ -84,7 +84,7 @@ String ProductItem::SideFile() const {
 }
 
 DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
-    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 // False while the dataset is closed.
 bool DatasetProduct::IsContainer() const { return Item().isWhole && m_dataset.Chain().function; }

@@ -5,7 +5,7 @@
 
 #include "platform/host/datasets/Dataset.h"
 #include "platform/parallel/Edits.h"
-#include "platform/runtime/MemberImplementing.h"
+#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
@@ -23,7 +23,7 @@ struct ProductItem {
   String SideFile() const;  // the path of the sidecar file
 };
 
-class DatasetProduct final : public MemberImplementing<IRasterDatasetContainer> {
+class DatasetProduct final : public AggregatedObject<IRasterDatasetContainer> {
  public:
   explicit DatasetProduct(FunctionRasterDataset& dataset);
 
@@ -48,7 +48,7 @@ class DatasetProduct final : public MemberImplementing<IRasterDatasetContainer> 
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    void* const found = MemberImplementing::Find(wanted);
+    void* const found = AggregatedObject::Find(wanted);
     return found && IsContainer() ? found : nullptr;
   }
 

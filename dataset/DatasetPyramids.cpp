@@ -14,7 +14,7 @@ static std::int32_t LevelsDownTo(const Grid& grid, const PointPair& size) {
 }
 
 DatasetPyramids::DatasetPyramids(FunctionRasterDataset& dataset)
-    : MemberImplementing(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+    : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 HRESULT DatasetPyramids::get_PyramidLevel(std::int32_t* out) { return m_dataset.get_MaximumPyramidLevel(out); }
 HRESULT DatasetPyramids::get_PyramidResamplingMethod(std::int32_t* out) {

@@ -2,13 +2,13 @@
 #pragma once
 
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/runtime/MemberImplementing.h"
+#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 
-class DatasetPyramids final : public MemberImplementing<IRasterPyramid4, IRasterDatasetOperation> {
+class DatasetPyramids final : public AggregatedObject<IRasterPyramid4, IRasterDatasetOperation> {
  public:
   explicit DatasetPyramids(FunctionRasterDataset& dataset);
 

@@ -4,14 +4,14 @@
 
 #include "platform/host/datasets/SaveAs.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/runtime/MemberImplementing.h"
+#include "platform/runtime/AggregatedObject.h"
 
 namespace tovi {
 
 class FunctionRasterDataset;
 class Relocation;
 
-class DatasetTools final : public MemberImplementing<ISaveAs2, ISaveAsImpl, IItemPaths, IRasterDatasetImpl> {
+class DatasetTools final : public AggregatedObject<ISaveAs2, ISaveAsImpl, IItemPaths, IRasterDatasetImpl> {
  public:
   explicit DatasetTools(FunctionRasterDataset& dataset);
 

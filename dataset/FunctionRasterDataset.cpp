@@ -273,7 +273,7 @@ HRESULT FunctionRasterDataset::DescribeResult() {
   const bool isInReaderType = isMadeOfInput && m_computedType == rstUnknown;
   m_keepsFractions =
       (isInReaderType || (AreOfInput(description.values) && IsInteger(m_computedType))) && IsInteger(about.pixelType);
-  m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
+  m_masksNoData = NeedsNoDataMask(m_chain.function, StoredOrGivenInfo());
   m_onlyRequestedBands = CallGetter(m_info, &IRasterInfo3::get_PicksBands) == VARIANT_TRUE;
   ChooseSeriesBlockSize(about);
   m_about = std::move(about);

@@ -222,7 +222,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IPropertySet> OwnPropertySet(std::int32_t band) const;  // properties of the dataset or a band, or null
 
   ComPtr<IRasterInfo3> InfoInArguments() const;
-  ComPtr<IRasterInfo3> StatedInfo();  // the stored info or, if there is none, that in the arguments
+  ComPtr<IRasterInfo3> StoredOrGivenInfo();  // the stored info or, if there is none, that in the arguments
   void ApplyStoredTransform(IRasterInfo3& stored);
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
   HRESULT StoreStatistics();

@@ -94,7 +94,7 @@ static bool MergeExtractions(BasicFunctionArguments& outer) {
 HRESULT FunctionRasterDataset::Simplify() {
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> arguments;
-    RETURN_IF_FAILED(CloneSharing(Chain().arguments, arguments));
+    RETURN_IF_FAILED(CloneWithSharedPixels(Chain().arguments, arguments));
     bool hasChanged = false;
     const ForeachOperator simplify{.operate = [&](IUnknown* object) {
       if (const auto holder = Query<IRasterFunctionArguments>(object))

@@ -232,7 +232,7 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   const auto isLost = [&](const BandOf& band) { return band.dataset.Get() == this && band.index >= m_about.bandCount; };
   if (std::ranges::any_of(raster.view.bands, isLost))
     return ChainError(E_BAND_MISSING, m_about.path, {}, u"The dataset has fewer bands than when the raster was made.");
-  const ReadScope scope;
+  const ReadingThread scope;
   const auto topLeft = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
   bool inOrder = false;
   const std::vector<std::int32_t> map = MapBands(raster, inOrder);
@@ -247,7 +247,7 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   }
   if (m_about.slices) {
     // The inputs may have other slices, so exactly the selected ones are requested.
-    SliceDefinition exact = AskSources(m_about.slices->cube, raster.view.slices, block.SeriesLength() > 1);
+    SliceDefinition exact = SourceDefinition(m_about.slices->cube, raster.view.slices, block.SeriesLength() > 1);
     if (exact.entries.empty() && m_function.Query<IInterpolatesSlices>()) exact = raster.view.slices;
     if (exact.entries.empty()) {
       block.Clear();
@@ -317,7 +317,8 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
   const auto function = m_function.Query<BasicFunction>();
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
   const CubeVariable* const variable = m_about.slices ? m_about.slices->cube.Find(name) : nullptr;
-  if (!variable || m_about.slices->cube.variables.size() < 2 || !function || !arguments || StatedInfo()) return S_FALSE;
+  if (!variable || m_about.slices->cube.variables.size() < 2 || !function || !arguments || StoredOrGivenInfo())
+    return S_FALSE;
   bool isMissing = false;
   ComPtr<Raster> first;
   std::optional<std::size_t> place;  // position of the variable in all inputs, if variables are not matched by name

@@ -81,7 +81,7 @@ ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInArguments() const {
   return isForDataset ? ObjectOf<IRasterInfo3>(arguments->Value(infoProperty)) : nullptr;
 }
 
-ComPtr<IRasterInfo3> FunctionRasterDataset::StatedInfo() {
+ComPtr<IRasterInfo3> FunctionRasterDataset::StoredOrGivenInfo() {
   const ComPtr<IRasterInfo3> stored = StoredInfo();
   return stored ? stored : InfoInArguments();
 }
@@ -93,7 +93,7 @@ void FunctionRasterDataset::ApplyStoredProperties(std::int32_t invalid) {
     if (stored) m_chain.properties->SetProperty(infoProperty, Variant(stored));
   }
   m_isPlacedByHost = false;
-  if (const ComPtr<IRasterInfo3> stated = StatedInfo()) CopySummaries(*stated, invalid, *m_info);
+  if (const ComPtr<IRasterInfo3> stated = StoredOrGivenInfo()) CopySummaries(*stated, invalid, *m_info);
   if (!stored) return;
   ComPtr<IUnknown> colormap, table;
   if (Succeeded(stored->get_Colormap(&colormap)) && colormap)

@@ -29,7 +29,7 @@ class RasterFunctionArguments final : public BasicFunctionArguments {
 
 // A template that only wraps a raster value stores it under a name that no function uses for an argument.
 constexpr ArgumentRow templateRows[] = {
-    {.name = u"Raster", .kind = ArgumentKind::Raster, .alias = u"$$RasterValue", .replacesFieldReferences = false}};
+    {.name = u"Raster", .kind = ArgumentKind::Raster, .alias = u"$$RasterValue", .acceptsCatalogFields = false}};
 
 constexpr ArgumentsClass aboutTemplate{
     .clsid = CLSID_RasterFunctionTemplateArguments,

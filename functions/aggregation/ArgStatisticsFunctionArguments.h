@@ -50,13 +50,13 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
            .codeIfAbsent = S_OK, .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
            .help = u"How Occurrence compares pixels with Value.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, AllowTies, .fallback = true, .replacesFieldReferences = false,
+      bool, AllowTies, .fallback = true, .acceptsCatalogFields = false,
       .help = u"Whether ties get UndefinedClass. Otherwise, one of the equal values counts, see UseLastOccurrence.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      String, Dimension, .replacesFieldReferences = false,
+      String, Dimension, .acceptsCatalogFields = false,
       .help = u"The dimension along which slices are compared, such as StdTime. Default: all slices are compared.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, KeepSlices, .replacesFieldReferences = false,
+      bool, KeepSlices, .acceptsCatalogFields = false,
       .help =
           u"Whether rasters are compared slice by slice. Otherwise, all slices of all rasters are compared together.")
 };

@@ -21,7 +21,7 @@ struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, BandIndexesG, .need = Need::Always, .help = u"The green band, or an expression.")
   ARGUMENT(String, BandIndexesB, .need = Need::Always, .help = u"The blue band, or an expression.")
   ARGUMENT_WITHOUT_ACCESSORS(toviColorCompositeMethod, Method, .fallback = toviCompositeByID,
-                             .choices = colorCompositeMethods, .replacesFieldReferences = false,
+                             .choices = colorCompositeMethods, .acceptsCatalogFields = false,
                              .help = u"Whether B1, B2 and so on are names of bands, or numbers of bands.")
 };
 

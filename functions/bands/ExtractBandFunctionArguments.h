@@ -47,7 +47,7 @@ struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments>
            .help = u"The names of the bands in the output.")
   ARGUMENT_WITHOUT_ACCESSORS(
       toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods,
-      .replacesFieldReferences = false,
+      .acceptsCatalogFields = false,
       .help =
           u"Which of the three lists counts. AsGiven selects the first one that is given: names, BandIDs, wavelengths.")
 };

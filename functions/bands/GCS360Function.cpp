@@ -10,7 +10,7 @@ struct IGCS360FunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "794FCA51-4EF8-4955-9F6C-2AE6FF618155"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(
-      bool, WGS84, .replacesFieldReferences = false,
+      bool, WGS84, .acceptsCatalogFields = false,
       .help = u"Whether the output is in degrees of WGS 84. Otherwise, it keeps the spatial reference of the raster.")
 };
 

@@ -32,7 +32,7 @@ struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
   static constexpr GUID iid = "D726FD4B-BF1E-4447-AB48-4E357EF6F134"_guid;
   ARGUMENT(toviNoDataInterpretation, NoDataInterpretation, .choices = noDataInterpretations,
            .help = u"Whether a pixel becomes NoData if any band has such a value, or only if all bands do.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, Invert, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Invert, .acceptsCatalogFields = false,
                              .help = u"Whether the selection is inverted: the other pixels become NoData.")
 };
 

@@ -8,12 +8,12 @@ namespace tovi {
 
 // Settings of both pan-sharpening functions. They have no getters and setters.
 struct PansharpeningSwitches : ArgumentsInterface {
-  ARGUMENT_WITHOUT_ACCESSORS(bool, Resampling, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Resampling, .acceptsCatalogFields = false,
                              .help = u"Whether images with sensor models are aligned by their map coordinates.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, AllowQuickOpen, .replacesFieldReferences = false,
+      bool, AllowQuickOpen, .acceptsCatalogFields = false,
       .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, EnforceGlobal, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(bool, EnforceGlobal, .acceptsCatalogFields = false,
                              .help = u"Whether all pixels are compared to align the images, instead of a sample.")
 };
 

@@ -12,19 +12,19 @@ struct ICCDCFunctionArguments : ArgumentsInterface {
            .help =
                u"A multidimensional raster of images: at least twelve, over more than a year. If it has several "
                u"variables, the first one is used.")
-  ARGUMENT(ILongArray*, BandIDs, .replacesFieldReferences = false,
+  ARGUMENT(ILongArray*, BandIDs, .acceptsCatalogFields = false,
            .help =
                u"The bands that are modelled, counted from 0. Default: all bands. In a template, a text like \"1 2\" "
                u"counts from 1.")
-  ARGUMENT(ILongArray*, TmaskBandIDs, .replacesFieldReferences = false,
+  ARGUMENT(ILongArray*, TmaskBandIDs, .acceptsCatalogFields = false,
            .help =
                u"The bands that show clouds and shadows, such as green and short-wave infrared, counted from 0. "
                u"Default: clouds are not masked. In a template, a text counts from 1.")
-  ARGUMENT(double, UpdatingFrequency, .fallback = 1, .low = 0, .replacesFieldReferences = false,
+  ARGUMENT(double, UpdatingFrequency, .fallback = 1, .low = 0, .acceptsCatalogFields = false,
            .help = u"The interval after which the model of a pixel is fitted again, in years.")
-  ARGUMENT(double, ChiSquareProb, .fallback = 0.99, .low = above0, .high = 1, .replacesFieldReferences = false,
+  ARGUMENT(double, ChiSquareProb, .fallback = 0.99, .low = above0, .high = 1, .acceptsCatalogFields = false,
            .help = u"The confidence at which an image counts as an anomaly. Lower numbers find more changes.")
-  ARGUMENT(std::int32_t, MinNumberAnomaly, .fallback = 6, .low = 1, .replacesFieldReferences = false,
+  ARGUMENT(std::int32_t, MinNumberAnomaly, .fallback = 6, .low = 1, .acceptsCatalogFields = false,
            .help = u"The number of successive anomalies that count as a change.")
 };
 

@@ -95,7 +95,8 @@ class CatalogItems {
   mutable LastUsed<std::int32_t, ComPtr<Raster>> m_openItems;
 };
 
-constexpr const char16_t* incompleteVectors = u"The bands of all rasters cannot be shared out into vectors.";
+constexpr const char16_t* incompleteVectors =
+    u"The number of bands of all rasters must be a multiple of the number of bands of the first.";
 
 // Hosted services have more memory.
 bool IsHosted() { return std::getenv("_ZUQ_ENVIRONMENT_") || std::getenv("ZUQ_IMAGE_NAME"); }

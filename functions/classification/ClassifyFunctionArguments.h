@@ -12,22 +12,22 @@ struct IClassifyFunctionArguments : ArgumentsInterface {
            .help =
                u"The JSON file of the trained classifier. ClassifierDefinition can replace it. SID and SIDSAM stretch "
                u"spectra from their minimum to their maximum, so published thresholds do not apply.")
-  ARGUMENT(IJSONObject*, ClassifierDefinition, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT(IJSONObject*, ClassifierDefinition, .acceptsCatalogFields = false, .need = Need::Depends,
            .form = uR"({"FileVersion": 3, "Definitions": [{"NumberBands": 4, "Classifier": "RandomTrees"}]})",
            .help = u"The trained classifier in JSON, instead of a file.")
   ARGUMENT(IUnknown*, Raster2, .need = Need::Never,
            .help = u"Additional bands of the image. If Raster has segments, this is the image itself.")
   ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 256, .low = 0,
            .help = u"The number of pixels around a block in which its segments are continued.")
-  ARGUMENT(IDoubleArray*, BandWeights, .replacesFieldReferences = false,
+  ARGUMENT(IDoubleArray*, BandWeights, .acceptsCatalogFields = false,
            .help = u"Weights for target detectors: a number per band for each class.")
-  ARGUMENT(ILongArray*, BandIsValid, .replacesFieldReferences = false,
+  ARGUMENT(ILongArray*, BandIsValid, .acceptsCatalogFields = false,
            .help =
                u"The bands that target detectors use: a number per band for each class. Bands with a number above 0 "
                u"are used.")
-  ARGUMENT(IDoubleArray*, BackgroundCovariance, .replacesFieldReferences = false,
+  ARGUMENT(IDoubleArray*, BackgroundCovariance, .acceptsCatalogFields = false,
            .help = u"The covariance matrix of the bands in the background, row by row, for target detectors.")
-  ARGUMENT(IDoubleArray*, BackgroundMean, .replacesFieldReferences = false,
+  ARGUMENT(IDoubleArray*, BackgroundMean, .acceptsCatalogFields = false,
            .help = u"The mean of each band in the background, for target detectors.")
 };
 struct IClassifyFunctionArguments2 : Interface<IClassifyFunctionArguments> {  // adds nothing; hosts query it
@@ -38,7 +38,7 @@ struct IInterIndexClassifyArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, InterIndexRaster, .need = Need::Never,
            .help = u"A raster that numbers the segments of the whole image.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      std::int32_t, ComputeScores, .replacesFieldReferences = false,
+      std::int32_t, ComputeScores, .acceptsCatalogFields = false,
       .help =
           u"1 returns a band per class with the similarity of each pixel, instead of the class. Only for "
           u"spectral classifiers.")

@@ -15,7 +15,7 @@ struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .need = Need::Never, .hasNoEffect = true)
   ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File, .need = Need::Depends,
            .help = u"The JSON file of the trained regression model. RegressionDefinition can replace it.")
-  ARGUMENT(IJSONObject*, RegressionDefinition, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT(IJSONObject*, RegressionDefinition, .acceptsCatalogFields = false, .need = Need::Depends,
            .form = uR"({"FileVersion": 3, "Definitions": [{"NumberBands": 4, "Classifier": "RandomTrees"}]})",
            .help = u"The trained regression model in JSON, instead of a file.")
 };

@@ -15,7 +15,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
                u"table of rasters. The column location, URI, Path or ImagePath has their paths.")
   // The getters also accept JSON and, for functions, the name or file of a template.
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .replacesFieldReferences = false,
+      Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .acceptsCatalogFields = false,
       .onlyWith = {u"AggregationFunction"},
       .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",
       .help =
@@ -27,14 +27,14 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
           u"joins only the first 3 units of each interval.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
-  ARGUMENT(String, WhereClause, .replacesFieldReferences = false,
+  ARGUMENT(String, WhereClause, .acceptsCatalogFields = false,
            .help = u"A condition that selects items of the catalog, like \"CloudCover < 0.1\". Default: all items.")
-  ARGUMENT_WITHOUT_ACCESSORS(IGeometry*, QueryGeometry, .acceptsOtherNumbers = true, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(IGeometry*, QueryGeometry, .acceptsOtherNumbers = true, .acceptsCatalogFields = false,
                              .help = u"An area, line or points. Only items of the catalog that overlap them are used.")
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)
   ARGUMENT_PUT(IUnknown*, put_QueryGeometry, QueryGeometry)
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, ItemFunction, .kind = ArgumentKind::Function, .replacesFieldReferences = false,
+      Variant, ItemFunction, .kind = ArgumentKind::Function, .acceptsCatalogFields = false,
       .help =
           u"A function template that is applied to each raster before aggregation. In it, \"@0\" is the "
           u"current slice, \"@-1\" the previous one and \"@1\" the next one of the same variable, member and "
@@ -42,47 +42,46 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IRasterFunction*, get_ItemFunction, ItemFunction)
   ARGUMENT_PUT(IUnknown*, put_ItemFunction, ItemFunction)
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, AggregationFunction, .kind = ArgumentKind::Function, .replacesFieldReferences = false,
+      Variant, AggregationFunction, .kind = ArgumentKind::Function, .acceptsCatalogFields = false,
       .help =
           u"A function template that combines the rasters of each interval into one; \"$$\" stands for these "
           u"rasters. For their mean: '{\"rasterFunction\": \"MosaicRasters\", \"rasterFunctionArguments\": "
           u"{\"Rasters\": \"$$\", \"MosaicType\": \"Mean\"}}'.")
   ARGUMENT_GET(IRasterFunction*, get_AggregationFunction, AggregationFunction)
   ARGUMENT_PUT(IUnknown*, put_AggregationFunction, AggregationFunction)
-  ARGUMENT_WITHOUT_ACCESSORS(Variant, ProcessingFunction, .kind = ArgumentKind::Function,
-                             .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, ProcessingFunction, .kind = ArgumentKind::Function, .acceptsCatalogFields = false,
                              .help = u"A function template that is applied to the result.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
 
   // How a catalog becomes a multidimensional raster.
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .replacesFieldReferences = false,
+      Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .acceptsCatalogFields = false,
       .defaultMeansAbsent = true,
       .help =
           u"Whether the output has slices, like the dates of a series. Default: true if the collection has "
           u"slices, if Dimensions is given, or if items of a catalog are processed or combined.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      String, Variable, .replacesFieldReferences = false,
+      String, Variable, .acceptsCatalogFields = false,
       .help =
           u"The name of the variable for the items of a catalog, or the variable that is read from a file "
           u"with several. Default: the name of the catalog, or all variables.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      String, Dimensions, .replacesFieldReferences = false, .separator = u",",
+      String, Dimensions, .acceptsCatalogFields = false, .separator = u",",
       .help =
           u"The fields of the catalog that become dimensions, separated by commas, like \"StdTime,StdZ\". "
           u"They must have numbers or dates, like 2020-01-31. 20200131 is a date only in a field StdTime.")
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-                             .replacesFieldReferences = false,
+                             .acceptsCatalogFields = false,
                              .help = u"The variables and dimensions of a collection that does not state them.")
   // See IFilterOptions.
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, FilterOptions, .objectClass = u"PropertySet", .replacesFieldReferences = false,
+      Variant, FilterOptions, .objectClass = u"PropertySet", .acceptsCatalogFields = false,
       .form = uR"({"_order_by": "AcquisitionDate", "_ascending": true})",
       .help =
           u"The order of the items: \"_order_by\" names fields of the catalog, and \"_ascending\" sets the direction.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, CopyAttributeTable, .replacesFieldReferences = false,
+      bool, CopyAttributeTable, .acceptsCatalogFields = false,
       .help = u"Whether the output has the attribute table of its first slice. Otherwise, it has none.")
 };
 

@@ -15,12 +15,12 @@ struct IColormapFunctionArguments : ArgumentsInterface {
                u"A list of colours is for whole numbers.")
   ARGUMENT(String, ColormapName, .texts = colormapNames, .need = Need::Depends,
            .help = u"The name of a built-in colormap.")
-  ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .acceptsCatalogFields = false, .need = Need::Depends,
            .help = u"The colour of each value. It replaces all other colour arguments.")
-  ARGUMENT_WITHOUT_ACCESSORS(String, ColormapFile, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT_WITHOUT_ACCESSORS(String, ColormapFile, .acceptsCatalogFields = false, .need = Need::Depends,
                              .help = u"A colormap file, for documents that name one. Colormap accepts a file, too.")
   ARGUMENT_PUT(String, put_ColormapFile, ColormapFile)
-  ARGUMENT_WITHOUT_ACCESSORS(String, ColorRampName, .texts = colorRampNames, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(String, ColorRampName, .texts = colorRampNames, .acceptsCatalogFields = false,
                              .need = Need::Depends,
                              .help = u"The name of a built-in colour ramp. It replaces ColorRamp.")
 };

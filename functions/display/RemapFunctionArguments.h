@@ -38,7 +38,7 @@ struct IRemapFunctionArguments : ArgumentsInterface {
            .help = u"The field of the table with the value to replace, or with the lower bound of a range.")
   ARGUMENT(String, OutputField, .onlyWith = {u"UseTable", {true}},
            .help = u"The field of the table with the new value. Default: InputField.")
-  ARGUMENT(ITable*, Table, .replacesFieldReferences = false, .onlyWith = {u"UseTable", {true}},
+  ARGUMENT(ITable*, Table, .acceptsCatalogFields = false, .onlyWith = {u"UseTable", {true}},
            .help = u"The table with the ranges and new values. Default: the attribute table of the raster.")
   ARGUMENT(IDoubleArray*, InputRanges, .need = Need::Depends, .onlyWith = {u"UseTable", {false}},
            .help =
@@ -53,20 +53,20 @@ struct IRemapFunctionArguments : ArgumentsInterface {
 struct IRemapFunctionArguments2 : Interface<IRemapFunctionArguments> {
   static constexpr GUID iid = "62E3ED53-771D-4CB4-8E27-2800991EBF31"_guid;
   ARGUMENT(Variant, ReplacementValue, .kind = ArgumentKind::Double,
-           .fallback = std::numeric_limits<double>::quiet_NaN(), .replacesFieldReferences = false,
+           .fallback = std::numeric_limits<double>::quiet_NaN(), .acceptsCatalogFields = false,
            .onlyWith = {u"AllowUnmatched", {true}},
            .help = u"The new value for all values outside the ranges. Default: these values stay unchanged.")
   ARGUMENT(String, InputMaxField, .onlyWith = {u"UseTable", {true}},
            .help = u"The field of the table with the upper bound of a range. Default: the table has single values.")
-  ARGUMENT(toviRemapTableType, RemapTableType, .choices = remapTableTypes, .replacesFieldReferences = false,
+  ARGUMENT(toviRemapTableType, RemapTableType, .choices = remapTableTypes, .acceptsCatalogFields = false,
            .onlyWith = {u"UseTable", {true}}, .help = u"How the table is used.")
   ARGUMENT(String, DefinitionExpression, .onlyWith = {u"UseTable", {true}},
            .help = u"A condition that selects rows of the table, like \"YEAR = 2020\". Default: all rows.")
-  ARGUMENT(IGeometryArray*, Geometries, .kind = ArgumentKind::Geometry, .replacesFieldReferences = false,
+  ARGUMENT(IGeometryArray*, Geometries, .kind = ArgumentKind::Geometry, .acceptsCatalogFields = false,
            .help = u"The areas in which values change. Default: the whole raster.")
   ARGUMENT_WITHOUT_ACCESSORS(toviGeometryType, GeometryType, .fallback = toviGeometryPolygon,
-                             .choices = remapGeometryTypes, .replacesFieldReferences = false,
-                             .onlyWith = {u"Geometries"}, .help = u"The type of the geometries in Geometries.")
+                             .choices = remapGeometryTypes, .acceptsCatalogFields = false, .onlyWith = {u"Geometries"},
+                             .help = u"The type of the geometries in Geometries.")
 };
 
 class RemapFunctionArguments final : public FunctionArguments<IRemapFunctionArguments2> {

@@ -9,11 +9,11 @@ namespace tovi {
 
 struct IStatisticsHistogramFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "48DED3E5-6F20-46AB-A058-64CF32136B83"_guid;
-  ARGUMENT(IUnknown*, Raster, .replacesFieldReferences = false)
-  ARGUMENT(IRasterStatisticsArray*, Statistics, .kind = ArgumentKind::Statistics, .replacesFieldReferences = false,
+  ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false)
+  ARGUMENT(IRasterStatisticsArray*, Statistics, .kind = ArgumentKind::Statistics, .acceptsCatalogFields = false,
            .help = u"The statistics of each band that the output states. Pixels do not change.")
   ARGUMENT(IRasterHistogramArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-           .replacesFieldReferences = false, .help = u"The histogram of each band that the output states.")
+           .acceptsCatalogFields = false, .help = u"The histogram of each band that the output states.")
 };
 
 class StatisticsHistogramFunctionArguments final : public FunctionArguments<IStatisticsHistogramFunctionArguments> {

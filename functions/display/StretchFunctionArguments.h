@@ -45,7 +45,7 @@ struct IStretchFunctionArguments : ArgumentsInterface {
                u"The statistics of each band, instead of those of the raster. If a file has none, they are estimated "
                u"from about a million pixels, which may miss the extremes.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-           .replacesFieldReferences = false, .onlyWith = ofAnyStretch,
+           .acceptsCatalogFields = false, .onlyWith = ofAnyStretch,
            .help = u"The histogram of each band, instead of those of the raster.")
   ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
                      .alias = u"NumberOfStandardDeviations",

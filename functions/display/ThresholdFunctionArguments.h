@@ -21,7 +21,7 @@ struct IThresholdFunctionArguments : ArgumentsInterface {
                u"The lowest value of each band that becomes 1; lower values become 0. The last threshold applies to "
                u"all further bands. Thresholds replace ThresholdType.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-           .replacesFieldReferences = false, .onlyWithout = u"Thresholds",
+           .acceptsCatalogFields = false, .onlyWithout = u"Thresholds",
            .help = u"The histogram of each band, instead of those of the raster.")
 };
 

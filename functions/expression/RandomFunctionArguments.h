@@ -39,33 +39,33 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // uses the raster's cells and bands
   virtual HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) = 0;
 
-  ARGUMENT_WITHOUT_ACCESSORS(double, MinimumUniform, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(double, MinimumUniform, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomUniform}}, .help = u"The lowest value.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, MaximumUniform, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(double, MaximumUniform, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomUniform}}, .help = u"The highest value.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, MinimumInteger, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(double, MinimumInteger, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomUniformInteger}}, .help = u"The lowest value.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, MaximumInteger, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(double, MaximumInteger, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomUniformInteger}}, .help = u"The highest value.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, NormalMean, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(double, NormalMean, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomNormal}}, .help = u"The mean.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, StandardDeviation, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(double, StandardDeviation, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomNormal}}, .help = u"The standard deviation.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, ExponentialMean, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(double, ExponentialMean, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomExponential, toviRandomPoisson}},
                              .help = u"The mean.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, Alpha, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+  ARGUMENT_WITHOUT_ACCESSORS(double, Alpha, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
                              .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomGamma}},
                              .help = u"The shape, above 0.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, Beta, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+  ARGUMENT_WITHOUT_ACCESSORS(double, Beta, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
                              .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomGamma}},
                              .help = u"The scale, above 0.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, N, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(double, N, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomBinomial}}, .help = u"The number of trials.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, r, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+  ARGUMENT_WITHOUT_ACCESSORS(double, r, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
                              .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
                              .help = u"The number of successes that ends a series of trials, above 0.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, Probability, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+  ARGUMENT_WITHOUT_ACCESSORS(double, Probability, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
                              .need = Need::Depends,
                              .onlyWith = {u"Distribution",
                                           {toviRandomBinomial, toviRandomGeometric, toviRandomNegativeBinomial}},

@@ -62,7 +62,7 @@ String WhyMisread(String expression, std::span<const String> names, const NamedR
       const auto named = rasters.find(postfix[input].text);
       double number = 0;
       if (named == rasters.end() || !IsNumber(postfix[2 * i - 3 - input].text, &number)) continue;
-      for (const ShownFacts& band : named->second->Facts())
+      for (const RasterBandFacts& band : named->second->Facts())
         if (band.noData == number)
           return FormatString(u"%s is NoData in %s, so no pixel equals it. isnull(%s) finds these pixels.",
                               NumberToText(number), named->first, named->first);

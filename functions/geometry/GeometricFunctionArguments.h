@@ -26,41 +26,39 @@ struct IGeometricFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, ZOffset, .help = u"Number that is added to the heights after ZFactor, in metres.")
   ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
   ARGUMENT(IGeodataXform*, GeodataXform, .kind = ArgumentKind::Transforms, .alias = u"GeodataTransforms",
-           .replacesFieldReferences = false,
+           .acceptsCatalogFields = false,
            .help =
                u"The transform from pixels to map coordinates, instead of the image's own. Its nativePoints count from "
                u"the centre of the upper left pixel: (10, -5) is ten pixels to the right and five down.")
-  ARGUMENT(bool, AppendGeodataXform, .replacesFieldReferences = false, .onlyWith = {u"GeodataXform"},
+  ARGUMENT(bool, AppendGeodataXform, .acceptsCatalogFields = false, .onlyWith = {u"GeodataXform"},
            .help = u"Whether GeodataXform is applied after the image's own transform, instead of replacing it.")
 };
 struct IGeometricFunctionArguments2 : Interface<IGeometricFunctionArguments> {
   static constexpr GUID iid = "45B67479-E8E7-4C2F-B304-5A6FB0022D2E"_guid;
-  ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .replacesFieldReferences = false, .onlyWith = {u"YCellsize"},
+  ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .acceptsCatalogFields = false, .onlyWith = {u"YCellsize"},
            .help =
                u"The cell width of the output, in map units. It needs YCellsize, too. 0 is the size of the image's "
                u"pixels on the map.")
-  ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .replacesFieldReferences = false, .onlyWith = {u"XCellsize"},
+  ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .acceptsCatalogFields = false, .onlyWith = {u"XCellsize"},
            .help =
                u"The cell height of the output, in map units. It needs XCellsize, too. 0 is the size of the image's "
                u"pixels on the map.")
 };
 struct IGeometricFunctionArguments3 : Interface<IGeometricFunctionArguments2> {
   static constexpr GUID iid = "0BF7B302-84CD-430C-8E9A-902A2CE9C3D7"_guid;
-  ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .replacesFieldReferences = false,
-           .defaultMeansAbsent = true,
+  ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
            .help = u"The lowest height of the ground, in metres. Lower heights are raised to it.")
-  ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .replacesFieldReferences = false,
-           .defaultMeansAbsent = true,
+  ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
            .help = u"The greatest height of the ground, in metres. Greater heights are lowered to it.")
   ARGUMENT(
       double, Tolerance,
       .help = u"The tolerance of positions, in pixels. Larger numbers are faster; 0 computes each position exactly.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, UseDEM, .fallback = 1, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(bool, UseDEM, .fallback = 1, .acceptsCatalogFields = false,
                              .help = u"Whether the DEM is used. A raster replaces the DEM.")
-  ARGUMENT_WITHOUT_ACCESSORS(IEnvelope*, Extent, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(IEnvelope*, Extent, .acceptsCatalogFields = false,
                              .help = u"The extent of the output. Default: the whole image.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, asxy, .replacesFieldReferences = false,
+      bool, asxy, .acceptsCatalogFields = false,
       .help = u"Whether the output has two bands with the x and y coordinates in the image, instead of its values.")
 };
 

@@ -13,12 +13,12 @@ struct IRasterInfoFunctionArguments : ArgumentsInterface {
            .help =
                u"The new properties of the raster, such as pixel type, NoData value, extent and cell size, or another "
                u"raster that has the extent, cell size and spatial reference. All others stay unchanged.")
-  ARGUMENT(bool, Caching, .replacesFieldReferences = false,
+  ARGUMENT(bool, Caching, .acceptsCatalogFields = false,
            .help =
                u"Whether a description of the raster is stored, so that a checkerboard can replace the raster if it is "
                u"missing.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, Overwrite, .replacesFieldReferences = false,
+      bool, Overwrite, .acceptsCatalogFields = false,
       .help = u"Whether the raster is moved to the native extent in RasterInfo, regardless of its own georeferencing.")
 };
 

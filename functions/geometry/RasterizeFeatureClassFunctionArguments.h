@@ -17,16 +17,16 @@ struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "38E45970-9E8B-43DA-8B55-12295FF64604"_guid;
   ARGUMENT(IUnknown*, Raster, .need = Need::Depends,
            .help = u"A raster whose extent and cell size the output gets. Its values do not matter.")
-  ARGUMENT_WITHOUT_ACCESSORS(IRasterInfo*, RasterInfo, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT_WITHOUT_ACCESSORS(IRasterInfo*, RasterInfo, .acceptsCatalogFields = false, .need = Need::Depends,
                              .onlyWithout = u"Raster", .help = u"The extent and cell size of the output.")
-  ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .replacesFieldReferences = false, .need = Need::Always,
+  ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .acceptsCatalogFields = false, .need = Need::Always,
            .help = u"The vector features that are rasterized: points, lines or polygons.")
   ARGUMENT(String, ClassIndexField, .alias = u"ValueField",
            .help =
                u"The field whose numbers are written to the pixels. Default: the identifier of the feature. The first "
                u"feature of GeoJSON files and shapefiles has the identifier 0, which ApplyMask treats as masked.")
   // A where clause, or a filter, of which only the where clause and the identifiers are used.
-  ARGUMENT_WITHOUT_ACCESSORS(IQueryFilter*, QueryFilter, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(IQueryFilter*, QueryFilter, .acceptsCatalogFields = false,
                              .help = u"A condition that selects features, like \"Floors > 3\". Default: all features.")
 };
 struct IRasterizeFeatureClassFunctionArguments2 : Interface<IRasterizeFeatureClassFunctionArguments> {

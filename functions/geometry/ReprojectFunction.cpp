@@ -17,9 +17,9 @@ namespace {
 
 struct IReprojectFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "13B37F70-95D1-4ADD-93B8-D4CA83B0AF66"_guid;
-  ARGUMENT(IUnknown*, Raster, .replacesFieldReferences = false,
+  ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false,
            .help = u"The raster to reproject. Classes without colours or names need --resampling Nearest.")
-  ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .replacesFieldReferences = false,
+  ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .acceptsCatalogFields = false,
            .need = Need::Always,
            .help =
                u"The spatial reference of the output. Counts per cell, like population, are not converted: multiply "
@@ -37,7 +37,7 @@ struct IReprojectFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, YOrigin, .onlyWith = {u"XOrigin"},
            .help = u"The Y coordinate of a cell corner of the output, to align its cells.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, VCS, .replacesFieldReferences = false,
+      bool, VCS, .acceptsCatalogFields = false,
       .help = u"Whether the values are heights that are converted to the vertical datum of SpatialReference.")
 };
 

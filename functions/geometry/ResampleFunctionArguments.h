@@ -17,7 +17,7 @@ struct IResampleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F6E52E07-4AF9-4F64-A204-1B958958A10C"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(
-      std::int32_t, ResamplingType, .choices = resampleMethods, .replacesFieldReferences = false,
+      std::int32_t, ResamplingType, .choices = resampleMethods, .acceptsCatalogFields = false,
       .help =
           u"The resampling method. Nearest (nearest neighbour) selects the cell at the centre of the pixel. The others "
           u"use all cells that the pixel covers; for smaller pixels, Bilinear, Cubic and CubicSpline interpolate. The "
@@ -34,7 +34,7 @@ struct IResampleFunctionArguments : ArgumentsInterface {
       .help =
           u"The cell size of the output, in map units: one number, or width and height. Default: that of the raster.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .replacesFieldReferences = false,
+      std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .acceptsCatalogFields = false,
       .onlyWith = {u"ResamplingType", {rstNearest, rstBilinear, rstCubic, rstCubicSpline}},
       .help =
           u"When a coarser overview is read: 0 and 2 only if its cells are small enough, 1 and 4 from halfway "

@@ -20,7 +20,7 @@ inline constexpr Choice interpolationMethods[] = {
 struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C9C09B1E-BE49-49D6-AE88-0A2EE969D21E"_guid;
   ARGUMENT_WITHOUT_ACCESSORS(
-      ITable*, PointFeatureClass, .alias = u"Table", .replacesFieldReferences = false, .need = Need::Always,
+      ITable*, PointFeatureClass, .alias = u"Table", .acceptsCatalogFields = false, .need = Need::Always,
       .help = u"The points with the values: a vector file of points, multipoints or lines, or a geometry.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
@@ -29,18 +29,18 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
       .rangeIsForUsers = true,
       .help =
           u"The interpolation method. Outside the convex hull of the points, Linear and NaturalNeighbor give NoData.")
-  ARGUMENT(String, ValueField, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT(String, ValueField, .acceptsCatalogFields = false, .need = Need::Depends,
            .help = u"The field with the values. Default: the heights (Z) of the points.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false,
+      Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .acceptsCatalogFields = false,
       .help = u"The extent and cell size of the output, or a raster that has them. Default: the extent of the points.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
-  ARGUMENT(double, Radius, .replacesFieldReferences = false,
+  ARGUMENT(double, Radius, .acceptsCatalogFields = false,
            .onlyWith = {u"InterpolationMethod", {toviInterpolateNearest, toviInterpolateInverseDistance}},
            .help = u"The search radius, in map units. 0 follows from the density of the points.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      ITable*, MaskFC, .alias = u"Table2", .replacesFieldReferences = false,
+      ITable*, MaskFC, .alias = u"Table2", .acceptsCatalogFields = false,
       .onlyWith = {u"InterpolationMethod", {toviInterpolateLinear, toviInterpolateNaturalNeighbor}},
       .help = u"Areas in the convex hull of the points. The output is NoData outside. Default: the whole hull.")
   ARGUMENT_GET(IUnknown*, get_MaskFC, MaskFC)
@@ -48,20 +48,20 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
 };
 struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrregularDataFunctionArguments> {
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
-  ARGUMENT(IQueryFilter*, SelectionFilter, .replacesFieldReferences = false)
+  ARGUMENT(IQueryFilter*, SelectionFilter, .acceptsCatalogFields = false)
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-                             .replacesFieldReferences = false)
-  ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::Place, .replacesFieldReferences = false,
+                             .acceptsCatalogFields = false)
+  ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::Place, .acceptsCatalogFields = false,
                              .help = u"A folder that stores the triangulation for later runs. Only without Radius.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      String, Where, .replacesFieldReferences = false,
+      String, Where, .acceptsCatalogFields = false,
       .help =
           u"A condition that selects points, like \"DEPTH > 10\". Default: all points. Empty texts are '', not NULL.")
   ARGUMENT_WITHOUT_ACCESSORS(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(),
-                             .replacesFieldReferences = false,
+                             .acceptsCatalogFields = false,
                              .help = u"The lowest value that is used. Default: no limit.")
   ARGUMENT_WITHOUT_ACCESSORS(double, MaximumZ, .fallback = std::numeric_limits<double>::max(),
-                             .replacesFieldReferences = false,
+                             .acceptsCatalogFields = false,
                              .help = u"The highest value that is used. Default: no limit.")
 };
 

@@ -13,7 +13,7 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "27D01FB3-C3C8-44AC-A90E-1E942DE3422F"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The raster that is corrected (the background).")
   ARGUMENT_WITHOUT_ACCESSORS(
-      ITable*, PointFeatureClass, .alias = u"Table", .replacesFieldReferences = false, .need = Need::Always,
+      ITable*, PointFeatureClass, .alias = u"Table", .acceptsCatalogFields = false, .need = Need::Always,
       .help = u"The observations, as points in a vector file. Each one is assigned to the centre of its cell.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
@@ -30,7 +30,7 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
           u"The correlation length of the raster's errors, in map units. At this distance, their correlation is 0.61.")
   ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .defaultMeansAbsent = true, .need = Need::Depends,
            .help = u"The error variance of all observations. -1 uses the field.")
-  ARGUMENT(IQueryFilter*, SelectionFilter, .replacesFieldReferences = false)
+  ARGUMENT(IQueryFilter*, SelectionFilter, .acceptsCatalogFields = false)
   ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .defaultMeansAbsent = true, .hasNoEffect = true)
   ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .defaultMeansAbsent = true, .hasNoEffect = true)
   ARGUMENT(IUnknown*, BackgroundVarianceRaster, .acceptsNumbers = true, .getsValueOfVariable = true,

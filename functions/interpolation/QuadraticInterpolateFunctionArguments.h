@@ -10,14 +10,14 @@ struct IQueryFilter;
 struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "D4933C75-8395-4D7D-8836-353882ACF28C"_guid;
   ARGUMENT_WITHOUT_ACCESSORS(
-      ITable*, PointFeatureClass, .alias = u"Table", .replacesFieldReferences = false, .need = Need::Always,
+      ITable*, PointFeatureClass, .alias = u"Table", .acceptsCatalogFields = false, .need = Need::Always,
       .help = u"The observations: a vector file of points with a date field, with ten or more points per cell.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, ValueField, .need = Need::Depends,
            .help = u"The field with the observed values. Default: the heights (Z) of the points.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false, .need = Need::Always,
+      Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .acceptsCatalogFields = false, .need = Need::Always,
       .form =
           uR"({"BandCount": 1, "dx": 10, "dy": 10, "extent": {"xmin": 0, "ymin": 0, "xmax": 900, "ymax": 600}, )"
           uR"("mdInfo": {"variables": [{"name": "rain", "dimensions": )"
@@ -27,9 +27,9 @@ struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
           u"counts days; 36526 is 2000-01-01.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
-  ARGUMENT(IQueryFilter*, SelectionFilter, .replacesFieldReferences = false)
+  ARGUMENT(IQueryFilter*, SelectionFilter, .acceptsCatalogFields = false)
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-                             .replacesFieldReferences = false)
+                             .acceptsCatalogFields = false)
 };
 
 class QuadraticInterpolateFunctionArguments final : public FunctionArguments<IQuadraticInterpolateFunctionArguments> {

@@ -52,22 +52,22 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
       std::int32_t, RasterToGenerate, .fallback = -1, .defaultMeansAbsent = true,
       .help = u"1 or 2 if this raster is created from the numbers given for it. Only for rows of a catalog.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, AdjustPixelType, .fallback = true, .replacesFieldReferences = false,
+      bool, AdjustPixelType, .fallback = true, .acceptsCatalogFields = false,
       .help =
           u"Whether the output has a pixel type that can store the results. Otherwise, it has the larger "
           u"pixel type of the two rasters.")
-  ARGUMENT_WITHOUT_ACCESSORS(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .acceptsCatalogFields = false,
                              .help = u"The extent and cell size of the output, if both inputs are numbers.")
 };
 
 struct IFractionDifferenceArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D1A487-52C9-47F9-9F42-DB49CECE3DAD"_guid;
-  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .replacesFieldReferences = false,
+  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .acceptsCatalogFields = false,
            .codeIfAbsent = S_OK, .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
            .help =
                u"Whether ToleranceSize is a fraction of the second value, or a difference in the unit of the pixels. "
                u"With Relative, the result is 0 if the second value is negative.")
-  ARGUMENT(double, ToleranceSize, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
+  ARGUMENT(double, ToleranceSize, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .onlyWith = {u"Operation", {toviArithmeticFractionDifference}}, .help = u"Smaller differences become 0.")
 };
 

@@ -21,9 +21,9 @@ ComPtr<IPropertySet> SetOf(IJSONObject* json) {
 
 struct IRecastFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8D988129-4711-47BB-AC48-D70EF1F38AD4"_guid;
-  ARGUMENT(IUnknown*, Raster, .replacesFieldReferences = false,
+  ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false,
            .help = u"The output of another function or chain, with variables like \"$ZFactor\".")
-  ARGUMENT(IUnknown*, Arguments, .kind = ArgumentKind::Object, .replacesFieldReferences = false,
+  ARGUMENT(IUnknown*, Arguments, .kind = ArgumentKind::Object, .acceptsCatalogFields = false,
            .form = uR"({"ZFactor": 2})",
            .help = u"The new values of the variables, by name. Names without a variable have no effect.")
 };

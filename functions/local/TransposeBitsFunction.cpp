@@ -23,10 +23,9 @@ struct ITransposeBitsFunctionArguments : ArgumentsInterface {
            .help = u"The number with the other bits of the output.")
   ARGUMENT(IUnknown*, FillRaster, .widest = rstS32, .need = Need::Never, .onlyWith = {u"ConstantFillCheck", {false}},
            .help = u"The raster with the other bits of the output.")
-  ARGUMENT_WITHOUT_ACCESSORS(String, QualityClass, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(String, QualityClass, .acceptsCatalogFields = false,
                              .help = u"A comment about the bits. It does not change pixels.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, Invert, .replacesFieldReferences = false,
-                             .onlyWith = {u"ConstantFillCheck", {false}},
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Invert, .acceptsCatalogFields = false, .onlyWith = {u"ConstantFillCheck", {false}},
                              .help = u"Whether pixels become 1 if no bit is set, and 0 otherwise.")
 };
 

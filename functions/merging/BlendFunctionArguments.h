@@ -17,7 +17,7 @@ struct IBlendFunctionArguments : ArgumentsInterface {
                u"The width of the blended area, in pixels. In it, values are estimated from the foreground, also in "
                u"NoData areas and beyond its edge. 0 uses the background unchanged.")
   // In the raster's spatial reference unless it has its own.
-  ARGUMENT(IEnvelope*, Extent, .replacesFieldReferences = false,
+  ARGUMENT(IEnvelope*, Extent, .acceptsCatalogFields = false,
            .help =
                u"The extent of the output. Default: the extent of the foreground, enlarged by Radius if there is a "
                u"background.")

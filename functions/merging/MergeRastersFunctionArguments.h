@@ -10,23 +10,23 @@ namespace tovi {
 struct IMergeRastersFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8223C812-31C2-4BFD-8C4E-D8E4D53F6A94"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
-  ARGUMENT(IUnknown*, Footprints, .kind = ArgumentKind::Geometry, .replacesFieldReferences = false,
+  ARGUMENT(IUnknown*, Footprints, .kind = ArgumentKind::Geometry, .acceptsCatalogFields = false,
            .help = u"A polygon for each raster, in the order of Rasters. The raster is hidden outside it.")
   ARGUMENT_WITHOUT_ACCESSORS(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst,
-                             .choices = mosaicOperators, .acceptsNames = true, .replacesFieldReferences = false,
+                             .choices = mosaicOperators, .acceptsNames = true, .acceptsCatalogFields = false,
                              .help = helpOfMosaicOperators)
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, WithoutDimensions, .name = u"_NonMDim", .replacesFieldReferences = false,
+      bool, WithoutDimensions, .name = u"_NonMDim", .acceptsCatalogFields = false,
       .help =
           u"Whether the first slices of multidimensional rasters are merged, regardless of their variables and dates.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .acceptsCatalogFields = false,
                              .help = u"Whether the files are checked for changes before they are read.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, Statistics, .kind = ArgumentKind::Statistics, .replacesFieldReferences = false,
+      Variant, Statistics, .kind = ArgumentKind::Statistics, .acceptsCatalogFields = false,
       .help = u"The statistics of the output, one object per band. Default: they follow from those of the rasters.")
   ARGUMENT_WITHOUT_ACCESSORS(
       Variant, Histogram, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-      .replacesFieldReferences = false,
+      .acceptsCatalogFields = false,
       .help = u"The histograms of the output, one per band. Default: they follow from those of the rasters.")
 };
 

@@ -17,7 +17,7 @@ struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with times or depths.")
   // A definition, its text or its JSON.
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, DimensionDefinition, .kind = ArgumentKind::Text, .replacesFieldReferences = false,
+      Variant, DimensionDefinition, .kind = ArgumentKind::Text, .acceptsCatalogFields = false,
       .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",
       .help =
           u"The slices of the output. Values between the slices of the raster are interpolated; values beyond "
@@ -25,10 +25,10 @@ struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
   ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
   ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .rangeIsForUsers = true,
-           .replacesFieldReferences = false, .codeIfAbsent = S_OK,
+           .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help = u"Linear interpolates between the two neighbouring slices, Nearest selects the nearest slice.")
   ARGUMENT(
-      bool, IgnoreNoData, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
+      bool, IgnoreNoData, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
       .help =
           u"Whether the valid value is used if one of the two slices is NoData. Otherwise, the pixel becomes NoData.")
 };

@@ -12,7 +12,7 @@ struct ISimpleCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   // An object or its JSON.
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-                             .replacesFieldReferences = false,
+                             .acceptsCatalogFields = false,
                              .help = u"The variables and dimensions of the output. Default: those of the collection.")
   virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;  // S_FALSE and null when there is none
   ARGUMENT_PUT(Variant, put_MultidimensionalInfo, MultidimensionalInfo)

@@ -23,7 +23,7 @@ inline constexpr Choice swathMethods[] = {
 
 struct ISwathFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A4F356C3-AC77-410C-B9BB-BA49EABC0B4B"_guid;
-  ARGUMENT(IUnknown*, Raster, .replacesFieldReferences = false,
+  ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false,
            .help = u"A variable whose cells have their own longitudes and latitudes, or a file with such variables.")
   ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .rangeIsForUsers = true,
            .help = u"The interpolation method.")
@@ -38,9 +38,9 @@ struct ISwathFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
   ARGUMENT_WITHOUT_ACCESSORS(
-      String, VariableName, .replacesFieldReferences = false,
+      String, VariableName, .acceptsCatalogFields = false,
       .help = u"The variable to read. Default: the first one whose cells have longitudes and latitudes.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, Reopen, .fallback = 1, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Reopen, .fallback = 1, .acceptsCatalogFields = false,
                              .help = u"Whether the file is opened again. Otherwise, the given raster is used.")
 };
 

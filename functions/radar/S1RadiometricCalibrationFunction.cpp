@@ -8,7 +8,7 @@ namespace {
 
 struct IS1RadiometricCalibrationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "617DA161-8002-4F93-B59A-17257C94324C"_guid;
-  ARGUMENT(IUnknown*, Raster, .replacesFieldReferences = false,
+  ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false,
            .help = u"A Sentinel-1 image: the folder of its product, or a TIFF file from an earlier step.")
   ARGUMENT(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
            .codeIfAbsent = S_OK, .help = helpOfCalibrationType)

@@ -19,7 +19,7 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .need = Need::Depends,
            .help = u"A DEM in metres, which separates land from sea, and locates the image.")
   ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
-  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .replacesFieldReferences = false,
+  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .acceptsCatalogFields = false,
            .help = u"Polygons that define the areas, instead of the land.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides,
            .rangeIsForUsers = true, .codeIfAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},

@@ -11,9 +11,9 @@ namespace {
 struct ITOPSARSplitFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9FE125B7-D99E-419B-914D-2EF7602593F1"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, FirstBurstIndex, .fallback = 1, .low = 1, .replacesFieldReferences = false,
+  ARGUMENT(std::int32_t, FirstBurstIndex, .fallback = 1, .low = 1, .acceptsCatalogFields = false,
            .help = u"The first burst of the output, counted from 1.")
-  ARGUMENT(std::int32_t, LastBurstIndex, .fallback = 1, .low = 1, .high = 9999, .replacesFieldReferences = false,
+  ARGUMENT(std::int32_t, LastBurstIndex, .fallback = 1, .low = 1, .high = 9999, .acceptsCatalogFields = false,
            .help = u"The last burst of the output, counted from 1.")
 };
 

@@ -18,7 +18,7 @@ struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
   ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
   ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
-                     .acceptsOtherNumbers = true, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
+                     .acceptsOtherNumbers = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
                      .help =
                          u"The reference area of the backscatter: on the ground (SigmaNought) or perpendicular to the "
                          u"beam (GammaNought).")

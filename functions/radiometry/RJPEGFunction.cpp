@@ -12,7 +12,7 @@ struct IRJPEGFunctionArguments : ArgumentsInterface {
                u"The JPEG file of a thermal camera, unchanged. Some cameras need the library of their maker, "
                u"libdirp.so, beside the program.")
   ARGUMENT(TemperatureUnit, OutputUnit, .fallback = toviFahrenheit, .choices = temperatureUnits, .acceptsNames = true,
-           .replacesFieldReferences = false, .codeIfAbsent = S_OK, .help = u"The unit of the temperatures.")
+           .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .help = u"The unit of the temperatures.")
 };
 
 class RJPEGFunctionArguments final : public FunctionArguments<IRJPEGFunctionArguments> {

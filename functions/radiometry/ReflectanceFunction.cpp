@@ -108,7 +108,7 @@ class ReflectanceFunction final : public RasterFunction {
   void Calibrate(std::int32_t band, const double* values, double* results, std::int64_t count) const;
 
   std::size_t Bands() const { return static_cast<std::size_t>(m_input.BandCount()); }
-  ShownFacts FactsOf(std::size_t band) const { return m_input.raster->FactsOf(static_cast<std::int32_t>(band)); }
+  RasterBandFacts FactsOf(std::size_t band) const { return m_input.raster->FactsOf(static_cast<std::int32_t>(band)); }
 
   Input m_input;
   std::vector<ReflectancePacking> m_packings;  // empty: m_calibrations are used

@@ -47,11 +47,11 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                          u"The offset that is added after ScaleFactor. Default: 0 if ScaleFactor is given or pixels "
                          u"have 8 bits, otherwise 5000.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      ILongArray*, BOA_Add_OffsetValues, .replacesFieldReferences = false, .forEachBand = 1,
+      ILongArray*, BOA_Add_OffsetValues, .acceptsCatalogFields = false, .forEachBand = 1,
       .help =
           u"For Sentinel-2, a number per band that is added to the values. The metadata of the image have priority.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      IDoubleArray*, BOA_QuantificationValues, .replacesFieldReferences = false, .forEachBand = 1,
+      IDoubleArray*, BOA_QuantificationValues, .acceptsCatalogFields = false, .forEachBand = 1,
       .help =
           u"For Sentinel-2, a number per band that divides the values, usually 10000. The metadata of the "
           u"image have priority.")

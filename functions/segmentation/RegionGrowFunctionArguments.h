@@ -9,7 +9,7 @@ namespace tovi {
 struct IRegionGrowFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2FBB96E1-6D67-4ABC-A236-1047B72815DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT_WITHOUT_ACCESSORS(ITable*, PointFeatureClass, .replacesFieldReferences = false, .need = Need::Always,
+  ARGUMENT_WITHOUT_ACCESSORS(ITable*, PointFeatureClass, .acceptsCatalogFields = false, .need = Need::Always,
                              .help = u"The seed points of the regions. Points whose field IsActive is 0 are ignored.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
@@ -23,7 +23,7 @@ struct IRegionGrowFunctionArguments : ArgumentsInterface {
       String, FillValueField,
       .help = u"The field of the points with the value of their region. Default, also for -1: the values at the point.")
   ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table,
-                             .replacesFieldReferences = false,
+                             .acceptsCatalogFields = false,
                              .help = u"The seed points in JSON, if PointFeatureClass cannot be opened.")
 };
 struct IBackgroundRegionGrowArguments : ArgumentsInterface {

@@ -16,7 +16,7 @@ struct ISpectralConversionFunctionArguments : ArgumentsInterface {
 };
 struct ISpectralConversionFunctionArguments2 : Interface<ISpectralConversionFunctionArguments> {
   static constexpr GUID iid = "071550CE-88C6-4510-86F2-B074139DECC1"_guid;
-  ARGUMENT(bool, IsPseudoColorOutput, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
+  ARGUMENT(bool, IsPseudoColorOutput, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help = u"Whether up to three bands of the output are named pseudo red, green and blue.")
 };
 

@@ -14,21 +14,21 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "89F3F9B6-2E5F-4D91-9125-EA70A1000887"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A multispectral or hyperspectral image, in the unit of the spectra.")
   // A path, or the definition's JSON itself.
-  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .replacesFieldReferences = false,
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .acceptsCatalogFields = false,
            .need = Need::Depends,
            .help =
                u"A file with the spectra of the pure materials: JSON in the form of SpectralProfileDefinition, with "
                u"one value per band, or a spectral library of reflectances at any wavelengths, like "
                uR"({"FileType": "TOVI Spectral Library", "WavelengthUnit": "nm", "Wavelengths": [400, 700], )"
                uR"("Spectra": [{"Name": "Grass", "Values": [0.04, 0.06]}]}.)")
-  ARGUMENT_WITHOUT_ACCESSORS(String, SpectralProfileDefinition, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT_WITHOUT_ACCESSORS(String, SpectralProfileDefinition, .acceptsCatalogFields = false, .need = Need::Depends,
                              .form = formOfSpectra,
                              .help = u"The spectra of the pure materials in JSON, instead of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
   ARGUMENT(bool, NonNegative, .putsShort = true, .help = u"Whether fractions below 0 are excluded.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      ITable*, TrainingFeature, .alias = u"Table", .replacesFieldReferences = false, .need = Need::Depends,
+      ITable*, TrainingFeature, .alias = u"Table", .acceptsCatalogFields = false, .need = Need::Depends,
       .help =
           u"Polygons over places with a single material, whose mean spectra are used instead of a file. The field "
           u"Value has the number of the material, and Classname its name, which becomes the name of its band.")
@@ -39,7 +39,7 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
 struct ISpectralUnmixingFunctionArguments2 : Interface<ISpectralUnmixingFunctionArguments> {
   static constexpr GUID iid = "D94BE390-4ACD-40C3-B15F-A8BE4282FA91"_guid;
   ARGUMENT(
-      bool, ContinuumRemoval, .replacesFieldReferences = false, .putsShort = true,
+      bool, ContinuumRemoval, .acceptsCatalogFields = false, .putsShort = true,
       .help = u"Whether only the depth of absorption is compared, not the brightness. It needs a spectral library.")
 };
 

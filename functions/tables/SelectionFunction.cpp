@@ -17,20 +17,19 @@ struct ISelectionFunctionArguments : ArgumentsInterface {
       IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
       .help = u"The selected values: their pixels become 1, all others NoData. A whole number like 3 also selects 3.7.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      IQueryFilter*, QueryFilter, .replacesFieldReferences = false, .need = Need::Depends,
-      .onlyWithout = u"UniqueValues",
+      IQueryFilter*, QueryFilter, .acceptsCatalogFields = false, .need = Need::Depends, .onlyWithout = u"UniqueValues",
       .help =
           u"A condition that selects rows of the raster's attribute table, if UniqueValues is not given. "
           u"Selected pixels do not change, all others become NoData.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false,
+      Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .acceptsCatalogFields = false,
       .help =
           u"A raster whose cells are selected instead of values. UniqueValues then has cell numbers, counted "
           u"row by row from 1.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .replacesFieldReferences = false,
+      IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .acceptsCatalogFields = false,
       .onlyWith = {u"TableSourceRasterInfo"},
       .help = u"The numbers of selected cells in TableSourceRasterInfo that become 2, instead of 1.")
 };

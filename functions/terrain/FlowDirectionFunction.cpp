@@ -41,7 +41,7 @@ struct IFlowDirectionFunctionArguments : ArgumentsInterface {
                u"northeast. If several are equally steep, it returns the first of them. If none leads down, it returns "
                u"the sum of the level ones. Drop returns the descent in percent. Vector returns both, or 0 if several "
                u"are equally steep. The others return records for all eight directions.")
-  ARGUMENT(bool, ForceFlow, .replacesFieldReferences = false,
+  ARGUMENT(bool, ForceFlow, .acceptsCatalogFields = false,
            .help =
                u"Whether water beside NoData cells always flows towards them. Otherwise, it does so only if no other "
                u"direction leads down.")

@@ -9,13 +9,13 @@ namespace tovi {
 struct IShadedReliefFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9604BBDB-CEA1-4F79-AA62-CEA3A0A50853"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A DEM. Only its first band is used.")
-  ARGUMENT(IUnknown*, RGB, .replacesFieldReferences = false, .need = Need::Never,
+  ARGUMENT(IUnknown*, RGB, .acceptsCatalogFields = false, .need = Need::Never,
            .help =
                u"An RGB image that sets the hues, instead of elevation colours. Its brightness is lost. To keep it, "
                u"multiply the image with a Hillshade in RasterCalculator, with --type U8: \"picture * shade / 255\". "
                u"First repeat the band of the hillshade by ExtractBand with BandIDs=0,0,0. For classes, convert the "
                u"raster with ColormapToRGB.")
-  ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .acceptsCatalogFields = false, .need = Need::Depends,
            .onlyWithout = u"ColorRamp",
            .help =
                u"The colours of the values from 0 for the lowest elevation to 255 for the highest, not of heights in "
@@ -25,13 +25,13 @@ struct IShadedReliefFunctionArguments : ArgumentsInterface {
            .onlyWith = {u"HillshadeType", {toviHillshadeTraditional}}, .help = helpOfAzimuth)
   ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90,
            .onlyWith = {u"HillshadeType", {toviHillshadeTraditional}}, .help = helpOfAltitude)
-  ARGUMENT_WITHOUT_ACCESSORS(String, ColormapName, .texts = colormapNames, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(String, ColormapName, .texts = colormapNames, .acceptsCatalogFields = false,
                              .need = Need::Depends, .onlyWithout = u"ColorRamp",
                              .help = u"The name of a built-in colormap, if Colormap is not given.")
   // Used only if it refers to a field of a catalog.
-  ARGUMENT_WITHOUT_ACCESSORS(String, ColormapFile, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(String, ColormapFile, .acceptsCatalogFields = false,
                              .help = u"A colormap file, for catalogs whose rows name one.")
-  ARGUMENT_WITHOUT_ACCESSORS(String, ColorRampName, .texts = colorRampNames, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(String, ColorRampName, .texts = colorRampNames, .acceptsCatalogFields = false,
                              .need = Need::Depends, .onlyWithout = u"ColorRamp",
                              .help = u"The name of a built-in colour ramp.")
 };

@@ -15,8 +15,8 @@ struct ISlopeFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = helpOfSlopingHeights)
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-           .replacesFieldReferences = false, .codeIfAbsent = S_OK, .hasNoEffect = true)
-  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .replacesFieldReferences = false, .defaultMeansAbsent = true,
+           .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .hasNoEffect = true)
+  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
            .hasNoEffect = true)
 };
 

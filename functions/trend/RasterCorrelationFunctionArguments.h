@@ -17,17 +17,17 @@ struct IRasterCorrelationFunctionArguments : ArgumentsInterface {
                u"The second multidimensional raster, with at least two slices. Slices with the same date and variable "
                u"are paired. Pairs with NoData are ignored.")
   ARGUMENT(toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .rangeIsForUsers = true,
-           .replacesFieldReferences = false, .codeIfAbsent = S_OK,
+           .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help =
                u"Pearson measures linear correlation. Kendall (tau-a) and Spearman are rank correlations. Ties lower "
                u"Kendall's tau.")
-  ARGUMENT(std::int32_t, Lag, .replacesFieldReferences = false,
+  ARGUMENT(std::int32_t, Lag, .acceptsCatalogFields = false,
            .help = u"The lag of the second series, in slices. For several lags, it is the largest in both directions.")
-  ARGUMENT(bool, ComputeCrossCorrelation, .replacesFieldReferences = false, .putsShort = true,
+  ARGUMENT(bool, ComputeCrossCorrelation, .acceptsCatalogFields = false, .putsShort = true,
            .help = u"Whether the output has a band for each lag from -Lag to Lag.")
-  ARGUMENT(bool, ComputeMaxCorrelation, .replacesFieldReferences = false, .putsShort = true,
+  ARGUMENT(bool, ComputeMaxCorrelation, .acceptsCatalogFields = false, .putsShort = true,
            .help = u"Whether the output has the largest correlation between -Lag and Lag, and its lag.")
-  ARGUMENT(bool, ComputePValue, .replacesFieldReferences = false, .putsShort = true,
+  ARGUMENT(bool, ComputePValue, .acceptsCatalogFields = false, .putsShort = true,
            .help = u"Whether the output also has the p-value.")
 };
 

@@ -20,41 +20,41 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
                u"Sen's slope of a Mann-Kendall test is per slice.")
   ARGUMENT(
       TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .rangeIsForUsers = true,
-      .replacesFieldReferences = false, .codeIfAbsent = S_OK,
+      .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
       .help =
           u"The model that is fitted to the series of each pixel, or a Mann-Kendall test of whether it rises or falls. "
           u"Seasons distort a linear trend unless the series covers whole years; Harmonic separates them.")
-  ARGUMENT(String, DimensionName, .replacesFieldReferences = false,
+  ARGUMENT(String, DimensionName, .acceptsCatalogFields = false,
            .help = u"Dimension along which the trend runs; missing: the first one.")
-  ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .replacesFieldReferences = false,
+  ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .acceptsCatalogFields = false,
            .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"The number of waves in a harmonic trend. Each is shorter than the previous one.")
-  ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .replacesFieldReferences = false,
+  ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .acceptsCatalogFields = false,
            .onlyWith = {u"RegressionType", {toviTrendPolynomial}}, .help = u"The degree of a polynomial trend.")
-  ARGUMENT(bool, IgnoreNoData, .fallback = true, .replacesFieldReferences = false, .putsShort = true,
+  ARGUMENT(bool, IgnoreNoData, .fallback = true, .acceptsCatalogFields = false, .putsShort = true,
            .help =
                u"Whether NoData values are ignored. Otherwise, a pixel with one NoData value has no trend. The "
                u"seasonal test then ignores only the season with NoData.")
   ARGUMENT(
-      double, CycleLength, .fallback = 1, .replacesFieldReferences = false,
+      double, CycleLength, .fallback = 1, .acceptsCatalogFields = false,
       .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
       .help = u"The length of the longest wave of a harmonic trend, in the unit CycleUnit. Harmonic trends need both.")
-  ARGUMENT(bool, RMSE, .fallback = true, .replacesFieldReferences = false, .putsShort = true,
+  ARGUMENT(bool, RMSE, .fallback = true, .acceptsCatalogFields = false, .putsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the root mean square error (RMSE) of the fit.")
-  ARGUMENT(bool, R2, .replacesFieldReferences = false, .putsShort = true,
+  ARGUMENT(bool, R2, .acceptsCatalogFields = false, .putsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the coefficient of determination (R²), from 0 to 1.")
-  ARGUMENT(bool, SlopePValue, .replacesFieldReferences = false, .putsShort = true,
+  ARGUMENT(bool, SlopePValue, .acceptsCatalogFields = false, .putsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the p-value of the slope. Pixels with too few values have none.")
 };
 
 struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArguments> {
   static constexpr GUID iid = "638E4DD5-242B-4436-9648-D75F4422B48C"_guid;
-  ARGUMENT(String, CycleUnit, .replacesFieldReferences = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
+  ARGUMENT(String, CycleUnit, .acceptsCatalogFields = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"The unit of CycleLength, like \"years\" or \"weeks\". An empty text is the unit of the dimension.")
-  ARGUMENT(String, SeasonalPeriod, .replacesFieldReferences = false,
+  ARGUMENT(String, SeasonalPeriod, .acceptsCatalogFields = false,
            .onlyWith = {u"RegressionType", {toviTrendSeasonalMannKendall}},
            .help =
                u"The season of a seasonal test: \"days\" or \"months\" of the year. Only values of the same season are "

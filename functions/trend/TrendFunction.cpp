@@ -33,24 +33,24 @@ struct ITrendFunctionArguments : ArgumentsInterface {
 
 struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
   static constexpr GUID iid = "534CFE4B-C42C-4282-9FFB-61A84A1D2705"_guid;
-  ARGUMENT(String, DimensionValues, .replacesFieldReferences = false, .need = Need::Depends,
+  ARGUMENT(String, DimensionValues, .acceptsCatalogFields = false, .need = Need::Depends,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}}, .separator = u";",
            .help = u"The values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
   ARGUMENT(toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes,
-           .rangeIsForUsers = true, .replacesFieldReferences = false, .codeIfAbsent = S_OK,
+           .rangeIsForUsers = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help =
                u"ByValue predicts for DimensionValues. ByInterval predicts in equal steps from DimensionStart to "
                u"DimensionEnd.")
-  ARGUMENT(String, DimensionStart, .replacesFieldReferences = false,
+  ARGUMENT(String, DimensionStart, .acceptsCatalogFields = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The first prediction of ByInterval, like \"2030-01-01\".")
-  ARGUMENT(String, DimensionEnd, .replacesFieldReferences = false,
+  ARGUMENT(String, DimensionEnd, .acceptsCatalogFields = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The end of ByInterval, like \"2035-01-01\".")
-  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .replacesFieldReferences = false,
+  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .acceptsCatalogFields = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The step between predictions of ByInterval, in the unit DimensionUnit.")
-  ARGUMENT(String, DimensionUnit, .replacesFieldReferences = false,
+  ARGUMENT(String, DimensionUnit, .acceptsCatalogFields = false,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The unit of DimensionInterval, like \"months\". Default: the unit of the dimension.")
 };

@@ -71,7 +71,7 @@ HRESULT DistributeParts(std::int64_t count, std::int64_t step, std::int64_t most
   const std::int64_t steps = (count + step - 1) / step, parts = std::min(mostParts, steps);
   const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min(mostThreads, parts)));
   if (threads <= 1) return body(0, count);
-  const ReadScope scope;  // reads of the helpers count as reads of this thread
+  const ReadingThread scope;  // reads of the helpers count as reads of this thread
   const ThreadSettings shared{threadSettings.isCancelled, threadSettings.context, threadSettings.readDepth,
                               threadsOfEach};
   const bool isInsideScope = IsReadingOrEditing();
@@ -96,10 +96,10 @@ std::int32_t GetProcessorCount() noexcept {
 }
 std::int32_t GetDefaultThreadCount() noexcept { return std::max(1, GetProcessorCount() / 2); }
 
-ReadScope::ReadScope() noexcept {
+ReadingThread::ReadingThread() noexcept {
   if (threadSettings.readDepth++ == 0 && ++readers > 1) lastParallelRead = Clock::now();
 }
-ReadScope::~ReadScope() {
+ReadingThread::~ReadingThread() {
   if (--threadSettings.readDepth == 0) --readers;
 }
 

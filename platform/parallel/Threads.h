@@ -64,10 +64,10 @@ auto ParallelRows(const Block& block, const Body& body) {
 }
 
 // Put this around reading a function raster: AllowedThreads depends on the number of threads that read.
-class ReadScope : NotCopied {
+class ReadingThread : NotCopied {
  public:
-  ReadScope() noexcept;
-  ~ReadScope();
+  ReadingThread() noexcept;
+  ~ReadingThread();
 };
 
 // Sets the host's function that returns whether to cancel this thread's work. Cancelled reads return E_CANCELLED.

@@ -14,7 +14,7 @@ void* LoadSymbol(TextView library, const char* symbol, Symbols symbols) {
   void* const found = loaded ? dlsym(loaded, symbol) : nullptr;
   if (!found) {
     const char* const reason = dlerror();  // NOLINT(concurrency-mt-unsafe): thread-local in glibc
-    ChainError(E_FAIL, {}, {}, FromUtf8(reason ? reason : "A library is not whole."));
+    ChainError(E_FAIL, {}, {}, FromUtf8(reason ? reason : "The library cannot be loaded."));
   }
   return found;
 }

@@ -19,6 +19,6 @@ std::uint64_t BytesLeftOfRecord(IStream* stream);
 // kept by reference, and loading returns the same object.
 ComPtr<IStream> CreateSharingStream();
 // Like CloneThroughStream, but the copy shares the objects that cannot be persisted.
-HRESULT CloneSharing(IUnknown* source, ComPtr<IUnknown>& out);
+HRESULT CloneWithSharedPixels(IUnknown* source, ComPtr<IUnknown>& out);
 
 }  // namespace tovi

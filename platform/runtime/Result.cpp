@@ -12,16 +12,16 @@ struct SystemError {
   const char16_t* message;
 };
 constexpr SystemError systemErrors[] = {
-    {ENXIO, ResultCode(0x800704B0), u"It is a pipe or a device, and no file."},
-    {ELOOP, ResultCode(0x80070781), u"The link leads to itself."},
-    {ENOTDIR, ResultCode(0x80070003), u"A part of the path is no folder."},
+    {ENXIO, ResultCode(0x800704B0), u"It is a pipe or a device, not a file."},
+    {ELOOP, ResultCode(0x80070781), u"The symbolic link refers to itself."},
+    {ENOTDIR, ResultCode(0x80070003), u"A part of the path is not a folder."},
     {EMFILE, ResultCode(0x80070004), u"Too many files are open."},
     {ENFILE, ResultCode(0x80070004), u"Too many files are open."},
-    {EROFS, ResultCode(0x80070013), u"The disk can only be read."},
-    {EBUSY, ResultCode(0x800700AA), u"The system uses it and lets nobody replace it."},
+    {EROFS, ResultCode(0x80070013), u"The disk is read-only."},
+    {EBUSY, ResultCode(0x800700AA), u"The file or device is in use."},
     {ENAMETOOLONG, ResultCode(0x800700CE), u"The name is too long."},
     {EFBIG, ResultCode(0x800700DF), u"The file would grow too large."},
-    {EIO, ResultCode(0x8007045D), u"The disk fails."},
+    {EIO, ResultCode(0x8007045D), u"Reading or writing failed on the disk."},
 };
 
 }  // namespace
@@ -35,9 +35,9 @@ const char16_t* RasterErrorMessage(HRESULT code) noexcept {
     return u##message;
 #include "platform/runtime/RasterCodes.inc"
 #undef RASTER_CODE
-    case E_PENDING: return u"Asked too early.";
-    case E_NOTIMPL: return u"This is not offered.";
-    case E_NOINTERFACE: return u"The object is of another kind.";
+    case E_PENDING: return u"The data are not available yet.";
+    case E_NOTIMPL: return u"This operation is not supported.";
+    case E_NOINTERFACE: return u"The object does not support the required interface.";
     case E_POINTER: return u"A required object is missing.";
     case E_ABORT: return u"Stopped.";
     case E_FAIL: return u"The operation failed.";

@@ -403,7 +403,7 @@ std::uint64_t BytesLeftOfRecord(IStream* stream) {
 
 ComPtr<IStream> CreateSharingStream() { return Make<SharingStream>(); }
 
-HRESULT CloneSharing(IUnknown* source, ComPtr<IUnknown>& out) {
+HRESULT CloneWithSharedPixels(IUnknown* source, ComPtr<IUnknown>& out) {
   if (!source) return E_INVALIDARG;
   const ComPtr<IStream> stream = CreateSharingStream();
   RETURN_IF_FAILED(SaveObject(source, stream, /*clearDirty=*/true));

@@ -468,7 +468,7 @@ TEST(SharedTemplatesTest, AreWrittenOnceAndComputeTheSame) {
   };
   EXPECT_EQ(compute(doubled), Values{expected});
   ComPtr<IUnknown> copy;
-  ASSERT_EQ(CloneSharing(doubled, copy), S_OK);
+  ASSERT_EQ(CloneWithSharedPixels(doubled, copy), S_OK);
   EXPECT_EQ(compute(copy), Values{expected});
 
   // The same without pixels, which documents do not contain.

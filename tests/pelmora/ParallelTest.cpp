@@ -139,7 +139,7 @@ TEST(Fork, LeavesAProcessThatReadsEditsAndStartsThreads) {
   std::atomic<bool> isReading{false}, mayEnd{false};
   const std::jthread reader([&] {
     const ReadLock hold;
-    const ReadScope scope;
+    const ReadingThread scope;
     isReading = true;
     while (!mayEnd) std::this_thread::yield();
   });
@@ -148,7 +148,7 @@ TEST(Fork, LeavesAProcessThatReadsEditsAndStartsThreads) {
   if (child == 0) {
     alarm(60);
     { const EditScope edit; }
-    const ReadScope scope;
+    const ReadingThread scope;
     std::atomic<int> working = 0;
     const HRESULT result = WorkTogether(2, [&] {  // returns only if two threads work on it
       for (++working; working < 2;) std::this_thread::yield();
@@ -199,7 +199,7 @@ TEST(ParallelRows, LimitedAndNestedWorkStaysOnItsThread) {
 TEST(WorkTogether, SharesTheOtherThreadsAmongThoseAtWork) {
   if (GetProcessorCount() < 4) GTEST_SKIP();
   const auto isAlone = [] {
-    const ReadScope scope;
+    const ReadingThread scope;
     return AllowedThreads(2) == 2;
   };
   // threads of earlier tests may still be busy

@@ -245,7 +245,7 @@ def check_members():
                   f"AggregationDefinition={json.dumps({'dimension': name})}")
         os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/past.nc")
         told = told_of("Arithmetic", f"Raster={FOLDER}/next.nc", f"Raster2={FOLDER}/past.nc", "Operation=Difference")
-        assert "Left out are 4 of 5" in told and "MultidimensionalFilter with Dimensionless=true" in told, told
+        assert "4 of 5" in told and "are not used. MultidimensionalFilter with Dimensionless=true" in told, told
         told_of("MultidimensionalFilter", f"Raster={FOLDER}/past.nc", "Dimensionless=true")  # as the message suggests
         np.testing.assert_array_equal(anomalies(f"{FOLDER}/next.nc", f"{FOLDER}/told.nc"), np.arange(5) - 1, err_msg=name)
 
@@ -449,7 +449,7 @@ def check_lengths():
         longer = series("longer", uniform(np.ones(len(times))), times)
         done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={path}", f"Raster2={longer}", "Operation=Difference",
                                "-o", f"{FOLDER}/strays.nc"], capture_output=True, text=True)
-        assert done.returncode == 0 and f"Left out are {left}" in done.stderr, done.stderr
+        assert done.returncode == 0 and f"{left} times are not used" in done.stderr, done.stderr
         np.testing.assert_array_equal(means(path, unit), want)  # these match
         os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/means.nc")
         np.testing.assert_array_equal(anomalies(f"{FOLDER}/means.nc", longer), np.subtract(want, 1))

@@ -528,7 +528,7 @@ SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition)
   return EntriesOf(cube, MatchSlices(cube, definition), false);
 }
 
-SliceDefinition AskSources(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries) {
+SliceDefinition SourceDefinition(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries) {
   const SliceSelection selection = MatchSlices(cube, definition);
   if (wantsSeries) return EntriesOf(cube, selection, true);
   const std::vector<Slice> first = selection.Slices(1);

@@ -146,6 +146,6 @@ SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition)
 // Returns the definition by which a raster reads its sources, which may have more slices than the raster. For a plain
 // block, it selects the first slice that `definition` selects; with `wantsSeries`, all of them. No entries if nothing
 // is selected.
-SliceDefinition AskSources(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries);
+SliceDefinition SourceDefinition(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries);
 
 }  // namespace tovi

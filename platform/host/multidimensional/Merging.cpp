@@ -375,10 +375,10 @@ String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const Mer
       if (counts.empty()) continue;
       const String kind = dimension.IsTime() ? u"times" : u"values of " + dimension.name;
       if (hasSingle)
-        return u"Left out are " + JoinNames(counts) + u" " + kind +
-               u". MultidimensionalFilter with Dimensionless=true makes a raster that combines with all.";
-      return u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind +
-             u" in common. Left out are " + JoinNames(counts) + u'.';
+        return JoinNames(counts) + u" " + kind +
+               u" are not used. MultidimensionalFilter with Dimensionless=true makes a raster that combines with all.";
+      return u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind + u" in common; " +
+             JoinNames(counts) + u" are not used.";
     }
   }
   return {};

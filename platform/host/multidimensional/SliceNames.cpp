@@ -48,7 +48,7 @@ String DescribeJoinedDimensions(const CubeInfo& cube) {
       choice = dimension.name + u'=' + NumberToText(PositionOf(dimension.values.front()));
     }
     if (names.size() > 1)
-      return FormatString(u"Slices along %s are joined. Identity with --slice %s chooses some before.",
+      return FormatString(u"Slices along %s are combined. To use only some, first run Identity with --slice %s.",
                           JoinNames(names), choice);
   }
   return {};

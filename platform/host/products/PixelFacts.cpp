@@ -60,7 +60,7 @@ NamedValues PixelFactsOf(const Raster& raster) {
 
 std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Raster& raster) {
   std::vector<std::pair<String, std::vector<Variant>>> facts;
-  const std::vector<ShownFacts> bands = raster.Facts();
+  const std::vector<RasterBandFacts> bands = raster.Facts();
   const auto add = [&](const char16_t* name) {
     std::vector<Variant> values = ListOf(bands, [&](const BandFacts& ofBand) { return ofBand.Get(name); });
     const auto isEmpty = [](const Variant& value) { return IsEmpty(value); };

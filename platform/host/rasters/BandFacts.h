@@ -61,7 +61,7 @@ struct BandFacts : ValueFacts {
 
 // Facts about a band of a raster. A band without a unit of its own has the unit of the raster's variable. The members
 // below are determined when a file opens, or by `Output` when a function is bound, so functions never copy them.
-struct ShownFacts : BandFacts {
+struct RasterBandFacts : BandFacts {
   Quantity quantity;             // codes or measurements
   std::optional<double> noData;  // the NoData value
 

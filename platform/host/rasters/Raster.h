@@ -189,8 +189,8 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   // it.
   Variant Property(const char16_t* name) const;
   Variant BandProperty(const char16_t* name, std::int32_t band) const;
-  ShownFacts FactsOf(std::int32_t band) const;
-  std::vector<ShownFacts> Facts() const;
+  RasterBandFacts FactsOf(std::int32_t band) const;
+  std::vector<RasterBandFacts> Facts() const;
 
   // Reads the window at (column, row) in the block's own type. Bands that the raster does not have stay invalid. With
   // `readsOutside`, pixels of the datasets outside the grid's extent are read too.

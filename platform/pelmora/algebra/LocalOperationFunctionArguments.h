@@ -107,7 +107,7 @@ struct ILocalOperationFunctionArguments : ArgumentsInterface {
            .help = u"The operation on each pixel.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .codeIfAbsent = S_OK)
   ARGUMENT_WITHOUT_ACCESSORS(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
-  ARGUMENT_WITHOUT_ACCESSORS(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .acceptsCatalogFields = false,
                              .help = u"The extent and cell size of the output, if all of Rasters are numbers.")
 };
 

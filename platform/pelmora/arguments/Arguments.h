@@ -101,7 +101,7 @@ struct ArgumentRow {
   bool acceptsNumbers = false;           // a number is accepted instead of a raster
   rstPixelType widest = rstUnknown;      // the raster must contain integers, at most of this type
   bool acceptsNames = false;             // the class accepts names instead of the number
-  bool replacesFieldReferences = true;   // references to fields of a catalog's row are replaced by their values
+  bool acceptsCatalogFields = true;      // references to fields of a catalog's row are replaced by their values
   const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
   HRESULT codeIfAbsent = S_FALSE;        // returned by the typed getter with the default

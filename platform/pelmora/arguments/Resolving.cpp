@@ -188,7 +188,7 @@ void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argum
 HRESULT BasicFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   return Guard([&] {
     for (const ArgumentRow& argument : m_about.rows)
-      if (argument.replacesFieldReferences) ResolveArgument(*this, argument, row, properties);
+      if (argument.acceptsCatalogFields) ResolveArgument(*this, argument, row, properties);
   });
 }
 

@@ -9,7 +9,7 @@ namespace tovi {
 
 struct IColorRampSupportImpl : ArgumentsInterface {
   static constexpr GUID iid = "C7F0F55B-4C9C-41B3-9D94-69AF0CA51830"_guid;
-  ARGUMENT_WITHOUT_ACCESSORS(IColorRamp*, ColorRamp, .texts = colorRampNames, .replacesFieldReferences = false,
+  ARGUMENT_WITHOUT_ACCESSORS(IColorRamp*, ColorRamp, .texts = colorRampNames, .acceptsCatalogFields = false,
                              .need = Need::Depends,
                              .form =
                                  uR"({"type": "algorithmic", "algorithm": "toviCIELabAlgorithm", )"

@@ -33,7 +33,7 @@ bool IsOfSentinel2(const Raster& raster) {
 // Returns the scale and offset that a product has according to its maker, if neither the file nor a document states
 // them.
 static std::optional<Packing> PublishedPacking(const Raster& raster, std::int32_t band) {
-  const ShownFacts facts = raster.FactsOf(band);
+  const RasterBandFacts facts = raster.FactsOf(band);
   const bool isStated = facts.packing || facts.surfaceOffset || facts.IsCalibrated();
   if (isStated || facts.AreOfCodes() || !IsInteger(raster.view.pixelType) || raster.view.pixelType < rstU16)
     return std::nullopt;

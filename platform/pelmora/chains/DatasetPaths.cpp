@@ -131,7 +131,7 @@ std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
 HRESULT CopyWithNewPaths(IUnknown* object, const std::function<String(const String&)>& newPath, ComPtr<IUnknown>& out) {
   return Guard([&] {
     const PathReplacer replacer(newPath);  // applies to this thread
-    return CloneSharing(object, out);
+    return CloneWithSharedPixels(object, out);
   });
 }
 

@@ -81,7 +81,7 @@ String DataTypeOf(const Raster& raster) {
 }
 
 bool ShowsDirections(const Raster& raster, std::int32_t band) {
-  const ShownFacts facts = raster.FactsOf(band);
+  const RasterBandFacts facts = raster.FactsOf(band);
   return facts.AreOfCodes() && IsCompassUnit(facts.unit);
 }
 

@@ -25,7 +25,7 @@ static std::optional<PixelRange> StatedShades(const Raster& raster, std::int32_t
 
 // Classes and conditions have no declared values for black and white.
 static bool HoldsClasses(const Raster& raster) {
-  const ShownFacts facts = raster.FactsOf(0);
+  const RasterBandFacts facts = raster.FactsOf(0);
   return raster.BandCount() == 1 && !facts.black && facts.white.value_or(ofBytes.high) == ofBytes.high &&
          facts.AreOfCodes();
 }

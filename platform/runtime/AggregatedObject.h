@@ -8,9 +8,9 @@ namespace tovi {
 // A member that implements these interfaces for the object that contains it. QueryInterface and the reference count are
 // those of the whole object.
 template <class... Interfaces>
-class MemberImplementing : public Object<Interfaces...> {
+class AggregatedObject : public Object<Interfaces...> {
  public:
-  explicit MemberImplementing(IUnknown* whole) noexcept { this->JoinAggregate(whole); }
+  explicit AggregatedObject(IUnknown* whole) noexcept { this->JoinAggregate(whole); }
   // Returns the interface if the member currently supports it, without adding a reference, and null otherwise.
   void* FindInterface(const GUID& wanted) noexcept { return this->Find(wanted); }
 };
