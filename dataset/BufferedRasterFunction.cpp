@@ -51,9 +51,9 @@ constexpr FunctionClass about{
     .name = u"BufferedRasterFunction",
     .description = u"Buffers last accessed pixel block(s).",
     .help = u"Caches the blocks that were read last in memory.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .documentVersion = 7,
-    .streamVersions = {{.fromDocument = 6}},  // documents from version 6 on contain version 1 of the class
+    .streamVersions = {{.sinceDocumentVersion = 6}},  // documents from version 6 on contain version 1 of the class
     .isListedForUsers = false,
 };
 

@@ -56,7 +56,7 @@ consteval FunctionClass Complete() {
   if (!about.make) throw "nothing computes the function: name it in its FunctionEntry";
   if (about.clsid == GUID()) about.clsid = GuidOfName(about.name);
   if constexpr (std::is_base_of_v<BasicFunctionArguments, Args>) {
-    if (about.arguments == GUID() && !about.acceptsBareRaster) about.arguments = Args::mainInterface;
+    if (about.arguments == GUID() && !about.acceptsRasterAsArguments) about.arguments = Args::mainInterface;
   } else {
     if (about.arguments != GUID()) throw "a struct of arguments answers no interface: leave out .arguments";
     about.rows = rowsOf<Args>;

@@ -1,4 +1,4 @@
-// ExpectSound: reads a raster in all the ways that a host may, and compares the results.
+// ExpectConsistentReads: reads a raster in all the ways that a host may, and compares the results.
 #include <cstring>
 #include <future>
 #include <iomanip>
@@ -151,7 +151,7 @@ void CheckSoundness(const Raster& raster, Blocks blocks) {
 
 }  // namespace
 
-void ExpectSound(const ComPtr<Raster>& raster, Blocks blocks) {
+void ExpectConsistentReads(const ComPtr<Raster>& raster, Blocks blocks) {
   try {
     CheckSoundness(*raster, blocks);
   } catch (const std::runtime_error& fault) {

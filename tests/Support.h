@@ -30,8 +30,8 @@ struct Picture {
 
 // Makes a raster with these pixels.
 ComPtr<Raster> MakeRaster(const Picture& picture);
-// Makes an input for ExpectSound: 23 × 17 cells, so that rows end inside a byte of the mask, with random integers from
-// 0 to 99 and different holes in each band.
+// Makes an input for ExpectConsistentReads: 23 × 17 cells, so that rows end inside a byte of the mask, with random
+// integers from 0 to 99 and different holes in each band.
 ComPtr<Raster> MakeSpeckledRaster(std::int32_t bands = 1, rstPixelType type = rstF32, std::uint32_t seed = 1);
 inline Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
@@ -72,7 +72,7 @@ enum class Blocks { DoNotMatter, Matter };
 // whole, in small blocks, into blocks with any previous content, band by band, and by several threads at once. Pixels
 // outside the raster are invalid. Call it before other reads, so that the threads also compete for what the function
 // creates on its first use.
-void ExpectSound(const ComPtr<Raster>& raster, Blocks blocks = Blocks::DoNotMatter);
+void ExpectConsistentReads(const ComPtr<Raster>& raster, Blocks blocks = Blocks::DoNotMatter);
 
 void ExpectSamePixels(const ComPtr<Raster>& actual, const ComPtr<Raster>& expected);
 

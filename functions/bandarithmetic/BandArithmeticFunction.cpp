@@ -192,7 +192,7 @@ constexpr FunctionClass about{
     .name = u"BandArithmeticFunction",
     .description = u"Calculates indexes using the inbuilt formulae or user-defined expression.",
     .help = u"Vegetation and other indices: NDVI, EVI, NDWI, or your own formula.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .documentVersion = 5,
     .droppedProperties = bandDescriptions,
     .pixelType = rstF32,

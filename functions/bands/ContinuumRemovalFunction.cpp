@@ -69,8 +69,8 @@ constexpr FunctionClass about{
     .name = u"ContinuumRemovalFunction",
     .description = u"Continuum Removal Function",
     .help = u"Removes the continuum of each spectrum, to compare its absorption.",
-    .acceptsBareRaster = true,
-    .streamVersions = {{.fromDocument = 21}},
+    .acceptsRasterAsArguments = true,
+    .streamVersions = {{.sinceDocumentVersion = 21}},
 };
 
 const FunctionEntry<about, Args, ContinuumRemovalFunction> entry(

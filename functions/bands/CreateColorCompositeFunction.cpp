@@ -104,7 +104,7 @@ constexpr FunctionClass about{
     .name = u"CreateColorCompositeFunction",
     .description = u"Calculates indexes for red, green and blue bands using the user-defined expressions.",
     .help = u"Colour composite: shows three bands, or formulas of bands, as RGB.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .droppedProperties = droppedProperties,
     .pixelType = rstF32,
 };

@@ -45,12 +45,12 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"magenta"))
   ARGUMENT(double, YellowThreshold, .fallback = noThreshold, .onlyWithout = u"LowHistogramThreshold",
            .onlyFor = &imagesOfSeveralBands, .help = LEANING_TOWARDS(u"yellow"))
-  ARGUMENT(double, LowHistogramThreshold, .fallback = -1, .defaultMeansAbsent = true,
+  ARGUMENT(double, LowHistogramThreshold, .fallback = -1, .helpOmitsDefault = true,
            .onlyWith = {u"HighHistogramThreshold"},
            .help =
                u"The percentage of the lowest values of each band that become NoData. With HighHistogramThreshold, it "
                u"replaces all colour limits.")
-  ARGUMENT(double, HighHistogramThreshold, .fallback = -1, .defaultMeansAbsent = true,
+  ARGUMENT(double, HighHistogramThreshold, .fallback = -1, .helpOmitsDefault = true,
            .onlyWith = {u"LowHistogramThreshold"},
            .help = u"The percentile of each band above which values become NoData, such as 98.")
   ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .rangeIsForUsers = true,

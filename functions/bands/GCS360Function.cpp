@@ -124,7 +124,7 @@ constexpr FunctionClass about{
     .description = u"Wrap around a world raster in 360 degrees.",
     .help = u"Repeats a global raster beyond its edges, to cross the date line.",
     .documentVersion = 8,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
 };
 
 const FunctionEntry<about, Args, GCS360Function> entry({.clsid = "3BF55773-21CF-42B5-9496-ADC2756D0E38"_guid,

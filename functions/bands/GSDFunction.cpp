@@ -243,7 +243,7 @@ constexpr FunctionClass about{
     .name = u"GSDFunction",
     .description = u"Compute GSD.",
     .help = u"Ground sample distance (GSD): width and height of a pixel in metres.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .documentVersion = 11,
 };
 

@@ -11,12 +11,12 @@ struct IGSDFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The image whose pixel size is measured.")
   // These five only apply to an image with a sensor model.
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = u"A DEM of the ground, for an image with a sensor model.")
-  ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation, .defaultMeansAbsent = true,
+  ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation, .helpOmitsDefault = true,
            .help = u"The height of the ground where the DEM has no value. Default: the height in the sensor model.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
            .help = u"Factor that converts the heights to metres. 1 converts them from the unit that the DEM states.")
   ARGUMENT(double, ZOffset, .help = u"Number that is added to the heights, in metres.")
-  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .helpOmitsDefault = true, .help = helpOfCorrectGeoid)
   ARGUMENT(bool, Geodetic, .fallback = true,
            .help = u"Whether lengths are measured in metres on the ellipsoid, instead of in map units.")
 };

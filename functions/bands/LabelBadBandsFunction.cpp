@@ -109,7 +109,7 @@ constexpr FunctionClass about{
     .description = u"Label bad bands in an HSI image.",
     .help = u"Marks bands of a hyperspectral image as bad.",
     .documentVersion = 350,
-    .streamVersions = {{.fromDocument = 20}},
+    .streamVersions = {{.sinceDocumentVersion = 20}},
 };
 
 const FunctionEntry<about, Args, LabelBadBandsObject> entry({.clsid = "F8BEA22F-FD63-4D1F-B79F-E8496114443D"_guid,

@@ -137,7 +137,7 @@ constexpr FunctionClass about{
     .description = u"Mosaic a set of rasters based on the band indices.",
     .help = u"Mosaic that takes each pixel from the image with the highest index.",
     .documentVersion = 350,
-    .streamVersions = {{.fromDocument = 20}},
+    .streamVersions = {{.sinceDocumentVersion = 20}},
 };
 
 const FunctionEntry<about, Args, MosaicByBandIndicesFunction> entry(

@@ -140,7 +140,7 @@ constexpr FunctionClass about{
         u"Calculates the Normalized Vegetation Differential Index (NDVI) values using a two-band raster consisting of "
         u"the Red and near infrared bands.",
     .help = u"Vegetation index NDVI, on a scale from 0 to 200 or from -1 to 1.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .droppedProperties = bandDescriptions,
 };
 

@@ -8,11 +8,11 @@ namespace tovi {
 struct INDVIFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B8C15BA4-ED8C-4E85-9166-F4F149CC3170"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"An image with a red and a near infrared band.")
-  ARGUMENT(std::int32_t, VisibleBandID, .fallback = noBand, .defaultMeansAbsent = true,
+  ARGUMENT(std::int32_t, VisibleBandID, .fallback = noBand, .helpOmitsDefault = true,
            .help =
                u"The red band, counted from 0. Default: the band is found by its name or wavelength; otherwise, it is "
                u"the usual one.")
-  ARGUMENT(std::int32_t, InfraredBandID, .fallback = noBand, .defaultMeansAbsent = true,
+  ARGUMENT(std::int32_t, InfraredBandID, .fallback = noBand, .helpOmitsDefault = true,
            .help =
                u"The near infrared band, counted from 0. Default: the band is found by its name or wavelength; "
                u"otherwise, it is the usual one.")
@@ -27,10 +27,10 @@ struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
   ARGUMENT(String, VisibleBandName, .onlyWith = {u"InfraredBandName"},
            .help = u"The name of the red band. It replaces the numbers.")
   ARGUMENT(String, InfraredBandName, .onlyWith = {u"VisibleBandName"}, .help = u"The name of the near infrared band.")
-  ARGUMENT(double, VisibleBandWavelength, .fallback = -1, .defaultMeansAbsent = true,
+  ARGUMENT(double, VisibleBandWavelength, .fallback = -1, .helpOmitsDefault = true,
            .onlyWith = {u"InfraredBandWavelength"},
            .help = u"The wavelength of the red band, in nanometres. It replaces the numbers.")
-  ARGUMENT(double, InfraredBandWavelength, .fallback = -1, .defaultMeansAbsent = true,
+  ARGUMENT(double, InfraredBandWavelength, .fallback = -1, .helpOmitsDefault = true,
            .onlyWith = {u"VisibleBandWavelength"}, .help = u"The wavelength of the near infrared band, in nanometres.")
 };
 

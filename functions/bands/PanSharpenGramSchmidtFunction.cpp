@@ -48,7 +48,7 @@ constexpr FunctionClass about{
         u"image.",
     .help = u"Pansharpening by the Gram-Schmidt method.",
     .documentVersion = 5,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .droppedProperties = droppedProperties,
     .isListedForUsers = false,
 };

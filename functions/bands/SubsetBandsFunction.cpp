@@ -240,7 +240,7 @@ constexpr FunctionClass about{
     .name = u"SubsetBandsFunction",
     .description = u"Extract bands from a raster by ranges or/and lists.",
     .help = u"Selects bands by numbers, ranges of wavelengths or names.",
-    .streamVersions = {{.fromDocument = 12}},
+    .streamVersions = {{.sinceDocumentVersion = 12}},
 };
 
 const FunctionEntry<about, Args, SubsetBandsFunction> entry({.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid,

@@ -267,7 +267,7 @@ constexpr FunctionClass about{
     .description = u"Can compute the change or difference between two rasters using different methods.",
     .help = u"Change between two rasters: differences, or transitions of classes.",
     .documentVersion = 11,
-    .streamVersions = {{.fromDocument = 6}},
+    .streamVersions = {{.sinceDocumentVersion = 6}},
     .droppedProperties = droppedProperties,
 };
 

@@ -63,9 +63,9 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
            .help =
                u"Whether only changes from MinimumYear to MaximumYear count. Lasting changes must begin and end in "
                u"these years.")
-  ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
+  ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .acceptsCatalogFields = false, .helpOmitsDefault = true,
            .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year of the range.")
-  ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
+  ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .acceptsCatalogFields = false, .helpOmitsDefault = true,
            .onlyWith = {u"FilterByYear", {true}}, .help = u"The last year of the range.")
   ARGUMENT(bool, FilterByDuration, .acceptsCatalogFields = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only changes from MinimumDuration to MaximumDuration count.")

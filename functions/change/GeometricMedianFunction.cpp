@@ -28,11 +28,11 @@ struct IGeometricMedianFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster")
   ARGUMENT(
       toviExtentType, ExtentType, .fallback = ofFirstRaster, .choices = extentTypes, .rangeIsForUsers = true,
-      .codeIfAbsent = S_OK, .defaultMeansAbsent = true,
+      .codeIfAbsent = S_OK, .helpOmitsDefault = true,
       .help =
           u"The extent of the output if the extents of the rasters differ. Default: the extent of the first raster.")
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = ofFirstRaster, .choices = cellsizeTypes, .rangeIsForUsers = true,
-           .codeIfAbsent = S_OK, .defaultMeansAbsent = true,
+           .codeIfAbsent = S_OK, .helpOmitsDefault = true,
            .help =
                u"The cell size of the output if the cell sizes of the rasters differ. Default: the cells of the first "
                u"raster.")
@@ -312,7 +312,7 @@ constexpr FunctionClass about{
     .description = u"Geometric median valued images.",
     .help = u"Cloud-free composite: the geometric median of many images.",
     .documentVersion = 11,
-    .streamVersions = {{.fromDocument = 12}},
+    .streamVersions = {{.sinceDocumentVersion = 12}},
     .droppedProperties = bandDescriptions,
     .workingBlockSize = {2048, 512},
 };

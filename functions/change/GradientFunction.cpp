@@ -244,7 +244,7 @@ constexpr FunctionClass about{
     .description = u"Computes gradient on a given dimension.",
     .help = u"Gradient: the change from pixel to pixel, or over time or depth.",
     .documentVersion = 11,
-    .streamVersions = {{.fromDocument = 12}},
+    .streamVersions = {{.sinceDocumentVersion = 12}},
     .droppedProperties = bandDescriptions,
     .dataTypeProperty = c_value_Scientific,
 };

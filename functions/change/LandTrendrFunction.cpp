@@ -121,7 +121,7 @@ constexpr FunctionClass about{
         u"disturbance and recovery method.",
     .help = u"Finds lasting changes in a yearly time series (LandTrendr).",
     .documentVersion = 11,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .droppedProperties = bandDescriptions,
 };
 

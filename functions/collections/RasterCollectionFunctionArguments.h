@@ -29,7 +29,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
   ARGUMENT(String, WhereClause, .acceptsCatalogFields = false,
            .help = u"A condition that selects items of the catalog, like \"CloudCover < 0.1\". Default: all items.")
-  ARGUMENT_WITHOUT_ACCESSORS(IGeometry*, QueryGeometry, .acceptsOtherNumbers = true, .acceptsCatalogFields = false,
+  ARGUMENT_WITHOUT_ACCESSORS(IGeometry*, QueryGeometry, .skipsUserChecks = true, .acceptsCatalogFields = false,
                              .help = u"An area, line or points. Only items of the catalog that overlap them are used.")
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)
   ARGUMENT_PUT(IUnknown*, put_QueryGeometry, QueryGeometry)
@@ -57,7 +57,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   // How a catalog becomes a multidimensional raster.
   ARGUMENT_WITHOUT_ACCESSORS(
       Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .acceptsCatalogFields = false,
-      .defaultMeansAbsent = true,
+      .helpOmitsDefault = true,
       .help =
           u"Whether the output has slices, like the dates of a series. Default: true if the collection has "
           u"slices, if Dimensions is given, or if items of a catalog are processed or combined.")

@@ -276,7 +276,7 @@ constexpr FunctionClass about{
     .description = u"Manage a set of rasters",
     .help = u"A set of rasters that a program reads one by one.",
     .documentVersion = 11,
-    .streamVersions = {{.fromDocument = 10}},
+    .streamVersions = {{.sinceDocumentVersion = 10}},
     .isListedForUsers = false,
 };
 

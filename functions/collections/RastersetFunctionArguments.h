@@ -8,7 +8,7 @@ namespace tovi {
 
 struct IRastersetFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "16658900-61BC-4EBE-A75D-B9F73DF982DA"_guid;
-  ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster, .acceptsOtherNumbers = true,
+  ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster, .skipsUserChecks = true,
            .help =
                u"A mosaic, a table, a list of paths or a single raster. Programs read these rasters one by one; the "
                u"output shows the first one. To combine rasters, use MergeRasters or Mosaic.")

@@ -80,7 +80,7 @@ constexpr FunctionClass about{
     .name = u"ColormapToRGBFunction",
     .description = u"Converts a single-band raster with a color map, to a three-band (red, green, and blue) raster.",
     .help = u"Converts a raster with a colour table to red, green and blue bands.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .droppedProperties = droppedProperties,
     .dataTypeProperty = c_value_Processed,
     .keyProperties = bandColours,

@@ -166,7 +166,7 @@ constexpr FunctionClass about{
     .name = u"ComplexFunction",
     .description = u"Computes magnitude of complex values.",
     .help = u"Amplitude, intensity or phase of complex rasters, like radar images.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .takesRaster = true,
 };
 

@@ -170,7 +170,7 @@ constexpr FunctionClass about{
     .name = u"CompositeBandFunction",
     .description = u"Combines rasters to form a multiband raster.",
     .help = u"Stacks the bands of several rasters into one raster.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .takesRaster = true,
     .droppedProperties = droppedProperties,
 };

@@ -50,7 +50,7 @@ constexpr FunctionClass about{
     .title = u"RGB32-To-RGB Conversion Function",
     .description = u"Performs Packed RGB32 to 3-band RGB conversion.",
     .help = u"Unpacks 32-bit colours into red, green and blue bands.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .droppedProperties = droppedProperties,
     .reads = Reads::StoredValues,
     .isListedForUsers = false,

@@ -429,7 +429,7 @@ constexpr FunctionClass about{
         u"Enhances an image by changing properties such as brightness, contrast and gamma through multiple stretch "
         u"types.",
     .help = u"Stretches the contrast of an image for display.",
-    .streamVersions = {{.fromDocument = 4}, {.fromDocument = 5, .version = 2}},
+    .streamVersions = {{.sinceDocumentVersion = 4}, {.sinceDocumentVersion = 5, .version = 2}},
 };
 
 const FunctionEntry<about, Args, StretchObject> entry({.clsid = "D8261E56-178A-4A52-915B-788F9393951C"_guid});

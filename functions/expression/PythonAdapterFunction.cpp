@@ -360,7 +360,7 @@ constexpr FunctionClass about{
     .description = u"A raster function written in Python.",
     .help = u"Runs a raster function that you wrote in Python.",
     .documentVersion = 6,
-    .streamVersions = {{.fromDocument = 6}},
+    .streamVersions = {{.sinceDocumentVersion = 6}},
 };
 
 const FunctionEntry<about, Args, PythonAdapterObject> entry(

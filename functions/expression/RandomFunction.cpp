@@ -188,7 +188,7 @@ constexpr FunctionClass about{
     .description = u"Creates a virtual raster with random values for each cell.",
     .help = u"Creates a raster of random values.",
     .documentVersion = 10,
-    .streamVersions = {{.fromDocument = 10, .version = 2}},
+    .streamVersions = {{.sinceDocumentVersion = 10, .version = 2}},
     .droppedProperties = imageDescriptions,
 };
 

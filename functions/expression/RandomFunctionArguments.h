@@ -54,18 +54,18 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(double, ExponentialMean, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomExponential, toviRandomPoisson}},
                              .help = u"The mean.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, Alpha, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
+  ARGUMENT_WITHOUT_ACCESSORS(double, Alpha, .acceptsCatalogFields = false, .helpOmitsDefault = true,
                              .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomGamma}},
                              .help = u"The shape, above 0.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, Beta, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
+  ARGUMENT_WITHOUT_ACCESSORS(double, Beta, .acceptsCatalogFields = false, .helpOmitsDefault = true,
                              .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomGamma}},
                              .help = u"The scale, above 0.")
   ARGUMENT_WITHOUT_ACCESSORS(double, N, .acceptsCatalogFields = false,
                              .onlyWith = {u"Distribution", {toviRandomBinomial}}, .help = u"The number of trials.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, r, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
-                             .need = Need::Depends, .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
+  ARGUMENT_WITHOUT_ACCESSORS(double, r, .acceptsCatalogFields = false, .helpOmitsDefault = true, .need = Need::Depends,
+                             .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
                              .help = u"The number of successes that ends a series of trials, above 0.")
-  ARGUMENT_WITHOUT_ACCESSORS(double, Probability, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
+  ARGUMENT_WITHOUT_ACCESSORS(double, Probability, .acceptsCatalogFields = false, .helpOmitsDefault = true,
                              .need = Need::Depends,
                              .onlyWith = {u"Distribution",
                                           {toviRandomBinomial, toviRandomGeometric, toviRandomNegativeBinomial}},

@@ -357,7 +357,7 @@ constexpr FunctionClass about{
     .description = u"Computes a raster from a raster based mathematical expression.",
     .help = u"Raster calculator (map algebra): computes a formula of rasters.",
     .documentVersion = 7,
-    .streamVersions = {{.fromDocument = 6}},
+    .streamVersions = {{.sinceDocumentVersion = 6}},
     .reads = Reads::UnpackedValues,
     .isListedForUsers = false,
 };

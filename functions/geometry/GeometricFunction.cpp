@@ -324,8 +324,8 @@ constexpr FunctionClass about{
         u"Rectifies an image based on the geodata transform that is supplied with the raster. This can be used to "
         u"orthorectify rasters based on a sensor definition and a terrain model. ",
     .help = u"Orthorectifies an image by its sensor model, or by control points.",
-    .acceptsBareRaster = true,
-    .streamVersions = {{.fromDocument = 4, .version = 2}},
+    .acceptsRasterAsArguments = true,
+    .streamVersions = {{.sinceDocumentVersion = 4, .version = 2}},
     .droppedProperties = droppedProperties,
 };
 

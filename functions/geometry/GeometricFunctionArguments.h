@@ -19,12 +19,12 @@ struct IGeometricFunctionArguments : ArgumentsInterface {
            .help = u"An image with a sensor or camera model, with ground control points, or with GeodataXform.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never,
            .help = u"A DEM for the orthorectification of an image with a sensor model.")
-  ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation, .defaultMeansAbsent = true,
+  ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation, .helpOmitsDefault = true,
            .help = u"The height of the ground where the DEM has no value. Default: the height in the sensor model.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
            .help = u"Factor that converts the heights to metres. 1 converts them from the unit that the DEM states.")
   ARGUMENT(double, ZOffset, .help = u"Number that is added to the heights after ZFactor, in metres.")
-  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .helpOmitsDefault = true, .help = helpOfCorrectGeoid)
   ARGUMENT(IGeodataXform*, GeodataXform, .kind = ArgumentKind::Transforms, .alias = u"GeodataTransforms",
            .acceptsCatalogFields = false,
            .help =
@@ -46,9 +46,9 @@ struct IGeometricFunctionArguments2 : Interface<IGeometricFunctionArguments> {
 };
 struct IGeometricFunctionArguments3 : Interface<IGeometricFunctionArguments2> {
   static constexpr GUID iid = "0BF7B302-84CD-430C-8E9A-902A2CE9C3D7"_guid;
-  ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
+  ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .acceptsCatalogFields = false, .helpOmitsDefault = true,
            .help = u"The lowest height of the ground, in metres. Lower heights are raised to it.")
-  ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
+  ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .acceptsCatalogFields = false, .helpOmitsDefault = true,
            .help = u"The greatest height of the ground, in metres. Greater heights are lowered to it.")
   ARGUMENT(
       double, Tolerance,

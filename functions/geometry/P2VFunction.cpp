@@ -149,9 +149,9 @@ constexpr FunctionClass about{
     .title = u"Pixel-To-Vector Function",
     .description = u"Converts a data pixel location to a center point or boundary polygon.",
     .help = u"Vectorizes pixels: each becomes a point or polygon with its value.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .documentVersion = 10,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .reads = Reads::UnpackedValues,
 };
 

@@ -127,7 +127,7 @@ constexpr FunctionClass about{
     .name = u"ResampleFunction",
     .description = u"Resample from a given cellsize to a given or requested cellsize.",
     .help = u"Resampling to another cell size: nearest, bilinear, mean and others.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .documentVersion = 6,
 };
 

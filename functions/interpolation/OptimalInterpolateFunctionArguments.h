@@ -22,17 +22,17 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, ObservationVarianceField, .name = u"c_ObservationVarianceField", .need = Need::Depends,
            .onlyWith = {u"ObservationVariance", {-1}},
            .help = u"The field with the error variance of each observation. ObservationVariance can replace it.")
-  ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace, .defaultMeansAbsent = true, .need = Need::Depends,
+  ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace, .helpOmitsDefault = true, .need = Need::Depends,
            .help = u"The error variance of the raster. -1 uses BackgroundVarianceRaster.")
   ARGUMENT(
-      double, BackgroundCorrelationLength, .fallback = -1, .low = 0, .defaultMeansAbsent = true, .need = Need::Always,
+      double, BackgroundCorrelationLength, .fallback = -1, .low = 0, .helpOmitsDefault = true, .need = Need::Always,
       .help =
           u"The correlation length of the raster's errors, in map units. At this distance, their correlation is 0.61.")
-  ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .defaultMeansAbsent = true, .need = Need::Depends,
+  ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .helpOmitsDefault = true, .need = Need::Depends,
            .help = u"The error variance of all observations. -1 uses the field.")
   ARGUMENT(IQueryFilter*, SelectionFilter, .acceptsCatalogFields = false)
-  ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .defaultMeansAbsent = true, .hasNoEffect = true)
-  ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .defaultMeansAbsent = true, .hasNoEffect = true)
+  ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .helpOmitsDefault = true, .hasNoEffect = true)
+  ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .helpOmitsDefault = true, .hasNoEffect = true)
   ARGUMENT(IUnknown*, BackgroundVarianceRaster, .acceptsNumbers = true, .getsValueOfVariable = true,
            .need = Need::Depends, .onlyWith = {u"BackgroundVariance", {-1}},
            .help = u"The error variance of each pixel of the raster.")

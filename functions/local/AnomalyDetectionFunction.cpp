@@ -291,7 +291,7 @@ constexpr FunctionClass about{
     .description = u"Detect anomaly of input raster",
     .help = u"Finds anomalies: pixels that differ from their surroundings (RXD, UTD).",
     .documentVersion = 10,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
 };
 
 const FunctionEntry<about, Args, AnomalyDetectionFunction> entry({.clsid = "87A73D98-E826-4538-8C55-83236C134C7D"_guid,

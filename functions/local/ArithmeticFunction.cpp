@@ -49,7 +49,7 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .codeIfAbsent = S_OK)
   ARGUMENT_WITHOUT_ACCESSORS(
-      std::int32_t, RasterToGenerate, .fallback = -1, .defaultMeansAbsent = true,
+      std::int32_t, RasterToGenerate, .fallback = -1, .helpOmitsDefault = true,
       .help = u"1 or 2 if this raster is created from the numbers given for it. Only for rows of a catalog.")
   ARGUMENT_WITHOUT_ACCESSORS(
       bool, AdjustPixelType, .fallback = true, .acceptsCatalogFields = false,

@@ -169,7 +169,7 @@ constexpr FunctionClass about{
     .name = u"TransposeBitsFunction",
     .description = u"Extract values stored in specific bits of a dataset",
     .help = u"Extracts bits from numbers, like the cloud flags of a quality band.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .documentVersion = 6,
     .reads = Reads::StoredValues,
 };

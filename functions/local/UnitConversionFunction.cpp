@@ -48,7 +48,7 @@ struct IUnitConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E13D8443-10D2-41E3-9254-B480D5E632DC"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true,
-           .defaultMeansAbsent = true,
+           .helpOmitsDefault = true,
            .help =
                u"The unit of the raster, if it states none, or another unit of the same kind. Default: the unit that "
                u"each band or variable states, or metres if the raster states none.")

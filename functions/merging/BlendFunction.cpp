@@ -187,7 +187,7 @@ constexpr FunctionClass about{
     .description = u"Blend a foreground raster into a background raster.",
     .help = u"Blends an image into another one with soft edges, or fills NoData.",
     .documentVersion = 8,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .isListedForUsers = false,
 };
 

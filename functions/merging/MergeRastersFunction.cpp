@@ -463,7 +463,7 @@ constexpr FunctionClass about{
     .help = u"Merges rasters into one: first, last, mean, sum or blend of overlaps.",
     .make = MakeFunction<MergeRastersFunction>,
     .documentVersion = 5,
-    .streamVersions = {{.fromDocument = 5, .version = 2}},
+    .streamVersions = {{.sinceDocumentVersion = 5, .version = 2}},
     .isListedForUsers = false,
 };
 

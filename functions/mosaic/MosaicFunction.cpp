@@ -227,11 +227,11 @@ constexpr FunctionClass about{
     .name = u"MosaicFunction",
     .description = u"Performs on-the-fly mosaic on a raster catalog.",
     .help = u"Mosaic of an index of rasters: ordered, blended or cut by seamlines.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     // No document requests the last version, but some streams have it.
-    .streamVersions = {{.fromDocument = 4, .version = 6},
-                       {.fromDocument = 5, .version = 9},
-                       {.fromDocument = std::numeric_limits<std::int32_t>::max(), .version = 10}},
+    .streamVersions = {{.sinceDocumentVersion = 4, .version = 6},
+                       {.sinceDocumentVersion = 5, .version = 9},
+                       {.sinceDocumentVersion = std::numeric_limits<std::int32_t>::max(), .version = 10}},
     .isListedForUsers = false,
 };
 

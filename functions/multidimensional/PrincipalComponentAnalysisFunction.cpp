@@ -225,7 +225,7 @@ constexpr FunctionClass about{
     .description = u"Principal Component Analysis for multidimensional raster dataset",
     .help = u"Principal components (PCA) of a series, from given covariances.",
     .documentVersion = 10,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
 };
 
 const FunctionEntry<about, Args, PrincipalComponentAnalysisFunction> entry(

@@ -61,11 +61,11 @@ class SwathFunction final : public RasterFunction {
   HRESULT ReadHalves(const BlockTask& task, PixelBlock& out) const;
   HRESULT FindLookup(const BlockTask& task, const PixelBlock& out, const WKSEnvelope& box,
                      const std::vector<SwathWindow>& windows, std::shared_ptr<const SwathLookup>& lookup) const;
-  HRESULT GridPixels(const WKSEnvelope& box, std::span<const SwathCells> cells, const BlockTask& task,
+  HRESULT GridPixels(const WKSEnvelope& box, std::span<const SwathPart> cells, const BlockTask& task,
                      PixelBlock& out) const;
   HRESULT ReadSlices(const BlockTask& task, const SwathLookup& lookup, PixelBlock& out) const;
-  HRESULT LoadCoordinates(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const;
-  HRESULT LoadValues(const Slice& slice, std::span<SwathCells> cells) const;
+  HRESULT LoadCoordinates(std::vector<SwathWindow> windows, std::vector<SwathPart>& out) const;
+  HRESULT LoadValues(const Slice& slice, std::span<SwathPart> cells) const;
 
   Input m_input;
   std::shared_ptr<const CubeFile> m_file;  // of a variable that is shown with all its slices; else null
@@ -152,7 +152,7 @@ WKSEnvelope ExtentOfCells(const WKSEnvelope& centres, const SwathPlaces& places,
 }
 
 HRESULT SwathFunction::Describe(Binding& binding) {
-  const SwathMeasures& measures = m_places->Measures();
+  const SwathGeometry& measures = m_places->Measures();
   const WKSEnvelope& centres = measures.extent;
   const ComPtr<ISpatialReference> degrees = MakeSpatialReference("EPSG:4326");
   const Variant given = Args::RasterInfo(binding);
@@ -255,19 +255,19 @@ HRESULT SwathFunction::FindSurface(const Slice& slice, std::shared_ptr<const Swa
       });
 }
 
-HRESULT SwathFunction::LoadCoordinates(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const {
+HRESULT SwathFunction::LoadCoordinates(std::vector<SwathWindow> windows, std::vector<SwathPart>& out) const {
   for (SwathWindow& window : windows) {
     if (IsCancelled()) return E_CANCELLED;
-    SwathCells& cells = out.emplace_back(SwathCells{std::move(window), nullptr, nullptr});
+    SwathPart& cells = out.emplace_back(SwathPart{std::move(window), nullptr, nullptr});
     RETURN_IF_FAILED(m_places->Read(cells.window, cells.places));
   }
   return S_OK;
 }
 
-HRESULT SwathFunction::LoadValues(const Slice& slice, std::span<SwathCells> cells) const {
+HRESULT SwathFunction::LoadValues(const Slice& slice, std::span<SwathPart> cells) const {
   const auto firstOfSlice =
       static_cast<std::size_t>(std::max(slice.index, 0)) * static_cast<std::size_t>(m_places->Rows());
-  for (SwathCells& part : cells) {
+  for (SwathPart& part : cells) {
     if (IsCancelled()) return E_CANCELLED;
     const std::int32_t first = part.window.firstRow, rows = part.window.rows;
     RETURN_IF_FAILED(
@@ -300,7 +300,7 @@ HRESULT SwathFunction::ReadHalves(const BlockTask& task, PixelBlock& out) const 
 }
 
 // Interpolates by the distance of cells: on the map for an uneven grid, otherwise on the ground.
-HRESULT SwathFunction::GridPixels(const WKSEnvelope& box, std::span<const SwathCells> cells, const BlockTask& task,
+HRESULT SwathFunction::GridPixels(const WKSEnvelope& box, std::span<const SwathPart> cells, const BlockTask& task,
                                   PixelBlock& out) const {
   const BlockPlace& place = task.place;
   const bool isNearest = task.isNearest;
@@ -321,7 +321,7 @@ HRESULT SwathFunction::FindLookup(const BlockTask& task, const PixelBlock& out, 
   const toviSwathMethod method = task.isNearest ? toviSwathNearest : m_method;
   const SwathLookup::Block block{place.grid, place.column, place.row, out.Width(), out.Height()};
   const auto build = [&](SwathLookup& newLookup) -> HRESULT {
-    std::vector<SwathCells> cells;
+    std::vector<SwathPart> cells;
     RETURN_IF_FAILED(LoadCoordinates(windows, cells));
     if (method != toviSwathBilinear)
       RETURN_IF_FAILED(
@@ -403,7 +403,7 @@ HRESULT SwathFunction::ReadFromCells(const BlockTask& task, PixelBlock& out) con
     RETURN_IF_FAILED(FindLookup(task, out, box, windows, lookup));
     return ReadSlices(task, *lookup, out);
   }
-  std::vector<SwathCells> cells;
+  std::vector<SwathPart> cells;
   RETURN_IF_FAILED(LoadCoordinates(std::move(windows), cells));
   RETURN_IF_FAILED(LoadValues(task.slices[0], cells));
   if (!isBetween) return GridPixels(box, cells, task, out);

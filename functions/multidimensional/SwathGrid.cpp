@@ -51,7 +51,7 @@ static bool IsRowClosed(const CellCoordinates& places, std::int32_t row) {
          DegreesBetween(last, first) <= maximumRatio * widest;
 }
 
-// Returns whether the left half of a row is adjacent to its right half, see SwathMeasures::foldedRow.
+// Returns whether the left half of a row is adjacent to its right half, see SwathGeometry::foldedRow.
 static bool IsRowFolded(const CellCoordinates& places, std::int32_t row) {
   constexpr std::int32_t minimumCount = 16;  // in shorter rows, both halves are always close
   constexpr double maximumRatio = 2, nearlyAll = 0.95;
@@ -170,8 +170,8 @@ void SwathMeasuring::Add(const CellCoordinates& part) {
   m_row += part.rows - 1;
 }
 
-SwathMeasures SwathMeasuring::Result() {
-  SwathMeasures measures = m_measures;
+SwathGeometry SwathMeasuring::Result() {
+  SwathGeometry measures = m_measures;
   auto [left, right] = m_longitudes;
   const auto [bottom, top] = m_latitudes;
   if (!m_hasAxisCoordinates) {
@@ -211,7 +211,7 @@ bool SurroundsPole(const CellCoordinates& places) {
 
 // ---- points
 
-std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathCells> cells,
+std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathPart> cells,
                                      const WKSEnvelope& extent, double margin, bool hasGaps) {
   std::vector<ScatteredPoint> points;
   const auto add = [&](const ScatteredPoint& point) {
@@ -220,7 +220,7 @@ std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const Swa
   const auto repeat = [&](const ScatteredPoint& point) {
     if (point.x > extent.xmin - margin && point.x < extent.xmax + margin) add(point);
   };
-  for (const SwathCells& part : cells)
+  for (const SwathPart& part : cells)
     for (std::int32_t r = part.window.top; r < part.window.bottom; ++r)
       for (const auto& [left, right] : part.window.columns)
         for (std::int32_t c = left; c < right; ++c) {
@@ -414,11 +414,11 @@ std::vector<PixelsOfPlane> PlanesOf(const BlockPlace& place, std::int32_t width,
 
 }  // namespace
 
-HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
+HRESULT FindBetweenCells(std::span<const SwathPart> cells, const SwathGeometry& measures, const BlockPlace& place,
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
                          FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> onPixel) {
   const std::vector<PixelsOfPlane> planes = PlanesOf(place, width, top, bottom, !measures.isRectilinear);
-  for (const SwathCells& part : cells) {
+  for (const SwathPart& part : cells) {
     const CellCoordinates& places = *part.places;
     const SwathWindow& window = part.window;
     if (IsCancelled()) return E_CANCELLED;
@@ -454,7 +454,7 @@ void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& 
   StorePixels(values.data(), block, 0, first, static_cast<std::int64_t>(values.size()), Store::RoundClamp);
 }
 
-HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
+HRESULT GridSwathCells(std::span<const SwathPart> cells, const SwathGeometry& measures, const BlockPlace& place,
                        PixelBlock& block) {
   const std::int32_t width = block.Width();
   return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {

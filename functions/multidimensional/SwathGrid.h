@@ -14,7 +14,7 @@ constexpr double radians = std::numbers::pi / halfCircle;                 // in 
 // Returns the difference between two longitudes, along the shorter arc.
 inline double LongitudeDifference(double from, double to) { return std::remainder(to - from, wholeCircle); }
 
-struct SwathMeasures {
+struct SwathGeometry {
   WKSEnvelope extent;  // of the cells' centres; exceeds 180 if they cross the date line; empty if none has coordinates
   PointPair spacing;   // typical distance of neighbours; 0 if they do not differ
   double usualDistance = 0;                                          // of neighbours: hardly any are farther apart
@@ -37,7 +37,7 @@ class SwathMeasuring {
   SwathMeasuring(std::int32_t columns, std::int32_t rows);
   // Parts must come in order; each ends with the row with which the next one begins. Vectors come in one part.
   void Add(const CellCoordinates& part);
-  SwathMeasures Result();
+  SwathGeometry Result();
   // Returns one longitude for each column and one latitude for each row, for cells on meridians and parallels.
   CellCoordinates Vectors() const;
 
@@ -51,7 +51,7 @@ class SwathMeasuring {
   bool m_hasAxisCoordinates = false;
   std::pair<double, double> m_longitudes{infinite, -infinite}, m_latitudes{infinite, -infinite};  // the range
   double m_firstEast = infinite, m_lastWest = -infinite;  // the range from Greenwich to Greenwich, over the date line
-  SwathMeasures m_measures;
+  SwathGeometry m_measures;
 
   // Distances of neighbours in a row and in a column, in degrees on the ground.
   std::vector<double> m_across, m_down;
@@ -72,7 +72,7 @@ struct SwathWindow {
   std::int32_t top = 0, bottom = 0;     // counted from the part's first row
   std::vector<std::pair<std::int32_t, std::int32_t>> columns = {};
 };
-struct SwathCells {
+struct SwathPart {
   SwathWindow window;
   std::shared_ptr<const CellCoordinates> places;  // of the part
   // Values of the part, with NaN for missing ones. If null, the numbers of the cells are their values.
@@ -90,7 +90,7 @@ struct SwathCells {
 // Returns the centres of an uneven grid's cells in a box, in their order. Longitudes wrap around, so cells near one end
 // of the extent are repeated beyond the other end, up to the margin. Cells without a value are left out or, with
 // `hasGaps`, have NaN.
-std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathCells> cells,
+std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathPart> cells,
                                      const WKSEnvelope& extent, double margin, bool hasGaps = false);
 std::vector<ScatteredPoint> PointsOf(const CellCoordinates& places, const std::vector<double>& values);
 // Makes longitudes continuous inside the swath, whichever meridian it crosses.
@@ -108,7 +108,7 @@ struct PositionBetweenCells {
 };
 // Finds the pixels between cells in some rows of a block, in the order of the cells. Ignores cells without a value.
 // `onPixel` also gets the values of the four cells.
-HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
+HRESULT FindBetweenCells(std::span<const SwathPart> cells, const SwathGeometry& measures, const BlockPlace& place,
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
                          FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> onPixel);
 
@@ -117,7 +117,7 @@ void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& 
 
 // Bilinear interpolation: each pixel gets its value from the four neighbouring cells around it. If a swath covers a
 // place twice, the later cells are used. Pixels without a value of all four cells are not changed.
-HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
+HRESULT GridSwathCells(std::span<const SwathPart> cells, const SwathGeometry& measures, const BlockPlace& place,
                        PixelBlock& block);
 
 }  // namespace tovi

@@ -26,9 +26,9 @@ CellsOnGround::Vector CellsOnGround::ToVector(const WKSPoint& place) {
   return {std::cos(y) * std::cos(x), std::cos(y) * std::sin(x), std::sin(y)};
 }
 
-CellsOnGround::CellsOnGround(std::span<const SwathCells> cells, const SwathMeasures& measures) : m_measures(measures) {
+CellsOnGround::CellsOnGround(std::span<const SwathPart> cells, const SwathGeometry& measures) : m_measures(measures) {
   std::vector<ScatteredPoint> points;
-  for (const SwathCells& part : cells)
+  for (const SwathPart& part : cells)
     for (std::int32_t r = part.window.top; r < part.window.bottom; ++r)
       for (const auto& [left, right] : part.window.columns)
         for (std::int32_t c = left; c < right; ++c) {
@@ -76,10 +76,9 @@ double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<NearCell>& ne
   return std::nan("");
 }
 
-HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const BlockPlace& place,
-                                   PixelBlock& block) const {
-  std::vector<SwathCells> numbers(cells.begin(), cells.end());  // cells without a value are neighbours, too
-  for (SwathCells& part : numbers) part.values = nullptr;
+HRESULT CellsOnGround::GridNearest(std::span<const SwathPart> cells, const BlockPlace& place, PixelBlock& block) const {
+  std::vector<SwathPart> numbers(cells.begin(), cells.end());  // cells without a value are neighbours, too
+  for (SwathPart& part : numbers) part.values = nullptr;
   const std::int32_t width = block.Width();
   block.Clear();
   return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {

@@ -11,10 +11,10 @@ WKSEnvelope ExpandOnGround(const WKSEnvelope& box, double degrees);
 
 class CellsOnGround {
  public:
-  CellsOnGround(std::span<const SwathCells> cells, const SwathMeasures& measures);
+  CellsOnGround(std::span<const SwathPart> cells, const SwathGeometry& measures);
 
   // Gives each pixel between neighbouring cells the value of the nearest cell, or NoData if that cell has none.
-  HRESULT GridNearest(std::span<const SwathCells> cells, const BlockPlace& place, PixelBlock& block) const;
+  HRESULT GridNearest(std::span<const SwathPart> cells, const BlockPlace& place, PixelBlock& block) const;
   // Averages the cells within twice the usual distance of neighbours, weighted by 1 / distance².
   HRESULT GridInverseDistance(const BlockPlace& place, PixelBlock& block) const;
 
@@ -29,7 +29,7 @@ class CellsOnGround {
   // Returns the value of the nearest cell. `nearCells` is only memory that is used again for the next place.
   double NearestTo(const WKSPoint& place, std::vector<NearCell>& nearCells) const;
 
-  SwathMeasures m_measures;
+  SwathGeometry m_measures;
   PointIndex m_points;  // with longitudes from -180 to 180
   std::vector<Vector> m_vectors;
 };

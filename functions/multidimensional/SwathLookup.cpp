@@ -43,8 +43,8 @@ HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns,
   return S_OK;
 }
 
-HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells,
-                                 const SwathMeasures& measures) {
+HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::span<const SwathPart> cells,
+                                 const SwathGeometry& measures) {
   m_block = block;
   m_columns = columns;
   std::mutex mutex;

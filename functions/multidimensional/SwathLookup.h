@@ -22,8 +22,8 @@ class SwathLookup {
                       FunctionRef<HRESULT(const BlockPlace& place, PixelBlock& numbers)> find);
   // Each pixel gets its value from the four neighbouring cells around it, like in GridSwathCells. `cells` are those
   // near the block, without values.
-  HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells,
-                      const SwathMeasures& measures);
+  HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathPart> cells,
+                      const SwathGeometry& measures);
 
   const Block& ForBlock() const { return m_block; }
   std::size_t Bytes() const;

@@ -17,7 +17,7 @@ class SwathPlaces {
   // Returns whether all cells of a column have the same longitude, and all cells of a row the same latitude. Some files
   // store the coordinates of all cells even then.
   bool HasAxisCoordinates() const { return m_vectors || m_reader.HasAxisCoordinates(); }
-  const SwathMeasures& Measures() const { return m_measures; }
+  const SwathGeometry& Measures() const { return m_measures; }
 
   // Returns the cells that may be in the box, and cells that may have a part of the box between them and their
   // neighbours. Longitudes may differ by whole turns. The windows are in the order of the swath.
@@ -35,7 +35,7 @@ class SwathPlaces {
 
   CellCoordinateReader m_reader;
   std::optional<CellCoordinates> m_vectors;  // if the file states the places of all cells of a straight grid
-  SwathMeasures m_measures;
+  SwathGeometry m_measures;
   std::int32_t m_rowsOfPart = 0;       // a multiple of the rows of a tile
   std::vector<WKSEnvelope> m_extents;  // of tiles of cells, row by row; empty if no cell of the tile has a place
   PartCache m_parts, m_lookups;

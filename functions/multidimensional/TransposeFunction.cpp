@@ -39,9 +39,9 @@ constexpr FunctionClass about{
     .title = u"Transpose Raster Function",
     .description = u"Transpose a multidimensional raster into a dimension-optimized raster.",
     .help = u"Stores all times of each pixel together, to read time series faster.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .documentVersion = 10,
-    .streamVersions = {{.fromDocument = 11}},
+    .streamVersions = {{.sinceDocumentVersion = 11}},
     .isListedForUsers = false,
 };
 

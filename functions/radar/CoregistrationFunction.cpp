@@ -14,7 +14,7 @@ struct ICoregistrationFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The image that is resampled.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image whose pixels the output gets.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
-  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .helpOmitsDefault = true, .help = helpOfCorrectGeoid)
 };
 
 using Args = FunctionArguments<ICoregistrationFunctionArguments>;

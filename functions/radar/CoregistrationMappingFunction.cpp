@@ -21,7 +21,7 @@ struct ICoregistrationMappingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, ReferenceRaster,
            .help = u"The reference image, whose pixels are searched in the secondary image.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
-  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .helpOmitsDefault = true, .help = helpOfCorrectGeoid)
   ARGUMENT(String, ReverseXformName, .text = u"SARXform", .texts = reverseXforms,
            .help =
                u"The model that locates a point on the ground in the secondary image: SARXform, or the range-Doppler "

@@ -12,7 +12,7 @@ struct IRemoveTopographicPhaseFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"A complex interferogram.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, which has the same pixels.")
   ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
-  ARGUMENT(bool, CorrectGeoid, .acceptsCatalogFields = false, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .acceptsCatalogFields = false, .helpOmitsDefault = true, .help = helpOfCorrectGeoid)
 };
 
 struct ISubtractFlatEarthPhaseFunctionArguments : ArgumentsInterface {

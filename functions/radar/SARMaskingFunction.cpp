@@ -18,7 +18,7 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IUnknown*, DEM, .need = Need::Depends,
            .help = u"A DEM in metres, which separates land from sea, and locates the image.")
-  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .helpOmitsDefault = true, .help = helpOfCorrectGeoid)
   ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .acceptsCatalogFields = false,
            .help = u"Polygons that define the areas, instead of the land.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides,

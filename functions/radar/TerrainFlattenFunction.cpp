@@ -16,9 +16,9 @@ struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "97416523-7D95-407B-BCC3-452313421E16"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A Sentinel-1 image that is calibrated to beta nought.")
   ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
-  ARGUMENT(bool, CorrectGeoid, .defaultMeansAbsent = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .helpOmitsDefault = true, .help = helpOfCorrectGeoid)
   ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
-                     .acceptsOtherNumbers = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+                     .skipsUserChecks = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
                      .help =
                          u"The reference area of the backscatter: on the ground (SigmaNought) or perpendicular to the "
                          u"beam (GammaNought).")
@@ -90,7 +90,7 @@ constexpr FunctionClass about{
     .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
     .help = u"Removes the effect of slopes on the backscatter of Sentinel-1 images.",
     .documentVersion = 11,
-    .streamVersions = {{.fromDocument = 6}},
+    .streamVersions = {{.sinceDocumentVersion = 6}},
 };
 
 const FunctionEntry<about, Args, RadarObject<TerrainFlattenFunction>> entry(

@@ -389,7 +389,7 @@ constexpr FunctionClass about{
     .title = u"Apparent Reflectance Function",
     .description = u"Computes apparent surface reflectance values for spaceborne sensors.",
     .help = u"Reflectance from the digital numbers (DN) of a satellite image.",
-    .acceptsBareRaster = true,
+    .acceptsRasterAsArguments = true,
     .documentVersion = 5,
     .reads = Reads::StoredValues,
 };

@@ -254,7 +254,7 @@ constexpr FunctionClass about{
     .description = u"Grows segments from seed points.",
     .help = u"Region growing: regions of similar pixels around given points.",
     .documentVersion = 370,
-    .streamVersions = {{.fromDocument = 6}},
+    .streamVersions = {{.sinceDocumentVersion = 6}},
     .reads = Reads::UnpackedValues,  // because the thresholds refer to unpacked values
     .isListedForUsers = false,
 };

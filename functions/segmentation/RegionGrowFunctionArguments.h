@@ -29,7 +29,7 @@ struct IRegionGrowFunctionArguments : ArgumentsInterface {
 struct IBackgroundRegionGrowArguments : ArgumentsInterface {
   static constexpr GUID iid = "132FEF0E-7237-46FF-9333-1B26ADAF3DFA"_guid;
   ARGUMENT(
-      double, NoDataValue, .defaultMeansAbsent = true,
+      double, NoDataValue, .helpOmitsDefault = true,
       .help = u"The NoData value of pixels outside all regions. Default, also for -1: these pixels keep their values.")
 };
 

@@ -157,7 +157,7 @@ constexpr FunctionClass about{
     .description = u"Counts the pixels inside regions.",
     .help = u"Number of connected pixels with the same value, for each pixel.",
     .documentVersion = 320,
-    .streamVersions = {{.fromDocument = 12}},
+    .streamVersions = {{.sinceDocumentVersion = 12}},
 };
 
 const FunctionEntry<about, Args, RegionPixelCountFunction> entry(

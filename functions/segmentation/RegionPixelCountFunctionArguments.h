@@ -16,7 +16,7 @@ struct IRegionPixelCountFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"A raster of classes. Neighbours with the same value form a region.")
   ARGUMENT(std::int32_t, MaxRegionSize, .low = 1, .need = Need::Always,
            .help = u"The largest region that is counted, in pixels. Larger regions get this number plus one.")
-  ARGUMENT(toviPixelNeighborhood, PixelNeighborhood, .choices = pixelNeighborhoods, .acceptsOtherNumbers = true,
+  ARGUMENT(toviPixelNeighborhood, PixelNeighborhood, .choices = pixelNeighborhoods, .skipsUserChecks = true,
            .codeIfAbsent = S_OK, .help = u"Whether neighbours share a side (Four), or a side or a corner (Eight).")
 };
 

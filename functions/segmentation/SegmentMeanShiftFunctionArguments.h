@@ -28,14 +28,14 @@ struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
                u"The number of pixels around each block that are segmented with it, to continue segments in the next "
                u"block. Rasters with more than 16 million pixels have blocks of 2048 x 2048, and seams can be visible.")
   ARGUMENT(bool, BoundariesOnly, .help = u"Whether the output has only the boundaries of segments, as 1.")
-  ARGUMENT(std::int32_t, NumThreadsToUse, .fallback = -1, .defaultMeansAbsent = true,
+  ARGUMENT(std::int32_t, NumThreadsToUse, .fallback = -1, .helpOmitsDefault = true,
            .help = u"The number of threads for one block. Below 1: as many as a read usually has.")
 };
 
 struct ISegmentMeanShiftFunctionArguments2 : Interface<ISegmentMeanShiftFunctionArguments> {
   static constexpr GUID iid = "B36AAB3D-A1FA-48F8-8438-B22D9299E33E"_guid;
-  ARGUMENT(std::int32_t, MaxNumPixelsPerSegment, .fallback = -1, .low = 2, .acceptsOtherNumbers = true,
-           .defaultMeansAbsent = true,
+  ARGUMENT(std::int32_t, MaxNumPixelsPerSegment, .fallback = -1, .low = 2, .skipsUserChecks = true,
+           .helpOmitsDefault = true,
            .help =
                u"The maximum size of a segment, in pixels. Larger segments are split. Below 2: no limit. It must not "
                u"be below the minimum size.")

@@ -122,7 +122,7 @@ constexpr FunctionClass about{
     .help = u"Compares pixels with spectra of known materials, by angle (SAM).",
     .arguments = ISpectralAngleMapperFunctionArguments::iid,
     .documentVersion = 11,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .droppedProperties = bandDescriptions,
 };
 

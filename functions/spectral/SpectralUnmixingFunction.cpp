@@ -158,7 +158,7 @@ constexpr FunctionClass about{
     .help = u"Fraction of each material in a pixel, like soil, water and plants.",
     .arguments = ISpectralUnmixingFunctionArguments2::iid,
     .documentVersion = 10,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .droppedProperties = bandDescriptions,
 };
 

@@ -224,7 +224,7 @@ constexpr FunctionClass about{
     .description = u"Selects pixels matching a given list of values. ",
     .help = u"Selects pixels by value, or by a query on the attribute table.",
     .documentVersion = 5,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .droppedProperties = droppedProperties,
     .isListedForUsers = false,
 };

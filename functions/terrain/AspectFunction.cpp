@@ -19,7 +19,7 @@ struct Args : ArgumentsInterface {
           u"neighbour at a corner is NoData, the aspect is up to 10 degrees off.")
   ARGUMENT_WITHOUT_ACCESSORS(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny,
                              .choices = targetDevices, .hasNoEffect = true)
-  ARGUMENT_WITHOUT_ACCESSORS(std::int32_t, DeviceId, .fallback = -1, .defaultMeansAbsent = true, .hasNoEffect = true)
+  ARGUMENT_WITHOUT_ACCESSORS(std::int32_t, DeviceId, .fallback = -1, .helpOmitsDefault = true, .hasNoEffect = true)
 };
 
 class AspectFunction final : public RasterFunction {

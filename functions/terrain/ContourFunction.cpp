@@ -150,7 +150,7 @@ constexpr FunctionClass about{
     .description = u"Computes contour lines on elevation raster.",
     .help = u"Contour lines or elevation zones of a DEM, as pixels.",
     .documentVersion = 9,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .droppedProperties = bandDescriptions,
     .isListedForUsers = false,
 };

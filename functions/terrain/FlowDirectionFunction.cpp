@@ -264,7 +264,7 @@ constexpr FunctionClass about{
     .description = u"Compute flow direction from a DEM.",
     .help = u"Flow direction of water from each cell, from a DEM.",
     .documentVersion = 9,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .isListedForUsers = false,
 };
 

@@ -16,7 +16,7 @@ struct ISlopeFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
            .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .hasNoEffect = true)
-  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .acceptsCatalogFields = false, .defaultMeansAbsent = true,
+  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .acceptsCatalogFields = false, .helpOmitsDefault = true,
            .hasNoEffect = true)
 };
 

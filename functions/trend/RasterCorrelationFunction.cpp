@@ -142,7 +142,7 @@ constexpr FunctionClass about{
     .description = u"Calculate pixel correlation of two input rasters",
     .help = u"Correlation of two time series of rasters, pixel by pixel.",
     .documentVersion = 10,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
 };
 
 const FunctionEntry<about, Args, RasterCorrelationFunction> entry({.clsid = "5610FA85-4254-447B-A142-F9108CC6D867"_guid,

@@ -279,7 +279,7 @@ constexpr FunctionClass about{
     .description = u"Analyze Trend in multidimensional raster using linear or harmonic regression",
     .help = u"Trend of each pixel's time series: linear, harmonic or Mann-Kendall.",
     .documentVersion = 10,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .droppedProperties = bandDescriptions,
 };
 

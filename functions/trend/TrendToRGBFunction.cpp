@@ -233,7 +233,7 @@ constexpr FunctionClass about{
     .description = u"Render the output of Generate Trend Raster rfx",
     .help = u"Shows the output of TrendAnalysis or CCDC in colours.",
     .documentVersion = 11,
-    .streamVersions = {{.fromDocument = 4}},
+    .streamVersions = {{.sinceDocumentVersion = 4}},
     .droppedProperties = droppedProperties,
 };
 

@@ -25,7 +25,7 @@ static bool RemoveStale(const std::string& path) {
 
 HRESULT FileLock::TryAcquire(TextView path) {
   if (m_file >= 0) return S_OK;
-  const auto moving = UnfinishedFiles::Move();
+  const auto lock = UnfinishedFiles::LockMoves();
   m_path = ToNative(path);
   // The file is locked before it gets its final name, so that no other process considers it stale.
   const String draft = GenerateFileName(FolderOf(path), u".lock-", {});
@@ -56,7 +56,7 @@ void FileLock::Unlink() const {
 
 void FileLock::Release() {
   if (m_file < 0) return;
-  const auto moving = UnfinishedFiles::Move();
+  const auto lock = UnfinishedFiles::LockMoves();
   Unlink();
   close(m_file);
   m_file = -1;

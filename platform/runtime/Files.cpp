@@ -43,7 +43,7 @@ class FileBeside {
   ~FileBeside() { Discard(); }
 
   HRESULT MoveIntoPlace(bool replace, bool flushesToDisk = true) {
-    const auto moving = UnfinishedFiles::Move();
+    const auto lock = UnfinishedFiles::LockMoves();
     const int result = replace ? rename(path.c_str(), m_target.c_str()) : RenameIfFree(path, m_target);
     if (result != 0) return ResultFromErrno(errno);
     m_moved = true;

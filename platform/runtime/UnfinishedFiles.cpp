@@ -17,20 +17,20 @@ Known& All() {
 
 }  // namespace
 
-UnfinishedFiles::Moving UnfinishedFiles::Move() { return Moving(All().mutex); }
+UnfinishedFiles::Moving UnfinishedFiles::LockMoves() { return Moving(All().mutex); }
 
 UnfinishedFiles::UnfinishedFiles(std::function<void()> discard) {
-  const Moving moving = Move();
+  const Moving lock = LockMoves();
   m_discard = All().discards.insert(All().discards.end(), std::move(discard));
 }
 
 UnfinishedFiles::~UnfinishedFiles() {
-  const Moving moving = Move();
+  const Moving lock = LockMoves();
   All().discards.erase(m_discard);
 }
 
 void UnfinishedFiles::DiscardAll() {
-  Move().release();  // stays locked until the process ends
+  LockMoves().release();  // stays locked until the process ends
   for (const std::function<void()>& discard : All().discards) discard();
 }
 

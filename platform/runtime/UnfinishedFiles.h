@@ -17,7 +17,7 @@ class UnfinishedFiles : NotCopied {
 
   // Hold this lock while moving files, so that either all of them or none get their final names.
   using Moving = std::unique_lock<std::recursive_mutex>;
-  static Moving Move();
+  static Moving LockMoves();
   // Call this last before the process ends: it deletes the files, and from then on blocks every thread that tries to
   // move one.
   static void DiscardAll();

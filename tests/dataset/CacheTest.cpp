@@ -77,7 +77,7 @@ TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
 }
 
 TEST(BufferedRasterFunctionTest, GivesTheSamePictureInAnyBlocks) {
-  ExpectSound(Apply("BufferedRasterFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
+  ExpectConsistentReads(Apply("BufferedRasterFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
 }
 
 class CachedRasterFunctionTest : public FolderTest {
@@ -103,9 +103,9 @@ class CachedRasterFunctionTest : public FolderTest {
 
 TEST_F(CachedRasterFunctionTest, GivesTheSamePictureInAnyBlocks) {
   const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
-  ExpectSound(chain->FullRaster());
+  ExpectConsistentReads(chain->FullRaster());
   ASSERT_EQ(Refresh(chain), S_OK);
-  ExpectSound(chain->FullRaster());
+  ExpectConsistentReads(chain->FullRaster());
 }
 
 TEST_F(CachedRasterFunctionTest, FollowsItsSource) {

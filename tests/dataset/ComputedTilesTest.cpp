@@ -92,7 +92,7 @@ TEST(ComputedTilesTest, WindowsAndBlocksArePartsOfTheWhole) {
     ComPtr<BasicRasterDataset> dataset;
     ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK);
     computedBlocks = 0;
-    ExpectSound(dataset->FullRaster());  // also reads with several threads
+    ExpectConsistentReads(dataset->FullRaster());  // also reads with several threads
     EXPECT_EQ(computedBlocks, 9);
     ExpectValues(Read(dataset->FullRaster()), inTiles);
     const auto window = dataset->FullRaster()->Copy();
@@ -249,7 +249,7 @@ TEST_F(ComputedSeriesTest, AreTheSameForReadersOfSingleSlices) {
   EXPECT_LE(ofWindows, pixels);
   ASSERT_EQ(SaveCube(*chain, PathOf(u"chain.nc")), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(computedSeries - ofWindows, pixels);  // a writer requests larger windows
-  ExpectSound(At(chain, u"StdTime", 2));
+  ExpectConsistentReads(At(chain, u"StdTime", 2));
 }
 
 }  // namespace

@@ -89,7 +89,7 @@ INSTANTIATE_TEST_SUITE_P(, EveryFunction, ::testing::ValuesIn(AllExamples()),
 
 TEST_P(EveryFunction, IsSound) {
   const auto raster = BindExample()->FullRaster();
-  ExpectSound(raster, GetParam().blocks);
+  ExpectConsistentReads(raster, GetParam().blocks);
   EXPECT_TRUE(std::ranges::any_of(Read(raster), &std::optional<double>::has_value))
       << "The example has no valid pixel.";
 }

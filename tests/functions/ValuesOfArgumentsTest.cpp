@@ -107,15 +107,14 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
   const std::string broken = R"({"a": [1, )";
   switch (row.kind) {
     case ArgumentKind::Raster:
-      return {"/nowhere.tif", broken,
-              row.acceptsOtherNumbers ? R"(["/nowhere.tif"])" : R"(["heights.tif", "depths.tif"])"};
+      return {"/nowhere.tif", broken, row.skipsUserChecks ? R"(["/nowhere.tif"])" : R"(["heights.tif", "depths.tif"])"};
     case ArgumentKind::Rasters: return {R"(["/nowhere.tif"])", "[true]", broken};
     case ArgumentKind::Long:
     case ArgumentKind::Short:
     case ArgumentKind::Double: {
       std::vector<std::string> texts{"abc", "[1, 2]"};
       if (row.kind != ArgumentKind::Double) texts.emplace_back("1.5");
-      if (row.acceptsOtherNumbers) return texts;
+      if (row.skipsUserChecks) return texts;
       if (!row.choices.empty()) texts.emplace_back("4711");
       // The default may be outside the range if it means "not set".
       if (std::isfinite(row.low) && !row.raisesToLowest)

@@ -1,4 +1,4 @@
-// Tests ExpectSound with rasters that are not sound, because the tests of all functions rely on it.
+// Tests ExpectConsistentReads with rasters that are not sound, because the tests of all functions rely on it.
 #include <gtest/gtest-spi.h>
 
 #include <thread>
@@ -28,20 +28,20 @@ TEST(SoundnessTest, FindsPixelsThatDependOnTheBlocks) {
   const auto raster = Spoilt([](PixelBlock& block) {
     for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetInvalid(0);
   });
-  EXPECT_NONFATAL_FAILURE(ExpectSound(raster), "is invalid when read in blocks of 7 x 5");
-  ExpectSound(raster, Blocks::Matter);
+  EXPECT_NONFATAL_FAILURE(ExpectConsistentReads(raster), "is invalid when read in blocks of 7 x 5");
+  ExpectConsistentReads(raster, Blocks::Matter);
 }
 
 TEST(SoundnessTest, FindsPixelsThatDependOnOtherBands) {
   const auto raster = Spoilt([](PixelBlock& block) { block.Mask(0).SetAllInvalid(); });
-  EXPECT_NONFATAL_FAILURE(ExpectSound(raster), "as the only band");
+  EXPECT_NONFATAL_FAILURE(ExpectConsistentReads(raster), "as the only band");
 }
 
 TEST(SoundnessTest, FindsPixelsThatDependOnTheThread) {
   const auto raster = Spoilt([tester = std::this_thread::get_id()](PixelBlock& block) {
     if (std::this_thread::get_id() != tester) block.Clear();
   });
-  EXPECT_NONFATAL_FAILURE(ExpectSound(raster), "by several threads");
+  EXPECT_NONFATAL_FAILURE(ExpectConsistentReads(raster), "by several threads");
 }
 
 }  // namespace

@@ -281,7 +281,7 @@ TEST(ProjectingTest, PixelsLieWithinAFractionOfACell) {
   const auto source = MakeRaster({side, side, rstF64, {columns}, 1e5, 8.4e6, 2e4, "EPSG:32633"});
   const auto warped = source->Copy();
   ASSERT_EQ(warped->putref_SpatialReference(MakeSpatialReference("EPSG:3857")), S_OK);
-  ExpectSound(warped);
+  ExpectConsistentReads(warped);
   const Grid& grid = warped->view.grid;
   std::vector<WKSPoint> centres;
   for (int i = 0; i < side * side; ++i)

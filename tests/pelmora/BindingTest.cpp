@@ -46,15 +46,16 @@ class ScriptedObject final : public FunctionObject<ScriptedFunction, ICounting> 
 };
 
 constexpr ConstantKeyProperty maker[] = {{u"Maker", u"Script"}};
-constexpr FunctionClass about{.clsid = "0F6D0B0E-31B5-4D0C-8E0A-6C1B5D7A9E22"_guid,
-                              .name = u"ScriptedFunction",
-                              .title = u"Scripted",
-                              .description = u"",
-                              .make = MakeFunction<ScriptedFunction>,
-                              .documentVersion = 9,
-                              .streamVersions = {{.fromDocument = 4}, {.fromDocument = 6, .version = 2}},
-                              .dataTypeProperty = c_value_Thematic,
-                              .keyProperties = maker};
+constexpr FunctionClass about{
+    .clsid = "0F6D0B0E-31B5-4D0C-8E0A-6C1B5D7A9E22"_guid,
+    .name = u"ScriptedFunction",
+    .title = u"Scripted",
+    .description = u"",
+    .make = MakeFunction<ScriptedFunction>,
+    .documentVersion = 9,
+    .streamVersions = {{.sinceDocumentVersion = 4}, {.sinceDocumentVersion = 6, .version = 2}},
+    .dataTypeProperty = c_value_Thematic,
+    .keyProperties = maker};
 
 class BindingTest : public testing::Test {
  protected:

@@ -92,11 +92,11 @@ TEST(LocalOperationTest, MatchesBands) {
 TEST(LocalOperationTest, IsSound) {
   const Variant first = ValueOf(MakeSpeckledRaster(3)), second = ValueOf(MakeSpeckledRaster(3, rstU8, 2));
   const Variant one = ValueOf(MakeSpeckledRaster(1, rstU8, 3));
-  ExpectSound(Compute(toviLocalSquareRoot, {first}));
-  ExpectSound(Compute(toviLocalLargest, {first, second, 50}));
-  ExpectSound(Compute(toviLocalIsNull, {first}));
-  ExpectSound(Compute(toviLocalConditional, {one, first, second}));
-  ExpectSound(Compute(toviLocalPick, {one, first, second}));
+  ExpectConsistentReads(Compute(toviLocalSquareRoot, {first}));
+  ExpectConsistentReads(Compute(toviLocalLargest, {first, second, 50}));
+  ExpectConsistentReads(Compute(toviLocalIsNull, {first}));
+  ExpectConsistentReads(Compute(toviLocalConditional, {one, first, second}));
+  ExpectConsistentReads(Compute(toviLocalPick, {one, first, second}));
 }
 
 TEST(LocalOperationTest, RefusesWrongArguments) {

@@ -116,7 +116,7 @@ fs::path NewName(const fs::path& parent) {
 
 // The caller must have locked the folder.
 void Discard(const fs::path& folder) {
-  const auto moving = UnfinishedFiles::Move();
+  const auto lock = UnfinishedFiles::LockMoves();
   if (!UndoDelivery(folder)) return;
   // Renames the folder first, because another delivery may take its name as soon as it is empty.
   const fs::path last = NewName(folder.parent_path());
@@ -237,7 +237,7 @@ StagingFolder::Folder::Folder(const fs::path& parent)
     : m_unfinished([this] {
         if (!m_path.empty()) DeleteFolder();
       }) {
-  const auto moving = UnfinishedFiles::Move();
+  const auto lock = UnfinishedFiles::LockMoves();
   do {
     if (m_lock >= 0) close(m_lock);
     m_path = NewName(parent);
@@ -250,7 +250,7 @@ StagingFolder::Folder::Folder(const fs::path& parent)
 }
 
 void StagingFolder::Folder::DeleteFolder() {
-  const auto moving = UnfinishedFiles::Move();
+  const auto lock = UnfinishedFiles::LockMoves();
   for (int& spare : m_reservedDescriptors)
     if (spare >= 0) close(std::exchange(spare, -1));
   Discard(m_path);
@@ -265,7 +265,7 @@ fs::path StagingFolder::Folder::Files() const { return m_path / filesName; }
 
 void StagingFolder::Folder::ClaimName(const fs::path& path) {
   const auto renameFolder = [&] {
-    const auto moving = UnfinishedFiles::Move();
+    const auto lock = UnfinishedFiles::LockMoves();
     if (std::rename(m_path.c_str(), path.c_str()) != 0) return errno;
     m_path = path;
     return 0;
@@ -370,7 +370,7 @@ void StagingFolder::MoveFiles() {
     m_folder->ClaimName(DeliveryOf(m_target));
     names = FilesToReplace();  // another delivery may have been first
   }
-  const auto moving = UnfinishedFiles::Move();
+  const auto lock = UnfinishedFiles::LockMoves();
   const fs::path parent = m_target.parent_path(), path = m_folder->Path() / notesName;
   std::ofstream notes(path, std::ios::binary);
   notes << IdentityOf(m_target) << '\0';

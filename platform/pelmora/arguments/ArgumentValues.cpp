@@ -587,7 +587,7 @@ String ExpectedNumber(const ArgumentRow& row) {
     return u"one of " + Join(row.choices, u", ", shown);
   }
   return (row.kind == ArgumentKind::Double ? u"a number" : u"a whole number") +
-         (row.acceptsOtherNumbers ? String() : RangeOf(row));
+         (row.skipsUserChecks ? String() : RangeOf(row));
 }
 
 // Returns the most similar name that the argument can have; empty if there is none.
@@ -613,7 +613,7 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
 bool Allows(const ArgumentRow& row, double number) {
   if (row.kind == ArgumentKind::Long && !IsWhole<std::int32_t>(number)) return false;
   if (row.kind == ArgumentKind::Short && !IsWhole<std::int16_t>(number)) return false;
-  if (row.acceptsOtherNumbers) return true;
+  if (row.skipsUserChecks) return true;
   if (!row.choices.empty())
     return std::ranges::any_of(row.choices, [&](const Choice& choice) { return choice.value == number; });
   return number >= row.low && number <= row.high;
@@ -667,7 +667,7 @@ bool IsNeeded(const ArgumentRow& row) {
 }
 
 String DefaultOf(const ArgumentRow& row) {
-  if (row.defaultMeansAbsent || IsNeeded(row)) return {};
+  if (row.helpOmitsDefault || IsNeeded(row)) return {};
   if (row.kind == ArgumentKind::Boolean) return row.fallback != 0 ? u"true" : u"false";
   if (row.kind == ArgumentKind::Text && !View(row.text).empty()) return row.text;
   if (!TakesNumber(row) && !HasDefaultNumbers(row)) return {};

@@ -96,7 +96,7 @@ struct ArgumentRow {
   std::span<const char16_t* const> columns = {};  // the columns that a table must have
   bool rangeIsForUsers = false;                   // the range only applies to users; typed setters accept any number
   // Users may also write numbers that are not choices or out of range, several rasters, and shapes without an area.
-  bool acceptsOtherNumbers = false;
+  bool skipsUserChecks = false;
   bool raisesToLowest = false;           // smaller numbers are replaced by `low` instead of being rejected
   bool acceptsNumbers = false;           // a number is accepted instead of a raster
   rstPixelType widest = rstUnknown;      // the raster must contain integers, at most of this type
@@ -106,9 +106,9 @@ struct ArgumentRow {
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
   HRESULT codeIfAbsent = S_FALSE;        // returned by the typed getter with the default
   bool getsValueOfVariable =
-      false;                        // the typed getter of an IUnknown returns the value of a variable, not the variable
-  bool putsShort = false;           // the typed setter of a boolean stores its 16 bits as a number
-  bool defaultMeansAbsent = false;  // the default is not a value, but means that the argument is absent
+      false;                      // the typed getter of an IUnknown returns the value of a variable, not the variable
+  bool putsShort = false;         // the typed setter of a boolean stores its 16 bits as a number
+  bool helpOmitsDefault = false;  // the default only means that the argument is absent
   Need need = Need::OfKind;
   // Conditions for the argument to have an effect. Users are warned if they set it in vain (IdleArguments.h), and the
   // help text contains the conditions.

@@ -9,7 +9,7 @@ class RasterFunction;
 
 // The class version in streams, beginning with a version of the document.
 struct ClassVersion {
-  std::int32_t fromDocument = 0;  // 0 ends a list
+  std::int32_t sinceDocumentVersion = 0;  // 0 ends a list
   std::int16_t version = 1;
 };
 
@@ -38,7 +38,7 @@ struct FunctionClass {
   // The interface that its arguments must implement. By default, it is the first interface of its class of arguments.
   GUID arguments = {};
   // Also accepts a raster or a list instead of arguments, as if it had no class of arguments.
-  bool acceptsBareRaster = false;
+  bool acceptsRasterAsArguments = false;
   std::span<const ArgumentRow> rows = {};  // for a function without a class of arguments; set by its FunctionEntry
   bool takesRaster = false;                // JSON instead of its arguments is a raster, or a list of rasters
   std::int32_t documentVersion = 4;        // the first that the class declares as supported

@@ -266,11 +266,11 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (row.kind == ArgumentKind::File && isFile)
       opens = FileExists(View(value.bstrVal)) || hasDefinition() || ParseJSONObject(View(value.bstrVal));
     else if (row.kind == ArgumentKind::Geometry && isFile)
-      opens = HasShapes(String(View(value.bstrVal)), !row.acceptsOtherNumbers);
+      opens = HasShapes(String(View(value.bstrVal)), !row.skipsUserChecks);
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may still contain the rows of a deleted table
       opens = IsTable(value) ||
               (View(row.name) != detail::storedRowsName && IsTable(arguments.Value(detail::storedRowsName)));
-    if (row.kind == ArgumentKind::Raster && !row.acceptsOtherNumbers && ListsSeveral(value)) {
+    if (row.kind == ArgumentKind::Raster && !row.skipsUserChecks && ListsSeveral(value)) {
       ChainError(E_INVALIDARG, {}, {}, notForLists);
       opens = false;
     }

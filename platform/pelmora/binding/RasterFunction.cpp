@@ -40,10 +40,10 @@ static ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
 
 // Returns the version of the class in streams of this document version; 0 if they cannot contain it.
 static std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
-  if (about.streamVersions[0].fromDocument == 0) return document >= about.documentVersion ? 1 : 0;
+  if (about.streamVersions[0].sinceDocumentVersion == 0) return document >= about.documentVersion ? 1 : 0;
   std::int16_t found = 0;
-  for (const auto& [fromDocument, version] : about.streamVersions)
-    if (fromDocument != 0 && document >= fromDocument) found = version;
+  for (const auto& [sinceDocumentVersion, version] : about.streamVersions)
+    if (sinceDocumentVersion != 0 && document >= sinceDocumentVersion) found = version;
   return found;
 }
 

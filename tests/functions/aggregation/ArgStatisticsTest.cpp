@@ -38,7 +38,7 @@ TEST_P(ArgStatistics, Computes) {
   const auto output =
       Apply(function, With({{u"Rasters", RastersOf(c.type, c.inputs)}, {u"ArgStatisticsType", c.statistic}}, c.more));
   EXPECT_EQ(output->view.pixelType, rstU8);
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output), c.expected);
 }
 
@@ -117,12 +117,12 @@ TEST(ArgStatisticsTest, IsSound) {
   const Variant rasters = Objects({ValueOf(MakeSpeckledRaster(2)), ValueOf(MakeSpeckledRaster(2, rstF32, 2))});
   for (const std::int32_t statistic : {0, 1, 2, 3, 4, 8})
     for (const bool ignoresNoData : {false, true})
-      ExpectSound(Apply(function, {{u"Rasters", rasters},
-                                   {u"ArgStatisticsType", statistic},
-                                   {u"IgnoreNoData", ignoresNoData},
-                                   {u"MinValue", 30.0},
-                                   {u"Value", 50.0},
-                                   {u"ComparisonType", 2}}));
+      ExpectConsistentReads(Apply(function, {{u"Rasters", rasters},
+                                             {u"ArgStatisticsType", statistic},
+                                             {u"IgnoreNoData", ignoresNoData},
+                                             {u"MinValue", 30.0},
+                                             {u"Value", 50.0},
+                                             {u"ComparisonType", 2}}));
 }
 
 TEST(ArgStatisticsTest, ReturnsOneToHostsByDefault) {
@@ -171,7 +171,7 @@ TEST(ArgStatisticsTest, WorksAlongADimensionOfACube) {
   const Named along{{u"Rasters", ValueOf(cube)}, {u"Dimension", u"stdtime"}, {u"IgnoreNoData", true}};
   const auto positions = Apply(function, along);
   EXPECT_EQ(positions->view.pixelType, rstU8);
-  ExpectSound(positions);
+  ExpectConsistentReads(positions);
   ExpectValues(Read(positions), {1, 0});
   ExpectValues(Read(At(positions, u"depth", 20)), {2, 100});
 

@@ -106,7 +106,7 @@ TEST(BandArithmeticTest, IsSound) {
       {0, u"(B1 - B2) / (B3 + 1)"}, {1, u"4 3"}, {7, u"1 2 3 4 5 7"}, {8, u"1 3 4 5 6"}, {15, nullptr}};
   for (const auto& [method, list] : cases) {
     SCOPED_TRACE(method);
-    ExpectSound(Apply("BandArithmeticFunction", Arguments(raster, method, list)));
+    ExpectConsistentReads(Apply("BandArithmeticFunction", Arguments(raster, method, list)));
   }
 }
 

@@ -77,7 +77,7 @@ TEST(LabelBadBandsTest, KeepsPixelsAndListsTheLabel) {
   const auto function = CreateFunction(label);
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(function, CreateArguments(label, With(input, {{u"Bands", u"1"}})), dataset), S_OK);
-  ExpectSound(dataset->FullRaster());
+  ExpectConsistentReads(dataset->FullRaster());
   ExpectValues(Read(dataset->FullRaster(), 1), Read(input, 1));
   ComPtr<IStringArray> names;
   ComPtr<IVariantArray> values;
@@ -104,7 +104,7 @@ TEST(SubsetBandsTest, ByIndex) {
   ExpectSubsets(input, Lenient(3), {{u"1,2", E_BANDS_COMMA}});
   ExpectRefusal(subset, With(input, Lenient(3)), E_BANDS_METHOD, "Method");
   ExpectRefusal(subset, With(input, {{u"MissingBandAction", -1}}), E_MISSING_BAND_ACTION, "MissingBandAction");
-  ExpectSound(Apply(subset, With(MakeSpeckledRaster(4), {{u"Bands", u"1-2"}})));
+  ExpectConsistentReads(Apply(subset, With(MakeSpeckledRaster(4), {{u"Bands", u"1-2"}})));
 }
 
 TEST(SubsetBandsTest, ByWavelength) {

@@ -36,7 +36,7 @@ TEST(NDVITest, ScalesToBytesOrGivesTheIndex) {
   const auto scientific = Apply(ndvi, With(input, {{u"ScientificOutput", true}}));
   EXPECT_EQ(scientific->view.pixelType, rstF32);
   ExpectValues(Read(scientific), {0.25, -0.25, hole, hole, 0, hole, hole});
-  ExpectSound(Apply(ndvi, With(MakeSpeckledRaster(4, rstU16))));
+  ExpectConsistentReads(Apply(ndvi, With(MakeSpeckledRaster(4, rstU16))));
 }
 
 // Band i contains 2^i + 1, so that each pair of bands has a different index.
@@ -152,7 +152,7 @@ TEST(GrayscaleTest, WeighsBands) {
   EXPECT_NE(lines::WarningsOf(grayscale, With(NumberedBands(4), {{u"ConversionParameters", Doubles({1})}}))
                 .find("1 values, and needs 4"),
             std::string::npos);
-  ExpectSound(Apply(grayscale, With(MakeSpeckledRaster(4, rstS16))));
+  ExpectConsistentReads(Apply(grayscale, With(MakeSpeckledRaster(4, rstS16))));
   ExpectRefusal(grayscale, With(NumberedBands(2), {{u"ConversionParameters", Doubles({1, -1})}}), E_INVALIDARG,
                 "ConversionParameters");
   ReadAs(Apply(grayscale, With(OnePixel(rstS8, {1, 2, 3}))), rstS8, E_FAIL);
@@ -199,8 +199,8 @@ TEST(TasseledCapTest, KnowsItsSensors) {
     EXPECT_EQ(output->view.pixelType, rstF32);
     ExpectValues(SpectrumOf(output), c.expected, 1e-6);
   }
-  ExpectSound(Apply(cap, OfSensor(u"RapidEye", MakeSpeckledRaster(5, rstU16))));
-  ExpectSound(Apply(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU8))));
+  ExpectConsistentReads(Apply(cap, OfSensor(u"RapidEye", MakeSpeckledRaster(5, rstU16))));
+  ExpectConsistentReads(Apply(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU8))));
 }
 
 // Each pixel has a 1 in a different band, so a component returns its weights.
@@ -298,7 +298,7 @@ TEST(LinearPixelTransformTest, SumsOverTheBandsThatHaveValues) {
 
   const auto bytes = ReadAs(output, rstU8);
   EXPECT_EQ(std::vector<int>(bytes->Pixels(0), bytes->Pixels(0) + 4), (std::vector{255, 255, 11, 0}));
-  ExpectSound(Apply(linear, With(MakeSpeckledRaster(3, rstU8), transform)));
+  ExpectConsistentReads(Apply(linear, With(MakeSpeckledRaster(3, rstU8), transform)));
 }
 
 TEST(LinearPixelTransformTest, RefusesListsOfTheWrongLength) {
@@ -358,7 +358,7 @@ TEST(ContinuumRemovalTest, LeavesInvalidBandsOutOfTheSpectrum) {
   ExpectValues(Read(output, 1), {0.5, hole});
   ExpectValues(Read(output, 2), {0.25, 0.25});
   ReadAs(output, rstU8, E_NOTIMPL);
-  ExpectSound(Apply(continuum, With(Described(MakeSpeckledRaster(4, rstS16), centres))));
+  ExpectConsistentReads(Apply(continuum, With(Described(MakeSpeckledRaster(4, rstS16), centres))));
   const auto marked = Described(Described(input, centres), {{c_name_IsBadBand, {{}, {}, {}, 1}}});
   ExpectValues(SpectrumOf(Apply(continuum, With(marked))), {1, 1, 1, hole});
 

@@ -35,7 +35,7 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   ExpectValues(Read(dodge(2, input)), {60, 80, hole, 250});  // only shifted if there is no deviation
   ExpectValues(Read(dodge(3, input)), {10, 30, hole, 200});  // not in the table
   EXPECT_EQ(View(dodge(1, input)->Property(u"DataType").bstrVal), u"Processed");
-  ExpectSound(dodge(1, MakeSpeckledRaster(2, rstU8)));
+  ExpectConsistentReads(dodge(1, MakeSpeckledRaster(2, rstU8)));
 
   engine->put_Option(VARIANT_TRUE);
   ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {80, 120});

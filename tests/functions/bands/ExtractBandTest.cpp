@@ -69,7 +69,7 @@ TEST(ExtractBandTest, RefusesMissingBandsWhenAskedTo) {
 TEST(ExtractBandTest, BandsKeepTheirPixelsAndProperties) {
   const auto input = MakeSpeckledRaster(4, rstS16);
   const auto output = Apply(extract, With(input, {{u"BandIDs", Longs({3, 1, 1})}}));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   EXPECT_EQ(output->view.pixelType, rstS16);
   ExpectValues(Read(output, 0), Read(input, 3));
   ExpectValues(Read(output, 2), Read(input, 1));

@@ -15,7 +15,7 @@ ComPtr<Raster> World(const std::vector<Values>& bands, std::int32_t rows, double
 TEST(GCS360Test, ContinuesTheWorldOnBothSides) {
   for (const double left : {-180, 0}) {
     const auto output = Apply(wrap, With(World({{1, 2, 3, 4, 5, 6, 7, 8}, {9, 8, 7, 6, 5, 4, 3, 2}}, 2, left)));
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     EXPECT_EQ(output->view.grid.extent.xmin, left - 180);
     EXPECT_EQ(output->view.grid.extent.xmax, left + 540);
     ExpectValues(Read(output, 0), {3, 4, 1, 2, 3, 4, 1, 2, 7, 8, 5, 6, 7, 8, 5, 6});
@@ -25,7 +25,7 @@ TEST(GCS360Test, ContinuesTheWorldOnBothSides) {
 
 TEST(GCS360Test, AnOddNumberOfColumnsStaysInItsPlace) {
   const auto output = Apply(wrap, With(World({{10, 20, 30}}, 1)));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   EXPECT_EQ(output->view.grid.extent.xmin, -420);
   EXPECT_EQ(output->view.grid.extent.xmax, 420);
   ExpectValues(Read(output), {20, 30, 10, 20, 30, 10, 20});
@@ -61,7 +61,7 @@ TEST(GCS360Test, FillsOnlyTheOutermostRowsInAllBands) {
   };
   for (const auto& [given, expected] : cases) {
     const auto output = Apply(wrap, With(World({widened(given, 8), widened(given, 8)}, 4)));
-    ExpectSound(output, Blocks::Matter);
+    ExpectConsistentReads(output, Blocks::Matter);
     ExpectValues(Read(output, 1), widened(expected, 16));
   }
 }

@@ -18,7 +18,7 @@ ComPtr<Raster> Photograph() {
 
 TEST(GSDTest, MeasuresOnTheEllipsoidOrOnTheMap) {
   const auto output = Apply(gsd, With(Photograph()));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   EXPECT_EQ(output->view.pixelType, rstF64);
   EXPECT_EQ(To<String>(output->BandProperty(c_name_BandName, 1)), u"dy");
   ExpectValues(SpectrumOf(output), {73.172526, 111.209738}, 1e-4);

@@ -8,7 +8,7 @@ TEST(IdentityFunctionTest, ShowsItsInput) {
   for (const rstPixelType type : {rstU8, rstS16, rstF64}) {
     const auto input = MakeSpeckledRaster(3, type);
     const auto output = Apply("IdentityFunction", {{u"Raster", ValueOf(input)}});
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     EXPECT_EQ(output->view.pixelType, type);
     for (const std::int32_t band : {0, 1, 2}) ExpectValues(Read(output, band), Read(input, band));
   }

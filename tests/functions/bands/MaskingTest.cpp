@@ -26,7 +26,7 @@ struct Case {
 void ExpectKept(const char* function, const ComPtr<Raster>& input, const Case& c) {
   SCOPED_TRACE(c.what);
   const auto output = Apply(function, With(input, c.arguments));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   for (std::size_t band = 0; band < c.bands.size(); ++band) {
     Values expected = Read(input, static_cast<std::int32_t>(band));
     for (std::size_t i = 0; i < expected.size(); ++i)

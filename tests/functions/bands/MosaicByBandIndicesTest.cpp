@@ -50,7 +50,7 @@ TEST(MosaicByBandIndicesTest, AMosaicIsReplacedByItsItems) {
 
 TEST(MosaicByBandIndicesTest, IsSound) {
   const Variant rasters = ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2, rstF32, 2)});
-  ExpectSound(Apply("MosaicByBandIndicesFunction", {{u"Rasters", rasters}, {u"BandIndices", u"B1 - B2"}}));
+  ExpectConsistentReads(Apply("MosaicByBandIndicesFunction", {{u"Rasters", rasters}, {u"BandIndices", u"B1 - B2"}}));
 }
 
 TEST(MosaicByBandIndicesTest, RefusesWrongArguments) {

@@ -101,10 +101,10 @@ TEST(PansharpeningTest, LearnsFromTheImagesHowTheyGoTogether) {
 }
 
 TEST(PansharpeningTest, IsSound) {
-  ExpectSound(Apply("PansharpeningFunction", Speckles(2)));
-  ExpectSound(Apply("PanSharpenGramSchmidtFunction",
-                    Speckles(2) + Named{{u"Weights", Doubles({1, 2, 1})}, {u"EnforceGlobal", true}}));
-  ExpectSound(Apply("PansharpeningFunction", Speckles(3) + Named{{u"PansharpeningType", gramSchmidt}}));
+  ExpectConsistentReads(Apply("PansharpeningFunction", Speckles(2)));
+  ExpectConsistentReads(Apply("PanSharpenGramSchmidtFunction",
+                              Speckles(2) + Named{{u"Weights", Doubles({1, 2, 1})}, {u"EnforceGlobal", true}}));
+  ExpectConsistentReads(Apply("PansharpeningFunction", Speckles(3) + Named{{u"PansharpeningType", gramSchmidt}}));
 }
 
 TEST(PansharpeningTest, StretchesImagesWithoutGeoreferencingOverEachOther) {

@@ -198,7 +198,7 @@ TEST(CCDCFunctionTest, ComputesTheBandsThatAreComputedIn) {
 }
 
 TEST(CCDCFunctionTest, IsSound) {
-  ExpectSound(Apply("CCDCFunction", {{u"Raster", ValueOf(MakeSpeckledCube(16, rstF32, 40))}}));
+  ExpectConsistentReads(Apply("CCDCFunction", {{u"Raster", ValueOf(MakeSpeckledCube(16, rstF32, 40))}}));
 }
 
 }  // namespace

@@ -36,7 +36,7 @@ TEST(ComputeChangeTest, EveryMethodIsSound) {
   const auto before = MakeSpeckledRaster(3, rstU8, 1), after = MakeSpeckledRaster(3, rstF32, 2);
   for (const char16_t* method :
        {u"Difference", u"RelativeDifference", u"EuclideanDistance", u"Angle", u"BandOfLargestChange"})
-    ExpectSound(Change(method, before, after));
+    ExpectConsistentReads(Change(method, before, after));
 }
 
 TEST(ComputeChangeTest, DifferencesAreRoundedAndWrapInIntegers) {
@@ -147,7 +147,7 @@ ComPtr<Raster> Landscape(Values pixels) {
 TEST(ComputeChangeTest, GivesPairsOfClassesNamesAndColours) {
   const auto before = Landscape({1, 1, 2, 2, 7, hole}), after = Landscape({1, 2, 1, 2, 1, 1});
   const auto all = Change(u"ClassTransition", before, after, {{u"KeepMethod", 0}});
-  ExpectSound(all);
+  ExpectConsistentReads(all);
   EXPECT_EQ(all->view.pixelType, rstU16);
   ExpectValues(Read(all), {0, 1, 2, 3, hole, hole});
   EXPECT_EQ(TableOf(all),

@@ -251,7 +251,7 @@ TEST(DetectChangeTest, IsSound) {
       }
     }
     const auto input = Mark(MakeCube(picture), ParametersOf(analysis));
-    for (const std::int32_t type : {0, 2, 3}) ExpectSound(Apply(function, On(input, Report(type, 2))));
+    for (const std::int32_t type : {0, 2, 3}) ExpectConsistentReads(Apply(function, On(input, Report(type, 2))));
   }
 }
 

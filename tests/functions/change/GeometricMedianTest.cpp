@@ -27,7 +27,8 @@ double MedianOf(const std::vector<double>& values, const Named& more = {}, rstPi
 }
 
 TEST(GeometricMedianTest, IsSound) {
-  ExpectSound(Median({MakeSpeckledRaster(2), MakeSpeckledRaster(2, rstU8, 2), MakeSpeckledRaster(2, rstF32, 3)}));
+  ExpectConsistentReads(
+      Median({MakeSpeckledRaster(2), MakeSpeckledRaster(2, rstU8, 2), MakeSpeckledRaster(2, rstF32, 3)}));
 }
 
 TEST(GeometricMedianTest, StepsFromTheMeanToTheMedian) {
@@ -99,7 +100,7 @@ TEST(GeometricMedianTest, AMosaicIsReplacedByItsItems) {
   };
   const auto mosaic = Apply("MosaicFunction",
                             {{u"Catalog", ValueOf(MakeCatalog({item({1, 2}, 0), item({3, 4}, 0), item({8, 9}, 2)}))}});
-  ExpectSound(Median({mosaic}));
+  ExpectConsistentReads(Median({mosaic}));
   ExpectValues(Read(Median({mosaic})), {2, 3, 8, 9}, 1e-12);
   ExpectValues(Read(Median({mosaic}, {{u"ExtentType", 0}})), {2, 3}, 1e-12);
   ExpectValues(Read(Median({mosaic}, {{u"ExtentType", 2}, {u"CellsizeType", 1}})), {2, 3, 8, 9}, 1e-12);

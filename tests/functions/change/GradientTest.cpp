@@ -21,8 +21,9 @@ ComPtr<Raster> Series(const std::vector<double>& times, const std::vector<Values
 }
 
 TEST(GradientTest, IsSound) {
-  for (const char16_t* direction : {u"X", u"Y", u"XY"}) ExpectSound(Gradient(MakeSpeckledRaster(), direction));
-  ExpectSound(Gradient(MakeSpeckledCube(4), u"StdTime"));
+  for (const char16_t* direction : {u"X", u"Y", u"XY"})
+    ExpectConsistentReads(Gradient(MakeSpeckledRaster(), direction));
+  ExpectConsistentReads(Gradient(MakeSpeckledCube(4), u"StdTime"));
 }
 
 TEST(GradientTest, IsZeroWhereTheNextPixelIsMissing) {

@@ -150,10 +150,10 @@ TEST(LandTrendrFunctionTest, ArgumentsHaveLimitsAndDefaults) {
 }
 
 TEST(LandTrendrFunctionTest, IsSound) {
-  ExpectSound(Apply("LandTrendrFunction", {{u"Raster", ValueOf(MakeSpeckledCube(7, rstF32, 366))},
-                                           {u"MinObs", 3},
-                                           {u"MaxSegments", 1},
-                                           {u"VertexCountOvershoot", 0}}));
+  ExpectConsistentReads(Apply("LandTrendrFunction", {{u"Raster", ValueOf(MakeSpeckledCube(7, rstF32, 366))},
+                                                     {u"MinObs", 3},
+                                                     {u"MaxSegments", 1},
+                                                     {u"VertexCountOvershoot", 0}}));
 }
 
 }  // namespace landTrendr

@@ -45,7 +45,7 @@ TEST(ClassifyFunctionTest, FindsTheLikeliestClass) {
   const auto classes = Classify(raster, maximumLikelihood);
   EXPECT_EQ(classes->view.pixelType, rstU8);
   ExpectValues(Read(classes), {0, 1, 2, 1, 0, 1, 1, 1, 0, 2, 1, 2, 2, hole, hole});
-  ExpectSound(Classify(MakeSpeckledRaster(2), maximumLikelihood));
+  ExpectConsistentReads(Classify(MakeSpeckledRaster(2), maximumLikelihood));
 }
 
 // Values are scaled to 0 … 1 in the first band. The second band has no range, so it is ignored.
@@ -124,7 +124,7 @@ TEST(ClassifyFunctionTest, LetsTreesVote) {
     classes.push_back(expected.at<float>(i));
   }
   ExpectValues(Read(Classify(Pixels(bands), define(text))), classes);
-  ExpectSound(Classify(MakeSpeckledRaster(2), define(text)));
+  ExpectConsistentReads(Classify(MakeSpeckledRaster(2), define(text)));
   // A truncated model, one that uses a variable which it does not have, and one whose labels begin with 1.
   std::string wrong = text;
   wrong[wrong.find("var:") + 4] = '3';

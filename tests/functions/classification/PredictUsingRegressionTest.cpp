@@ -54,7 +54,7 @@ TEST(PredictUsingRegression, GivesWhatTheTrainedModelPredicts) {
   const auto a = MakeSpeckledRaster(1, rstU8, 1), b = MakeSpeckledRaster(1, rstF32, 2);
   const auto output =
       Apply(function, {{u"Rasters", ListOf({a, b})}, {u"RegressionDefinition", ParseJSONObject(DefinitionOf(*model))}});
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   EXPECT_EQ(output->view.pixelType, rstF32);
   ExpectValues(Read(output), PredictWith(*model, Read(a), Read(b)));
 }
@@ -67,7 +67,7 @@ TEST(PredictUsingRegression, PredictsForEachTimeThatAllInputsHave) {
       Apply(function, {{u"Rasters", ListOf({elevation, cube})},
                        {u"RegressionDefinition", ParseJSONObject(DefinitionOf(*model, R"("DimensionNameUsed": "StdTime",
           "VariableSignature": [{"Variables": []}, {"Variables": ["sst"]}], )"))}});
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ASSERT_NE(output->Slices(), nullptr);
   EXPECT_NE(output->Slices()->cube.Find(u"Prediction"), nullptr);
   for (const double day : {1.0, 3.0})

@@ -67,13 +67,13 @@ TEST(SegmentClassification, IsTheSameByFrameAndByNumbers) {
   const ComPtr<Raster> segments = MakeSegments(23, 17, colours);
   const Named inputs = Inputs(segments, MakeSpeckledRaster(1, rstF32, 2));
   const ComPtr<Raster> framed = Apply("ClassifyFunction", inputs);
-  ExpectSound(framed);
+  ExpectConsistentReads(framed);
   const ComPtr<Raster> indexes =
       Apply("SegmentToIndexFunction", {{u"Raster", ValueOf(segments)}, {u"AddedFrameWidth", std::int32_t{23}}});
   const ComPtr<Raster> numbers = Mark(indexes, {{u"SegmentTileSize", 10}, {u"SegmentCount", 23 * 17 + 1}});
   const ComPtr<Raster> numbered =
       Apply("ClassifyFunction", With(With(inputs, u"InterIndexRaster", ValueOf(numbers)), u"AddedFrameWidth", 0));
-  ExpectSound(numbered);
+  ExpectConsistentReads(numbered);
   ExpectValues(Read(numbered), Read(framed));
 }
 

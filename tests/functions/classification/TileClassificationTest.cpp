@@ -43,7 +43,7 @@ TEST(TileClassification, GivesWhatTheNetworkMakesOfTheWholeRaster) {
   const auto bytes = MakeSpeckledRaster(2, rstU8), integers = MakeSpeckledRaster(2, rstS16);
   const auto classes = Classify(bytes, network.ToOnnx(10, 12));
   EXPECT_EQ(classes->view.pixelType, rstU8);
-  ExpectSound(classes);
+  ExpectConsistentReads(classes);
   ExpectValues(Read(classes), Expected(network, bytes, 0, 255));
   ExpectValues(Read(classes, 0, 5), Expected(network, bytes, 0, 255));
   ExpectValues(Read(Classify(integers, network.ToOnnx(10, 12, 0))), Expected(network, integers, -32768, 32767));
@@ -55,7 +55,7 @@ TEST(TileClassification, APixelHasTheSameClassWhateverIsReadWithIt) {
   for (const std::int32_t side : {12, 16, 40}) {
     const auto classes =
         Classify(raster, network.ToOnnx(side, side, 1, {.keepsSize = true, .choosesClass = side > 12}));
-    ExpectSound(classes);
+    ExpectConsistentReads(classes);
     ExpectValues(Read(classes), expected);
     ExpectValues(Read(classes, 0, 5), expected);
   }

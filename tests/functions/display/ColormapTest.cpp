@@ -315,7 +315,7 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
 TEST(ColormapTest, TheOutputIsOneBandOfClasses) {
   const ComPtr<IRasterColormap> colours = MakeColormap({red, green, blue});
   const auto rounded = Apply("ColormapFunction", {{u"Raster", Row(rstF32, {1.4, 2.5, hole})}, {u"Colormap", colours}});
-  ExpectSound(rounded);
+  ExpectConsistentReads(rounded);
   EXPECT_EQ(rounded->view.pixelType, rstS32);
   ExpectValues(Read(rounded), {1, 3, hole});
   EXPECT_EQ(To<String>(rounded->Property(c_name_DataType)), c_value_Thematic);
@@ -380,7 +380,7 @@ TEST(ColormapToRGBTest, LooksValuesUp) {
     Variant input = Row(c.type, c.input);
     if (c.colormap) input = ValueOf(Apply("ColormapFunction", {{u"Raster", input}, {u"Colormap", c.colormap}}));
     const auto rgb = Apply("ColormapToRGBFunction", {{u"Raster", input}, {u"UnmappedAsRandomColor", c.repeats}});
-    ExpectSound(rgb);
+    ExpectConsistentReads(rgb);
     ExpectValues(Read(rgb), c.reds);
   }
 }

@@ -112,7 +112,7 @@ TEST(ColorspaceConversionTest, Converts) {
     const auto usual = Converted(c.conversion, c.in, c.input);
     EXPECT_EQ(usual->view.pixelType, rstU8);
     const auto output = ComputedIn(usual, c.out);
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     EXPECT_EQ(PixelsOf(output), c.expected);
   }
 }
@@ -154,7 +154,7 @@ TEST(RGB32Test, Packs) {
   for (const auto& [input, expected] : cases) {
     const auto packed = Of("RGB32Function", input);
     EXPECT_EQ(packed->view.pixelType, rstU32);
-    ExpectSound(packed);
+    ExpectConsistentReads(packed);
     ExpectValues(Read(packed), expected);
   }
   EXPECT_EQ(BindTo("RGB32Function", 2, rstU8), E_INVALIDARG);
@@ -195,8 +195,8 @@ TEST(RGB32ToRGBTest, Unpacks) {
   const auto packed = RowOf(rstU32, {{0x80C86432}, {0x00010203}, {hole}});
   const auto rgb = Of("RGB32ToRGBFunction", packed);
   const auto rgba = Apply("RGB32ToRGBFunction", {{u"Raster", ValueOf(packed)}, {u"UseAlpha", true}});
-  ExpectSound(rgb);
-  ExpectSound(rgba);
+  ExpectConsistentReads(rgb);
+  ExpectConsistentReads(rgba);
   EXPECT_EQ(PixelsOf(rgb), (Pixels{{200, 100, 50}, Values(3), Values(3)}));
   EXPECT_EQ(PixelsOf(rgba), (Pixels{{200, 100, 50, 128}, Values(4), Values(4)}));
   EXPECT_EQ(To<String>(rgba->BandProperty(c_name_DatasetTag, 3)), u"MS");
@@ -251,7 +251,7 @@ TEST(RGBToColormapTest, KeepsUpTo255Colours) {
   for (int i = 0; i < 255; ++i) pixels.push_back({254 - i, i, 7});
   pixels.push_back({1, hole, 1});
   const auto indexed = Of("RGBToColormapFunction", RowOf(rstU8, pixels));
-  ExpectSound(indexed);
+  ExpectConsistentReads(indexed);
   EXPECT_EQ(Read(indexed)[254], 254);
   EXPECT_EQ(To<double>(indexed->view.noData), 255);
   pixels.back() = Values(3);

@@ -37,7 +37,7 @@ TEST(ComplexTest, PartsAndPairsGiveTheSame) {
   for (const auto& type : types) {
     const auto pairs = OfParts(type.parts, u"Complex");
     EXPECT_EQ(pairs->view.pixelType, type.pairs);
-    ExpectSound(pairs);
+    ExpectConsistentReads(pairs);
     const auto ofPairs = [&](const char16_t* name) {
       return Apply("ComplexFunction", {{u"Raster", ValueOf(pairs)}, {u"ValueType", name}});
     };
@@ -45,7 +45,7 @@ TEST(ComplexTest, PartsAndPairsGiveTheSame) {
       for (const auto& output : {OfParts(type.parts, name), ofPairs(name)}) {
         EXPECT_EQ(output->view.pixelType, type.real);
         EXPECT_EQ(To<String>(output->Property(c_name_Unit)), name);
-        ExpectSound(output);
+        ExpectConsistentReads(output);
         ExpectValues(Read(output), expected, 1e-6);
       }
     ExpectValues(Read(ofPairs(u"Complex")), results[0].second);
@@ -54,7 +54,8 @@ TEST(ComplexTest, PartsAndPairsGiveTheSame) {
 
 TEST(ComplexTest, BandsKeepTheirPartners) {
   const auto real = MakeSpeckledRaster(3, rstF32, 1), imaginary = MakeSpeckledRaster(3, rstF32, 2);
-  ExpectSound(Apply("ComplexFunction", {{u"Raster", ValueOf(real)}, {u"ImaginaryRaster", ValueOf(imaginary)}}));
+  ExpectConsistentReads(
+      Apply("ComplexFunction", {{u"Raster", ValueOf(real)}, {u"ImaginaryRaster", ValueOf(imaginary)}}));
 }
 
 TEST(ComplexTest, NarrowerPixelsAreTruncated) {

@@ -10,7 +10,7 @@ constexpr char composite[] = "CompositeBandFunction";
 TEST(CompositeBand, StacksBandsInOrderInATypeThatHoldsAll) {
   const auto bytes = Line(rstU8, {{1, 200}, {hole, 4}}), signs = Line(rstS8, {{-5, 6}});
   const auto output = Apply(composite, {{u"Rasters", Objects({ValueOf(bytes), ValueOf(signs)})}});
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   EXPECT_EQ(output->view.pixelType, rstS16);
   ASSERT_EQ(output->BandCount(), 3);
   ExpectValues(Read(output, 0), {1, 200});
@@ -51,7 +51,7 @@ TEST(CompositeBand, CoversAllInputsWithTheChosenCells) {
   const auto coarse = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{9}}, .left = 2, .cellSize = 2});
   const Variant both = Objects({ValueOf(fine), ValueOf(coarse)});
   const auto output = Apply(composite, {{u"Rasters", both}});
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output, 0), {1, 2, hole, hole, hole, hole, hole, hole});
   ExpectValues(Read(output, 1), {hole, hole, 9, 9, hole, hole, 9, 9});
   EXPECT_EQ(Apply(composite, {{u"Rasters", both}, {u"CellsizeType", 2}})->view.grid.columns, 2);

@@ -21,7 +21,7 @@ TEST(Constant, IsCutToTheTypeThatIsStated) {
     ASSERT_EQ(CopyOfRasterInfo(ValueOf(Line(c.type, {{1, hole}})), info), S_OK);
     const auto output = Apply(constant, {{u"RasterInfo", info}, {u"Constant", c.value}});
     EXPECT_EQ(output->view.pixelType, c.type);
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output), {c.expected, c.expected});
   }
 }
@@ -43,7 +43,7 @@ TEST(Constant, TakesCellsFromARasterAndItsTypeFromTheValues) {
     const auto arguments = CreateArguments(constant, {}).Query<IConstantFunctionArguments2>();
     ASSERT_EQ(arguments->InitializeFromRaster(model, value), S_OK);
     const auto output = Output(CreateFunction(constant), arguments);
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     EXPECT_EQ(output->view.pixelType, type);
     EXPECT_TRUE(IsSameSpatialReference(output->view.grid.reference, model->view.grid.reference));
     EXPECT_EQ(StatisticsOf(output, 2).mean, 2);
@@ -62,7 +62,7 @@ TEST(Constant, TakesCellsFromARasterAndItsTypeFromTheValues) {
 TEST(Constant, BeginsItsCheckerboardInEachBlock) {
   const auto model = MakeRaster({.columns = 40, .rows = 40, .type = rstU8, .bands = {Values(1600, 1.0)}});
   const auto output = Apply(constant, Like(model, {{u"Method", 1}, {u"MinColor", 0}, {u"MaxColor", 255}}));
-  ExpectSound(output, Blocks::Matter);
+  ExpectConsistentReads(output, Blocks::Matter);
   const Values whole = Read(output);
   ExpectValues({whole[31], whole[32], whole[32 * 40], whole[32 * 40 + 32]}, {255, 0, 0, 255});
   ExpectValues(Read(output, 0, 32), Values(1600, 255.0));

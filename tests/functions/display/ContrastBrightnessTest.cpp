@@ -26,7 +26,7 @@ TEST(ContrastBrightness, ChangesBytesOnly) {
     SCOPED_TRACE(::testing::Message() << "contrast " << c.contrast << ", brightness " << c.brightness);
     const Named offsets{{u"ContrastOffset", c.contrast}, {u"BrightnessOffset", c.brightness}};
     const auto output = Apply(adjust, On(Line(c.type, {c.input, c.input}), offsets));
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output, 1), c.expected);
   }
 }

@@ -122,7 +122,7 @@ TEST(Remap, MapsValues) {
     SCOPED_TRACE(c.what);
     const auto output = Apply(remap, On(Line(c.type, {c.input}), c.arguments));
     EXPECT_EQ(output->view.pixelType, c.outputType);
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output), c.expected);
   }
 }
@@ -144,10 +144,11 @@ TEST(Remap, TakesHundredsOfShapes) {
 
 TEST(Remap, IsSoundOverSeveralBands) {
   const Variant corner = MakeEnvelope({2, -9, 15, -3});
-  ExpectSound(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 30, 50, 70}, {1, 2}, strict))));
+  ExpectConsistentReads(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 30, 50, 70}, {1, 2}, strict))));
   const Named inCorner{{u"Geometries", corner}, {u"NoDataRanges", Numbers({60, 70})}};
-  ExpectSound(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 50}, {1}, inCorner))));
-  ExpectSound(Apply(remap, On(MakeSpeckledRaster(3), ByTable(Table(toviFieldInteger, {{0.0, 50.0, 1, corner}})))));
+  ExpectConsistentReads(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 50}, {1}, inCorner))));
+  ExpectConsistentReads(
+      Apply(remap, On(MakeSpeckledRaster(3), ByTable(Table(toviFieldInteger, {{0.0, 50.0, 1, corner}})))));
 }
 
 TEST(Remap, ReadsItsTableOnceOrForEachBlock) {

@@ -48,7 +48,7 @@ TEST(FocalStatistics, CountOnlyValidCells) {
     SCOPED_TRACE(c.what);
     const auto output = Apply(focal, On(Line(c.type, {c.input}), c.arguments));
     EXPECT_EQ(output->view.pixelType, c.type);
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output), c.expected, 1e-12);
   }
 }
@@ -57,7 +57,7 @@ TEST(FocalStatistics, GiveTheSameBitsInAnyBlock) {
   const auto sevenths = Apply("ArithmeticFunction", On(MakeSpeckledRaster(2), {{u"Raster2", 7}, {u"Operation", 4}}));
   for (std::int32_t type = toviFocalMinimum; type <= toviFocalMinority; ++type) {
     SCOPED_TRACE(type);
-    ExpectSound(Apply(focal, On(sevenths, Window(type, 8, 5, type % 2 == 0))));
+    ExpectConsistentReads(Apply(focal, On(sevenths, Window(type, 8, 5, type % 2 == 0))));
   }
 }
 
@@ -112,7 +112,7 @@ TEST(StatisticsHistogram, AttachesWhatIsListedToItsBand) {
   const Named given{{u"Statistics", uR"([null, {"min": 2, "max": 7}, {"min": 0, "max": 1}])"},
                     {u"Histograms", Objects({MakeHistogram({0, 2, {3, 4}})})}};
   const auto output = Apply(attach, On(Line(rstU8, {{1, hole}, {2, 3}}), given));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output, 1), {2, 3});
   EXPECT_FALSE(StatisticsOf(output, 0).isValid);
   EXPECT_EQ(StatisticsOf(output, 1).maximum, 7);
@@ -174,17 +174,17 @@ TEST(Threshold, PartsValues) {
     const auto output = Apply(threshold, On(Line(c.type, {c.input}), c.arguments));
     EXPECT_EQ(output->view.pixelType, rstU8);
     EXPECT_EQ(StatisticsOf(output).maximum, 1);
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output), c.expected);
   }
 }
 
 TEST(Threshold, TheLastOneAppliesToFurtherBands) {
   const auto output = Apply(threshold, On(Line(rstU8, {{15}, {15}, {15}}), Thresholds({10, 20})));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output, 0), {1});
   ExpectValues(Read(output, 2), {0});
-  ExpectSound(Apply(threshold, On(MakeSpeckledRaster(3))));
+  ExpectConsistentReads(Apply(threshold, On(MakeSpeckledRaster(3))));
 }
 
 TEST(Threshold, DerivedOnesAreSavedButNotUsedForOtherInputs) {

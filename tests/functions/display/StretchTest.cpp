@@ -78,7 +78,7 @@ TEST(Stretch, MapsValues) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
     const auto output = Apply(stretch, On(Line(c.type, {c.input}), c.arguments));
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output), c.expected, 1e-9);
   }
 }
@@ -101,7 +101,7 @@ TEST(Stretch, ChoosesTheFirstTypeThatHoldsItsRange) {
 TEST(Stretch, ABandWithoutStatisticsRepeatsTheRangeBefore) {
   const auto output = Apply(
       stretch, On(Line(rstU8, {{50}, {50}, {50}}), Type(5, {{u"Statistics", Objects({Range(0, 250), Range(0, 50)})}})));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output, 0), {51});
   ExpectValues(Read(output, 2), {255});
 }
@@ -155,7 +155,7 @@ TEST(Stretch, APictureKeepsItsOpacity) {
                                              Variant(colours[static_cast<std::size_t>(band)]));
   for (const double high : {255, 1000}) {  // the second value needs 16-bit pixels
     const auto output = Apply(stretch, On(picture, Type(5, {{u"Max", high}})));
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output, 0), {0, high});
     ExpectValues(Read(output, 3), high == 255 ? Values{51, 255} : Values{13107, 65535});
     EXPECT_EQ(To<String>(output->BandProperty(c_name_ColorInterpretation, 3)), u"Alpha");
@@ -173,7 +173,7 @@ TEST(Stretch, AdaptsToEachBlock) {
   const Named dynamic{{u"DRA", true}};
   const auto output = Apply(stretch, On(Line(rstU16, {{1, 2, 5, 100, 300, 200}}), Type(5, dynamic)));
   ExpectValues(Read(output, 0, 3), {0, 64, 255, 0, 255, 128});
-  ExpectSound(Apply(stretch, On(MakeSpeckledRaster(3), Type(6, dynamic))), Blocks::Matter);
+  ExpectConsistentReads(Apply(stretch, On(MakeSpeckledRaster(3), Type(6, dynamic))), Blocks::Matter);
 }
 
 class StretchFilesTest : public FolderTest {};

@@ -69,7 +69,7 @@ TEST_F(Python, ReadsBlocksAsNumpyWould) {
         Apply(python,
               {{u"PythonModule", module}, {u"raster", ValueOf(raster)}, {u"offset", 1000.5}, {u"settings", settings}});
     EXPECT_EQ(output->view.pixelType, rstF64);
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output, 1), expected);
   }
 }
@@ -80,7 +80,7 @@ TEST_F(Python, GetsBordersAndListsAndKeepsHoles) {
   const auto other = MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {{-10, hole, 0, 0, 0, 0}}});
   const auto summed = Apply(
       python, {{u"PythonModule", module}, {u"raster", ValueOf(raster)}, {u"more", Variant(MakeList({raster, other}))}});
-  ExpectSound(summed);
+  ExpectConsistentReads(summed);
   ExpectValues(Read(summed), {1 + 1 - 10, hole, 6, 8, hole, 12});
 
   const auto around = Apply(
@@ -219,7 +219,7 @@ class Sum:
     return Apply(python, arguments);
   };
   const auto one = summed({}), three = summed({{u"Bands", 3}});
-  ExpectSound(one);
+  ExpectConsistentReads(one);
   ExpectValues(Read(one), {hole, 8, hole, 9});
   ExpectValues(Read(three, 2), {hole, 8, hole, 9});
   // With as many bands as the input, each output band has the missing pixels of the same input band, and those that the

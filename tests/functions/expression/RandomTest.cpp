@@ -19,7 +19,7 @@ TEST(Random, DependsOnThePlaceOfACellOnly) {
   for (std::int32_t law = toviRandomUniform01; law <= toviRandomNegativeBinomial; ++law) {
     const std::vector<double> parameters = law == toviRandomBinomial ? std::vector{9, 0.5} : std::vector{0.5, 0.75};
     const auto output = Apply(random, Law(static_cast<toviRandomDistribution>(law), parameters));
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     if (law != toviRandomUniformInteger) EXPECT_NE(Read(output, 0), Read(output, 1)) << law;
   }
 }

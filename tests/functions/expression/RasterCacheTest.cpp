@@ -41,7 +41,7 @@ TEST_F(RasterCache, HoldsThePixelsOfItsSource) {
   const String path = StoreNumbers(u"a.tif", 0);
   const Values expected = Read(Open(u"a.tif")->FullRaster());
   const auto output = Apply(raster, On(path));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output, 0, 256), expected);
   EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 1U);  // 600 × 300 cells fit into one packet
   EXPECT_EQ(CountFiles(u"caches", ".lock"), 0U);

@@ -326,8 +326,8 @@ TEST(RasterCalculatorTest, CallsNeighbourhoods) {
 
 TEST(RasterCalculatorTest, IsSound) {
   const Variant a = ValueOf(MakeSpeckledRaster(3)), b = ValueOf(MakeSpeckledRaster(3, rstU8, 2));
-  ExpectSound(Calculate({{u"A", a}, {u"B", b}}, u"(A + B) * (A + B) - con(A > B, A, 2 * B)"));
-  ExpectSound(Calculate({{u"A", a}, {u"B", b}}, u"focal_mean(A, 3, 3) / sqrt(B)"));
+  ExpectConsistentReads(Calculate({{u"A", a}, {u"B", b}}, u"(A + B) * (A + B) - con(A > B, A, 2 * B)"));
+  ExpectConsistentReads(Calculate({{u"A", a}, {u"B", b}}, u"focal_mean(A, 3, 3) / sqrt(B)"));
 }
 
 TEST(RasterCalculatorTest, RefusesWrongInputs) {

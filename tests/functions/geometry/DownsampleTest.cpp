@@ -61,8 +61,8 @@ TEST(DownsampleTest, NeededPixelsGiveWhatAllGive) {
       const auto with = [&, c = columns, r = rows](double stop) {
         return Downsample(input, c, r, {{u"ResamplingMethod", method}, {u"StopBlurAllAtScaleFactor", stop}});
       };
-      ExpectSound(with(0));
-      ExpectSound(with(100));
+      ExpectConsistentReads(with(0));
+      ExpectConsistentReads(with(100));
       ExpectValues(Read(with(0), 1), Read(with(100), 1));
     }
 }
@@ -84,7 +84,7 @@ TEST(DownsampleTest, FlattensStripesInAnotherReference) {
   const auto raster = Downsample(MakeRaster({120, 120, rstF64, {stripes}, 600000, 5200000, 30, "EPSG:32633"}), 11, 11,
                                  {{u"ResamplingMethod", 0}});
   ASSERT_EQ(raster->putref_SpatialReference(MakeSpatialReference("EPSG:4326")), S_OK);
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   const Values values = Read(raster);
   for (std::size_t row = 1; row < 10; ++row)
     for (std::size_t column = 1; column < 10; ++column) EXPECT_NEAR(values[row * 11 + column].value_or(0), 50, 2);

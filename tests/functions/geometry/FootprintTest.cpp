@@ -26,7 +26,7 @@ TEST(FootprintTest, MarksWhereAnyBandIsInItsRange) {
 
 TEST(FootprintTest, IsOneBandOfBytes) {
   const auto raster = Footprint(MakeSpeckledRaster(3), {10, 30});
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   EXPECT_EQ(raster->BandCount(), 1);
   EXPECT_EQ(raster->view.pixelType, rstU8);
   EXPECT_EQ(raster->view.noData.vt, VT_UI1);

@@ -289,7 +289,7 @@ TEST(GeometricTest, CoordinatesAreThoseOfPixelCentres) {
                                                   {u"XCellsize", 2.0},
                                                   {u"YCellsize", 2.0},
                                                   {u"asxy", true}});
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   EXPECT_EQ(output->view.pixelType, rstF64);
   ExpectValues(Read(output, 0), {4.0 / 3, 12, hole}, 1e-9);
   ExpectValues(Read(output, 1), {4.0 / 3, 4, hole}, 1e-9);
@@ -302,8 +302,8 @@ TEST(GeometricTest, IsSoundOverRoughGround) {
                                       MakeRationalTransform(TiltedCamera()));
   const auto dem = MakeRaster({2, 2, rstF32, {{0, 300, 500, hole}}, 1.99, 49.01, 0.02, "EPSG:4326"});
   const Named values{{u"Raster", ValueOf(image)}, {u"GeodataXform", camera}, {u"DEM", ValueOf(dem)}};
-  ExpectSound(Apply("GeometricFunction", values));
-  ExpectSound(
+  ExpectConsistentReads(Apply("GeometricFunction", values));
+  ExpectConsistentReads(
       Apply("GeometricFunction", values + Named{{u"XCellsize", 0.0}, {u"YCellsize", 0.0}, {u"Tolerance", 0.2}}));
 }
 

@@ -46,7 +46,7 @@ std::string Vectorize(IUnknown* arguments, const PixelRectangle& window, const C
 TEST(PixelToVectorTest, PassesPixelsOn) {
   const auto input = MakeSpeckledRaster(2);
   const auto raster = Apply("P2VFunction", {{u"Raster", ValueOf(input)}});
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   ExpectValues(Read(raster, 1), Read(input, 1));
 }
 
@@ -99,7 +99,7 @@ TEST(PixelToVectorTest, IsATableThatRasterizesBack) {
 
   const auto back = Apply("RasterizeFeatureClassFunction",
                           {{u"Raster", ValueOf(Pixels())}, {u"FeatureClass", table}, {u"ClassIndexField", u"VALUE"}});
-  ExpectSound(back);
+  ExpectConsistentReads(back);
   ExpectValues(Read(back), Read(Pixels()));
 }
 

@@ -93,7 +93,7 @@ TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
     const std::string before = Saved(info);
     const auto output =
         Apply("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}, {u"Overwrite", c.overwrites}});
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectGrid(output->view.grid, c.grid.extent, c.grid.columns, c.grid.rows);
     EXPECT_EQ(CodeOf(output), c.code);
     if (!c.expected.empty()) ExpectValues(Read(output), c.expected);
@@ -171,10 +171,10 @@ TEST_F(RasterInfoFunctionTest, QuickOpenWaitsForTheFirstRead) {
   const Named values{{u"Raster", missing}, {u"RasterInfo", info}, {u"Overwrite", true}, {u"AllowQuickOpen", true}};
   const auto never = Apply("RasterInfoFunction", values), late = Apply("RasterInfoFunction", values);
   EXPECT_TRUE(logged.empty());
-  ExpectSound(never, Blocks::Matter);
+  ExpectConsistentReads(never, Blocks::Matter);
   EXPECT_EQ(logged.size(), 1u) << "once for all reads";
   Store(u"missing.tif", picture);
-  ExpectSound(late);
+  ExpectConsistentReads(late);
   ExpectValues(Read(late), {1, 2, 300, 4, hole, 6, 7, 8});
   ASSERT_EQ(Query<IFunctionRasterDataset>(never->view.Dataset())->Update(), S_OK);
   ExpectValues(Read(never->view.Dataset()->FullRaster()), Read(late));

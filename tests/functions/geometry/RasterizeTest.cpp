@@ -46,7 +46,7 @@ Named Arguments(const std::vector<Feature>& features, const Named& more = {}) {
 // Draws a digit for each pixel, and a point for each missing one.
 std::string Draw(const std::vector<Feature>& features, const Named& more = {}) {
   const auto raster = Apply(function, Arguments(features, more));
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   std::string picture;
   for (const auto& value : Read(raster)) {
     if (picture.size() % 5 == 4) picture += ' ';

@@ -49,7 +49,7 @@ TEST(ReprojectTest, IsSoundAndLeavesItsInputAlone) {
   const Grid before = placed->view.grid;
   const auto turned =
       Apply("ReprojectFunction", {{u"Raster", ValueOf(placed)}, {u"SpatialReference", Reference("EPSG:3995")}});
-  ExpectSound(turned);
+  ExpectConsistentReads(turned);
   EXPECT_EQ(CodeOf(turned), 3995);
   EXPECT_EQ(CodeOf(placed), 3413);
   ExpectGrid(placed->view.grid, before.extent, before.columns, before.rows);
@@ -213,7 +213,7 @@ TEST(ReprojectTest, HeightsChangeTheirSystemWhenAsked) {
     const auto output =
         Apply("ReprojectFunction",
               {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference(c.to)}, {u"VCS", c.asked ? 1 : 0}});
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     ExpectValues(Read(output), c.feet, 1e-9);
   }
 }
@@ -264,7 +264,7 @@ TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
   const auto input = MakeRaster({4, 4, rstF32, {Values(16, 100)}, 426838, 5427958, 10, "EPSG:32631+5773"});
   const auto output = Apply("ReprojectFunction",
                             {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:4979")}, {u"VCS", 1}});
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   const std::optional<double> inner = Read(output)[static_cast<std::size_t>(output->view.grid.columns) * 2 + 2];
   EXPECT_NEAR(inner.value_or(0), 144.643, 0.002);
 }

@@ -189,7 +189,7 @@ TEST(ResampleFunctionTest, IsSound) {
     for (const double factor : {0.7, 2.6}) {
       SCOPED_TRACE(ToUtf8(method.name));
       const auto input = MakeSpeckledRaster(2);
-      ExpectSound(Resampled(input, method.value, factor * input->view.grid.CellWidth()));
+      ExpectConsistentReads(Resampled(input, method.value, factor * input->view.grid.CellWidth()));
     }
 }
 

@@ -42,7 +42,7 @@ TEST(InterpolateIrregularDataTest, GivesTheSamePixelsInAnyBlocks) {
   }
   for (const auto method : allMethods)
     for (const double radius : {0.0, 3.5})
-      ExpectSound(Apply(function, Arguments(Observations(points), method, 70, 70, {{u"Radius", radius}})));
+      ExpectConsistentReads(Apply(function, Arguments(Observations(points), method, 70, 70, {{u"Radius", radius}})));
 }
 
 // A map of a single farm in a network of stations must have the same pixels as the map of the whole network, whatever

@@ -31,10 +31,11 @@ TEST(OptimalInterpolateTest, HasNoSeamsBetweenBlocks) {
   for (int i = 0; i < 40; ++i)
     points.push_back({i * 37 % 230 / 10.0, -(i * 53 % 170 / 10.0), i * 7 % 50 * 1.0, 0.5 + i % 3});
   for (const double variance : {2.0, variesByPlace})
-    ExpectSound(Apply(function, Arguments(MakeSpeckledRaster(2), Observations(points),
-                                          {{u"ObservationVariance", variance},
-                                           {u"BackgroundVariance", variesByPlace},
-                                           {u"BackgroundVarianceRaster", ValueOf(MakeSpeckledRaster(1, rstF32, 5))}})));
+    ExpectConsistentReads(
+        Apply(function, Arguments(MakeSpeckledRaster(2), Observations(points),
+                                  {{u"ObservationVariance", variance},
+                                   {u"BackgroundVariance", variesByPlace},
+                                   {u"BackgroundVarianceRaster", ValueOf(MakeSpeckledRaster(1, rstF32, 5))}})));
 }
 
 TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {

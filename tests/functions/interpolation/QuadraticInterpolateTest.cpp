@@ -86,7 +86,7 @@ TEST(QuadraticInterpolateTest, DescribesItsBands) {
   EXPECT_EQ(raster->SliceCount(), 2);
   raster->view.slices = {.entries = {{.variable = u"sst", .dimension = u"StdTime", .values = {{110, 120}}}}};
   ExpectValues(Read(raster), {10.75, 20, hole}, 1e-9);
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   ComPtr<BasicRasterDataset> dataset;
   ClearErrors();
   EXPECT_EQ(Bind(function, Arguments(ManyTimes(), Variant()), dataset), E_INVALIDARG);

@@ -27,7 +27,7 @@ TEST_P(Arithmetic, Computes) {
   arguments.insert(arguments.end(), c.more.begin(), c.more.end());
   const auto output = Apply("ArithmeticFunction", arguments);
   EXPECT_EQ(output->view.pixelType, c.outputType);
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output), c.expected);
 }
 
@@ -79,7 +79,8 @@ TEST(ArithmeticTest, IsSound) {
   const Variant seconds[] = {ValueOf(MakeSpeckledRaster(3, rstU8, 2)), ValueOf(MakeSpeckledRaster(1, rstS16, 3)), 7};
   for (const Variant& second : seconds)
     for (const std::int32_t operation : {1, 2, 3, 4})
-      ExpectSound(Apply("ArithmeticFunction", {{u"Raster", first}, {u"Raster2", second}, {u"Operation", operation}}));
+      ExpectConsistentReads(
+          Apply("ArithmeticFunction", {{u"Raster", first}, {u"Raster2", second}, {u"Operation", operation}}));
 }
 
 TEST(ArithmeticTest, TakesConstantsAndTexts) {
@@ -264,7 +265,7 @@ TEST(ArithmeticTest, StaysOnThePixelsOfOneImage) {
     SCOPED_TRACE(&c - cases);
     const auto output = Apply("ArithmeticFunction", {{u"Raster", c.first}, {u"Raster2", c.second}});
     EXPECT_EQ(MovesPixels(output->view.Dataset()->About().transform), c.stays);
-    ExpectSound(output);
+    ExpectConsistentReads(output);
   }
 }
 

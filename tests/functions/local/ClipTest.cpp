@@ -45,7 +45,7 @@ TEST(ClipTest, KeepsTheInsideOrTheOutsideOfTheArea) {
   for (const auto& c : cases) {
     const auto clipped = Apply(
         "ClipFunction", {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", c.geometry}, {u"ClippingType", c.type}});
-    ExpectSound(clipped);
+    ExpectConsistentReads(clipped);
     for (const std::int32_t blockSize : {0, 1, 3}) ExpectValues(Read(clipped, 0, blockSize), c.expected);
   }
 }
@@ -107,7 +107,7 @@ TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
   const Variant aroundGreenwich = Box(-90, 0, 90, 90, "EPSG:4326");
   const auto inOnePiece = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", aroundGreenwich}});
   EXPECT_EQ(inOnePiece->view.grid.extent, (WKSEnvelope{-90, 0, 90, 90}));
-  ExpectSound(inOnePiece);
+  ExpectConsistentReads(inOnePiece);
   ExpectValues(Read(inOnePiece), {4, 1});
 }
 
@@ -122,7 +122,7 @@ TEST(ClipTest, KeepsTheCellsOfARaster) {
   for (const auto& cells : {bytes, reals}) {
     const Named arguments{{u"Raster", ValueOf(input)}, {u"ClippingRaster", ValueOf(cells)}};
     const auto inside = Apply("ClipFunction", arguments);
-    ExpectSound(inside);
+    ExpectConsistentReads(inside);
     ExpectValues(Read(inside, 0), {hole, 2, hole, 4, hole});
     ExpectValues(Read(inside, 1), {hole, hole, hole, 9, hole});
     Named inverse = arguments;
@@ -182,7 +182,8 @@ TEST(ClipTest, IsSound) {
                     {u"ClippingRaster", ValueOf(MakeSpeckledRaster(1, rstU8, 2))}};
   for (const auto& area : areas)
     for (const std::int32_t type : {1, 2})
-      ExpectSound(Apply("ClipFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, area, {u"ClippingType", type}}));
+      ExpectConsistentReads(
+          Apply("ClipFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, area, {u"ClippingType", type}}));
 }
 
 TEST(ClipTest, DescribesItsOutput) {
@@ -309,7 +310,7 @@ TEST_F(ClipLayerTest, ReadsALargeLayerWhereItIsNeeded) {
     WriteBoard(PathOf(name), format, side);
     const Named arguments{{u"Raster", ValueOf(input)}, {u"ClippingGeometry", PathOf(name)}};
     const auto clipped = Apply("ClipFunction", arguments);
-    ExpectSound(clipped);
+    ExpectConsistentReads(clipped);
     for (const std::int32_t blockSize : {0, 40}) ExpectValues(Read(clipped, 0, blockSize), dark);
 
     Named shrinking = arguments;

@@ -44,7 +44,7 @@ TEST_P(Local, Computes) {
   const auto output = dataset->FullRaster();
   EXPECT_EQ(output->view.pixelType, c.outputType) << c.what;
   SCOPED_TRACE(c.what);
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output), c.expected);
 }
 
@@ -561,7 +561,7 @@ TEST(LocalTest, FunctionsAreSound) {
   for (auto [function, arguments] : cases) {
     SCOPED_TRACE(function);
     arguments.emplace_back(u"Raster", ValueOf(MakeSpeckledRaster(2, rstU8)));
-    ExpectSound(Apply(function, arguments));
+    ExpectConsistentReads(Apply(function, arguments));
   }
 }
 

@@ -40,7 +40,7 @@ TEST(RecastTest, IsSound) {
   const Variant speckled = test::ValueOf(MakeSpeckledRaster(2));
   const auto sum = Apply("ArithmeticFunction", {{u"Raster", speckled}, {u"Raster2", 1}});
   for (const Variant& input : {speckled, test::ValueOf(sum), ValueOf(MakeSum())})
-    ExpectSound(Apply("RecastFunction", {{u"Raster", input}, {u"Amount", 5}}));
+    ExpectConsistentReads(Apply("RecastFunction", {{u"Raster", input}, {u"Amount", 5}}));
 }
 
 TEST(RecastTest, MakesRoomForNewValues) {

@@ -29,7 +29,7 @@ TEST(Blend, FadesFromTheForegroundIntoTheBackground) {
                                far,    diagonal, 12,  diagonal, far,     //
                                corner, far,      far, far,      corner},
                1e-12);
-  ExpectSound(blended);
+  ExpectConsistentReads(blended);
 }
 
 TEST(Blend, TruncatesIntegersAndLeavesHolesOutOfReach) {

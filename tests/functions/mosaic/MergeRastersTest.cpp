@@ -72,7 +72,7 @@ TEST(MergeRasters, IsSound) {
   for (const char16_t* merge : {u"First", u"Mean", u"Blend"}) {
     const auto merged = Apply("MergeRastersFunction", {{u"Rasters", ListOf({MakeSpeckledRaster(2), shifted})},
                                                        {u"MosaicOperator", Variant(merge)}});
-    ExpectSound(merged);
+    ExpectConsistentReads(merged);
   }
 }
 

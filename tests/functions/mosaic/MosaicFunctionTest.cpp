@@ -62,7 +62,7 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
     const ComPtr<Raster> mosaic = Apply("MosaicFunction", arguments);
     // The limit applies to each block.
     const bool isLimited = each.settings.size() == 1 && View(each.settings[0].first) == u"MaxRastersPerMosaic";
-    ExpectSound(mosaic, isLimited ? Blocks::Matter : Blocks::DoNotMatter);
+    ExpectConsistentReads(mosaic, isLimited ? Blocks::Matter : Blocks::DoNotMatter);
     ExpectValues(Read(mosaic), each.expected);
   }
 }
@@ -417,7 +417,7 @@ TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(0, 1), item(100, 2)}))},
                                                          {u"Seamline", ValueOf(seams)},
                                                          {u"MosaicMethod", 7}});
-  ExpectSound(mosaic);
+  ExpectConsistentReads(mosaic);
   ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100}, 1e-9);
 }
 
@@ -456,7 +456,7 @@ TEST(MosaicFunctionTest, EachSeamHasItsOwnWidth) {
       Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(0, 1, 12), item(100, 2, 12), item(200, 3, 11)}))},
                                {u"Seamline", ValueOf(seams)},
                                {u"MosaicMethod", 7}});
-  ExpectSound(mosaic);
+  ExpectConsistentReads(mosaic);
   ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100, 175, 200, 200, hole}, 1e-9);
 }
 
@@ -505,7 +505,7 @@ TEST(MosaicFunctionTest, CutsItemsAndItself) {
   ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"ClipToFootprint", true}})), {1, 1, 2, 2});
   // Without this option, an item still ends at the bounding box of its footprint, in any block.
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", catalog}});
-  ExpectSound(mosaic);
+  ExpectConsistentReads(mosaic);
   ExpectValues(Read(mosaic), {1, 1, 2, 2});
 }
 
@@ -531,7 +531,7 @@ TEST(MosaicFunctionTest, DrawsFootprints) {
 TEST(MosaicFunctionTest, FillsTheHolesOfEveryBand) {
   const auto catalog = MakeCatalog(
       {{MakeSpeckledRaster(3, rstF32, 1)}, {MakeSpeckledRaster(3, rstF32, 2)}, {MakeSpeckledRaster(3, rstF32, 3)}});
-  ExpectSound(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}}));
+  ExpectConsistentReads(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}}));
   const auto item = [](const Values& first, const Values& second) {
     return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .bands = {first, second}})};
   };
@@ -614,7 +614,7 @@ TEST(MosaicFunctionTest, AppliesAFunctionToEachItem) {
            "rasterFunctionArguments": {"Raster": "$Raster", "Raster2": "@Field.Weight", "Operation": 3}})",
       toviFunctionItem);
   const ComPtr<Raster> mosaic = MosaicWith(ThreeItems(), itemFunction);
-  ExpectSound(mosaic);
+  ExpectConsistentReads(mosaic);
   ExpectValues(Read(mosaic), {30, 60, 90, 5, 60, 70});
   for (const std::int32_t none : {0, 7}) {  // with these types, the function is not applied to items
     itemFunction->put_FunctionType(none);

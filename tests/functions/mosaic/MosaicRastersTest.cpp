@@ -29,8 +29,9 @@ TEST(MosaicRasters, TheOrderOfTheListDecidesUnlessAnOperatorDoes) {
   ExpectValues(
       Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"MosaicType", Variant(5)}})),
       {10, 20, 65, 110, hole});
-  ExpectSound(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2)})},
-                                              {u"MosaicType", Variant(u"Sum")}}));
+  ExpectConsistentReads(
+      Apply("MosaicRastersFunction",
+            {{u"Rasters", ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2)})}, {u"MosaicType", Variant(u"Sum")}}));
 }
 
 // A new survey covers an old one, whichever has the finer cells, and whatever cells the caller uses.

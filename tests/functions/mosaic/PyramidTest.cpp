@@ -18,7 +18,7 @@ Variant LevelsOfDetail() {
 TEST(Pyramid, CoarseCellsComeFromTheRasterThatHasThem) {
   const auto raster = Apply("PyramidFunction", {{u"Rasters", LevelsOfDetail()}});
   EXPECT_EQ(raster->view.grid.columns, 4);
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   ExpectValues(Read(raster), Values(16, 10));
   const auto coarse = raster->Copy();
   coarse->view.grid.columns = coarse->view.grid.rows = 2;

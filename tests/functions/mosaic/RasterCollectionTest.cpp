@@ -70,7 +70,7 @@ TEST(RasterCollectionTest, MapsAggregatesAndProcesses) {
   };
   for (const Case& each : cases) {
     const ComPtr<Raster> result = Apply("RasterCollectionFunction", Collection(each.settings));
-    ExpectSound(result);
+    ExpectConsistentReads(result);
     ExpectValues(Read(result), each.expected);
   }
 }

@@ -53,7 +53,7 @@ TEST(RastersetTest, WalksTheRowsOfACatalog) {
        {u"QueryFilter", Variant(static_cast<IQueryFilter*>(MakeQueryFilter({.whereClause = u"Place = 'south'"})))}});
   selected->Reset();
   EXPECT_EQ(Walk(selected), "2 images/RASTER.OBJECTID=2 second\n");
-  ExpectSound(Apply("RastersetFunction", {{u"Rasterset", ValueOf(MakeSpeckledRaster())}}));
+  ExpectConsistentReads(Apply("RastersetFunction", {{u"Rasterset", ValueOf(MakeSpeckledRaster())}}));
 
   // Each item is processed, here by a template in JSON.
   const Variant tenfold(ParseJSONObject(

@@ -49,7 +49,7 @@ TEST(MultidimensionalFilter, ShowsSlicesUnderOtherNames) {
   EXPECT_EQ(variable.name, u"water");
   EXPECT_EQ(variable.dimensions[0].values, (std::vector<DimensionValue>{{104, 104}}));
   EXPECT_EQ(variable.dimensions[1].name, u"below");
-  ExpectSound(renamed);
+  ExpectConsistentReads(renamed);
   ExpectValues(Read(At(renamed, u"below", 20)), {8, hole});
   EXPECT_EQ(
       To<String>(PropertyOf(ObjectOf<IPropertySet>(renamed->Property(c_name_MdInfo_RenameVariableMap)), u"water")),
@@ -113,7 +113,7 @@ TEST(InterpolateByDimension, MixesTheSlicesAroundEachValue) {
   const char16_t* const wanted = uR"([{"variable":"sst","dimension":"StdTime","values":[100,101,103]}])";
   const auto cube = Apply(interpolate, On(DeepCube(), {{u"DimensionDefinition", wanted}}));
   EXPECT_EQ(cube->view.pixelType, rstF32);
-  ExpectSound(cube);
+  ExpectConsistentReads(cube);
   ExpectValues(Read(cube), {1, hole});
   ExpectValues(Read(At(cube, u"StdTime", 101)), {2, hole});
   const auto deeper = [&](double time) {
@@ -155,7 +155,7 @@ TEST(InterpolateByDimension, RefusesWhatItCannotRead) {
 TEST(Transpose, GivesWholeSeriesAndSingleSlices) {
   const auto input = DeepCube();
   const auto output = Apply("TransposeFunction", {{u"Rasters", ValueOf(input)}});
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(At(output, u"depth", 20)), {2, 2});
   const auto series = PixelBlock::Create(2, 1, 1, rstF32, 4);
   ASSERT_EQ(output->Read(0, 0, *series), S_OK);
@@ -190,7 +190,7 @@ TEST(PrincipalComponents, ProjectSeries) {
       if (score) score = std::fabs(*score);  // the sign of an eigenvector is arbitrary
   ExpectValues(first, {7, 8, hole}, 1e-12);
   ExpectValues(second, {5, 0, hole}, 1e-12);
-  ExpectSound(Apply(components, On(MakeSpeckledCube(3), Components(3))));
+  ExpectConsistentReads(Apply(components, On(MakeSpeckledCube(3), Components(3))));
 }
 
 TEST(PrincipalComponents, ShowTheMapOfLoadingsInItsPlace) {
@@ -199,7 +199,7 @@ TEST(PrincipalComponents, ShowTheMapOfLoadingsInItsPlace) {
   const auto input = MakeCube({.dimensions = {Along(u"StdTime", {{1, 1}})}, .slices = {slice}});
   const Named loadings{{u"NumOfRasters", 1}, {u"CovMat", Numbers({1, 2, 3, 4, 5, 6})}};
   const auto output = Apply(components, On(input, With(loadings, {{u"MeanMat", Numbers({0, 2, 3, 0})}})));
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   ExpectValues(Read(output), {1, 2, hole, hole, 4, 5, 6, hole});
   // For a large map, only the existing numbers need memory.
   const auto large = Apply(components, On(input, With(loadings, {{u"MeanMat", Numbers({0, 30000, 30000, 0})}})));
@@ -232,7 +232,7 @@ TEST(PrincipalComponents, RefuseSizesThatDoNotFit) {
 TEST(SimpleCollection, ShowsDimensionsUnderTheirNewNames) {
   const auto input = DeepCube();
   const auto plain = Apply("SimpleCollectionFunction", On(input));
-  ExpectSound(plain);
+  ExpectConsistentReads(plain);
   ExpectValues(Read(At(plain, u"depth", 20)), {2, 2});
 
   const auto info = Make<MultidimensionalInfo>(input->Slices()->cube);

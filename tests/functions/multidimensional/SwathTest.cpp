@@ -95,7 +95,7 @@ TEST_F(SwathTest, GivesTheSamePixelsInAnyBlocks) {
   };
   for (std::int32_t method = 0; method <= 5; ++method) {
     SCOPED_TRACE(method);
-    ExpectSound(Grid(turned, method, 2.5));
+    ExpectConsistentReads(Grid(turned, method, 2.5));
   }
 }
 

@@ -189,7 +189,7 @@ TEST(VectorField, RecognisesItsInputsInEitherOrder) {
 TEST(VectorField, IsSound) {
   const auto first = MakeSpeckledRaster(2), second = MakeSpeckledRaster(1, rstS16, 2);
   for (const Named& types : {From(u""), From(u"Vector_UV", u"Vector_MagDir"), From(u"Vector_MagDir", u"Vector_UV")})
-    ExpectSound(Apply(function, Of(first, second, types)));
+    ExpectConsistentReads(Apply(function, Of(first, second, types)));
 }
 
 }  // namespace

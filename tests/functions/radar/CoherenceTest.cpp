@@ -49,7 +49,7 @@ TEST(CoherenceTest, ComparesSamplesInWindows) {
     Named values = {{u"Raster", ValueOf(ImageOf(first, true))}, {u"SecondaryRaster", ValueOf(ImageOf(second))}};
     if (each.size.vt != VT_EMPTY) values.emplace_back(u"WindowSize", each.size);
     const auto raster = Apply(coherence, values);
-    ExpectSound(raster);
+    ExpectConsistentReads(raster);
     EXPECT_EQ(raster->view.pixelType, rstF32);
     EXPECT_EQ(To<String>(raster->Property(c_name_Unit)), u"Coherence");
     Values expected;

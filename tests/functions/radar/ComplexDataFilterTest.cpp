@@ -82,7 +82,7 @@ TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
                                        {u"SmoothAlpha", alpha},
                                        {u"InnerBlockWidth", inner + 1},
                                        {u"OuterBlockWidth", outer}});
-    ExpectSound(raster);
+    ExpectConsistentReads(raster);
     const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);
     ASSERT_EQ(raster->Read(0, 0, *block), S_OK);
     const auto* const found = reinterpret_cast<const std::complex<float>*>(block->Pixels<float>(0));

@@ -24,16 +24,16 @@ TEST(ComplexMultilookTest, WindowsWithHalfTheirPixelsHaveAMean) {
                                                                      3,  5,  6,    hole, hole, 1,    99,  //
                                                                      99, 99, 99,   99,   99,   99,   99}}});
   const auto looks = Multilook(image, 2, 2);
-  ExpectSound(looks);
+  ExpectConsistentReads(looks);
   ExpectValues(Read(looks), {2.75, 5, hole});
-  ExpectSound(Multilook(MakeSpeckledRaster(3), 3, 2));
+  ExpectConsistentReads(Multilook(MakeSpeckledRaster(3), 3, 2));
   ExpectValues(Read(Multilook(image, 1, 1)), Read(image));
 }
 
 TEST(ComplexMultilookTest, ComplexPixelsKeepTheirPhase) {
   const auto image = Pairs({.columns = 4, .rows = 1, .type = rstF32, .bands = {{3, -3, 1, 2}}}, {4, 4, 1, 0});
   const auto looks = Multilook(image, 1, 2);
-  ExpectSound(looks);
+  ExpectConsistentReads(looks);
   EXPECT_EQ(looks->view.pixelType, rstComplexF32);
   const auto block = PixelBlock::Create(2, 1, 1, rstComplexF32);
   ASSERT_EQ(looks->Read(0, 0, *block), S_OK);
@@ -108,7 +108,7 @@ TEST(ComplexMultilookTest, TheMostFrequentClassWins) {
   const auto classes = Classes(
       MakeRaster({.columns = 9, .rows = 1, .type = rstU8, .bands = {{30, 10, 30, 2, 10, 250, hole, hole, 10}}}));
   const auto looks = Multilook(classes, 1, 3);
-  ExpectSound(looks);
+  ExpectConsistentReads(looks);
   EXPECT_EQ(looks->view.pixelType, rstU8);
   EXPECT_EQ(To<String>(looks->Property(c_name_DataType)), c_value_Thematic);
   ExpectValues(Read(looks), {30, 2, 10});  // the lowest of equally frequent classes

@@ -82,7 +82,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
   };
 
   const auto offsets = Pixels(mapping, inputs);
-  ExpectSound(offsets);
+  ExpectConsistentReads(offsets);
   EXPECT_EQ(offsets->view.pixelType, rstF64);
   const auto places = PixelBlock::Create(columns, rows, 5, rstF64);
   ASSERT_EQ(offsets->Read(0, 0, *places), S_OK);
@@ -96,7 +96,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
   EXPECT_EQ(To<String>(offsets->BandProperty(c_name_BandName, 1)), u"Azim");
 
   const auto moved = Pixels(coregistration, inputs);
-  ExpectSound(moved);
+  ExpectConsistentReads(moved);
   EXPECT_EQ(lines::WarningsOf(coregistration, inputs), "") << "both images are georeferenced, also in their own pixels";
   const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);
   ASSERT_EQ(moved->Read(0, 0, *block), S_OK);
@@ -111,7 +111,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
   const auto real =
       Pixels(coregistration,
              {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(Product(CircularProduct(), rows, emptyBand))}});
-  ExpectSound(real);
+  ExpectConsistentReads(real);
   EXPECT_EQ(To<String>(real->Property(c_name_Unit)), u"Amplitude");
   const Values magnitudes = Read(real);
   EXPECT_NEAR(*magnitudes[15 * columns + 20], std::abs(Plane(16.75, 9.5)), 0.05);
@@ -165,7 +165,7 @@ TEST_F(CoregistrationTest, PairsTheBurstsThatSawTheSameGround) {
   for (const char16_t* model : {u"SARXform", u"RDXform"}) {
     const auto offsets = Pixels(
         mapping, {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(reference)}, {u"ReverseXformName", model}});
-    ExpectSound(offsets);
+    ExpectConsistentReads(offsets);
     const auto places = PixelBlock::Create(columns, 48, 5, rstF64);
     ASSERT_EQ(offsets->Read(0, 0, *places), S_OK);
     for (std::int32_t row = 0; row < 48; ++row) {
@@ -176,7 +176,7 @@ TEST_F(CoregistrationTest, PairsTheBurstsThatSawTheSameGround) {
     }
   }
   const auto moved = Pixels(coregistration, {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(reference)}});
-  ExpectSound(moved);
+  ExpectConsistentReads(moved);
   RadarUtil::S1Bursts bursts;
   ASSERT_EQ(bursts.Initialize(*moved), S_OK);
   EXPECT_EQ(bursts.burstCount, 2);

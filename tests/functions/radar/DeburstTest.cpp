@@ -37,7 +37,7 @@ ComPtr<Raster> WithBursts(const ComPtr<Raster>& pixels) {
 
 TEST(DeburstTest, EachMomentHasOneLine) {
   const auto joined = Apply(deburst, {{u"Raster", ValueOf(WithBursts(MakeRaster(Pixels())))}});
-  ExpectSound(joined);
+  ExpectConsistentReads(joined);
   // Line 4 is the last valid one of the first burst, at second 4, and also the time of the first one of the next burst.
   // The bursts meet there, and the first one is used.
   ExpectValues(Read(joined), {0,  1,  2,  hole, 11, hole, 20, 21,  22,  30,  31,  32,  40, 41,

@@ -177,7 +177,7 @@ TEST(OceanWindExtractionTest, ACellNeedsHalfOfItsPixels) {
   }
   const auto image = ImageOf(MakeRaster({columns, rows, rstF32, {pixels}}), CalibratedTo(quantities[1]));
   const auto wind = Apply(extraction, {{u"Raster", ValueOf(image)}});
-  ExpectSound(wind);
+  ExpectConsistentReads(wind);
   const Values u = Read(wind);
   for (std::size_t i = 0; i < u.size(); ++i) EXPECT_EQ(u[i].has_value(), i % 25 != 5) << i;
 }

@@ -45,7 +45,7 @@ void ExpectTurnedBack(const ComPtr<Raster>& raster, const DelayOf& delayOf) {
 TEST(PhaseRemovalTest, TurnsBackWhatTheOrbitsMake) {
   const auto raster = Apply(flatEarth, {{u"Raster", ValueOf(Ones(CircularProduct(higher)))},
                                         {u"ReferenceRaster", ValueOf(Ones(CircularProduct()))}});
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   ExpectTurnedBack(raster, [](double range) { return DelayAt(range, 0); });
   EXPECT_EQ(To<String>(raster->Property(c_name_SARDataType)), u"Interferogram");
 }
@@ -61,7 +61,7 @@ TEST(PhaseRemovalTest, TurnsBackWhatHeightsAdd) {
   const auto raster = Apply(terrainPhase, {{u"Raster", ValueOf(Ones(CircularProduct(higher)))},
                                            {u"ReferenceRaster", ValueOf(Ones(CircularProduct()))},
                                            {u"DEM", ValueOf(terrain)}});
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   ExpectTurnedBack(raster, [](double range) { return DelayAt(range, 700) - DelayAt(range, 0); });
 }
 
@@ -76,7 +76,7 @@ TEST(PhaseRemovalTest, InterferogramsHoldTheReferenceTimesTheConjugateImage) {
   const auto raster =
       Apply("GenerateInterferogramFunction", {{u"Raster", ValueOf(image({3, hole, 1}, {4, hole, 1}))},
                                               {u"ReferenceRaster", ValueOf(image({1, 1, hole}, {2, 1, hole}))}});
-  ExpectSound(raster);
+  ExpectConsistentReads(raster);
   const auto block = PixelBlock::Create(3, 1, 1, rstComplexF32);
   ASSERT_EQ(raster->Read(0, 0, *block), S_OK);
   EXPECT_EQ(block->Pixels<float>(0)[0], 11);  // (1 + 2i) (3 - 4i)
@@ -141,10 +141,10 @@ TEST(PhaseRemovalTest, TheAntennasTurningIsTakenOutAndPutBack) {
     }
   };
   const auto flat = turn(image, u"Deramping", 0);
-  ExpectSound(flat);
+  ExpectConsistentReads(flat);
   expectPhases(flat, RampAt);
   const auto moved = turn(image, u"RERAMPING/REMODULATION", 5);
-  ExpectSound(moved);
+  ExpectConsistentReads(moved);
   expectPhases(moved, [](int column, int row) {
     return row + 3 < rows && row * columns + column != unknown ? -RampAt(column + 5, row + 3) : NAN;
   });

@@ -57,7 +57,7 @@ TEST(RadarCalibrationTest, AnglesBelongToTheImagesColumnsAndRows) {
     const auto pixels = MakeRaster({.columns = 3, .rows = 2, .bands = {{1, 1, 1, 1, 1, 1}}});
     const auto calibrated =
         Calibrate(MakeProduct(pixels, keys + Named{{u"SAR_Product_Rows", 2}, {u"SAR_Product_Cols", 3}}), type);
-    ExpectSound(calibrated);
+    ExpectConsistentReads(calibrated);
     ExpectValues(Read(calibrated), expected, 1e-7);
   };
   const auto power = [](double degrees) { return 0.1 * std::sin(degrees * M_PI / 180); };
@@ -108,7 +108,7 @@ TEST(RadarCalibrationTest, TablesOfOtherSatellitesHaveOffsets) {
   const auto pixels = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{3, hole}}});
   const auto image = MakeProduct(pixels, lineTimes + Product(u"RCM-1", u"GRD") + table);
   const auto calibrated = Calibrate(image, beta);
-  ExpectSound(calibrated);
+  ExpectConsistentReads(calibrated);
   ExpectValues(Read(calibrated), {5, hole});
   ExpectValues(Read(Calibrate(image, gamma)), {2.25, hole});
   ExpectValues(Read(Calibrate(Calibrate(image, none), beta)), {5, hole});

@@ -24,7 +24,7 @@ TEST(SARIndicesTest, EachIndexTakesItsPolarisationsByName) {
       vh{2, 0, 0, 1, 1, 1, 1};
   const auto all = Polarised({u"VH", u"VV", u"HV", u"HH"}, {vh, vv, hv, hh});
   const auto ofAll = IndexOf(all, vegetation);
-  ExpectSound(ofAll);
+  ExpectConsistentReads(ofAll);
   ExpectValues(Read(ofAll), {0.8, 0, 8, 2, hole, hole, 0.8}, 1e-7);
   // Only the bands that an index needs must be valid.
   ExpectValues(Read(IndexOf(all, degradation)), {8.0 / 12, 0, -1, 0, hole, hole, 0.5}, 1e-7);

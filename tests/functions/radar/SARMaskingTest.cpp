@@ -51,7 +51,7 @@ TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
   const auto elevation = MakeRaster({4, 2, rstS16, {{0, 5, -5, hole, 0, 5, -5, hole}}, 3, 1, 0.01, world});
   const auto masked =
       Apply(masking, {{u"Raster", ValueOf(GeocodedImage())}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
-  ExpectSound(masked);
+  ExpectConsistentReads(masked);
   EXPECT_EQ(Draw(masked), "##...### ##...### ##...### ##...###");
 
   bool isRecorded = false;
@@ -71,7 +71,7 @@ TEST(SARMaskingTest, AnElevationOfTheImagesOwnCellsReachesItsEdges) {
     const auto elevation = MakeRaster({5, 3, rstF32, {heights}, 3, 1, 0.005, world});
     const auto masked =
         Apply(masking, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
-    ExpectSound(masked);
+    ExpectConsistentReads(masked);
     return Draw(masked);
   };
   EXPECT_EQ(draw(Values(15, 9)), "..... ..... .....");
@@ -83,7 +83,7 @@ TEST(SARMaskingTest, AreasKeepOrDropWhatTheyCover) {
   const auto draw = [&](std::int32_t type) {
     const auto masked = Apply(
         masking, {{u"Raster", ValueOf(GeocodedImage())}, {u"PolygonFeatureClass", areas}, {u"ClippingType", type}});
-    ExpectSound(masked);
+    ExpectConsistentReads(masked);
     return Draw(masked);
   };
   EXPECT_EQ(draw(1), "######## ##..#### ##....## ########");
@@ -112,7 +112,7 @@ TEST(SARMaskingTest, AreasOnTheGroundAreFoundInTheImage) {
   const WKSPoint middle = MiddleOnGround(image);
   const WKSEnvelope box{middle.x - 0.005, middle.y - 0.002, middle.x + 0.007, middle.y + 0.003};
   const auto masked = Apply(masking, {{u"Raster", ValueOf(image)}, {u"Table", Areas({box})}});
-  ExpectSound(masked);
+  ExpectConsistentReads(masked);
   const Values values = Read(masked);
   ASSERT_EQ(values.size(), 200U * 100U);
 
@@ -156,7 +156,7 @@ TEST(SARMaskingTest, GroundThatTwoBurstsSeeIsMaskedInBoth) {
   };
   const WKSEnvelope box{middle.x - 1, latitudeOf(20.5), middle.x + 1, latitudeOf(45.5)};
   const auto masked = Apply(masking, {{u"Raster", ValueOf(image)}, {u"PolygonFeatureClass", Areas({box})}});
-  ExpectSound(masked);
+  ExpectConsistentReads(masked);
   const Values values = Read(masked);
   for (int row = 0; row < 100; ++row) {
     const int line = row < 50 ? row : row - 10;  // the second burst begins 40 lines after the first
@@ -218,7 +218,7 @@ TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
         MakeRaster({100, 100, rstF64, {heights}, corner[0].x, corner[0].y, model.cell, model.reference});
     const auto masked = Apply(
         masking, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", model.isAboveSea}});
-    ExpectSound(masked);
+    ExpectConsistentReads(masked);
     const Values values = Read(masked);
     for (int column = 0; column < 200; ++column)
       if (std::abs(column - coast) > 1)

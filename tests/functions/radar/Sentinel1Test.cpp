@@ -19,7 +19,7 @@ TEST(Sentinel1Test, SamplesAreDividedByTheSquaredGain) {
                                                                                       6, 8, 10, 12,   14,  //
                                                                                       6, 8, 10, 12,   14}}});
   const auto calibrated = Calibrate(MakeProduct(pixels, sentinel1 + gains));
-  ExpectSound(calibrated);
+  ExpectConsistentReads(calibrated);
   EXPECT_EQ(calibrated->view.pixelType, rstF32);
   EXPECT_EQ(To<double>(calibrated->view.noData), -9999);
   EXPECT_EQ(To<String>(calibrated->Property(c_name_Unit)), u"Intensity");
@@ -34,7 +34,7 @@ TEST(Sentinel1Test, EachPolarisationHasItsOwnTable) {
   for (const auto& [band, name] : {std::pair(0, u"VH"), std::pair(1, u"VV")})
     ASSERT_EQ(image->view.Dataset()->SetBandProperty(c_name_BandName, band, Variant(name)), S_OK);
   const auto calibrated = Calibrate(image, 0);
-  ExpectSound(calibrated);
+  ExpectConsistentReads(calibrated);
   ExpectValues(Read(calibrated, 0), {36, 16});
   ExpectValues(Read(calibrated, 1), {9, 4});
 
@@ -77,7 +77,7 @@ TEST(Sentinel1Test, NoiseIsSubtractedBeforeOrAfterCalibration) {
     return Apply("S1ThermalNoiseRemovalFunction", {{u"Raster", ValueOf(raster)}});
   };
   const auto denoised = denoise(image);
-  ExpectSound(denoised);
+  ExpectConsistentReads(denoised);
   ExpectValues(Read(denoised), {64, 0, hole});
   ExpectValues(Read(Calibrate(denoised)), {16, 0, hole});
   ExpectValues(Read(denoise(Calibrate(image))), {16, 0, hole});
@@ -124,7 +124,7 @@ TEST(Sentinel1Test, ComplexSamplesKeepTheirPhase) {
       MakeProduct(pairs, sentinel1 + Named{{c_name_Unit, u"Complex"},
                                            {u"SAR_Calibration_CalibrationVectors", TableOf(u"gamma", "2 2", "2 2")}});
   const auto calibrated = Calibrate(image, 2);
-  ExpectSound(calibrated);
+  ExpectConsistentReads(calibrated);
   EXPECT_EQ(calibrated->view.pixelType, rstComplexF32);
   EXPECT_EQ(To<String>(calibrated->Property(c_name_Unit)), u"Complex");
   const auto block = PixelBlock::Create(3, 1, 1, rstComplexF32);

@@ -38,7 +38,7 @@ TEST(SpeckleTest, FiltersKeepTheMeanAndFollowNoGaps) {
 
     const auto gaps = Apply(speckle, Settings(MakeSpeckledRaster(2), type));
     EXPECT_EQ(gaps->view.pixelType, rstF32);
-    ExpectSound(gaps);
+    ExpectConsistentReads(gaps);
     const auto constant = MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {{7, 7, hole, 7, 7, 7}}});
     ExpectValues(Read(Apply(speckle, Settings(constant, type))), {7, 7, hole, 7, 7, 7});
     const double infinite = std::numeric_limits<double>::infinity();
@@ -56,7 +56,7 @@ TEST(SpeckleTest, ComplexSamplesKeepTheirPhase) {
                                                {u"ImaginaryRaster", part({-4, 0, hole, 0})},
                                                {u"ValueType", u"Complex"}});
   const auto filtered = Apply(speckle, {{u"Raster", ValueOf(pairs)}, {u"NLooks", 1}});
-  ExpectSound(filtered);
+  ExpectConsistentReads(filtered);
   const auto block = PixelBlock::Create(4, 1, 1, rstComplexF32);
   ASSERT_EQ(filtered->Read(0, 0, *block), S_OK);
   const float* const parts = block->Pixels<float>(0);

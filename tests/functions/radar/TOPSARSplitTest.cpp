@@ -29,7 +29,7 @@ ComPtr<Raster> Split(const ComPtr<Raster>& image, std::int32_t first, std::int32
 
 TEST(TOPSARSplitTest, CutsOutBurstsWithWhatBelongsToThem) {
   const auto part = Split(Image(), 2, 3);
-  ExpectSound(part);
+  ExpectConsistentReads(part);
   const Values found = Read(part);
   ASSERT_EQ(found.size(), std::size_t{2 * linesOfBurst * columns});
   EXPECT_EQ(found.front(), 4);

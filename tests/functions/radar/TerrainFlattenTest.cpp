@@ -77,7 +77,7 @@ TEST(TerrainFlattenTest, LevelGroundDiffersByTheIncidenceAngle) {
     }
     gamma[1] = sigma[1] = hole;
     const auto flattened = Flatten(Plane(height));
-    ExpectSound(flattened);
+    ExpectConsistentReads(flattened);
     ExpectValues(Read(flattened), gamma, 5e-5);
     ExpectValues(Read(Flatten(Plane(height), 1)), sigma, 5e-5);
     const auto stacked = Apply(

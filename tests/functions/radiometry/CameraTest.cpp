@@ -39,7 +39,7 @@ TEST(Radiometric, GivesRadianceOfMultispectralCameras) {
     return 0.0002 / (2 * 0.001 * 65535) / lens / (1 + 1e-7 * row / 0.001 - 2e-5 * row) * (count - 5000);
   };
   ExpectValues(Read(output), {0, expected(6000, 1, 0), 0, hole, expected(9000, 0, 1), expected(65000, 1, 1)}, 1e-8);
-  ExpectSound(output);
+  ExpectConsistentReads(output);
 
   // The measured irradiance, or a panel of known reflectance, converts radiance to reflectance.
   Named lit = redEdge;

@@ -38,7 +38,7 @@ TEST(Reflectance, ComesFromGainsAndTheSun) {
                1e-6);
   EXPECT_EQ(scaled->view.pixelType, rstU16);
   ExpectValues(Read(scaled, 0), {4000, 6000, 44000, hole});
-  ExpectSound(scaled);
+  ExpectConsistentReads(scaled);
   const auto asBytes = Apply(function, {{u"Raster", ValueOf(Image(rstU8, gains, sun))}});
   ExpectValues(Read(asBytes, 0), {0, 5, 199, hole});
   const auto isSigned = Apply(function, {{u"Raster", ValueOf(Image(rstS16, gains, sun))}});

@@ -66,7 +66,7 @@ TEST(RemoveHaze, PutsItsColoursFirstAndKeepsTheOtherBands) {
 
 TEST(RemoveHaze, IsSoundAndSaysWhatItNeeds) {
   for (const std::int32_t method : {0, 1, 2})
-    ExpectSound(
+    ExpectConsistentReads(
         Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(4, rstU8))}, {u"Method", method}, {u"WindowSize", 3}}));
   ComPtr<BasicRasterDataset> output;
   const Variant four = ValueOf(MakeRaster(colours)), two = ValueOf(MakeSpeckledRaster(2));

@@ -44,7 +44,7 @@ Named With(const ComPtr<Raster>& input, const Variant& seeds, Named more = {}) {
 
 ComPtr<Raster> Grow(const ComPtr<Raster>& input, const std::vector<Seed>& seeds, const Named& more = {}) {
   const auto grown = Apply(name, With(input, Seeds(seeds), more));
-  ExpectSound(grown);
+  ExpectConsistentReads(grown);
   return grown;
 }
 
@@ -152,7 +152,7 @@ TEST(RegionGrowTest, GrowsOnTheReadersGrid) {
       ASSERT_EQ(view->putref_SpatialReference(MakeSpatialReference(reference)), S_OK);
       view->view.grid.columns = view->view.grid.rows = cells;
       view->view.resampling = rstNearest;
-      ExpectSound(view);
+      ExpectConsistentReads(view);
       const Values painted = Read(view);
       EXPECT_NEAR(static_cast<double>(std::ranges::count(painted, 1.0)) / (cells * cells), share, 0.15 * share)
           << reference << " " << cells;

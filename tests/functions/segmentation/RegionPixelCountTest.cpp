@@ -12,7 +12,7 @@ constexpr const char* name = "RegionPixelCountFunction";
 ComPtr<Raster> Count(const ComPtr<Raster>& input, std::int32_t most, toviPixelNeighborhood neighbours = {}) {
   const auto counts = Apply(
       name, {{u"Raster", ValueOf(input)}, {u"MaxRegionSize", most}, {u"PixelNeighborhood", std::int32_t{neighbours}}});
-  ExpectSound(counts);
+  ExpectConsistentReads(counts);
   return counts;
 }
 

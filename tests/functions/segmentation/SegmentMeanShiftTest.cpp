@@ -12,7 +12,7 @@ constexpr const char* name = "SegmentMeanShiftFunction";
 ComPtr<Raster> Segment(const ComPtr<Raster>& input, Named values, Blocks blocks = Blocks::DoNotMatter) {
   values.emplace_back(u"Raster", ValueOf(input));
   const ComPtr<Raster> segments = Apply(name, values);
-  ExpectSound(segments, blocks);
+  ExpectConsistentReads(segments, blocks);
   return segments;
 }
 ComPtr<Raster> Grey(std::int32_t columns, const Values& values) {

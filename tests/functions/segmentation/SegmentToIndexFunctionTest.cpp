@@ -15,7 +15,7 @@ Named On(const ComPtr<Raster>& raster, std::optional<std::int32_t> frame = {}) {
 
 TEST(SegmentToIndexFunction, NumbersSegments) {
   const ComPtr<Raster> speckled = MakeSpeckledRaster(3, rstU8);
-  ExpectSound(Apply("SegmentToIndexFunction", On(speckled)));
+  ExpectConsistentReads(Apply("SegmentToIndexFunction", On(speckled)));
   // Segments are numbered by their first cells. Two colours that differ in one band are two segments, and pixels that
   // touch at a corner are connected.
   const ComPtr<Raster> raster =

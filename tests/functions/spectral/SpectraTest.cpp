@@ -126,10 +126,10 @@ TEST(SpectralUnmixing, GivesNoFractionsOfInfinitePixels) {
 
 TEST(SpectralUnmixing, IsSound) {
   for (const bool isNonNegative : {false, true})
-    ExpectSound(Apply(unmixing, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
-                                 {u"SpectralProfileFile", soilAndWater},
-                                 {u"NonNegative", isNonNegative},
-                                 {u"SumToOne", isNonNegative}}));
+    ExpectConsistentReads(Apply(unmixing, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
+                                           {u"SpectralProfileFile", soilAndWater},
+                                           {u"NonNegative", isNonNegative},
+                                           {u"SumToOne", isNonNegative}}));
 }
 
 TEST(SpectralUnmixing, SaysWhatIsWrongWithADefinition) {
@@ -245,7 +245,7 @@ TEST(SpectralAngleMapper, MeasuresAnglesInRadians) {
   constexpr double right = 1.5707963267948966;
   ExpectValues(Read(output, 0), {0, right / 2, hole, 1.2490457723982544}, 1e-12);
   ExpectValues(Read(output, 1), {right, right / 2, hole, 0.3217505543966422}, 1e-12);
-  ExpectSound(output);
+  ExpectConsistentReads(output);
 }
 
 TEST(SpectralConversion, MultipliesThePixelsByAMatrix) {
@@ -254,7 +254,7 @@ TEST(SpectralConversion, MultipliesThePixelsByAMatrix) {
   const Named arguments{
       {u"Raster", ValueOf(image)}, {u"ConversionMatrix", u"0.5 0.5 0 1 1 0 0 -1 1"}, {u"IsPseudoColorOutput", true}};
   const auto output = Apply("SpectralConversionFunction", arguments);
-  ExpectSound(output);
+  ExpectConsistentReads(output);
   EXPECT_EQ(output->view.pixelType, rstU8);
   ExpectValues(Read(output, 0), {2, 200, hole});  // halves are rounded up
   ExpectValues(Read(output, 1), {3, 255, hole});  // values are clamped

@@ -52,8 +52,8 @@ TEST(SelectionTest, APixelIsSelectedByAnyBand) {
 
 TEST(SelectionTest, IsSound) {
   for (const std::int32_t bands : {1, 3})
-    ExpectSound(Apply("SelectionFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(bands, rstU8))},
-                                            {u"UniqueValues", Integers({0, 3, 20, 21, 22, 57, 90})}}));
+    ExpectConsistentReads(Apply("SelectionFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(bands, rstU8))},
+                                                      {u"UniqueValues", Integers({0, 3, 20, 21, 22, 57, 90})}}));
 }
 
 TEST(SelectionTest, AnInvalidPixelSelectsNothing) {
@@ -117,7 +117,7 @@ TEST(SelectionTest, ShowsSelectedCellsOfAnotherRaster) {
                                                  {u"MaxValOIDs", Integers({25})}});
   EXPECT_EQ(shown->BandCount(), 1);
   EXPECT_EQ(shown->view.pixelType, rstU8);
-  ExpectSound(shown);
+  ExpectConsistentReads(shown);
   ExpectValues(Read(shown), {hole, 1, 1, 2, hole, 1, 1, 2});
 }
 
@@ -137,7 +137,7 @@ TEST(SelectionTest, FindsCellsInAnotherReference) {
   const auto shown = Apply(
       "SelectionFunction",
       {{u"Raster", ValueOf(metres)}, {u"TableSourceRasterInfo", ValueOf(degrees)}, {u"UniqueValues", Integers({4})}});
-  ExpectSound(shown);
+  ExpectConsistentReads(shown);
   ExpectValues(Read(shown), {hole, 1, hole});
 }
 

@@ -49,7 +49,7 @@ std::string TableOf(IRasterFunctionArguments* arguments) {
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_EQ(MakeFunctionDataset(CreateFunction("TableFunction"), arguments, dataset), S_OK) << ToUtf8(ErrorText());
   if (!dataset) return "not bound";
-  ExpectSound(dataset->FullRaster());
+  ExpectConsistentReads(dataset->FullRaster());
   ExpectValues(Read(dataset->FullRaster()), {1, 2, hole});
   return RowsOf(dataset->AttributeTable().Query<ITable>());
 }

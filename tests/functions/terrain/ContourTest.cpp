@@ -30,7 +30,7 @@ class Contours : public ::testing::TestWithParam<Case> {};
 TEST_P(Contours, AlongAProfile) {
   const Case& c = GetParam();
   const auto contours = Contour(Profile(c.heights), c.more);
-  ExpectSound(contours);
+  ExpectConsistentReads(contours);
   ExpectValues(Read(contours), c.contours);
 }
 
@@ -78,7 +78,7 @@ TEST(ContourTest, DoNotDependOnTheBlocks) {
     for (const auto& [type, levels] : {std::pair{0, 0}, {0, 7}, {1, 0}, {1, 7}, {2, 0}}) {
       const auto contours =
           Contour(dem, {{u"SigmaGaussian", sigma}, {u"ContourType", type}, {u"NumberOfContours", levels}});
-      ExpectSound(contours);
+      ExpectConsistentReads(contours);
       for (const std::int32_t size : {1, 4, 7}) ExpectValues(Read(contours, 0, size), Read(contours));
     }
 }

@@ -79,7 +79,7 @@ TEST(ConvolutionTest, IsSound) {
   for (const std::int32_t type : {0, 12, 14, 19})
     for (const bool mirror : {false, true}) {
       SCOPED_TRACE(type);
-      ExpectSound(Convolve(MakeSpeckledRaster(2), {{u"Type", type}, {u"MirrorEdges", mirror}}));
+      ExpectConsistentReads(Convolve(MakeSpeckledRaster(2), {{u"Type", type}, {u"MirrorEdges", mirror}}));
     }
 }
 

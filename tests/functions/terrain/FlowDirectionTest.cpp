@@ -121,7 +121,7 @@ TEST(FlowDirectionTest, IsSound) {
   for (const std::int32_t form : {1, 2, 4, 6})
     for (const Named& more : {Named{}, forced}) {
       SCOPED_TRACE(form);
-      ExpectSound(Flow(MakeSpeckledRaster(), form, more));
+      ExpectConsistentReads(Flow(MakeSpeckledRaster(), form, more));
     }
 }
 

@@ -44,7 +44,7 @@ TEST(ShadedReliefTest, HasTheHueOfTheHeightAndTheBrightnessOfTheShade) {
     SCOPED_TRACE(what);
     const auto relief = Relief(values);
     EXPECT_EQ(relief->view.pixelType, rstU8);
-    ExpectSound(relief);
+    ExpectConsistentReads(relief);
     ExpectValues(ColourAt(relief, west), low);
     ExpectValues(ColourAt(relief, east), high);
   }

@@ -220,7 +220,7 @@ TEST(TerrainTest, GivesTheSamePictureInAnyBlocks) {
        {"SlopeFunction", "AspectFunction", "SAIFunction", "HillshadeFunction", "CurvatureFunction"}) {
     SCOPED_TRACE(function);
     const auto output = Apply(function, {{u"Raster", ValueOf(hills)}, {u"DEM", ValueOf(hills)}});
-    ExpectSound(output);
+    ExpectConsistentReads(output);
     const Values whole = Read(output);
     for (const std::int32_t size : {1, 5, 16}) ExpectValues(Read(output, 0, size), whole);
   }

@@ -127,7 +127,7 @@ TEST(RasterCorrelationTest, PixelsDecideForThemselves) {
   const auto speckled = Correlating(MakeSpeckledCube(6), MakeSpeckledCube(5, rstS16), Lag(1, {each, withProbability}));
   const auto output = Apply(function, speckled);
   EXPECT_FALSE(output->Slices());
-  ExpectSound(output);
+  ExpectConsistentReads(output);
 }
 
 // Slices are paired by date and variable, whatever their order in the files.

@@ -137,8 +137,8 @@ TEST(TrendAnalysisTest, IsSound) {
   const auto cube = MakeSpeckledCube(9);
   const Named wave{{u"RegressionType", 1}, {u"CycleLength", 5.0}, {u"CycleUnit", u""}};
   for (const Named& arguments : {linear, strict, Parabola(), test, wave})
-    ExpectSound(Apply(function, On(cube, arguments)));
-  ExpectSound(Apply(function, On(MakeSpeckledCube(5, rstU8), linear)));
+    ExpectConsistentReads(Apply(function, On(cube, arguments)));
+  ExpectConsistentReads(Apply(function, On(MakeSpeckledCube(5, rstU8), linear)));
 }
 
 TEST(TrendAnalysisTest, DeclaresItsModel) {

@@ -176,10 +176,10 @@ TEST(TrendFunction, CorrectsASmallerViewByTheSame) {
 }
 
 TEST(TrendFunction, KeepsWhatReadersArePromised) {
-  ExpectSound(Apply(trendFunction,
-                    On(MakeSpeckledRaster(2), {{u"PlaneParameters", Numbers({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})}})));
-  ExpectSound(Apply(trendFunction, On(MakeSpeckledTrend(4, {{u"RegressionType", 1}, {u"Frequency", 1}}),
-                                      {{u"DimensionValues", u"2001-05-06;2002"}})));
+  ExpectConsistentReads(Apply(
+      trendFunction, On(MakeSpeckledRaster(2), {{u"PlaneParameters", Numbers({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})}})));
+  ExpectConsistentReads(Apply(trendFunction, On(MakeSpeckledTrend(4, {{u"RegressionType", 1}, {u"Frequency", 1}}),
+                                                {{u"DimensionValues", u"2001-05-06;2002"}})));
 }
 
 }  // namespace

@@ -106,9 +106,9 @@ TEST(TrendToRGB, RefusesWhatItCannotShow) {
 
 TEST(TrendToRGB, KeepsWhatReadersArePromised) {
   const auto trend = MakeSpeckledTrend(5, {{u"RegressionType", 1}, {u"Frequency", 1}});
-  ExpectSound(Apply(toRGB, On(trend)));
-  ExpectSound(Apply(toRGB, On(trend, {{u"ModelType", 1}})));
-  ExpectSound(Apply(toRGB, On(trend, {{u"ModelType", 1}, {u"HSV", true}})));
+  ExpectConsistentReads(Apply(toRGB, On(trend)));
+  ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", 1}})));
+  ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", 1}, {u"HSV", true}})));
 }
 
 }  // namespace

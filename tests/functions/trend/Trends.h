@@ -55,7 +55,7 @@ inline ComPtr<Raster> MakeDeepTrend(const std::vector<double>& upper, const std:
   EXPECT_EQ(raster->view.Dataset()->SetProperty(c_name_TrendParameters, SetOf(all)), S_OK);
   return raster;
 }
-// Makes an input for ExpectSound.
+// Makes an input for ExpectConsistentReads.
 inline ComPtr<Raster> MakeSpeckledTrend(std::int32_t bands, const Properties& parameters) {
   const ComPtr<Raster> speckled = MakeSpeckledRaster(bands);
   Trend trend{.coefficients = {}, .parameters = parameters, .rows = speckled->view.grid.rows};
