@@ -14,10 +14,10 @@ namespace {
 // ---- clauses
 
 // Joins several tests in brackets.
-String Group(const std::vector<String>& tests, TextView between) {
+String Group(const std::vector<String>& tests, TextView conjunction) {
   if (tests.size() < 2) return tests.empty() ? String() : tests.front();
   String text = u"(";
-  for (const String& test : tests) text += (text.size() > 1 ? String(between) : String()) + test;
+  for (const String& test : tests) text += (text.size() > 1 ? String(conjunction) : String()) + test;
   return text + u")";
 }
 String AllOf(const std::vector<String>& tests) { return Group(tests, u" AND "); }
@@ -61,6 +61,7 @@ class ClauseWriter {
     if (field.empty() || values.empty() || !HasField(field)) return {};
     Field definition;
     if (m_fields) m_fields->get_Field(IndexOf(field), &definition);
+    // A field "StdTime" has numbers, unless the table declares dates.
     const bool isDate = definition.type == toviFieldDate || (isTime && !EqualNoCase(field, c_name_StdTime));
     std::vector<String> tests;
     for (const DimensionValue& value : values) {
@@ -75,7 +76,7 @@ class ClauseWriter {
       if (!isDate) return SqlLiteral(Variant(number));
       SqlNode date{Sql::Date};
       date.text = TimeToString(number);
-      date.text[10] = u' ';
+      date.text[10] = u' ';  // like "2020-01-31 12:30:15.000"
       if (date.text.size() == 19) date.text += u".000";
       return date;
     };
@@ -129,13 +130,13 @@ String ConstructQueryExpression(const SliceDefinition& definition, const CubeInf
   SliceDefinition requested = definition;
   std::vector<String> fieldTests;  // on the table's other fields, like the identifier of its rows
   if (cube) {
-    const auto isOwnField = [&](const SliceDefinition::Entry& entry) {
+    const auto isOtherField = [&](const SliceDefinition::Entry& entry) {
       const auto hasDimension = [&](const CubeVariable& variable) { return variable.Find(entry.dimension) != nullptr; };
       return fields && !entry.dimension.empty() && std::ranges::none_of(cube->variables, hasDimension) &&
              writer.HasField(entry.dimension);
     };
     for (const SliceDefinition::Entry& entry : definition.entries)
-      if (isOwnField(entry)) fieldTests.push_back(ClauseWriter(fields, options, false).OfVariable(u"", {&entry}));
+      if (isOtherField(entry)) fieldTests.push_back(ClauseWriter(fields, options, false).OfVariable(u"", {&entry}));
     requested = Resolve(*cube, definition);
     if (requested.entries.empty()) return u"1 = 0";
   }

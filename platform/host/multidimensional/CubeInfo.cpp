@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-// Times are whole milliseconds, so less than half of one is no difference.
+// In days. Times are whole milliseconds, so less than half of one is no difference.
 constexpr double timeTolerance = 4e-9;
 
 double Tolerance(const CubeDimension& dimension) { return dimension.IsTime() ? timeTolerance : 0; }
@@ -16,11 +16,11 @@ double Tolerance(const CubeDimension& dimension) { return dimension.IsTime() ? t
 // Files often store depths in single precision: 5.078 becomes 5.078000068664551.
 bool IsSameNumber(double a, double b, double tolerance) {
   if (a == b || std::abs(a - b) <= tolerance) return true;
-  constexpr double mostWithFraction = 1 << 23;
-  const auto isInSingles = [](double stored, double exact) {
+  constexpr double mostWithFraction = 1 << 23;  // larger floats are whole numbers
+  const auto isRoundedToFloat = [](double stored, double exact) {
     return stored != std::trunc(stored) && std::abs(exact) < mostWithFraction && stored == static_cast<float>(exact);
   };
-  return tolerance == 0 && (isInSingles(a, b) || isInSingles(b, a));
+  return tolerance == 0 && (isRoundedToFloat(a, b) || isRoundedToFloat(b, a));
 }
 
 // Returns the depth or height that a source states, if any.
@@ -219,9 +219,9 @@ std::vector<std::size_t> CubeDimension::FindSame(const DimensionValue& value) co
   });
   if (found != values.end() && found->IsAt(value)) {
     const auto place = static_cast<std::size_t>(found - values.begin());
-    const std::size_t own = place + static_cast<std::size_t>(found->twin == 1 ? std::max(value.twin, 1) - 1 : 0);
+    const std::size_t ofTwin = place + static_cast<std::size_t>(found->twin == 1 ? std::max(value.twin, 1) - 1 : 0);
     const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(value));
-    if (isAlone || (value.twin > 0 && own < values.size() && values[own] == value)) return {own};
+    if (isAlone || (value.twin > 0 && ofTwin < values.size() && values[ofTwin] == value)) return {ofTwin};
   }
   return PositionsWhere(values, [&, tolerance = Tolerance(*this)](const DimensionValue& own) {
     return IsSameValue(own, value, tolerance);
@@ -237,45 +237,47 @@ void CubeDimension::Insert(DimensionValue value) {
   properties.Put(c_name_MdInfo_Dimension_HasRanges, HasRanges());
 }
 
-std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
-  std::vector<std::size_t> positions = FindSame(pair);
-  for (const DimensionValue& counterpart : pair.counterparts)
+std::vector<std::size_t> CubeDimension::Match(DimensionValue wanted) const {
+  std::vector<std::size_t> positions = FindSame(wanted);
+  for (const DimensionValue& counterpart : wanted.counterparts)
     if (positions.empty()) positions = FindSame(counterpart);
   if (!positions.empty()) return positions;
   const double tolerance = Tolerance(*this);
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   const auto dateOf = PlacesOf(*this);
-  if (RECURRING(pair.start)) {
-    const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
+  if (RECURRING(wanted.start)) {
+    const auto season = static_cast<std::int32_t>(std::clamp(wanted.end, 0.0, 1e6));
     const SourceTime calendar = SourceTime::CalendarOf(*this);
-    return select([&](const auto& v) { return season > 0 && SeasonOf(dateOf(v), pair.start, calendar) == season; });
+    return select([&](const auto& v) { return season > 0 && SeasonOf(dateOf(v), wanted.start, calendar) == season; });
   }
   const auto isSame = [&](double a, double b) { return IsSameNumber(a, b, tolerance); };
   const auto isInside = [&](const DimensionValue& v) {
     const double position = PositionOf(dateOf(v));
-    return (pair.start <= position || isSame(pair.start, position)) &&
-           (position <= pair.end || isSame(position, pair.end));
+    return (wanted.start <= position || isSame(wanted.start, position)) &&
+           (position <= wanted.end || isSame(position, wanted.end));
   };
   if (IsClimatology()) {
     positions = select(isInside);
     if (!positions.empty()) return positions;
     // The range may be in any year of the season.
-    positions = SeasonsWith(pair);
-    std::erase_if(positions, [&](std::size_t i) { return pair.start < values[i].start || values[i].end < pair.end; });
+    positions = SeasonsWith(wanted);
+    std::erase_if(positions,
+                  [&](std::size_t i) { return wanted.start < values[i].start || values[i].end < wanted.end; });
     return positions;
   }
-  if (isSame(pair.start, pair.end)) {
+  if (isSame(wanted.start, wanted.end)) {
     positions = select([&](const DimensionValue& v) {
-      if (RECURRING(v.start)) return isSame(v.end, pair.start);  // seasons are selected by number
-      // A month that is dated by its end contains no day of the next one.
-      const bool isAtDate = isSame(v.centre, pair.start) && (!IsTime() || LastMomentOf(v) - v.start < 1);
-      return isAtDate || ((v.start <= pair.start || isSame(v.start, pair.start)) && pair.start < v.end &&
-                          !isSame(pair.start, v.end));
+      if (RECURRING(v.start)) return isSame(v.end, wanted.start);  // seasons are selected by number
+      // The stated date selects a time only if it lasts a day at most, because months may be dated by their end, the
+      // first day of the next month.
+      const bool isAtDate = isSame(v.centre, wanted.start) && (!IsTime() || LastMomentOf(v) - v.start < 1);
+      return isAtDate || ((v.start <= wanted.start || isSame(v.start, wanted.start)) && wanted.start < v.end &&
+                          !isSame(wanted.start, v.end));
     });
     // Ranges may overlap, or be dated by their ends, where the next ones begin. The nearest one counts.
     const auto distance = [&](std::size_t i) {
       const DimensionValue& v = values[i];
-      return std::abs((std::isnan(v.centre) ? PositionOf(v) : v.centre) - pair.start);
+      return std::abs((std::isnan(v.centre) ? PositionOf(v) : v.centre) - wanted.start);
     };
     double nearest = std::numeric_limits<double>::infinity();
     for (const std::size_t i : positions) nearest = std::min(nearest, distance(i));

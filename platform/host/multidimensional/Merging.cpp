@@ -47,8 +47,8 @@ std::vector<DimensionValue> PeriodsOf(const CubeDimension& dimension, toviTimeUn
   return periods;
 }
 
-// Ranges of several dates include the last one, and hours that are dated by their ends include these. All others end
-// where the next one begins.
+// Moves the ends that belong to their range, because the search excludes ends: ranges of several dates, like 1 to 10
+// May, include the last date, and hours that are dated by their ends include these ends.
 void IncludeEnds(std::vector<DimensionValue>& ranges) {
   const auto areTogether = [](const auto& one, const auto& next) { return one.end == next.start; };
   const bool isWithoutGaps = std::ranges::adjacent_find(ranges, areTogether) != ranges.end();
@@ -132,12 +132,12 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   for (const bool usesSingles : {false, true})
     for (const CubeDimension* own : order) {
       if (!combined.empty()) break;
-      const auto isUsed = [&](const CubeDimension& other) {
+      const auto usesSingle = [&](const CubeDimension& other) {
         // A single date says nothing about the time that its slice describes, which may be a mean of many years.
         return usesSingles || (IsSeries(*own) && other.IsTime() && !HasSeasons(other) && !other.HasRanges());
       };
-      const auto positions =
-          ListOf(comparable, [&](const CubeDimension& other) { return FindCounterparts(*own, other, isUsed(other)); });
+      const auto positions = ListOf(
+          comparable, [&](const CubeDimension& other) { return FindCounterparts(*own, other, usesSingle(other)); });
       for (std::size_t i = 0; i < own->values.size(); ++i) {
         DimensionValue value = own->values[i];
         if (std::ranges::any_of(positions, [&](const auto& found) { return found[i] == noSlice; })) continue;
@@ -275,18 +275,18 @@ struct Constraints {
 // Returns the constraints of each named variable. Those for any variable apply to the named ones too.
 std::vector<Constraints> ConstraintsOf(const SliceDefinition& definition) {
   std::vector<Constraints> all;
-  const auto of = [&](const String& variable) -> Constraints& {
+  const auto addOnce = [&](const String& variable) {
     const String name = IsAnyVariable(variable) ? u"*" : variable;
-    const auto found = std::ranges::find_if(all, [&](const Constraints& c) { return c.variable == name; });
-    return found == all.end() ? all.emplace_back(Constraints{name}) : *found;
+    if (std::ranges::find(all, name, &Constraints::variable) == all.end()) all.push_back({name});
   };
-  for (const SliceDefinition::Entry& entry : definition.entries) of(entry.variable);
+  for (const SliceDefinition::Entry& entry : definition.entries) addOnce(entry.variable);
   for (Constraints& constraints : all)
     for (const SliceDefinition::Entry& entry : definition.entries)
       if (IsAnyVariable(entry.variable) || entry.variable == constraints.variable) constraints.Add(entry);
   return all;
 }
 
+// Computes the values that satisfy both. False if there are none.
 bool Join(const Constraints& a, const Constraints& b, Constraints& out) {
   out = {a.variable == u"*" ? b.variable : a.variable, a.dimensions};
   for (const SliceDefinition::Entry& entry : b.dimensions) {
@@ -376,7 +376,8 @@ String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const Mer
       const String kind = dimension.IsTime() ? u"times" : u"values of " + dimension.name;
       if (hasSingle)
         return JoinNames(counts) + u" " + kind +
-               u" are not used. MultidimensionalFilter with Dimensionless=true makes a raster that combines with all.";
+               u" are not used. MultidimensionalFilter with Dimensionless=true makes a raster that combines with all "
+               u"times.";
       return u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind + u" in common; " +
              JoinNames(counts) + u" are not used.";
     }

@@ -241,9 +241,9 @@ bool ReadValue(const Variant& written, const CubeDimension& dimension, Dimension
 
 // Returns what a single value selects. A slice that is made takes the position of the only slice in the named period
 // or, if there is not exactly one, the start of the period.
-DimensionValue NamedSlices(const CubeDimension& dimension, const DimensionValue& named, SlicesAre are) {
+DimensionValue NamedSlices(const CubeDimension& dimension, const DimensionValue& named, SlicesAre slices) {
   if (named.start == named.end) return named;
-  if (are == SlicesAre::Chosen) return dimension.Within(named);
+  if (slices == SlicesAre::Chosen) return dimension.Within(named);
   const std::vector<std::size_t> matches = dimension.Match(named);
   const double place =
       matches.size() == 1 ? PositionOf(PlacesOf(dimension)(dimension.values[matches[0]])) : std::nan("");
@@ -290,7 +290,7 @@ bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SlicesAre slices, SliceD
       out.values.push_back(value);
     }
   }
-  return members > 0 && members == count;
+  return members > 0 && members == count;  // false if any member is unknown
 }
 
 const ClassRegistration entryClass(CLSID_DefinitionEntry, u"DefinitionEntry", CreateObject<DefinitionEntry>);

@@ -45,8 +45,8 @@ struct IMultidimensionalInfo3 : Interface<IMultidimensionalInfo> {
   virtual HRESULT GetSlices(const char16_t* variable, std::int32_t index, IArray** out) = 0;
   virtual HRESULT Subset(IMultidimensionalDefinition* definition, IMultidimensionalInfo3** out) = 0;
   virtual HRESULT Aggregate(IAggregationDefinition* definition, IMultidimensionalInfo3** out) = 0;
-  virtual HRESULT Merge(IMultidimensionalInfo* other) = 0;
-  virtual HRESULT Update(IMultidimensionalInfo* other) = 0;
+  virtual HRESULT Merge(IMultidimensionalInfo* other) = 0;   // adds the variables, dimensions and values missing here
+  virtual HRESULT Update(IMultidimensionalInfo* other) = 0;  // sets the dimensions of `other` in every variable here
   virtual HRESULT ConvertDimensionText(const char16_t* dimension, const char16_t* variable, const char16_t* text,
                                        double* out) = 0;
   virtual HRESULT GenerateDimensionValues(const char16_t* dimension, double minimum, double maximum, double duration,
@@ -67,7 +67,7 @@ class MultidimensionalInfo final : public Object<IMultidimensionalInfo3, IClone,
 
   explicit MultidimensionalInfo(CubeInfo content = {}) : cube(std::move(content)) {}
 
-  CubeInfo cube;  // changed only by its owner, before others have the object
+  CubeInfo cube;  // constant as soon as several objects use it
   MultidimensionalLayout layout = LayoutSlices;
 
   HRESULT AddVariable(const char16_t* name, IPropertySet* properties) override;

@@ -6,13 +6,15 @@
 
 namespace tovi {
 
-// A position on a dimension. The end of a point equals its start.
+// A position on a dimension. The end of a point equals its start. A recurring season, like March of every year, has its
+// kind as start, and its number as end; see RecurringValue.
 struct DimensionValue {
   double start, end;
   // Distinguishes several slices at the same position ("twins"): 1, 2 and so on in the order of their source, 0 for a
   // single one. In a definition, 0 selects all of them.
   std::int32_t twin = 0;
-  // The position that the source states for a range, if any. Months of a climatology share the same thirty years.
+  // The position that the source states for a range, if any. Only this distinguishes the months of a climatology whose
+  // ranges are all the same thirty years.
   double centre = std::numeric_limits<double>::quiet_NaN();
   // The values that stand for this one in rasters that lack it, because rasters with different times are combined.
   std::vector<DimensionValue> counterparts = {};

@@ -18,8 +18,8 @@ struct UnitName {
   TextView name;
   toviTimeUnits unit;
 };
-// Abbreviations in files. StringToTimeUnits knows the full names.
-constexpr UnitName shortNames[] = {
+// As written in files. StringToTimeUnits knows the full names.
+constexpr UnitName abbreviations[] = {
     {u"ms", toviTimeMilliseconds}, {u"msec", toviTimeMilliseconds}, {u"msecs", toviTimeMilliseconds},
     {u"s", toviTimeSeconds},       {u"sec", toviTimeSeconds},       {u"secs", toviTimeSeconds},
     {u"min", toviTimeMinutes},     {u"mins", toviTimeMinutes},      {u"h", toviTimeHours},
@@ -29,9 +29,9 @@ constexpr UnitName shortNames[] = {
 
 struct PartOfMillisecond {
   TextView name;
-  double length;
+  double length;  // in milliseconds
 };
-constexpr PartOfMillisecond shortUnits[] = {
+constexpr PartOfMillisecond partsOfMillisecond[] = {
     {u"us", 1e-3}, {u"microsec", 1e-3}, {u"microsecs", 1e-3}, {u"microsecond", 1e-3}, {u"microseconds", 1e-3},
     {u"ns", 1e-6}, {u"nanosec", 1e-6},  {u"nanosecs", 1e-6},  {u"nanosecond", 1e-6},  {u"nanoseconds", 1e-6},
 };
@@ -105,7 +105,7 @@ std::int64_t DaysFromGregorian(std::int64_t year, unsigned month, unsigned day) 
 
 const std::int64_t gregorianReform = DaysFromGregorian(1582, 10, 15);
 
-// In milliseconds; approximate for calendar units.
+// In milliseconds; approximate for calendar units. Unknown units count as days.
 double LengthOf(toviTimeUnits unit) {
   constexpr double lengths[] = {dayLength,
                                 1,
@@ -130,7 +130,7 @@ std::int64_t LengthOfGregorianMonth(std::int64_t year, unsigned month) {
 }  // namespace
 
 toviTimeUnits SourceTimeUnit(TextView text) {
-  for (const UnitName& known : shortNames)
+  for (const UnitName& known : abbreviations)
     if (EqualNoCase(known.name, text)) return known.unit;
   return StringToTimeUnits(text);
 }
@@ -256,7 +256,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   if (since < 0) return false;
   const TextView step = Trim(unit.substr(0, static_cast<std::size_t>(since)));
   parsed.m_unit = SourceTimeUnit(step);
-  for (const PartOfMillisecond& known : shortUnits)
+  for (const PartOfMillisecond& known : partsOfMillisecond)
     if (EqualNoCase(known.name, step)) {
       parsed.m_unit = toviTimeMilliseconds;
       parsed.m_parts = known.length;
@@ -317,6 +317,7 @@ double SourceTime::StepsTo(double writtenDate) const {
   const double whole = std::floor(writtenDate);
   if (!(whole > 0 && whole < 1e8)) return std::nan("");
   const bool isMonth = m_unit == toviTimeMonths;
+  // like 20200131; a month counts as its first day
   const std::int64_t digits = static_cast<std::int64_t>(whole) * (isMonth ? 100 : 1) + (isMonth ? 1 : 0);
   const Date date{digits / 10000, static_cast<unsigned>(digits / 100 % 100), static_cast<unsigned>(digits % 100)};
   if (date.month < 1 || date.month > 12 || date.day < 1 || date.day > LengthOf(date.year, date.month))
@@ -450,7 +451,7 @@ HRESULT SourceTime::FromText(TextView text, double& start, double& end) const {
                                    : named.span == NamedTime::Month ? DayNumber({date.year, date.month + 1, 1})
                                                                     : DayNumber(date) + 1);
   start = TimeAt(moment);
-  // Lasts until the next one begins, so it includes days that only the Gregorian calendar has.
+  // The day, month or year lasts until the next one begins, so it includes days that only the Gregorian calendar has.
   end =
       named.span == NamedTime::Moment ? start : FromTimePoint(ToTimePoint(TimeAt(next)) - std::chrono::milliseconds(1));
   return S_OK;

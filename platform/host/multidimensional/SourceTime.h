@@ -53,7 +53,7 @@ class SourceTime {
     double hour;                     // from 0, with its fraction
   };
   Place PlaceOf(const DimensionValue& period) const;
-  bool HasDatesOf(const SourceTime& other) const;  // at least in the last centuries
+  bool HasDatesOf(const SourceTime& other) const;  // whether the calendars agree, at least in the last centuries
   // Returns a scale that counts units from a time on, or from the beginning of the unit that contains it.
   SourceTime StepsFrom(double time, toviTimeUnits unit) const;
   SourceTime StepsFromBeginning(double time, toviTimeUnits unit) const;

@@ -17,11 +17,13 @@ inline constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
 HRESULT StringToTime(TextView text, double& out);
 String TimeToString(double time);  // "2020-01-31T12:30:15", with ".250" if there are milliseconds
 
-// Convert to and from the host's dates. Before day 0, their fraction still counts forward: -1.25 is 06:00 on day -1.
+// Convert to and from dates of type VT_DATE. Before day 0, their fraction still counts forward: -1.25 is 06:00 on day
+// -1.
 double TimeToDate(double time);
 double DateToTime(double date);
 
-// Whether a dimension value stands for a recurring season. No calendar reaches that far back.
+// Whether the start of a dimension value marks a recurring season, like March of every year, instead of a time. No
+// calendar reaches that far back.
 constexpr double recurringLimit = -1000000;
 inline bool RECURRING(double value) { return value <= recurringLimit; }
 
