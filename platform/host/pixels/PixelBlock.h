@@ -11,8 +11,9 @@ namespace tovi {
 
 struct IPixelBlockInit : Interface<> {
   static constexpr GUID iid = "019C1631-44DB-4687-BC0E-9328C6E55BBF"_guid;
+  // The type word contains the pixel type and the number of values per pixel; see TypeOfWord.
   virtual HRESULT Init(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) = 0;
-  virtual HRESULT Allocate() = 0;
+  virtual HRESULT Allocate() = 0;  // does nothing, because Init allocates the memory
 };
 
 struct IPixelBlock : Interface<> {
@@ -154,7 +155,7 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
   rstPixelType m_type = rstU8;
 };
 
-// A type word contains the pixel type, and above bit 8 the number of values per pixel.
+// A type word contains the pixel type in its lowest byte, and the number of values per pixel above it. 0 means 1.
 constexpr rstPixelType TypeOfWord(std::int32_t word) { return static_cast<rstPixelType>(word & 0xFF); }
 constexpr std::int32_t SeriesOfWord(std::int32_t word) { return word >> 8 > 1 ? word >> 8 : 1; }
 

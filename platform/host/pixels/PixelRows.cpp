@@ -160,8 +160,9 @@ static void MaskNoDataMagnitudes(PixelBlock& block, std::int32_t band) {
 // `range` is that of the pixel type: U4 ends at 15, although it is stored in a byte.
 template <class To, class From>
 static ALSO_FOR_AVX2 void ConvertElements(const From* __restrict source, std::int64_t sourceStep, To* __restrict target,
-                                          std::int64_t targetStep, std::int64_t count, PixelRange range, bool holds) {
-  if (holds) {
+                                          std::int64_t targetStep, std::int64_t count, PixelRange range,
+                                          bool fitsAlways) {
+  if (fitsAlways) {
     for (std::int64_t i = 0; i < count; ++i) target[i * targetStep] = static_cast<To>(source[i * sourceStep]);
     return;
   }
@@ -219,14 +220,14 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
     }
     const std::int64_t sourceStep = IsComplex(source.Type()) ? 2 : 1, targetStep = IsComplex(target.Type()) ? 2 : 1;
     const PixelRange range = QueryMinMax(target.Type());
-    const bool holds = Holds(RealPixelType(target.Type()), RealPixelType(source.Type()));
+    const bool fitsAlways = Holds(RealPixelType(target.Type()), RealPixelType(source.Type()));
     VisitPixelType(RealPixelType(source.Type()), [&](auto sourceTag) {
       VisitPixelType(RealPixelType(target.Type()), [&](auto targetTag) {
         const auto* s = source.Pixels<decltype(sourceTag)>(from);
         auto* t = target.Pixels<decltype(targetTag)>(band);
-        ConvertElements(s, sourceStep, t, targetStep, pixels, range, holds);
+        ConvertElements(s, sourceStep, t, targetStep, pixels, range, fitsAlways);
         if (targetStep == 2) {  // the imaginary parts
-          if (sourceStep == 2) ConvertElements(s + 1, 2, t + 1, 2, pixels, range, holds);
+          if (sourceStep == 2) ConvertElements(s + 1, 2, t + 1, 2, pixels, range, fitsAlways);
           else
             for (std::int64_t i = 0; i < pixels; ++i) t[2 * i + 1] = 0;
         }
@@ -248,11 +249,11 @@ bool HoldsPixels(rstPixelType type, const PixelBlock& block) {
     for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
       const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
       LoadPixelsOrNaN(block, band, first, count, values);
-      const auto isOther = [&](double value) {
+      const auto isChanged = [&](double value) {
         return value < range.low || value > range.high || (IsInteger(type) && value != std::trunc(value)) ||
                (areWhole && type == rstF32 && value != static_cast<float>(value));
       };
-      if (std::any_of(values, values + count, [&](double value) { return value == value && isOther(value); }))
+      if (std::any_of(values, values + count, [&](double value) { return value == value && isChanged(value); }))
         return false;
     }
   return true;

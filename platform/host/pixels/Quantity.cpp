@@ -2,7 +2,7 @@
 
 namespace tovi {
 
-constexpr TextView codes = u"NO", measurements = u"YES";
+constexpr TextView codes = u"NO", measurements = u"YES";  // whether means of the values have a meaning
 
 String TextOfKinds(std::span<const NumberKind> kinds) {
   const bool areAlike = std::ranges::min(kinds) == std::ranges::max(kinds);

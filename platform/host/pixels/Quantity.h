@@ -15,8 +15,8 @@ enum class NumberKind {
 // For one band, in one variable.
 struct Quantity {
   NumberKind kind = NumberKind::Measurements;
-  // A function computes the values on its reader's cells, from what was measured there, like the hue of a mean colour.
-  // Stored codes are resampled by nearest neighbour instead.
+  // A function computes the codes on the requested cells, from measurements that were resampled to them, like the hue
+  // of a mean colour. Stored codes are resampled by nearest neighbour instead.
   bool isComputedPerReader = false;
   // Computed from neighbouring cells, like the direction of a slope: on larger cells, the neighbours are farther away.
   bool isOfWindows = false;
