@@ -13,7 +13,7 @@ ProductFacts ReadSentinel2(GDALDataset& dataset, const std::string& image);
 
 // Recognises bands of Landsat's second collection by their names, like "SR_B4" and "ST_B10". Stacks of bands keep these
 // names, even if nothing else of the product is left.
-void ReadSurfaceBands(GDALDataset& dataset, const std::string& image, std::vector<BandFacts>& facts);
+void RecogniseLandsatBandNames(GDALDataset& dataset, const std::string& image, std::vector<BandFacts>& facts);
 
 // These add the number in the text, if it is one.
 void PutNumber(NamedValues& values, const char16_t* name, std::string_view text);

@@ -22,7 +22,7 @@ constexpr const char16_t* factsOfRaster[] = {c_name_SensorName,
                                              c_name_TrendParameters,
                                              c_name_ChangeAnalysisParameters};
 
-// Formats have their own fields for scale, unit, colour and name.
+// Without scale, offset, unit, colour and name, for which formats have their own fields.
 constexpr const char16_t* factsOfBand[] = {
     c_name_ProductBand,     c_name_Wavelength,      c_name_WavelengthMin,      c_name_WavelengthMax,
     c_name_IsBadBand,       c_name_RadianceGain,    c_name_RadianceBias,       c_name_ReflectanceGain,
@@ -91,10 +91,10 @@ void WritePixelFacts(const Raster& raster, GDALDataset& file) {
   if (isAnyKnown) file.SetMetadataItem(pixelFactsItem, "YES");
 }
 
-std::optional<ProductFacts> ReadPixelFacts(GDALDataset& file) {
+std::optional<ProductFacts> ReadFactsInFile(GDALDataset& file) {
   if (!file.GetMetadataItem(pixelFactsItem)) return std::nullopt;
   ProductFacts facts;
-  facts.statesFill = true;
+  facts.fileDeclaresInvalid = true;
   facts.dataset = FactsIn(file, factsOfRaster);
   for (GDALRasterBand* const band : file.GetBands()) {
     BandFacts& bandFacts = facts.bands.emplace_back();

@@ -13,11 +13,11 @@ inline constexpr const char* pixelFactsItem = "PIXEL_FACTS";
 
 void WritePixelFacts(const Raster& raster, GDALDataset& file);
 // The same facts for formats whose bands have no metadata items: those of the raster, and a list for each fact of the
-// bands. Lists of numbers exist only if all bands have one. They include scale, offset and unit.
+// bands, also for scale, offset and unit. A list of numbers exists only if all bands have one.
 NamedValues PixelFactsOf(const Raster& raster);
 std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Raster& raster);
 bool IsPixelFactOfBand(TextView name);
 // Returns none for a file without the mark.
-std::optional<ProductFacts> ReadPixelFacts(GDALDataset& file);
+std::optional<ProductFacts> ReadFactsInFile(GDALDataset& file);
 
 }  // namespace tovi

@@ -33,7 +33,7 @@ Variant AsJSONValue(const pugi::xml_node& element) {
   const String text(Trim(FromUtf8(element.child_value())));
   if (text == u"true" || text == u"false") return Variant(text == u"true");
   double number = 0;
-  if (element.attribute("count") || !ParseNumber(text, number)) return Variant(text);
+  if (element.attribute("count") || !ParseNumber(text, number)) return Variant(text);  // a row of numbers has a count
   const bool isWhole = text.find_first_of(u".eE") == String::npos && std::abs(number) <= INT32_MAX;
   return isWhole ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
 }

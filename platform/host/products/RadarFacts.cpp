@@ -45,7 +45,7 @@ void PutUnitAndCalibration(const String& path, bool isComplex, NamedValues& valu
   constexpr std::pair<const char16_t*, toviRadarCalibration> calibrations[] = {
       {u"_CALIB:BETA0", toviBetaNought}, {u"_CALIB:SIGMA0", toviSigmaNought}, {u"_CALIB:GAMMA", toviGammaNought}};
   values.Put(c_name_Unit, path.ends_with(u":INTENSITY") ? u"Intensity" : isComplex ? u"Complex" : u"Amplitude");
-  // GDAL calibrates no complex images of Sentinel-1, whatever it calls their powers.
+  // GDAL does not calibrate complex images of Sentinel-1, even if the path names a calibration.
   if (isComplex && path.starts_with(u"SENTINEL1")) return;
   for (const auto& [name, calibration] : calibrations) {
     if (path.find(name) == String::npos) continue;

@@ -72,8 +72,8 @@ Variant AsBoolean(const VARIANT& value) {
     if (EqualNoCase(text, u"false") || text == u"0") return Variant(false);
     return {};
   }
-  bool is = false;
-  return To(value, is) ? Variant(is) : Variant();
+  bool isTrue = false;
+  return To(value, isTrue) ? Variant(isTrue) : Variant();
 }
 
 Variant AsTime(const VARIANT& value) {

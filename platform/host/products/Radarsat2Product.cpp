@@ -165,8 +165,8 @@ void PutValues(const pugi::xml_node& product, NamedValues& values) {
 bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
   if (std::string_view(dataset.GetDriverName()) != "RS2") return false;
   const std::vector<std::string> files = FilesOf(dataset);
-  const std::string place = files.empty() ? "" : files.front();
-  const auto document = std::make_shared<const ProductDocument>(place);
+  const std::string path = files.empty() ? "" : files.front();
+  const auto document = std::make_shared<const ProductDocument>(path);
   const pugi::xml_node product = document->Root();
   if (!product) return false;
 
@@ -177,7 +177,7 @@ bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
   values.Put(u"SAR_Product_PixelValue", Variant(isComplex ? u"Complex" : u"Detected"));
   PutUnitAndCalibration(FromFileName(dataset.GetDescription()), isComplex, values);
   values.Put(c_name_SensorName, Variant(FromUtf8(product.child("sourceAttributes").child_value("satellite"))));
-  values.Put(u"SAR_SourceMetadata", Variant(FromFileName(place)));
+  values.Put(u"SAR_SourceMetadata", Variant(FromFileName(path)));
   for (GDALRasterBand* band : dataset.GetBands())
     facts.bands.emplace_back().name = FromUtf8(TextOfItem(*band, "POLARIMETRIC_INTERP"));
 
@@ -186,7 +186,7 @@ bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
   facts.lazy = std::make_shared<LazyValues>();
   facts.lazy->Put(u"SAR_Product_OrbitStateVectors", [document] { return ReadOrbit(document->Root()); });
   facts.lazy->Put(u"SAR_Calibration_CalibrationVectors",
-                  [document, time, folder = std::string(CPLGetPath(place.c_str()))] {
+                  [document, time, folder = std::string(CPLGetPath(path.c_str()))] {
                     return ReadGains(document->Root(), folder, time);
                   });
   facts.lazy->Put(u"SAR_Noise_NoiseVectors", [document, time] { return ReadNoise(document->Root(), time); });

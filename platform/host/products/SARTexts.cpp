@@ -32,7 +32,7 @@ static std::string_view TrimBlanks(std::string_view text) {
 }
 
 template <class T>
-static bool ParseWhole(std::string_view text, T& out) noexcept {
+static bool ParseWholeText(std::string_view text, T& out) noexcept {
   text = TrimBlanks(text);
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   T value{};
@@ -116,11 +116,11 @@ std::string SARUtilString::ToString(double value, bool isScientific, int decimal
 
 bool SARUtilString::ToDouble(std::string_view text, double& out) noexcept {
   double value = 0;
-  if (!ParseWhole(text, value) || !std::isfinite(value)) return false;
+  if (!ParseWholeText(text, value) || !std::isfinite(value)) return false;
   out = value;
   return true;
 }
-bool SARUtilString::ToInt64(std::string_view text, std::int64_t& out) noexcept { return ParseWhole(text, out); }
+bool SARUtilString::ToInt64(std::string_view text, std::int64_t& out) noexcept { return ParseWholeText(text, out); }
 
 bool SARUtilString::Tokenize(std::string_view delimiters, std::string_view text,
                              std::vector<std::string_view>& tokens) {

@@ -8,7 +8,7 @@
 namespace tovi {
 
 // Accepts a blank instead of the T, a Z at the end, and up to nine decimals. For any other text, returns false and does
-// not change `out`.
+// not change `microseconds`.
 bool ParseTime(TextView text, std::int64_t& microseconds) noexcept;
 String TimeToText(std::int64_t microseconds);
 // Returns the numbers in a text, which are separated by blanks; empty if one of them is invalid.

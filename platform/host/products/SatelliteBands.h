@@ -84,9 +84,9 @@ inline constexpr SensorBand multispectralInstrument[] = {
 };
 
 // Returns the bands for the number of a Landsat satellite.
-inline std::span<const SensorBand> BandsOfLandsat(std::int32_t satellite, bool isScanner) {
+inline std::span<const SensorBand> BandsOfLandsat(std::int32_t satellite, bool isMultispectralScanner) {
   if (satellite < 4) return firstMultispectralScanner;
-  if (isScanner) return multispectralScanner;
+  if (isMultispectralScanner) return multispectralScanner;
   if (satellite < 7) return thematicMapper;
   return satellite == 7 ? std::span<const SensorBand>(enhancedMapper) : landImager;
 }

@@ -42,7 +42,7 @@ struct Part {
   bool HasColumn(double column) const { return column >= firstColumn && column <= lastColumn; }
 };
 
-// Returns false if one of them is damaged.
+// Returns false if a part is damaged.
 bool ReadParts(const pugi::xml_node& noise, const AnnotatedLines& lines, std::vector<Part>& parts) {
   for (const pugi::xml_node node : noise.child("noiseAzimuthVectorList")) {
     Part part{0, static_cast<double>(lines.count - 1), 0, INFINITY, {}};
@@ -144,13 +144,13 @@ struct AnnotatedNoise {
     if (parts.empty())
       for (const RangeVector& vector : vectors)
         add(vector.time, vector.line, ColumnsOf(vector.noise.places), vector.noise.values);
-    else AddProducts(add);
+    else MultiplyTables(add);
     return S_OK;
   }
 
  private:
   template <class Add>
-  void AddProducts(const Add& add) const {
+  void MultiplyTables(const Add& add) const {
     std::optional<NoiseBetweenVectors> noise;
     for (const std::int64_t line : KnotLines(vectors, parts, lines)) {
       const std::int64_t time = lines.TimeOf(line);
