@@ -103,7 +103,7 @@ struct IRasterDatasetPrivate : Interface<> {
   // A dataset that is no longer permanent deletes its file when it is released, unless it is saved again.
   virtual HRESULT get_IsPermanent(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_IsPermanent(VARIANT_BOOL value) = 0;
-  virtual HRESULT InnerItem(std::int32_t index, IRasterBand** out) = 0;
+  virtual HRESULT InnerItem(std::int32_t index, IRasterBand** out) = 0;  // a band of that dataset; see Inner
   virtual HRESULT put_Shared(VARIANT_BOOL value) = 0;        // whether its workspace finds it before it has a file
   virtual HRESULT Init() = 0;                                // updates the description; writes nothing
   virtual HRESULT Inner(IUnknown** out) = 0;                 // the dataset itself, even if it is aggregated
@@ -116,7 +116,7 @@ struct IRasterDatasetImpl : Interface<> {
   static constexpr GUID iid = "38D0C7E1-18CB-49B2-B197-03E4F069EA10"_guid;
   virtual HRESULT CopyRasterDataset(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
   virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) = 0;
-  virtual HRESULT CreateAttributeTableName(BSTR* out) = 0;
+  virtual HRESULT CreateAttributeTableName(BSTR* out) = 0;   // the name for a new attribute table
   virtual HRESULT get_AttributeTable(ITable** out) = 0;      // null and S_FALSE if there is none
   virtual HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) = 0;  // whether only the requested bands are computed
   // Copies the dataset and the data that it reads into the folder. The copy is open and has no file of its own.

@@ -50,7 +50,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
   const std::shared_ptr<const PartCache> largeShapes = m_largeShapes.Find({grid});
   return ReadParts(m_area, CoordsOf(near), [&](IGeometry* bag, std::int64_t number) -> HRESULT {
     using Area = std::optional<PolygonRasterizer>;
-    if (number < 0) {
+    if (number < 0) {  // small shapes, which few tiles share
       Area area;
       RETURN_IF_FAILED(prepare(bag, tile, area));
       MarkCells(*area, corner, inside);

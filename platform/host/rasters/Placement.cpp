@@ -7,8 +7,8 @@
 
 namespace tovi {
 
-static WKSPoint Between(WKSPoint a, WKSPoint b, double way) {
-  return {a.x + way * (b.x - a.x), a.y + way * (b.y - a.y)};
+static WKSPoint Between(WKSPoint a, WKSPoint b, double fraction) {
+  return {a.x + fraction * (b.x - a.x), a.y + fraction * (b.y - a.y)};
 }
 
 bool NeedsLongitudeShift(const Grid& grid, const Grid& native) {

@@ -16,13 +16,14 @@ struct IRadarAdapter : Interface<> {
   virtual HRESULT GetNames(IStringArray** out) = 0;  // names that begin with "SAR_"
   virtual HRESULT get_Dataset(IRasterDataset3** out) = 0;
   virtual HRESULT Reserved1() { return E_NOTIMPL; }
-  // S_FALSE if the dataset has no key that begins with "SAR_Product_".
-  virtual HRESULT Initialize(IRasterDataset3* dataset, IUnknown* same) = 0;
+  // All three return S_FALSE if the dataset has no key that begins with "SAR_Product_". `identity` is that of the
+  // dataset, and has no effect.
+  virtual HRESULT Initialize(IRasterDataset3* dataset, IUnknown* identity) = 0;
   virtual HRESULT Reserved2() { return E_NOTIMPL; }
   virtual HRESULT Reserved3() { return E_NOTIMPL; }
   // Values in `input`, a property set or null, take precedence.
   virtual HRESULT InitializeWithInput(IRasterDataset3* dataset, IUnknown* input) = 0;
-  virtual HRESULT InitializeAny(IRasterDataset3* dataset, IUnknown* same) = 0;
+  virtual HRESULT InitializeAny(IRasterDataset3* dataset, IUnknown* identity) = 0;
 };
 struct IRadarAdapter2 : Interface<> {
   static constexpr GUID iid = "074D0E27-1DC2-4EE5-B8B6-4F0A9A508340"_guid;

@@ -261,9 +261,9 @@ bool ComputesOnViewGrid(const RasterView& view, const BasicRasterDataset::Descri
 }
 
 // Returns the method for resampling the results of a function that drops or replaces values; empty if the function
-// computes on the view's grid. `level` is that of the overview with the view's cells. On this level, the results are
-// means of a finer level. The functions below do not use a still finer level for it, since each function in a chain
-// would multiply the number of cells.
+// computes on the view's grid. `level` is the overview level that has the view's cells, if none are resampled. For an
+// overview, the results are computed on a finer level and averaged. The functions below do not use a still finer level
+// for this, because each function in a chain would multiply the number of cells.
 std::optional<rstResamplingTypes> MethodForResults(const RasterView& view, const BasicRasterDataset& dataset,
                                                    bool needsResampling, std::int32_t level) {
   const BasicRasterDataset::Description& about = dataset.About();

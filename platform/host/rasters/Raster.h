@@ -104,7 +104,7 @@ struct PixelRules : ReaderPreferences {
   // because these may be classes, zones or masks.
   bool keepsCells = false;
   std::shared_ptr<const PixelFilter> filter;
-  SliceDefinition slices;  // a plain block shows the first of them, a series block shows all
+  SliceDefinition slices;  // a block with one value per pixel shows the first of them, a block with series shows all
 
   bool operator==(const PixelRules&) const = default;
 };

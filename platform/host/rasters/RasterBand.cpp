@@ -60,11 +60,11 @@ HRESULT BasicRasterBand::put_BrowseName(const char16_t* text) {
 }
 
 HRESULT BasicRasterBand::MakeFullName(ComPtr<IName>& out) {
-  BString place;
+  BString path;
   ComPtr<IName> datasetName;
-  RETURN_IF_FAILED(m_dataset->get_CompleteName(&place));
+  RETURN_IF_FAILED(m_dataset->get_CompleteName(&path));
   RETURN_IF_FAILED(m_dataset->get_FullName(&datasetName));
-  const String dataset(place.Text()), band = m_dataset->BandName(m_index);
+  const String dataset(path.Text()), band = m_dataset->BandName(m_index);
   const auto name = tovi::Create<IDatasetName>(CLSID_RasterBandName);
   if (!name) return REGDB_E_CLASSNOTREG;
   name->put_Name((dataset + u"\\" + band).c_str());

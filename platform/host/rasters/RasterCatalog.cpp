@@ -76,6 +76,7 @@ std::vector<String> MatchingRasters(TextView pattern) {
   std::set<std::filesystem::path> extensions;
   const auto others = std::partition(paths.begin(), paths.end(), IsRaster);
   for (auto raster = paths.begin(); raster != others; ++raster) extensions.insert(raster->extension());
+  // These belong to many files that are no rasters.
   for (const char* const commonExtension : {"", ".csv", ".json", ".txt", ".xml"}) extensions.erase(commonExtension);
   const auto isUnrelated = [&](const auto& path) { return !extensions.contains(path.extension()) || IsPipe(path); };
   if (others != paths.begin()) paths.erase(std::remove_if(others, paths.end(), isUnrelated), paths.end());

@@ -227,7 +227,8 @@ class BasicRasterDataset
     // Size of the tiles in which the pixels, or those behind them, are always computed or decompressed, whatever a
     // reader requests; 0 if there are none.
     PointPair tileSize;
-    bool hasPackedTiles = false;  // the tiles are those of a compressed file, so single rows of them can be computed
+    // Only a compressed file behind the pixels has these tiles. A function above it can compute single rows.
+    bool hasPackedTiles = false;
     // The slices, for pixels with further dimensions than the map's; null for all others. Not modified after it is set.
     ComPtr<MultidimensionalInfo> slices;
     // Whether a function computes all slices of a pixel together, so that a series costs no more than one slice.
@@ -242,7 +243,8 @@ class BasicRasterDataset
   // The dataset is used in several places of a chain, so the same block is likely to be requested twice.
   std::atomic<bool> hasSeveralReaders{false};
 
-  // Whether whole numbers have fractions on this grid, because they are interpolated or hide them.
+  // Whether pixels with an integer type have fractions on this grid, because they are interpolated, or because of
+  // `hidesFractions`.
   virtual bool HasFractionsOn(const Grid& grid) const;
 
   virtual bool HasCatalog() const { return false; }  // the pixels come from the items of a catalog

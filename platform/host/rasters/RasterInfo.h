@@ -98,9 +98,9 @@ struct IRasterInfo2 : Interface<IRasterInfo> {
 
 struct IRasterInfo3 : Interface<IRasterInfo2> {
   static constexpr GUID iid = "DB36E6A7-50F4-46F6-B87F-D2754698F391"_guid;
-  virtual HRESULT get_AttachedObject(IUnknown** out) = 0;
+  virtual HRESULT get_AttachedObject(IUnknown** out) = 0;  // a note for hosts, like that of PackedColours.h
   virtual HRESULT put_AttachedObject(IUnknown* object) = 0;
-  virtual HRESULT get_ValuePair(IPnt** out) = 0;  // null and S_FALSE if there is none
+  virtual HRESULT get_ValuePair(IPnt** out) = 0;  // two numbers for hosts; null and S_FALSE if there are none
   virtual HRESULT put_ValuePair(IPnt* pair) = 0;
   virtual HRESULT get_PyramidResamplingType(std::int32_t* out) = 0;
   virtual HRESULT put_PyramidResamplingType(std::int32_t value) = 0;

@@ -48,7 +48,8 @@ bool RationalTransform::ReadItems(const std::vector<String>& items) {
   options.SetNameValue("RPC_MAX_ITERATIONS", "100");
   state.items = items;
   state.middle = {model.dfLONG_OFF, model.dfLAT_OFF, model.dfHEIGHT_OFF};
-  state.transformer = GdalTransformer(GDALCreateRPCTransformerV2(&model, FALSE, closeEnough, options.List()));
+  state.transformer =
+      GdalTransformer(GDALCreateRPCTransformerV2(&model, /*bReversed=*/FALSE, closeEnough, options.List()));
   return static_cast<bool>(state.transformer);
 }
 
