@@ -17,7 +17,7 @@ inline String TwinFieldOf(TextView dimension) { return String(dimension) + u"_Tw
 struct ClauseOptions {
   bool hasVariableField = true;
   String timeField = u"StdTime";  // compared instead of "StdTime"; "" ignores time
-  bool usesBetween = false;
+  bool usesBetween = false;       // writes ranges with BETWEEN instead of two comparisons
 };
 // Returns "" if the definition restricts nothing, and "1 = 0" if it selects nothing. With `cube`, the clause compares
 // exact values. Without `fields`, every dimension is taken for a field.

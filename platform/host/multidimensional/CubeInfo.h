@@ -62,7 +62,8 @@ struct CubeVariable {
   // How many slices the file unpacks together. To read all slices, finish one part of the map before the next.
   // Functions pass this hint on, but documents do not store it.
   std::int64_t slicesInBlock = 1;
-  // Set by the file that has the variable, or by the Bind of a function that shows it; empty if unknown.
+  // Whether the bands contain measurements or codes. Set by the file that has the variable, or by the Bind of a
+  // function that shows it; empty if unknown.
   Quantities quantities = {};
 
   CubeDimension* Find(TextView dimension);

@@ -122,7 +122,7 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
     merged.PutValues(UniteValues(comparable));
     return merged;
   }
-  // The output has the times of a series, or else those of a single raster, or else the seasons.
+  // The output has the times of a series, or else the single time of a raster, or else the seasons.
   std::vector<const CubeDimension*> order;
   for (const CubeDimension& dimension : comparable) order.push_back(&dimension);
   std::ranges::stable_sort(order, {}, [](const CubeDimension* dimension) {
@@ -332,13 +332,13 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t maximum
     if (!times.back() || HasSeasons(*times.back()) || times.back()->values.empty()) return false;
   }
   std::ranges::sort(times, {}, [](const CubeDimension* time) { return PositionOf(time->values.front()); });
-  const auto areTogether = [&](const CubeDimension* one, const CubeDimension* next) {
+  const auto overlapTooMuch = [&](const CubeDimension* one, const CubeDimension* next) {
     const std::ptrdiff_t shared = std::ranges::count_if(one->values, [&](const DimensionValue& value) {
       return PositionOf(next->values.front()) <= PositionOf(value);
     });
     return shared > maximumShared || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
   };
-  return std::ranges::adjacent_find(times, areTogether) == times.end();
+  return std::ranges::adjacent_find(times, overlapTooMuch) == times.end();
 }
 
 bool CombinesDifferentTimes(const CubeInfo& merged) {

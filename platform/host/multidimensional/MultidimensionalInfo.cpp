@@ -196,7 +196,7 @@ HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const ch
         return E_INVALIDARG;
       isFound = true;
       CubeDimension renamed = *dimension;
-      renamed.properties.Adopt(dimension->properties.Set());
+      renamed.properties.Adopt(dimension->properties.Set());  // the same object, because callers may have it
       if (!EqualNoCase(renamed.name, View(newName)))
         renamed.properties.Put(c_name_MdInfo_Dimension_Alias, renamed.name);
       // The unit of the source no longer applies to the values.

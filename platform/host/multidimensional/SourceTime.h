@@ -81,7 +81,7 @@ class SourceTime {
   Moment AfterMonths(std::int64_t months) const;
   Moment After(double value) const;
   double TimeAt(Moment moment) const;
-  std::optional<Moment> MomentOf(double time) const;
+  std::optional<Moment> MomentOf(double time) const;  // empty for a date that the calendar lacks
   Moment LastMomentUpTo(double time) const;
   Moment MiddleOf(const DimensionValue& period) const;
   double NumberOf(Moment moment) const;
