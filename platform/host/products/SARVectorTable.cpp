@@ -58,10 +58,10 @@ class VectorTable final : public Object<IVectorTable> {
     std::shared_ptr<const SARVectorTable> table;
     RETURN_IF_FAILED(GetTable(table));
     Variant columns;
-    const std::vector<std::int32_t>* inText = nullptr;
+    const std::vector<std::int32_t>* columnsInText = nullptr;  // most vectors have the same columns
     for (const SARVector& vector : table->vectors) {
-      if (!inText || *inText != vector.columns) columns = NumbersAsText(vector.columns);
-      inText = &vector.columns;
+      if (!columnsInText || *columnsInText != vector.columns) columns = NumbersAsText(vector.columns);
+      columnsInText = &vector.columns;
       const ComPtr<IJSONObjectEx> element = MakeJSONObject();
       element->AddValue(u"azimuthTime", Variant(TimeToText(vector.time)));
       element->AddValue(u"line", Variant(vector.line));
