@@ -52,7 +52,7 @@ class Archive {
   }
 
  protected:
-  Archive(Form f, bool r) : form(f), reads(r) {}
+  Archive(Form ofDocument, bool isReading) : form(ofDocument), reads(isReading) {}
   // `plain` fields always have the type of `value`; for others, the document stores the type too. Get returns S_FALSE
   // if the field is absent.
   virtual HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) = 0;
