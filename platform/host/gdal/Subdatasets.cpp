@@ -64,8 +64,8 @@ static String FileOfProduct(const String& file) {
   return file;
 }
 
-// Returns whether a product has bands: those of Sentinel-1 have their polarisations, those of Sentinel-2 only list
-// images.
+// Returns whether a product can itself be read as a raster. A Sentinel-1 product can, with a band for each
+// polarisation, but a Sentinel-2 product only lists images.
 static bool HasBands(const String& product) {
   const GdalUse gdal;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(product).c_str(), GDAL_OF_RASTER));
