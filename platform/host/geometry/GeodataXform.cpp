@@ -236,10 +236,10 @@ ComPtr<ISpatialReference> MapReferenceOf(IGeodataXform* transform) {
 
 HRESULT TransformExtent(IGeodataXform& transform, toviTransformDirection direction, WKSEnvelope& extent) {
   if (extent.IsEmpty()) return E_FAIL;
-  constexpr int side = 21;
+  constexpr int pointsPerSide = 21;
   std::vector<WKSPoint> points;
-  for (int i = 0; i < side; ++i) {
-    const double t = i / (side - 1.0);
+  for (int i = 0; i < pointsPerSide; ++i) {
+    const double t = i / (pointsPerSide - 1.0);
     const double x = std::lerp(extent.xmin, extent.xmax, t), y = std::lerp(extent.ymin, extent.ymax, t);
     points.insert(points.end(), {{x, extent.ymin}, {x, extent.ymax}, {extent.xmin, y}, {extent.xmax, y}});
   }

@@ -153,6 +153,7 @@ static std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryTyp
   return lines;
 }
 
+// Writes outer rings clockwise, and holes anticlockwise.
 static void AddRings(const OGRPolygon& polygon, IJSONArray& rings) {
   for (const OGRLinearRing* ring : polygon) {
     const bool isOuter = ring == polygon.getExteriorRing();
