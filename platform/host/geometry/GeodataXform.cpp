@@ -104,13 +104,13 @@ class CompositeTransform final : public BasicTransform<CompositeTransform, Steps
   }
 };
 
-struct Tolerated {
+struct ToleranceState {
   ComPtr<IGeodataXform> wrapped;
   double tolerance = 0.125;
 };
 
 // Transforms points exactly. The resampler interpolates, because only it knows which points lie in a row.
-class ToleranceTransform final : public BasicTransform<ToleranceTransform, Tolerated, IToleranceTransform> {
+class ToleranceTransform final : public BasicTransform<ToleranceTransform, ToleranceState, IToleranceTransform> {
  public:
   ToleranceTransform() : BasicTransform(aboutTolerance) {}
 
