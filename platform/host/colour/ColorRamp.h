@@ -9,9 +9,10 @@ inline constexpr std::int32_t usualRampSize = 256;  // one colour for each value
 
 struct IColorRamp : Interface<> {
   static constexpr GUID iid = "4C1B7D52-8E0A-4F63-B7A9-2D65E3F1C804"_guid;
-  virtual HRESULT get_Size(std::int32_t* out) = 0;
+  virtual HRESULT get_Size(std::int32_t* out) = 0;  // the number of colours
   virtual HRESULT put_Size(std::int32_t size) = 0;
-  // Generates the colours. False, without any colours, for a size below 1 or above 65,536, or if the ramp has no parts.
+  // Generates the colours. If the size is below 1 or above 65,536, or if the ramp has no parts, `ok` is false, and
+  // there are no colours.
   virtual HRESULT CreateRamp(VARIANT_BOOL* ok) = 0;
   virtual HRESULT get_Color(std::int32_t index, IColour** out) = 0;  // from the last CreateRamp, or E_INVALIDARG
 };

@@ -30,7 +30,7 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
 
  private:
   // The stream of a colour has no version, and older streams end with the null flag. So opaque colours keep that
-  // format, and others announce their transparency by a number that is not a valid flag.
+  // format. For other colours, a number that is not a valid flag comes first, then the transparency and the flag.
   void PersistStreamTail(Archive& archive) {
     constexpr std::int16_t transparencyFollows = 0x7FFF;
     VARIANT_BOOL isNull = ToVariantBool(m_isNull != VARIANT_FALSE);

@@ -9,8 +9,8 @@ constexpr ColourEntry black = MakeEntry(0, 0, 0), white = MakeEntry(255, 255, 25
                       yellow = MakeEntry(255, 255, 0), green = MakeEntry(0, 255, 0), cyan = MakeEntry(0, 255, 255),
                       blue = MakeEntry(0, 0, 255);
 
-// A colour at an index in a colormap. The last point's index is the number of entries, and its colour that of the last
-// entry.
+// A colour at an index in a colormap. The index of the last point is the number of entries, but its colour is used for
+// the last entry.
 struct ControlPoint {
   std::int32_t index;
   ColourEntry colour;

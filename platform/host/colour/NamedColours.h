@@ -16,7 +16,7 @@ inline constexpr const char16_t* colormapNames[] = {
     u"Random",       u"NDVI",          u"NDVI2",          u"NDVI3",          u"Elevation",
     u"Gray",         u"Hillshade",     u"Black to White", u"White to Black", u"Blue to Red",
     u"Red to Green", u"Yellow to Red", u"Green to Blue",  u"Spectrum"};
-// Returns the colours of the values from 0 on; none for any other name.
+// Returns the colours of the pixel values 0, 1, 2 …; none for any other name.
 std::vector<ColourEntry> NamedColours(TextView name);
 // Returns whether a colormap is for vegetation indices, which are stored in bytes as 100 × index + 100. So it has
 // colours for -1 to 1, and then repeats the last.

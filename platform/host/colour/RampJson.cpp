@@ -33,15 +33,15 @@ HRESULT ReadColourArray(IJSONObject* json, const char16_t* name, HRESULT wrongCo
 }
 
 // Leaves the colour unchanged if the member is not a colour.
-void ReadColourObject(IJSONObject* json, const char16_t* name, ColourEntry& end) {
+void ReadColourObject(IJSONObject* json, const char16_t* name, ColourEntry& out) {
   ComPtr<IJSONObject> member;
   if (!TryGet(json, name, member)) return;
-  if (const auto colour = ObjectOf<IColour>(ValueFromJSON(Variant(member)))) end = EntryOf(*colour);
+  if (const auto colour = ObjectOf<IColour>(ValueFromJSON(Variant(member)))) out = EntryOf(*colour);
 }
 
-HRESULT WriteColourObject(IJSONObject& json, const char16_t* name, ColourEntry end) {
+HRESULT WriteColourObject(IJSONObject& json, const char16_t* name, ColourEntry colour) {
   Variant member;
-  RETURN_IF_FAILED(ValueToJSON(Variant(MakeColour(end)), member));
+  RETURN_IF_FAILED(ValueToJSON(Variant(MakeColour(colour)), member));
   return json.AddValue(name, member);
 }
 

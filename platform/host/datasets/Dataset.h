@@ -41,7 +41,7 @@ struct IDataset : Interface<> {
   static constexpr GUID iid = "2D04C042-7766-11D0-B77D-00805F7CED21"_guid;
   virtual HRESULT get_Name(BSTR* out) = 0;
   virtual HRESULT get_FullName(IName** out) = 0;  // can reopen this dataset, also in another process
-  virtual HRESULT get_BrowseName(BSTR* out) = 0;
+  virtual HRESULT get_BrowseName(BSTR* out) = 0;  // the name that is shown to users
   virtual HRESULT put_BrowseName(const char16_t* text) = 0;
   virtual HRESULT get_Type(std::int32_t* out) = 0;
   virtual HRESULT get_Category(BSTR* out) = 0;
@@ -61,7 +61,8 @@ struct IRasterDatasetContainer : Interface<> {
   static constexpr GUID iid = "EFF39177-B690-40A3-BF51-59CEA71FD197"_guid;
   virtual HRESULT get_IsContainer(VARIANT_BOOL* out) = 0;
   virtual HRESULT get_ItemCount(std::int32_t* out) = 0;
-  virtual HRESULT get_ItemName(std::int32_t index, BSTR* out) = 0;  // E_FAIL if out of range, also below
+  // These four methods return E_FAIL if the index is out of range.
+  virtual HRESULT get_ItemName(std::int32_t index, BSTR* out) = 0;
   virtual HRESULT get_ItemPath(std::int32_t index, BSTR* out) = 0;
   virtual HRESULT get_ItemDatasetName(std::int32_t index, IName** out) = 0;
   virtual HRESULT OpenItem(std::int32_t index, IRasterDataset** out) = 0;
@@ -73,7 +74,7 @@ struct ITemporaryDataset : Interface<> {
   static constexpr GUID iid = "C9E5B7D0-3758-11D4-A421-0004AC1B1D86"_guid;
   virtual HRESULT get_IsTemporary(VARIANT_BOOL* out) = 0;
   virtual HRESULT MakePermanent() = 0;
-  // Returns the saved dataset, reopened. An empty format means that of the dataset.
+  // Returns the saved dataset, reopened. If `format` is empty, the dataset keeps its format.
   virtual HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
                                   IDataset** out) = 0;
 };

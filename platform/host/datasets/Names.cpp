@@ -21,10 +21,11 @@ bool MatchesFiles(const String& path) {
   return matches;
 }
 
-// A data source name, split around the path of its file.
+// A data source name, split around the path of its file: NETCDF:"a.nc":wind. If the file may be missing, `fileName`
+// tells what it is called.
 struct NameWithFile {
-  NameWithFile(TextView name, TextView ownName) {
-    const TextView path = FilePathIn(name, ownName);
+  NameWithFile(TextView name, TextView fileName) {
+    const TextView path = FilePathIn(name, fileName);
     const auto start = static_cast<std::size_t>(path.data() - name.data());
     before = name.substr(0, start);
     file = path;
@@ -104,7 +105,7 @@ String BasicDatasetName::CompleteName() const {
 
 void BasicDatasetName::PutCompleteName(TextView signedPath) {
   const String text = WithoutSignature(signedPath);
-  const NameWithFile parts(text, {});
+  const NameWithFile parts(text, /*fileName=*/{});
   const String path = FileExists(parts.file) ? FullPath(parts.file) : parts.file;
   const bool isFile = parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty() &&
                       NamesIn(text).size() == 1;
@@ -112,7 +113,7 @@ void BasicDatasetName::PutCompleteName(TextView signedPath) {
   m_name = isFile ? String(FileOf(path)) + parts.after : parts.WithFile(path);
 }
 
-// For an item of a file, the note is about the file.
+// Returns the notes that DataPlaces makes. For an item of a file, the note is about the file.
 String BasicDatasetName::NotesOfFiles() const {
   DataPlaces* const places = DataPlaces::Current();
   if (!places) return {};
@@ -165,7 +166,7 @@ HRESULT BasicDatasetName::Load(IStream* stream) {
 
 void BasicDatasetName::PersistPlace(Archive& archive) {
   String notes = archive.reads ? String() : NotesOfFiles();
-  String name = WithoutSignature(m_name);  // the host may have set it with a signature
+  String name = WithoutSignature(m_name);  // the host may have put a path with a secret signature
   archive(u"Name", name);
   if (archive.reads) m_name = name;
   archive(u"Category", m_category);

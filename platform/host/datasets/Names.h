@@ -61,7 +61,7 @@ struct ITableName : Interface<> {
   static constexpr GUID iid = "62EE07D6-09C4-11D4-A05E-00C04F6BDD84"_guid;
 };
 
-// Wraps a name in XML and JSON. The reader takes the object out.
+// Wraps a name in XML and JSON. A class that loads it replaces it by the name.
 struct IObjectHolder : Interface<> {
   static constexpr GUID iid = "E2015546-27B9-4AC4-BB8B-64B429513D44"_guid;
   virtual HRESULT get_Object(IUnknown** out) = 0;
@@ -134,7 +134,7 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   void PutCompleteName(TextView text);
 
  protected:
-  virtual String FileOfItems() const { return CompleteName(); }  // the file whose items are the subsets
+  virtual String FileOfItems() const { return CompleteName(); }  // whose rasters get_SubsetNames lists
   // These two use the current DataPlaces, if there is one. The notes of several files are separated by ";".
   String NotesOfFiles() const;
   void FindFiles(const String& notes);

@@ -3,7 +3,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t lastResampling = 4;
+constexpr std::int32_t lastResampling = 4;  // of rstResamplingTypes
 
 template <class T>
 HRESULT PutWithin(T value, std::int32_t low, std::int32_t high, T& setting) {

@@ -1,5 +1,5 @@
-// Lists that are passed through interfaces. For an index outside the list, methods return E_INVALIDARG and leave the
-// out-value unchanged.
+// Lists that are passed through interfaces. For an index outside the list, methods return E_INVALIDARG and leave `out`
+// unchanged.
 #pragma once
 
 #include "platform/runtime/Class.h"

@@ -1,4 +1,4 @@
-// A message of a host's tool: type, code and text.
+// A message of a host's geoprocessing (GP) tool: type, code and text.
 #pragma once
 
 #include "platform/runtime/Class.h"

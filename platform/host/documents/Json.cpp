@@ -80,23 +80,23 @@ struct Node {
   static HRESULT Accept(const VARIANT& value, Variant& out);
 };
 
-template <class I, bool object>
+template <class I, bool hasNames>
 class NodeObject : public Object<I, IPersistStream>, public Node {
  public:
-  NodeObject() { isObject = object; }
+  NodeObject() { isObject = hasNames; }
 
   HRESULT Parse(const char16_t* text) override;
   HRESULT get_Count(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(values.size()), out); }
   HRESULT ToText(std::int32_t, BSTR* out) override {
     return GuardOut(out, [&]() -> HRESULT {
       String text;
-      RETURN_IF_FAILED(Write(1, text));
+      RETURN_IF_FAILED(Write(/*depth=*/1, text));
       return CopyToOut(text, out);
     });
   }
 
   // Persists the text of the JSON. Loading succeeds even if the parser rejects the text.
-  HRESULT GetClassID(GUID* out) override { return SetOut(object ? objectClass : arrayClass, out); }
+  HRESULT GetClassID(GUID* out) override { return SetOut(hasNames ? objectClass : arrayClass, out); }
   HRESULT Load(IStream* stream) override {
     String text;
     RETURN_IF_FAILED(Read(stream, text));
@@ -105,7 +105,7 @@ class NodeObject : public Object<I, IPersistStream>, public Node {
   }
   HRESULT Save(IStream* stream, bool) override {
     BString text;
-    RETURN_IF_FAILED(ToText(0, &text));
+    RETURN_IF_FAILED(ToText(/*reserved=*/0, &text));
     return tovi::Write(stream, text.Text());
   }
 
@@ -324,8 +324,8 @@ bool Fill(Node& node, TextView text) {
   return false;
 }
 
-template <class I, bool object>
-HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
+template <class I, bool hasNames>
+HRESULT NodeObject<I, hasNames>::Parse(const char16_t* text) {
   return Guard([&]() -> HRESULT {
     if (Fill(*this, View(text))) return S_OK;
     refused = View(text);
@@ -430,7 +430,8 @@ bool IsNumber(const VARIANT& element) {
                                : IsNumeric(element) && element.vt != VT_BOOL;
 }
 
-// Whether all elements are numbers, and whether any of them is not a 32-bit integer.
+// Whether all elements of a list are numbers, and whether any number is not a 32-bit integer. Both are false if the
+// list is empty or contains anything else.
 struct Numbers {
   bool all = false, anyOther = false;
 };
@@ -467,7 +468,7 @@ ComPtr<IJSONObjectEx> ParseJSONObject(TextView text) {
 HRESULT TextOf(IUnknown* json, String& out) {
   const Node* node = NodeOf(Variant(json));
   out.clear();
-  return node ? node->Write(1, out) : E_INVALIDARG;
+  return node ? node->Write(/*depth=*/1, out) : E_INVALIDARG;
 }
 
 WatchedMembers::WatchedMembers(IJSONObject* json)

@@ -73,14 +73,14 @@ bool TryGet(IJSONObject* json, const char16_t* name, T& out) {
   return json && Succeeded(json->TryGetValue(name, &value, &found)) && found && JSONTo(value, out);
 }
 
-// Finds misspelt members, which would silently keep their defaults: pass Shown() to a reader instead of the object, and
-// Unread() then returns the members that the reader never requested.
+// Finds misspelt members, which would silently keep their defaults: pass Shown() instead of the object to the function
+// that reads it. Unread() then returns the members that this function never requested.
 class WatchedMembers {
  public:
   explicit WatchedMembers(IJSONObject* json);
   IJSONObjectEx* Shown() const { return m_shown.Get(); }
   std::vector<String> Unread() const;  // except "type"
-  std::vector<String> Known() const;   // the names that the reader requested, each in one spelling
+  std::vector<String> Known() const;   // the names that were requested, each in one spelling
 
  private:
   std::shared_ptr<std::set<String>> m_requestedNames = std::make_shared<std::set<String>>();

@@ -1,4 +1,5 @@
-// Converts objects to JSON and back. The converter is a class of the class library, with one instance per thread.
+// Converts objects to JSON and back. The converter is a class of the library above this layer, with one instance per
+// thread.
 #pragma once
 
 #include "platform/host/documents/Json.h"

@@ -1,4 +1,5 @@
-// Converts key properties from and to the numbers and texts in files.
+// Converts key properties, which are named facts about a raster like "CloudCover", from and to the numbers and texts in
+// files.
 #pragma once
 
 #include "platform/host/documents/PropertySet.h"

@@ -5,11 +5,11 @@
 
 namespace tovi {
 
-// Creates the elements of such a list. A reader that knows the class of the source can get more data from it than the
+// Creates the elements of such a list. A function that knows the class of the source can get more data from it than the
 // list contains.
 struct IListSource : Interface<> {
   static constexpr GUID iid = "5D1C7E0A-93B4-4D0F-8B62-1F6E4A2C9D57"_guid;
-  // Called once; after a failure, the next reader of the list tries again.
+  // Called once; after a failure, it is called again when the list is next used.
   virtual HRESULT AddElements(IJSONArrayEx& list) = 0;
 };
 

@@ -31,7 +31,8 @@ struct IMetadataEdit : Interface<> {
 
 struct INativeTypeInfo : Interface<> {
   static constexpr GUID iid = "906DB24A-F0AD-4CA5-871B-5466E54FAB80"_guid;
-  virtual HRESULT get_NativeType(IUnknown** out) = 0;  // in the database; null and S_FALSE if there is none
+  // Returns the dataset's type in its database; null and S_FALSE if it has none.
+  virtual HRESULT get_NativeType(IUnknown** out) = 0;
 };
 
 ComPtr<IMetadataDocument> MakeMetadataDocument();

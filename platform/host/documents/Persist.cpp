@@ -10,7 +10,7 @@ namespace {
 // Writes values in the order of the calls, each in the size of its type.
 class StreamArchive final : public Archive {
  public:
-  StreamArchive(IStream* stream, bool r) : Archive(Stream, r), m_stream(stream) {}
+  StreamArchive(IStream* stream, bool isReading) : Archive(Stream, isReading), m_stream(stream) {}
 
  protected:
   HRESULT Put(const char16_t*, const VARIANT& value, bool plain) override {
@@ -41,7 +41,7 @@ class StreamArchive final : public Archive {
 
 class XmlArchive final : public Archive {
  public:
-  XmlArchive(IXMLSerializeData* data, bool r) : Archive(Xml, r), m_data(data) {}
+  XmlArchive(IXMLSerializeData* data, bool isReading) : Archive(Xml, isReading), m_data(data) {}
 
  protected:
   HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
@@ -107,7 +107,7 @@ class XmlArchive final : public Archive {
 // An existing member that cannot be read is a failure, except "", which some programs write for missing values.
 class JsonArchive final : public Archive {
  public:
-  JsonArchive(IJSONObject* object, IPropertySet* settings, bool r) : Archive(Json, r) {
+  JsonArchive(IJSONObject* object, IPropertySet* settings, bool isReading) : Archive(Json, isReading) {
     json = object;
     options = settings;
   }

@@ -52,7 +52,7 @@ class Archive {
   }
 
  protected:
-  Archive(Form f, bool r) : form(f), reads(r) {}
+  Archive(Form ofDocument, bool isReading) : form(ofDocument), reads(isReading) {}
   // `plain` fields always have the type of `value`; for others, the document stores the type too. Get returns S_FALSE
   // if the field is absent.
   virtual HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) = 0;
@@ -92,6 +92,7 @@ void Archive::operator()(const char16_t* name, T& value, const char16_t* type) {
   }
 }
 
+// Tells whether documents of a version can contain the object, or else what to store instead; null for nothing.
 struct IDocumentVersionSupport : Interface<> {
   static constexpr GUID iid = "C9E7A782-3DDC-411F-8A66-908C579F123D"_guid;
   virtual HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) = 0;

@@ -172,9 +172,9 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
 
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PropertySet, out); }
   HRESULT Load(IStream* stream) override {
-    std::int16_t read = 0;
-    RETURN_IF_FAILED(Read(stream, read));
-    if (read > version) return E_FAIL;
+    std::int16_t storedVersion = 0;
+    RETURN_IF_FAILED(Read(stream, storedVersion));
+    if (storedVersion > version) return E_FAIL;
     NamedValues values;
     RETURN_IF_FAILED(values.Load(stream));
     m_values.Replace(std::move(values));

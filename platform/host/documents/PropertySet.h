@@ -27,7 +27,7 @@ struct IPropertySet2 : Interface<IPropertySet> {
   virtual HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) = 0;  // ignores letter case in texts
 };
 
-// Marks a property set for the writers of documents. An object with this interface also has IPropertySet.
+// Marks an object that JSON documents contain as a property set. It also has IPropertySet.
 struct IPropertySetOwner : Interface<> {
   static constexpr GUID iid = "A913D3DA-5878-479F-8A74-C80B7F54B445"_guid;
 };

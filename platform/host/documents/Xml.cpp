@@ -319,9 +319,9 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
     }
     const String type = ownType.empty() ? String(typeName) : FromUtf8(ownType);
     if (Failed(CreateByTypeName(type, object))) return ChainUnknownType(type);
-    ComPtr<IUnknown> described;
-    RETURN_IF_FAILED(ReadFromJSON(object, element, described));
-    if (described) return CopyToOut(described, out);
+    ComPtr<IUnknown> objectFromJSON;
+    RETURN_IF_FAILED(ReadFromJSON(object, element, objectFromJSON));
+    if (objectFromJSON) return CopyToOut(objectFromJSON, out);
     const auto serialize = object.Query<IXMLSerialize>();
     if (!serialize) return E_NOINTERFACE;
     RETURN_IF_FAILED(serialize->Deserialize(Make<Element>(m_document, element, m_depth + 1)));
@@ -355,11 +355,11 @@ HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_
 
 // Returns the declared encoding of a document if the parser does not support it; else an empty text.
 std::string ForeignEncoding(std::string_view document) {
-  constexpr std::string_view marks = "\"'";
+  constexpr std::string_view quotes = "\"'";
   if (!document.starts_with("<?xml")) return {};
   const std::string_view declaration = document.substr(0, document.find("?>"));
   const std::size_t word = declaration.find("encoding");
-  const std::size_t start = word == std::string_view::npos ? word : declaration.find_first_of(marks, word);
+  const std::size_t start = word == std::string_view::npos ? word : declaration.find_first_of(quotes, word);
   if (start == std::string_view::npos) return {};
   const std::size_t end = declaration.find(declaration[start], start + 1);
   std::string name(declaration.substr(start + 1, end - start - 1));
@@ -440,8 +440,8 @@ HRESULT LoadFromXmlFile(TextView path, ComPtr<IUnknown>& out) {
     const std::string encoding = ForeignEncoding({bytes.data(), bytes.size()});
     if (!encoding.empty()) RETURN_IF_FAILED(Recode(encoding, bytes));
     const auto document = std::make_shared<Document>();
-    const auto written = encoding.empty() ? pugi::encoding_auto : pugi::encoding_utf8;
-    return ReadDocument(document, document->tree.load_buffer(bytes.data(), bytes.size(), parseOptions, written), out);
+    const auto current = encoding.empty() ? pugi::encoding_auto : pugi::encoding_utf8;
+    return ReadDocument(document, document->tree.load_buffer(bytes.data(), bytes.size(), parseOptions, current), out);
   });
 }
 

@@ -28,7 +28,7 @@ struct Entry {
 // Reads the sizes of an entry from its extra field. Archives that were written as a stream, or contain more than 4 GB,
 // have them there, which minizip overlooks.
 void FindLargeSizes(std::span<const std::uint8_t> extra, unz_file_info64& about) {
-  constexpr std::uint64_t inExtraField = 0xFFFFFFFF, sizes = 1;
+  constexpr std::uint64_t inExtraField = 0xFFFFFFFF, kindOfSizes = 1;
   const auto readNumber = [&extra](std::size_t count) {
     std::uint64_t number = 0;
     for (std::size_t i = 0; i < count; ++i) number |= std::uint64_t{extra[i]} << (8 * i);
@@ -38,7 +38,7 @@ void FindLargeSizes(std::span<const std::uint8_t> extra, unz_file_info64& about)
   while (extra.size() >= 4) {
     const std::uint64_t kind = readNumber(2), length = readNumber(2);
     if (length > extra.size()) return;
-    if (kind != sizes) {
+    if (kind != kindOfSizes) {
       extra = extra.subspan(length);
       continue;
     }
@@ -104,7 +104,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
       const bool isLink = about.version >> 8 == madeOnUnix && S_ISLNK(about.external_fa >> 16);
       const std::vector<String> names = Split(entry.path, u"/");
       if (isLink || IsFullPath(entry.path) || names.empty() || !std::ranges::all_of(names, IsPlainName))
-        return Refuse(entry.path, u"An entry leads out of the archive's folder.");
+        return Refuse(entry.path, u"The entry is a link, or would be written outside the folder.");
       if (entry.size / largestRatio > about.compressed_size) return Refuse(entry.path, u"The sizes are wrong.");
       entries.push_back(std::move(entry));
     }
@@ -116,7 +116,8 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
   HRESULT Extract(const Entry& entry, const String& target) const {
     int method = 0, level = 0, result = unzGoToFilePos64(m_file.get(), &entry.place);
     if (result == UNZ_OK) result = unzOpenCurrentFile2(m_file.get(), &method, &level, /*raw=*/1);
-    if (result != UNZ_OK || (method != 0 && method != Z_DEFLATED)) return Refuse(entry.path, u"It cannot be read.");
+    if (result != UNZ_OK || (method != 0 && method != Z_DEFLATED))
+      return Refuse(entry.path, u"The entry cannot be read.");
     std::ifstream archive(ToNative(m_path), std::ios::binary);
     archive.seekg(static_cast<std::streamoff>(unzGetCurrentFileZStreamPos64(m_file.get())));
     unzCloseCurrentFile(m_file.get());
@@ -154,7 +155,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
         continues = write(std::span(piece).first(piece.size() - stream.avail_out)) && continues;
       } while (continues && stream.avail_out == 0);
     }
-    RETURN_IF_FAILED(file.Write({}));
+    RETURN_IF_FAILED(file.Write({}));  // returns an earlier failure: if the disk is full, the entry is not damaged
     if (done != entry.size || checkSum != entry.checkSum) return Refuse(entry.path, u"The entry is damaged.");
     return file.Deliver(/*flushesToDisk=*/false);
   }

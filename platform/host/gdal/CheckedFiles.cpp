@@ -124,7 +124,7 @@ bool IsSideFileComplete(const std::string& path) {
   if (access(sideFile.c_str(), F_OK) != 0) return true;
   const CPLErrorHandlerPusher silent(CPLQuietErrorHandler);
   if (const CPLXMLTreeCloser parsed(CPLParseXMLFile(sideFile.c_str())); parsed) return true;
-  NoteGdalError("What belongs into its .aux.xml could not be written.");
+  NoteGdalError("Its .aux.xml file, with metadata and statistics, could not be written.");
   return false;
 }
 

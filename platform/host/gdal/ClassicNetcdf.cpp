@@ -21,8 +21,8 @@ class Header {
   }
 
   bool IsKnown() const { return m_version == 1 || m_version == 2 || m_version == 5; }
-  bool IsLatest() const { return m_version == 5; }
-  bool HasEnded() const { return m_hasEnded; }
+  bool IsCdf5() const { return m_version == 5; }
+  bool IsCutShort() const { return m_isCutShort; }  // whether the file ends within the header
   std::uint64_t FileSize() const { return m_bytes.Size(); }
 
   std::uint64_t Word() { return Number(4); }
@@ -34,7 +34,7 @@ class Header {
   }
   void SkipText() { Skip(Padded(Count())); }
   void SkipAttributes() {
-    for (std::uint64_t left = CountOfList(); left > 0 && !m_hasEnded; --left) {
+    for (std::uint64_t left = CountOfList(); left > 0 && !m_isCutShort; --left) {
       SkipText();
       const std::uint64_t size = SizeOf(Word()), count = Count();
       Skip(count > FileSize() ? FileSize() : Padded(count * size));
@@ -50,27 +50,25 @@ class Header {
   std::uint64_t Number(std::size_t count) {
     const std::string read = m_bytes.At(m_place, count);
     m_place += count;
-    m_hasEnded = m_hasEnded || read.empty();
+    m_isCutShort = m_isCutShort || read.empty();
     std::uint64_t number = 0;
     for (const char byte : read) number = number << 8 | static_cast<std::uint8_t>(byte);
     return number;
   }
   void Skip(std::uint64_t bytes) {
-    m_hasEnded = m_hasEnded || bytes > FileSize() - std::min(m_place, FileSize());
-    if (!m_hasEnded) m_place += bytes;
+    m_isCutShort = m_isCutShort || bytes > FileSize() - std::min(m_place, FileSize());
+    if (!m_isCutShort) m_place += bytes;
   }
 
   const FileBytes m_bytes;
   std::uint64_t m_place = 4;
   int m_version = 0;
-  bool m_hasEnded = false;
+  bool m_isCutShort = false;
 };
 
 }  // namespace
 
-std::string NameWithFormat(const std::string& file) {
-  return Header(file).IsLatest() ? "NETCDF:\"" + file + "\"" : file;
-}
+std::string NameWithFormat(const std::string& file) { return Header(file).IsCdf5() ? "NETCDF:\"" + file + "\"" : file; }
 
 bool IsTruncatedNetcdf(const std::string& file) {
   Header header(file);
@@ -78,7 +76,7 @@ bool IsTruncatedNetcdf(const std::string& file) {
   const std::uint64_t records = header.Count();
   if (header.IsOpenEnded(records)) return false;
   std::vector<std::uint64_t> dimensions;  // 0 for the record dimension
-  for (std::uint64_t left = header.CountOfList(); left > 0 && !header.HasEnded(); --left) {
+  for (std::uint64_t left = header.CountOfList(); left > 0 && !header.IsCutShort(); --left) {
     header.SkipText();
     dimensions.push_back(header.Count());
   }
@@ -89,18 +87,18 @@ bool IsTruncatedNetcdf(const std::string& file) {
     std::uint64_t place, bytes;
   };
   std::vector<RecordVariable> recordVariables;
-  for (std::uint64_t left = header.CountOfList(); left > 0 && !header.HasEnded(); --left) {
+  for (std::uint64_t left = header.CountOfList(); left > 0 && !header.IsCutShort(); --left) {
     header.SkipText();
-    std::uint64_t cells = 1;
+    std::uint64_t numbers = 1;
     bool hasRecords = false;
-    for (std::uint64_t more = header.Count(); more > 0 && !header.HasEnded(); --more) {
+    for (std::uint64_t more = header.Count(); more > 0 && !header.IsCutShort(); --more) {
       const std::uint64_t dimension = header.Count();
-      if (dimension >= dimensions.size()) return header.HasEnded();
+      if (dimension >= dimensions.size()) return header.IsCutShort();
       hasRecords = hasRecords || dimensions[dimension] == 0;
-      if (dimensions[dimension] > 0) cells *= dimensions[dimension];
+      if (dimensions[dimension] > 0) numbers *= dimensions[dimension];
     }
     header.SkipAttributes();
-    const std::uint64_t bytes = cells * Header::SizeOf(header.Word());
+    const std::uint64_t bytes = numbers * Header::SizeOf(header.Word());
     header.Count();  // the same size, which is wrong for large variables
     const std::uint64_t place = header.Place();
     if (hasRecords) {
@@ -113,7 +111,7 @@ bool IsTruncatedNetcdf(const std::string& file) {
   if (recordVariables.size() == 1) recordLength = recordVariables[0].bytes;  // a single record variable is not padded
   for (const RecordVariable& variable : recordVariables)
     if (records > 0) end = std::max(end, variable.place + (records - 1) * recordLength + variable.bytes);
-  return header.HasEnded() || end > header.FileSize();
+  return header.IsCutShort() || end > header.FileSize();
 }
 
 }  // namespace tovi

@@ -23,7 +23,7 @@ std::optional<Address> FindAddress(TextView path) {
   return Address{begin, std::min(path.find(u'?', begin), end), end};
 }
 
-// GDAL has no option for the query of a URL, so these signatures are stored here.
+// The signatures of URLs. They are stored here, because GDAL has no option for the query of a URL.
 class AddressSignatures {
  public:
   static AddressSignatures& OfProcess() {
@@ -52,7 +52,8 @@ class AddressSignatures {
   std::map<String, String> m_signatures;
 };
 
-// A storage's signature is a query with a version, "sv", and the secret, "sig". Other queries are part of the request.
+// Stores the signature of a URL, and returns the path without it. A signature is a query with a version, "sv", and the
+// secret, "sig". Other queries belong to the path.
 String StoreSignatureOfUrl(TextView path, const Address& address) {
   if (address.query == address.end) return String(path);
   const std::vector<String> parameters = Split(path.substr(address.query + 1, address.end - address.query - 1), u"&");

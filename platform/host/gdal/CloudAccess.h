@@ -6,14 +6,13 @@
 
 namespace tovi {
 
-// Returns the path without its signature, which is stored. For a path in GDAL's file systems, the signature applies to
-// the whole storage, and for a URL, to that and everything below. Returns other paths unchanged.
+// Returns the path without its signature, which is stored. The signature of a path like "/vsiaz/maps/a.tif?…" applies
+// to everything in "/vsiaz/maps", and that of a URL to this URL and everything below it. Returns other paths unchanged.
 String WithoutSignature(TextView path);
 // Adds the signature to a path that WithoutSignature has returned, so that GDAL can open it. Keep the result secret.
 String WithSignature(TextView path);
 
-// Reads a ".zstac" catalog, which is JSON with the storages of its items and their signatures, and remembers these.
-// S_FALSE if there are none.
+// Reads a ".zstac" catalog, which is JSON with signed paths, and stores their signatures. S_FALSE if there are none.
 HRESULT RegisterConnectionsInZSTAC(TextView catalog);
 
 bool IsCloudStorage(TextView path);  // in one of GDAL's file systems for clouds, or a URL

@@ -92,6 +92,7 @@ bool CompressedChunks::Read(const std::vector<GUInt64>& start, std::uint8_t* out
   const std::vector<hsize_t> place(start.begin(), start.end());
   hsize_t packedBytes = 0;
   std::uint32_t skippedFilters = 0;
+  // Deflate hardly enlarges any data, so a chunk that is much larger than its numbers is damaged.
   if (H5Dget_chunk_storage_size(m_array, place.data(), &packedBytes) < 0 || packedBytes == 0 ||
       packedBytes > 2 * m_bytes + 64)
     return false;

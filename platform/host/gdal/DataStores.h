@@ -20,7 +20,7 @@ inline constexpr GUID CLSID_DataStoreResolver = "3AA17A49-B95F-4FD0-AF9A-C66BD4D
 // Copies files, given by their resolved paths, into a local folder, keeping their names.
 struct IRasterStoreCopier : Interface<> {
   static constexpr GUID iid = "131654F8-F2CD-4E79-9E16-DEBDBDD82470"_guid;
-  virtual HRESULT Copy(IStringArray* files, const char16_t* folder, std::int32_t, std::int32_t) = 0;
+  virtual HRESULT Copy(IStringArray* files, const char16_t* folder, std::int32_t, std::int32_t) = 0;  // pass 0, 0
 };
 inline constexpr GUID CLSID_RasterStoreCopier = "C2D240C7-75CA-4530-94D2-5F21A181CD93"_guid;
 

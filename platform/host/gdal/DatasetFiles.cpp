@@ -35,7 +35,7 @@ class FileList {
   void Add(const fs::path& file) {
     if (EntryExists(file) && m_known.insert(file.native()).second) m_files.push_back(file);
   }
-  // GDAL finds these by adding an ending to the whole file name.
+  // GDAL finds side files by adding an ending to the whole file name.
   void AddSideFiles(const fs::path& path) {
     for (const char* ending : {".aux.xml", ".ovr", ".msk", ".msk.ovr", "-wal", "-shm", "-journal"})
       Add(fs::path(path) += ending);
@@ -132,7 +132,7 @@ fs::path LeadingFile(const fs::path& given) {
 
 DatasetContents ContentsOf(const fs::path& path) {
   DatasetContents contents;
-  if (IsTiledKml(path)) return {.rasters = 1};  // GDAL reads shapes from them
+  if (IsTiledKml(path)) return {.rasters = 1};  // GDAL would find only tables
   const GDALDatasetUniquePtr dataset = EntryExists(path) ? Open(path) : nullptr;
   if (!dataset) return contents;
   contents.tables = dataset->GetLayerCount();

@@ -16,7 +16,7 @@ std::vector<std::filesystem::path> OwnFilesOfDataset(const std::filesystem::path
 // Returns whether the file name starts with the dataset's name without extension, like that of side files.
 bool SharesNameWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
-// Returns whether the dataset has parts that GDAL does not list, and opens only to read the first pixel.
+// Returns whether the dataset has files that GDAL does not list, and does not open before it reads the first pixel.
 bool HasUnlistedParts(const std::filesystem::path& path);
 // Returns the main file of a dataset: for a shapefile the .shp file, whichever of its files is given.
 std::filesystem::path LeadingFile(const std::filesystem::path& path);
@@ -28,7 +28,7 @@ struct DatasetContents {
 };
 DatasetContents ContentsOf(const std::filesystem::path& path);
 
-// Returns the first of the files that is the given one, also under another name; null if there is none.
+// Returns the first of `files` that is the same file as `file`, even if its path differs; null if there is none.
 const String* FindSameFile(const std::filesystem::path& file, std::span<const String> files);
 
 }  // namespace tovi

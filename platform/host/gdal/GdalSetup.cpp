@@ -137,14 +137,15 @@ bool BeginWork() {
   }
   // Exit handlers run in reverse order. So this one is registered again at the second use of GDAL, the fourth, the
   // eighth …, to run before objects that GDAL has created since then are destroyed.
-  static std::atomic<std::uint32_t> works{0};
-  if (std::has_single_bit(++works)) on_exit(WaitForThreads, nullptr);
+  static std::atomic<std::uint32_t> uses{0};
+  if (std::has_single_bit(++uses)) on_exit(WaitForThreads, nullptr);
   return true;
 }
 
+// A new process that was created by fork only has the thread that called fork.
 const int forkHandler = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });
 
-// Helper threads always use GDAL. They are not counted, because they only work while another thread does, which counts.
+// Helper threads always use GDAL. They are not counted in threadsAtWork, because they work only for a counted thread.
 const FunctionProvider forPool(prepareThreadForGdal, [] {
   thread_local const GdalUse always;
   --threadsAtWork;

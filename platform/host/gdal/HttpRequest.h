@@ -17,8 +17,8 @@ struct IHttpFileDownload : Interface<> {
 };
 inline constexpr GUID CLSID_HttpRequest = "97439730-B15C-4E9A-A514-DE7DC3CF9251"_guid;
 
-// The same with an additional header line, like "Authorization: Bearer …", which is not sent to other servers.
+// Download with an additional header line, like "Authorization: Bearer …", which is not sent to other servers.
 HRESULT Fetch(TextView address, TextView header, std::vector<char>& out);  // for documents, not data
-HRESULT FetchToFile(TextView address, TextView header, TextView path);     // keeps an existing file until the end
+HRESULT FetchToFile(TextView address, TextView header, TextView path);     // replaces a file only at the end
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
-// Records which files were really opened, so that an output does not overwrite an input. The chain does not tell all:
-// features are read into memory at once, and a GDAL name like NETCDF:"a.nc":wind is not a path.
+// Records which files were really opened, so that an output does not overwrite an input. The arguments of the functions
+// do not tell all: features are read into memory at once, and a GDAL name like NETCDF:"a.nc":wind is not a path.
 #pragma once
 
 #include "platform/runtime/NotCopied.h"
@@ -17,8 +17,8 @@ class OpenedFileLog : NotCopied {
 
   static void Note(GDALDataset& dataset);  // including its side files
   static void Note(const std::string& file);
-  const std::vector<String>& Datasets() const { return m_datasets; }
-  const std::vector<String>& Files() const { return m_files; }
+  const std::vector<String>& Datasets() const { return m_datasets; }  // names by which they were opened
+  const std::vector<String>& Files() const { return m_files; }        // also with side files
 
  private:
   OpenedFileLog* m_outer;

@@ -131,11 +131,11 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
       fs::copy(from, staging.File(), fs::copy_options::recursive);
       for (const fs::path& file : FilesOfDataset(from)) {
         std::string name = file.filename().string();
-        const bool takesName = SharesNameWith(from, file);
-        if (takesName) name.replace(0, from.stem().string().size(), to.stem().string());
+        const bool sharesName = SharesNameWith(from, file);
+        if (sharesName) name.replace(0, from.stem().string().size(), to.stem().string());
         // A file that belongs to several images, like the description of a product, is only found by its own name.
         const bool isFound =
-            takesName || (from.filename() == to.filename() && file.parent_path() == from.parent_path());
+            sharesName || (from.filename() == to.filename() && file.parent_path() == from.parent_path());
         if (isFound && file != from) fs::copy(file, staging / name, fs::copy_options::skip_existing);
       }
     }
@@ -149,6 +149,7 @@ HRESULT DeleteRasterFiles(TextView path) {
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
     const fs::path file = ToNative(ContainerOf(path));
+    // Files that are not on the disk, like "/vsimem/a.tif", can only be deleted by GDAL.
     if (const GDALDriverH driver = fs::exists(file) ? nullptr : GDALIdentifyDriver(file.c_str(), nullptr))
       return GDALDeleteDataset(driver, file.c_str()) == CE_None ? S_OK : ChainGdalError(path, E_DELETE_DATASET);
     const DatasetContents contents = ContentsOf(file);

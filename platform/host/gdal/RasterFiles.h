@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-std::vector<String> QueryFileList(TextView path);  // none if there is no such file
+std::vector<String> QueryFileList(TextView path);  // as listed by GDAL; none if there is no such file
 // Returns the local files that a raster or table is read from, the main one first: for a folder, all files below it;
 // for a VRT, also all files of its sources; for a Python module, also the modules and packages next to it. To find the
 // files of a source, it must be opened; with `wanted`, only sources whose names contain one of the texts are.

@@ -47,7 +47,7 @@ std::string IdentityOf(const fs::path& path) {
 // Returns the temporary name of a file while it is exchanged with another one step by step.
 fs::path TemporaryName(const fs::path& staged) { return fs::path(staged) += ".waits"; }
 
-// Exchanges two files, or moves the only one that exists to the other place.
+// Exchanges a new file with the earlier one at its final path, or moves the only one that exists to the other path.
 void ExchangeFiles(const fs::path& staged, const fs::path& placed) {
   if (!EntryExists(staged)) return fs::rename(placed, staged);
   if (!EntryExists(placed)) return fs::rename(staged, placed);
@@ -87,7 +87,7 @@ bool UndoDelivery(const fs::path& folder) {
     std::string identity;  // of the new file; empty if an earlier one was only removed
     fs::path staged, placed;
   };
-  const std::string earlierTarget = next();
+  const std::string earlierTargetIdentity = next();
   std::vector<Step> steps;
   while (rest != notes.cend()) {
     const std::string identity = next(), name = next();
@@ -98,7 +98,7 @@ bool UndoDelivery(const fs::path& folder) {
     for (const auto& [identity, staged, placed] : steps)
       if (const fs::path waiting = TemporaryName(staged); EntryExists(waiting))
         fs::rename(waiting, EntryExists(placed) ? staged : placed);
-    if (steps.empty() || IdentityOf(steps.back().placed) != earlierTarget) return true;
+    if (steps.empty() || IdentityOf(steps.back().placed) != earlierTargetIdentity) return true;
     std::for_each(steps.rbegin(), steps.rend(), [](const Step& step) {
       const bool isDone = step.identity.empty() ? EntryExists(step.staged) && !EntryExists(step.placed)
                                                 : IdentityOf(step.placed) == step.identity;
@@ -245,7 +245,8 @@ StagingFolder::Folder::Folder(const fs::path& parent)
     if (mkdir(m_path.c_str(), 0700) != 0)
       throw fs::filesystem_error("mkdir", m_path, std::error_code(errno, std::generic_category()));
     m_lock = Lock(m_path);  // fails on file systems without locks, where no process cleans up
-  } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));  // taken for an abandoned folder
+    // Before it was locked, another process may have taken the folder for an abandoned one.
+  } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));
   for (int& spare : m_reservedDescriptors) spare = open(m_path.c_str(), O_PATH | O_CLOEXEC);
 }
 
@@ -381,7 +382,7 @@ void StagingFolder::MoveFiles() {
   }
   notes.close();
   if (!notes) throw fs::filesystem_error("write", path, std::make_error_code(std::errc::no_space_on_device));
-  if (IsCancelled()) throw ResultError(E_CANCELLED);  // some formats finish a file without asking
+  if (IsCancelled()) throw ResultError(E_CANCELLED);  // some formats do not check this while they write
   for (const fs::path& name : names) {
     const fs::path staged = *this / name, placed = parent / name;
     const bool replaces = placed == m_target && EntryExists(staged) && !fs::is_directory(placed);

@@ -45,8 +45,7 @@ class StagingFolder {
 
     const std::filesystem::path& Path() const { return m_path; }
     std::filesystem::path Files() const;
-    // Renames the folder to the name by which readers of the target look for it. Waits for other deliveries to the same
-    // target.
+    // Renames the folder to the name by which AwaitDelivery finds it. Waits for other deliveries to the same target.
     void ClaimName(const std::filesystem::path& path);
 
    private:

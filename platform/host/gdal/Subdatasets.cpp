@@ -18,9 +18,9 @@ namespace tovi {
 static String RadarItemOf(TextView name) {
   const std::vector<String> parts = Split(name, u":");
   if (parts.size() < 5) return String(name);
-  const String &calibration = parts[1], &image = parts[parts.size() - 2], &unit = parts.back();
+  const String &calibration = parts[1], &image = parts[parts.size() - 2], &quantity = parts.back();
   if (calibration != u"UNCALIB") return calibration + u":" + image;
-  return unit == u"INTENSITY" ? unit + u":" + image : image;
+  return quantity == u"INTENSITY" ? quantity + u":" + image : image;
 }
 
 // Returns "wind" for NETCDF:"/data/scene.nc":wind, and "2" for GTIFF_DIR:2:/data/pages.tif.
@@ -56,16 +56,16 @@ static String FileOfProduct(const String& file) {
   const std::string archive = "/vsizip/" + ToFileName(file) + "/";
   const CPLStringList entries(VSIReadDir(archive.c_str()));
   for (int i = 0; i < entries.Count(); ++i) {
-    const std::string index = archive + entries[i] + "/manifest.safe";
+    const std::string manifest = archive + entries[i] + "/manifest.safe";
     VSIStatBufL found;
-    if (std::string_view(entries[i]).starts_with("S1") && VSIStatL(index.c_str(), &found) == 0)
-      return FromFileName(index);
+    if (std::string_view(entries[i]).starts_with("S1") && VSIStatL(manifest.c_str(), &found) == 0)
+      return FromFileName(manifest);
   }
   return file;
 }
 
-// Returns whether a product has bands: those of Sentinel-1 have their polarisations, those of Sentinel-2 only list
-// images.
+// Returns whether a product can itself be read as a raster. A Sentinel-1 product can, with a band for each
+// polarisation, but a Sentinel-2 product only lists images.
 static bool HasBands(const String& product) {
   const GdalUse gdal;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(product).c_str(), GDAL_OF_RASTER));

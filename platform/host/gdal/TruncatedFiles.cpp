@@ -24,8 +24,8 @@ bool IsTruncatedHdf5(const FileBytes& bytes) {
   const std::string version = bytes.At(8, 1);
   if (version.empty()) return true;
   const std::uint64_t firstPlace = version[0] >= 2 ? 12 : version[0] == 1 ? 28 : 24;
-  const std::string size = bytes.At(version[0] >= 2 ? 9 : 13, 1);
-  if (size != "\x08") return size.empty();
+  const std::string addressSize = bytes.At(version[0] >= 2 ? 9 : 13, 1);
+  if (addressSize != "\x08") return addressSize.empty();
   std::uint64_t end = 0;
   const std::string place = bytes.At(firstPlace + 16, sizeof end);
   if (place.empty()) return true;
@@ -62,37 +62,41 @@ class TileDirectory {
       if (name != "SysBMDir" && name != "TileDir ") continue;
       m_isText = name == "SysBMDir";
       const std::uint64_t left = bytes.Size() - std::min(bytes.Size(), start);
-      m_text = bytes.At(start, std::min(DecimalIn(list, at + 23, 9) * unit, left));
+      m_directory = bytes.At(start, std::min(DecimalIn(list, at + 23, 9) * unit, left));
     }
   }
 
   bool ReachesBeyondFile() const {
-    const std::uint64_t layers = m_isText ? DecimalIn(m_text, 10, 8) : BinaryIn<std::uint32_t>(m_text, 10);
-    const std::uint64_t blockSize = m_isText ? 8192 : BinaryIn<std::uint32_t>(m_text, 14);
-    constexpr std::size_t placeOfOrder = 509;
-    if (blockSize == 0 || m_text.size() <= placeOfOrder || m_text[placeOfOrder] != 'L') return false;
-    const std::uint64_t ofLayer = m_isText ? 24 : 18, ofBlock = m_isText ? 28 : 6, ofTiling = 38, start = 512;
-    const std::uint64_t firstLayer = m_isText ? start + DecimalIn(m_text, 18, 8) * ofBlock : start,
-                        firstTiling = firstLayer + layers * ofLayer,
-                        firstBlock = m_isText ? start : firstTiling + layers * ofTiling + ofLayer;  // after free ones
+    const std::uint64_t layers = m_isText ? DecimalIn(m_directory, 10, 8) : BinaryIn<std::uint32_t>(m_directory, 10);
+    const std::uint64_t blockSize = m_isText ? 8192 : BinaryIn<std::uint32_t>(m_directory, 14);
+    constexpr std::size_t placeOfOrder = 509;  // the byte order, L for little-endian
+    if (blockSize == 0 || m_directory.size() <= placeOfOrder || m_directory[placeOfOrder] != 'L') return false;
+    // Sizes of the entries. In the binary format, one more layer entry, of the free blocks, precedes those of the
+    // blocks.
+    const std::uint64_t layerEntry = m_isText ? 24 : 18, blockEntry = m_isText ? 28 : 6, tilingEntry = 38, start = 512;
+    const std::uint64_t firstLayer = m_isText ? start + DecimalIn(m_directory, 18, 8) * blockEntry : start,
+                        firstTiling = firstLayer + layers * layerEntry,
+                        firstBlock = m_isText ? start : firstTiling + layers * tilingEntry + layerEntry;
     for (std::uint64_t layer = 0; layer < layers; ++layer) {
-      const std::uint64_t at = firstLayer + layer * ofLayer;
-      if (at + ofLayer > m_text.size()) break;
-      const std::uint64_t size = m_isText ? DecimalIn(m_text, at + 12, 12) : BinaryIn<std::uint64_t>(m_text, at + 10);
+      const std::uint64_t at = firstLayer + layer * layerEntry;
+      if (at + layerEntry > m_directory.size()) break;
+      const std::uint64_t size =
+          m_isText ? DecimalIn(m_directory, at + 12, 12) : BinaryIn<std::uint64_t>(m_directory, at + 10);
       // The table of tiles may be incomplete until a tile is written.
-      if (size <= SizeOfTable(firstTiling + layer * ofTiling, blockSize)) continue;
-      std::uint64_t block = m_isText ? DecimalIn(m_text, at + 4, 8) : BinaryIn<std::uint32_t>(m_text, at + 2);
-      const std::uint64_t end = std::min(size, m_text.size() / ofBlock * blockSize);  // a list of blocks may be cyclic
+      if (size <= SizeOfTable(firstTiling + layer * tilingEntry, blockSize)) continue;
+      std::uint64_t block = m_isText ? DecimalIn(m_directory, at + 4, 8) : BinaryIn<std::uint32_t>(m_directory, at + 2);
+      const std::uint64_t end =
+          std::min(size, m_directory.size() / blockEntry * blockSize);  // a list of blocks may be cyclic
       for (std::uint64_t done = 0; done < end; done += blockSize) {
-        const std::uint64_t entry = firstBlock + block * ofBlock;
-        if (entry + ofBlock > m_text.size()) break;
+        const std::uint64_t entry = firstBlock + block * blockEntry;
+        if (entry + blockEntry > m_directory.size()) break;
         const auto segment =
-            m_segments.find(m_isText ? DecimalIn(m_text, entry, 4) : BinaryIn<std::uint16_t>(m_text, entry));
+            m_segments.find(m_isText ? DecimalIn(m_directory, entry, 4) : BinaryIn<std::uint16_t>(m_directory, entry));
         const std::uint64_t place =
-            m_isText ? DecimalIn(m_text, entry + 4, 8) : BinaryIn<std::uint32_t>(m_text, entry + 2);
+            m_isText ? DecimalIn(m_directory, entry + 4, 8) : BinaryIn<std::uint32_t>(m_directory, entry + 2);
         if (segment == m_segments.end()) break;
         if (segment->second + place * blockSize + std::min(blockSize, size - done) > m_bytes.Size()) return true;
-        block = m_isText ? DecimalIn(m_text, entry + 20, 8) : block + 1;
+        block = m_isText ? DecimalIn(m_directory, entry + 20, 8) : block + 1;
       }
     }
     return false;
@@ -101,17 +105,17 @@ class TileDirectory {
  private:
   // Returns the size of the table of tile positions, with which each layer starts.
   std::uint64_t SizeOfTable(std::size_t tiling, std::uint64_t blockSize) const {
-    const auto parts = [&](std::size_t size, std::size_t ofTile) -> std::uint64_t {
-      const std::uint64_t length = BinaryIn<std::uint32_t>(m_text, tiling + ofTile);
-      return length ? (BinaryIn<std::uint32_t>(m_text, tiling + size) + length - 1) / length : 0;
+    const auto countTiles = [&](std::size_t placeOfSize, std::size_t placeOfTileSize) -> std::uint64_t {
+      const std::uint64_t length = BinaryIn<std::uint32_t>(m_directory, tiling + placeOfTileSize);
+      return length ? (BinaryIn<std::uint32_t>(m_directory, tiling + placeOfSize) + length - 1) / length : 0;
     };
-    const std::uint64_t tiles = parts(0, 8) * parts(4, 12), bytes = m_isText ? 128 + 20 * tiles : 12 * tiles;
+    const std::uint64_t tiles = countTiles(0, 8) * countTiles(4, 12), bytes = m_isText ? 128 + 20 * tiles : 12 * tiles;
     return (bytes + blockSize - 1) / blockSize * blockSize;
   }
 
   const FileBytes& m_bytes;
   std::map<std::uint64_t, std::uint64_t> m_segments;  // the start of each segment's data
-  std::string m_text;
+  std::string m_directory;
   bool m_isText = false;  // the older format
 };
 

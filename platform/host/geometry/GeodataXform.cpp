@@ -104,13 +104,13 @@ class CompositeTransform final : public BasicTransform<CompositeTransform, Steps
   }
 };
 
-struct Tolerated {
+struct ToleranceState {
   ComPtr<IGeodataXform> wrapped;
   double tolerance = 0.125;
 };
 
 // Transforms points exactly. The resampler interpolates, because only it knows which points lie in a row.
-class ToleranceTransform final : public BasicTransform<ToleranceTransform, Tolerated, IToleranceTransform> {
+class ToleranceTransform final : public BasicTransform<ToleranceTransform, ToleranceState, IToleranceTransform> {
  public:
   ToleranceTransform() : BasicTransform(aboutTolerance) {}
 
@@ -236,10 +236,10 @@ ComPtr<ISpatialReference> MapReferenceOf(IGeodataXform* transform) {
 
 HRESULT TransformExtent(IGeodataXform& transform, toviTransformDirection direction, WKSEnvelope& extent) {
   if (extent.IsEmpty()) return E_FAIL;
-  constexpr int side = 21;
+  constexpr int pointsPerSide = 21;
   std::vector<WKSPoint> points;
-  for (int i = 0; i < side; ++i) {
-    const double t = i / (side - 1.0);
+  for (int i = 0; i < pointsPerSide; ++i) {
+    const double t = i / (pointsPerSide - 1.0);
     const double x = std::lerp(extent.xmin, extent.xmax, t), y = std::lerp(extent.ymin, extent.ymax, t);
     points.insert(points.end(), {{x, extent.ymin}, {x, extent.ymax}, {extent.xmin, y}, {extent.xmax, y}});
   }

@@ -153,6 +153,7 @@ static std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryTyp
   return lines;
 }
 
+// Writes outer rings clockwise, and holes anticlockwise.
 static void AddRings(const OGRPolygon& polygon, IJSONArray& rings) {
   for (const OGRLinearRing* ring : polygon) {
     const bool isOuter = ring == polygon.getExteriorRing();
@@ -295,16 +296,16 @@ static const char16_t* WriteJSONText(IUnknown* object, String& text) {
 }
 
 static HRESULT ReadJSONText(IUnknown* sample, TextView text, ComPtr<IUnknown>& out) {
-  const auto kind = Query<IGeometry>(sample);
+  const auto sampleGeometry = Query<IGeometry>(sample);
   const auto pair = Query<IPnt>(sample);
   out = nullptr;
-  if (!kind && !pair && !Query<ISpatialReference>(sample)) return S_OK;
+  if (!sampleGeometry && !pair && !Query<ISpatialReference>(sample)) return S_OK;
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(text);
   PointPair coords;
-  if (kind) {
+  if (sampleGeometry) {
     toviGeometryType type = toviGeometryNull;
     ComPtr<IGeometry> geometry;
-    kind->get_GeometryType(&type);
+    sampleGeometry->get_GeometryType(&type);
     if (json) ReadGeometry(json, type, geometry);
     out = geometry.Query<IUnknown>();
   } else if (!pair) {

@@ -17,16 +17,16 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* noShapes = u"It has no vector features.";
+constexpr const char16_t* noShapesText = u"It has no vector features.";
 
-constexpr const char16_t* needsAreas = u"It has only lines or points, but polygons are needed";
+constexpr const char16_t* needsAreasText = u"It has only lines or points, but polygons are needed";
 
 // Says that a layer needs buffers, with the command that makes them. `shape` is an expression in SQL.
-String NeedsBuffers(TextView file, OGRLayer& layer, TextView shape, bool areDegrees) {
-  return needsAreas + FormatString(
-                          u", like buffers around them: ogr2ogr areas.gpkg %s -dialect sqlite -sql "
-                          u"\"SELECT ST_Buffer(%s, %s) FROM '%s'\"",
-                          QuoteForShell(file), shape, areDegrees ? u"0.0005" : u"50", FromUtf8(layer.GetName()));
+String TextOfNeededBuffers(TextView file, OGRLayer& layer, TextView shape, bool areDegrees) {
+  return needsAreasText + FormatString(
+                              u", like buffers around them: ogr2ogr areas.gpkg %s -dialect sqlite -sql "
+                              u"\"SELECT ST_Buffer(%s, %s) FROM '%s'\"",
+                              QuoteForShell(file), shape, areDegrees ? u"0.0005" : u"50", FromUtf8(layer.GetName()));
 }
 
 // Explains why a table has no shapes. If it has columns with coordinates, the text has a command that makes buffers.
@@ -35,12 +35,12 @@ String WhyNoShapes(TextView file, OGRLayer& layer) {
   const std::vector<String> names =
       ListOf(columns.GetFieldCount(), [&](std::int32_t i) { return FromUtf8(columns.GetFieldDefn(i)->GetNameRef()); });
   const std::optional<PointColumns> points = FindPointColumns(names);
-  if (!points) return noShapes;
+  if (!points) return noShapesText;
   const auto number = [&](int column) {
     return FormatString(u"CAST(%s AS REAL)", names[static_cast<std::size_t>(column)]);
   };
-  return NeedsBuffers(file, layer, FormatString(u"MakePoint(%s, %s)", number(points->x), number(points->y)),
-                      points->areDegrees) +
+  return TextOfNeededBuffers(file, layer, FormatString(u"MakePoint(%s, %s)", number(points->x), number(points->y)),
+                             points->areDegrees) +
          (points->areDegrees ? u" -a_srs EPSG:4326" : u"");
 }
 
@@ -85,13 +85,13 @@ void AddShapes(OGRLayer& layer, std::vector<ComPtr<IGeometry>>& shapes) {
 
 // ---- large layers
 
-// Whether to read a layer in parts. Only polygon layers, because only areas are requested by place, and only formats
-// with a spatial index or quickly read bounds.
+// Whether to read only the requested shapes, instead of the whole layer at once. True only for polygons, because no
+// function requests lines or points by their extent, and only for formats with a spatial index or quickly read bounds.
 bool IsLarge(OGRLayer& layer) {
   constexpr GIntBig mostShapesReadAtOnce = 10000;
   const OGRwkbGeometryType type = wkbFlatten(layer.GetGeomType());
-  const bool findsPlaces = layer.TestCapability(OLCFastSpatialFilter) || layer.TestCapability(OLCFastGetExtent);
-  return (type == wkbPolygon || type == wkbMultiPolygon) && findsPlaces && layer.TestCapability(OLCRandomRead) &&
+  const bool findsShapesFast = layer.TestCapability(OLCFastSpatialFilter) || layer.TestCapability(OLCFastGetExtent);
+  return (type == wkbPolygon || type == wkbMultiPolygon) && findsShapesFast && layer.TestCapability(OLCRandomRead) &&
          layer.GetFeatureCount(TRUE) > mostShapesReadAtOnce;
 }
 
@@ -167,10 +167,10 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
     const bool isAlone = shape->WkbSize() > mostBytes;
     OGRGeometryCollection largeShape;
     (isAlone ? largeShape : bag).addGeometryDirectly(shape.release());
-    if (isAlone) return use(largeShape, feature->GetFID());
+    if (isAlone) return use(largeShape, /*number=*/feature->GetFID());
     if (bag.getNumGeometries() < mostInBag) return S_OK;
     if (IsCancelled()) return E_CANCELLED;
-    RETURN_IF_FAILED(use(bag, -1));
+    RETURN_IF_FAILED(use(bag, /*number=*/-1));
     bag.empty();
     return S_OK;
   };
@@ -187,7 +187,7 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
     const std::lock_guard lock(m_mutex);
     m_idle.push_back(std::move(opened));
   }
-  return bag.IsEmpty() ? S_OK : use(bag, -1);
+  return bag.IsEmpty() ? S_OK : use(bag, /*number=*/-1);
 }
 
 }  // namespace
@@ -200,7 +200,8 @@ HRESULT FindOnlyLayer(GDALDataset& file, TextView path, OGRLayer*& out) {
   bool areTables = true;
   for (OGRLayer* const layer : file.GetLayers()) areTables = areTables && !canHoldShapes(layer);
   int count = 0;
-  GIntBig most = 0;  // rows; the first sheet of a workbook may only explain the others
+  // The message suggests the layer with most rows, because the first sheet of a workbook may only explain the others.
+  GIntBig most = 0;
   String names;
   for (OGRLayer* const layer : file.GetLayers()) {
     const GIntBig rows = areTables || canHoldShapes(layer) ? layer->GetFeatureCount() : 0;
@@ -291,7 +292,7 @@ bool HasShapes(const String& path, bool areAreas) {
     if (shape && (!areAreas || shape->getDimension() > 1)) return true;
     hasOtherShapes = hasOtherShapes || shape;
   }
-  ChainError(E_FAIL, path, {}, hasOtherShapes ? WhyNoAreas(Variant(path)) : String(noShapes));
+  ChainError(E_FAIL, path, {}, hasOtherShapes ? WhyNoAreas(Variant(path)) : String(noShapesText));
   return false;
 }
 
@@ -309,14 +310,14 @@ String WhyNoAreas(const VARIANT& shapes) {
   const GdalUse gdal;
   const String path(shapes.vt == VT_BSTR ? View(shapes.bstrVal) : TextView());
   OpenedLayer opened;
-  if (path.empty() || Failed(OpenLayer(path, opened))) return String(needsAreas) + u", like buffers around them.";
+  if (path.empty() || Failed(OpenLayer(path, opened))) return String(needsAreasText) + u", like buffers around them.";
   OGRLayer& layer = *opened.layer;
   const String file = FromUtf8(opened.file->GetDescription());
   if (AreOutlines(layer))
-    return needsAreas + FormatString(u": ogr2ogr -nlt POLYGON areas.gpkg %s", QuoteForShell(file));
+    return needsAreasText + FormatString(u": ogr2ogr -nlt POLYGON areas.gpkg %s", QuoteForShell(file));
   const String column = FromUtf8(layer.GetGeometryColumn());
   const bool areDegrees = layer.GetSpatialRef() && layer.GetSpatialRef()->IsGeographic();
-  return NeedsBuffers(file, layer, column.empty() ? u"geometry" : column, areDegrees);
+  return TextOfNeededBuffers(file, layer, column.empty() ? u"geometry" : column, areDegrees);
 }
 
 }  // namespace tovi

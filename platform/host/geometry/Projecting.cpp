@@ -42,11 +42,11 @@ struct Step {
 };
 
 // Projects points in place.
-using MapPoints = FunctionRef<HRESULT(std::span<WKSPoint>)>;
+using PointProjection = FunctionRef<HRESULT(std::span<WKSPoint>)>;
 
 // Extends the bounds to an edge of the map, like the date line or the horizon, that lies between the points of a step.
 // Bisects the step to find it.
-HRESULT ExtendToEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bounds) {
+HRESULT ExtendToEdge(Step step, PointPair size, PointProjection toMap, WKSEnvelope& bounds) {
   constexpr int halvings = 48;
   const double jump = step.Jump(size);
   for (int i = 0; i < halvings; ++i) {
@@ -164,7 +164,7 @@ WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, cons
 }
 
 // Computes the bounds of a projected envelope; empty if no point can be projected.
-static HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvelope& out) {
+static HRESULT FindBounds(const WKSEnvelope& envelope, PointProjection toMap, WKSEnvelope& out) {
   // Includes the inside, because the edges alone do not determine the bounds.
   constexpr std::size_t side = 21;
   std::vector<WKSPoint> points;

@@ -55,7 +55,7 @@ class MapStretch {
  private:
   bool m_isMercator = false, m_keepsAreas = false;
   double m_equator = 0, m_radius = 0;  // y of the equator, and the globe's radius in map units at the equator
-  double m_atEquator = 1;
+  double m_atEquator = 1;              // the scale factor to the right at the equator
 };
 
 // Returns the width of a full turn around the globe, for geographic systems and Mercator projections: x and x plus this

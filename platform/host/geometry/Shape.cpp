@@ -145,7 +145,7 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
       }
     OGRCoordinateTransformation* transformation = ThreadTransformation(m_reference, target);
     if (!transformation) return E_FAIL;
-    // In geographic systems, GDAL cuts areas around a pole or across the date line there.
+    // If the target is geographic, GDAL cuts areas that contain a pole or cross the date line along that line.
     std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(Ogr().get(), transformation, nullptr));
     if (!moved || !KindOf(*moved)) return E_FAIL;
     moved->assignSpatialReference(nullptr);
@@ -254,7 +254,7 @@ ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts) {
 }
 
 ComPtr<IGeometry> MakeBag(std::shared_ptr<const ShapeSource> source, ISpatialReference* reference) {
-  return Make<Shape>(Vertices{nullptr, std::make_shared<LayerVertices>(std::move(source))}, reference);
+  return Make<Shape>(Vertices{/*ogr=*/nullptr, std::make_shared<LayerVertices>(std::move(source))}, reference);
 }
 
 bool IsReadInParts(IGeometry* geometry) {
@@ -294,7 +294,7 @@ ComPtr<IMapPoint> CentroidOf(IGeometry* area) {
 ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
   if (IsReadInParts(geometry))
     return Make<Shape>(
-        Vertices{nullptr, std::make_shared<LayerVertices>(Query<Shape>(geometry)->Layer()->source, true)},
+        Vertices{nullptr, std::make_shared<LayerVertices>(Query<Shape>(geometry)->Layer()->source, /*areAreas=*/true)},
         ReferenceOf(geometry));
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   if (const auto envelope = Query<IEnvelope>(geometry)) return MakePolygon(CoordsOf(envelope), ReferenceOf(geometry));
@@ -358,12 +358,12 @@ double AreaOf(IGeometry* geometry) {
 
 namespace {
 
-using MovePoints = std::function<HRESULT(std::span<WKSPoint>)>;
+using PointFunction = std::function<HRESULT(std::span<WKSPoint>)>;
 
 // Lets GDAL move all vertices of a shape with a function.
 class PointMover final : public OGRCoordinateTransformation {
  public:
-  explicit PointMover(MovePoints move) : m_move(std::move(move)) {}
+  explicit PointMover(PointFunction move) : m_move(std::move(move)) {}
 
   int Transform(int count, double* x, double* y, double*, double*, int* successes) override {
     std::vector<WKSPoint> points;
@@ -391,11 +391,11 @@ class PointMover final : public OGRCoordinateTransformation {
 #endif
 
  private:
-  MovePoints m_move;
+  PointFunction m_move;
 };
 
 // Null if a vertex cannot be moved.
-std::unique_ptr<OGRGeometry> MoveVertices(const OGRGeometry& source, MovePoints move) {
+std::unique_ptr<OGRGeometry> MoveVertices(const OGRGeometry& source, PointFunction move) {
   std::unique_ptr<OGRGeometry> moved = TakeOwnership(source.clone());
   PointMover mover(std::move(move));
   return moved->transform(&mover) == OGRERR_NONE ? std::move(moved) : nullptr;

@@ -82,7 +82,7 @@ class ShapeProjector {
 
  private:
   WKSEnvelope m_extent;
-  ComPtr<ISpatialReference> m_reference, m_lastReference;  // the latter of the last shape
+  ComPtr<ISpatialReference> m_reference, m_lastReference;  // of the raster, and of the last shape
   ComPtr<IEnvelope> m_surroundings;                        // of the raster, in the reference of the last shape
 };
 // Moves the border of an area. `move` changes all its points in place, in one call. Points that become empty are left

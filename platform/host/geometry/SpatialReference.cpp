@@ -19,8 +19,8 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   static constexpr GUID iid = "3C0D83C2-7C2F-4E1B-9AF3-64A7C9B1E0D5"_guid;
   static constexpr GUID clsid = "5B2F7C0E-90C6-4B0B-8B6B-0A5B9E0E7A11"_guid;
 
-  // Only set in known objects. GDAL's object caches results even in const functions, so a thread must hold the mutex of
-  // the known references while it uses this.
+  // Only set in the objects that KnownReferences() contains. GDAL's object caches results even in const functions, so a
+  // thread must hold the mutex of the known references while it uses this.
   OGRSpatialReference system;
   struct Facts {       // safe for any thread at any time
     std::string text;  // the definition, by which equal systems are found
@@ -125,7 +125,7 @@ bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
   return answer->second;
 }
 
-// Returns the thread's own copy of a known reference's system, which is also written to files.
+// Returns this thread's own copy of the GDAL object of a known reference.
 const OGRSpatialReference& ThreadCopyOf(const SpatialReference* known) {
   const auto copy = [known] {
     const std::lock_guard lock(KnownReferences().mutex);

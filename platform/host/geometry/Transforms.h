@@ -45,7 +45,7 @@ struct IDatasetTransform : Interface<> {
   virtual HRESULT put_RasterDataset(IRasterDataset* dataset) = 0;
 };
 
-// Implemented by transforms that need the key property "_DPM" of their raster.
+// Implemented by transforms that need the product model of their raster, which is its key property "_DPM".
 struct IProductModelTransform : Interface<> {
   static constexpr GUID iid = "5846F268-7B9D-4AA4-A2C2-6EB4A2A8BAE5"_guid;
   virtual HRESULT put_ProductModel(const VARIANT& model) = 0;

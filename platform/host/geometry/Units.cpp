@@ -204,7 +204,7 @@ double ExtractNumber(TextView& text) {
 
 // Reads factors like "kg m-2 s-1", "W/(m2 sr)" or "mm per day".
 Measure ReadFactors(TextView text) {
-  constexpr TextView ends = u" ./*()^+";
+  constexpr TextView separators = u" ./*()^+";
   Measure product;
   int next = 1, ofBracket = 1;  // powers of the next factor and of the current bracket: -1 after "/"
   while (!text.empty()) {
@@ -215,7 +215,7 @@ Measure ReadFactors(TextView text) {
       next = 1;
       continue;
     }
-    if (ends.find(first) != TextView::npos || first == u'-') {
+    if (separators.find(first) != TextView::npos || first == u'-') {
       if (first == u'/') next = -1;
       if (first == u'(') ofBracket = std::exchange(next, 1);
       if (first == u')') ofBracket = 1;
@@ -223,7 +223,7 @@ Measure ReadFactors(TextView text) {
       continue;
     }
     std::size_t end = 1;
-    while (end < text.size() && ends.find(text[end]) == TextView::npos && !IsDigit(text[end]) &&
+    while (end < text.size() && separators.find(text[end]) == TextView::npos && !IsDigit(text[end]) &&
            !(text[end] == u'-' && end + 1 < text.size() && IsDigit(text[end + 1])))
       ++end;
     const TextView name = text.substr(0, end);
@@ -315,12 +315,12 @@ StatedUnit ReadUnit(TextView text) {
   for (const TextView ofWater : {u" of water equivalent", u" water equivalent", u" w.eq.", u" w.e.", u" w.e"})
     if (const std::ptrdiff_t start = FindNoCase(text, ofWater); start > 0)
       return ReadUnit(String(text).erase(static_cast<std::size_t>(start), ofWater.size()));
-  double parts = 0;  // "Meters / 1000" are millimetres
+  double divisor = 0;  // "Meters / 1000" are millimetres
   if (const std::size_t slash = text.rfind(u'/');
-      slash != TextView::npos && ParseNumber(String(text.substr(slash + 1)), parts) && parts > 0) {
+      slash != TextView::npos && ParseNumber(String(text.substr(slash + 1)), divisor) && divisor > 0) {
     const StatedUnit unit = ReadUnit(text.substr(0, slash));
-    if (parts == 1) return unit;
-    return {IsLength(unit.code) ? LengthOfSize(SizeOfUnit(unit.code) / parts) : 0, unit.perTime};
+    if (divisor == 1) return unit;
+    return {IsLength(unit.code) ? LengthOfSize(SizeOfUnit(unit.code) / divisor) : 0, unit.perTime};
   }
   // A remark may follow, as in "ft (NAVD88)", or the quantity may precede, as in "sigma0 [dB]".
   if (const std::size_t bracket = text.find_first_of(u"([");
@@ -332,17 +332,17 @@ StatedUnit ReadUnit(TextView text) {
   for (std::size_t end = 1; end < text.size(); ++end) {
     const std::int32_t length = CodeOf(text.substr(0, end));
     if (!IsLength(length)) continue;
-    const String perTime(text.substr(end));
-    if (NamesZeroLevel(perTime)) return {length, {}};
-    const Measure rate = ReadFactors(perTime);
-    if (!IsRate(perTime, rate)) continue;
+    const String rest(text.substr(end));
+    if (NamesZeroLevel(rest)) return {length, {}};
+    const Measure rate = ReadFactors(rest);
+    if (!IsRate(rest, rate)) continue;
     Measure speed = MeaningOf(*Find(length));
     speed.Multiply(rate, 1);
     for (const Unit& unit : units)
       if (IsSpeed(unit.code) && speed.powers == MeaningOf(unit).powers &&
           std::fabs(speed.size / unit.size - 1) < rounding)
         return {unit.code, {}};
-    return {length, perTime};
+    return {length, rest};
   }
   return {};
 }

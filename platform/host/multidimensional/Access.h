@@ -11,7 +11,8 @@ struct IRaster;
 struct IRasterHistogram;
 struct IRasterStatistics;
 
-// Implemented by every raster, so that a definition is passed on to the sources of composed rasters.
+// Selects the slices to read by a definition. Implemented by every raster, because composed rasters pass the definition
+// on to their sources.
 struct IMultidimensionalDefinitionAccess : Interface<> {
   static constexpr GUID iid = "C36CB5B7-ECEE-429A-9856-56513B04DC06"_guid;
   virtual HRESULT get_Definition(IMultidimensionalDefinition** out) = 0;        // S_OK and null if there is none

@@ -5,7 +5,8 @@
 
 namespace tovi {
 
-constexpr double unitStep = -recurringLimit;             // the start of a season of 3 months is -(7 × 1000000 + 3)
+// The start of a recurring season encodes its kind: for 3 months (toviTimeMonths is 7), it is -(7 × 1000000 + 3).
+constexpr double unitStep = -recurringLimit;
 constexpr double mostValues = 1e7;                       // more are probably a wrong interval
 constexpr const char16_t* intervalsName = u"intervals";  // a property, like "1 months since 2020-05-01T00:00:00"
 
@@ -16,7 +17,7 @@ static DimensionValue Hull(std::span<const DimensionValue> values) {
   return hull;
 }
 // Returns one value that selects the slices of all these values.
-static DimensionValue Gathered(std::span<const DimensionValue> values, const CubeDimension& dimension) {
+static DimensionValue Combine(std::span<const DimensionValue> values, const CubeDimension& dimension) {
   if (values.size() == 1) return values.front();
   if (!dimension.IsClimatology()) return Hull(values);
   std::vector<DimensionValue> dates;
@@ -46,7 +47,7 @@ static std::vector<DimensionValue> RecurringValues(const Aggregation& how, const
   return seasons;
 }
 
-// Returns start k. Always counts from the first start, so that months keep the day of the month.
+// Returns the start after a number of steps. Always counts from the first start, so that months keep their day.
 static double StepFrom(double first, double steps, toviTimeUnits unit) {
   return unit == toviTimeUnknown ? first + steps : AddTime(first, steps, unit);
 }
@@ -71,7 +72,7 @@ static bool IsPartial(std::span<const double> places, const DimensionValue& inte
 }
 
 // Returns a value for each step (interval) that contains slices. It selects these slices.
-static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension, String& doubt) {
+static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension, String& warning) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
   const auto placeOf = [toPlace = PlacesOf(dimension)](const DimensionValue& value) {
@@ -80,7 +81,7 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
   std::ranges::sort(values, {}, placeOf);
   const auto firstBehind = [&](double position) { return std::ranges::lower_bound(values, position, {}, placeOf); };
   const bool isTime = dimension.IsTime(), startsAnywhere = std::isnan(how.minimum);
-  const double first = startsAnywhere ? Gathered(values, dimension).start : how.minimum;
+  const double first = startsAnywhere ? Combine(values, dimension).start : how.minimum;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
   const SourceTime steps =
       startsAnywhere ? calendar.StepsFromBeginning(first, how.units) : calendar.StepsFrom(first, how.units);
@@ -92,14 +93,14 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
   if (isTime && how.interval * DaysIn(how.units) < millisecond) return {};
   if (isTime && !(how.duration > 0))
     dimension.properties.Put(intervalsName, Variant(TextOfIntervals(how, calendar.ToText(steps.ToStdTime(0)))));
-  std::vector<DimensionValue> gathered, intervals;
+  std::vector<DimensionValue> combined, intervals;
   for (double k = 0; !(startOf(k) > how.maximum); ++k) {
     const double start = startOf(k), next = startOf(k + 1), end = endOf(start, next);
     if (isTime && next == start) continue;  // hours of a date that the Gregorian calendar lacks
     const auto begin = firstBehind(start), behind = firstBehind(end);
     if (begin == values.end() || !(next > start)) break;
     if (begin != behind) {
-      gathered.push_back(Gathered({begin, behind}, dimension));
+      combined.push_back(Combine({begin, behind}, dimension));
       intervals.push_back({start, end});
       continue;
     }
@@ -108,28 +109,28 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
   }
   const auto warn = [&](const DimensionValue& interval, const char16_t* end, double limit, const char16_t* name) {
     if (!IsPartial(PositionsOf(dimension), interval, how.isSum)) return;
-    if (!doubt.empty()) doubt += u' ';
-    doubt += FormatString(u"The %s interval lacks slices. Exclude it with \"%s\": \"%s\" in AggregationDefinition.",
-                          end, name, DateToText(dimension, limit));
+    if (!warning.empty()) warning += u' ';
+    warning += FormatString(u"The %s interval lacks slices. Exclude it with \"%s\": \"%s\" in AggregationDefinition.",
+                            end, name, DateToText(dimension, limit));
   };
   if (isTime && intervals.size() > 1) {
     warn(intervals.front(), u"first", intervals[1].start, u"minimum");
     warn(intervals.back(), u"last", intervals[intervals.size() - 2].start, u"maximum");
   }
-  return gathered;
+  return combined;
 }
 
-static std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, const Aggregation& how, String& doubt) {
+static std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, const Aggregation& how, String& warning) {
   dimension.properties.Set()->RemoveProperty(intervalsName);
   if (!how.starts.empty() || !how.ends.empty()) return ExplicitValues(how);
   if (MakesSeasons(how)) return RecurringValues(how, dimension);
-  if (how.interval > 0) return SteppedValues(how, dimension, doubt);
+  if (how.interval > 0) return SteppedValues(how, dimension, warning);
   const auto dateOf = PlacesOf(dimension);
   std::vector<DimensionValue> within;
   for (const DimensionValue& value : dimension.values)
     if (const double place = PositionOf(dateOf(value)); !(place < how.minimum) && !(place > how.maximum))
       within.push_back(value);
-  return within.empty() ? within : std::vector{Gathered(within, dimension)};
+  return within.empty() ? within : std::vector{Combine(within, dimension)};
 }
 
 DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season) {
@@ -231,10 +232,10 @@ HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<Dimensio
   return S_OK;
 }
 
-HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* doubt) {
+HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* warning) {
   if (!how.starts.empty() && !how.ends.empty() && how.starts.size() != how.ends.size()) return E_INVALIDARG;
   CubeInfo aggregated = cube;
-  String found;
+  String foundWarning;
   bool isFound = false;
   for (CubeVariable& variable : aggregated.variables) {
     CubeDimension* dimension = variable.Find(how.dimension);
@@ -242,10 +243,10 @@ HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, S
     isFound = true;
     const bool canRecur = how.units == toviTimeHours || how.units == toviTimeDays || how.units == toviTimeMonths;
     if (MakesSeasons(how) && !(canRecur && dimension->IsTime())) return E_INVALIDARG;
-    dimension->PutValues(AggregatedValues(*dimension, how, found));
+    dimension->PutValues(AggregatedValues(*dimension, how, foundWarning));
   }
   if (!isFound) return E_INVALIDARG;
-  if (doubt) *doubt = std::move(found);
+  if (warning) *warning = std::move(foundWarning);
   out = std::move(aggregated);
   return S_OK;
 }

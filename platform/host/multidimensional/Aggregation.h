@@ -18,9 +18,9 @@ inline constexpr double unsetBound = std::bit_cast<double>(std::uint64_t{0x7FF80
 struct Aggregation {
   String dimension;
   toviTimeUnits units = toviTimeUnknown;
-  double interval = 0;
+  double interval = 0;  // from one start to the next, in `units`; 0 combines all values between the bounds
   double minimum = unsetBound, maximum = unsetBound;
-  double duration = -1;
+  double duration = -1;  // from start to end, in `units`; if it is not positive, each interval ends at the next start
   std::vector<double> starts = {}, ends = {};  // explicit intervals; one of the lists may be empty
   String fault = {};                           // a sentence about a part of the document that was not understood
   bool isSum = false;                          // values are summed, so the result is too small if some are missing
@@ -84,9 +84,9 @@ std::vector<double> PositionsOf(const CubeDimension& dimension);  // each as one
 bool MakesSeasons(const Aggregation& how);
 
 // Replaces the dimension's values in every variable that has it. Each new value selects the slices that it combines.
-// E_INVALIDARG for an empty or unknown dimension, and for seasons that cannot recur. `doubt` gets a warning if the
-// series ends within its last interval, like a year.
-HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* doubt = nullptr);
+// E_INVALIDARG for an empty or unknown dimension, and for seasons that cannot recur. `warning` gets a sentence if the
+// series begins or ends within an interval, like a year, so that slices of it are missing.
+HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out, String* warning = nullptr);
 
 // Returns the months, years or other steps to which a time was aggregated: the mean of a few images in May stands for
 // all of May. Empty if the steps are unknown, or if the values have changed since.
