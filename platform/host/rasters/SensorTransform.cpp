@@ -53,7 +53,8 @@ class Surface {
     const double x = (point.x - m_grid.extent.xmin) / m_grid.CellWidth();
     const double y = (m_grid.extent.ymax - point.y) / m_grid.CellHeight();
     if (!(x >= 0 && y >= 0 && x < m_grid.columns && y < m_grid.rows)) return S_OK;
-    // Counted from the centres of an additional first column and row, so that no number is negative.
+    // The point is between the centres of the columns `column` - 1 and `column`, and of the rows likewise. Each tile
+    // begins with the cell before, so that no index is negative.
     const auto column = static_cast<std::int64_t>(x + 0.5), row = static_cast<std::int64_t>(y + 0.5);
     const double s = x + 0.5 - static_cast<double>(column), t = y + 0.5 - static_cast<double>(row);
     RETURN_IF_FAILED(SelectTile({column / tileSize, row / tileSize}));

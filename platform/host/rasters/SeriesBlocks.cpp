@@ -34,7 +34,7 @@ static void WithPixelSize(rstPixelType type, const Use& use) {
   }
 }
 
-// Copies plain blocks into a series, from index `first` on. Invalid pixels become gaps.
+// Copies blocks of one slice each into a series, from index `first` on. Invalid pixels become gaps.
 static void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
                       std::span<const std::vector<std::uint8_t>> gaps, PixelBlock& series) {
   for (std::int32_t band = 0; band < series.Bands(); ++band)
@@ -239,7 +239,7 @@ void PackedSeries::PickValues(const CellOffset& place, std::span<const Slice> sl
         const bool hasRunPerSlice = run[1] - run[0] == static_cast<std::size_t>(m_length);
         bool isValid = false;
         for (const Slice& slice : slices) {
-          const std::int32_t k = std::max(slice.index, 0);
+          const std::int32_t k = std::max(slice.index, 0);  // -1 for a variable with a single slice
           const std::uint8_t* value = gap;
           if (run[0] < run[1]) {
             const std::size_t found =
