@@ -16,11 +16,11 @@ constexpr std::uint16_t modelTag = 272, blackLevelTag = 50714;
 // Whether a JPEG file has thermal data, which one maker's cameras store in their own kind of segment. Ordinary pictures
 // of these cameras have no such segment.
 static bool HasThermalSegment(const String& path) {
-  constexpr unsigned char thermal = 0xE3, pixels = 0xDA, sign = 0xFF;
+  constexpr unsigned char thermal = 0xE3, pixels = 0xDA, marker = 0xFF;
   std::ifstream file(ToNative(path), std::ios::binary);
   file.seekg(2);
   unsigned char head[4] = {};  // marker, kind and length
-  while (file.read(reinterpret_cast<char*>(head), sizeof head) && head[0] == sign && head[1] != pixels) {
+  while (file.read(reinterpret_cast<char*>(head), sizeof head) && head[0] == marker && head[1] != pixels) {
     if (head[1] == thermal) return true;
     const int length = head[2] << 8 | head[3];
     if (length < 2) return false;
