@@ -47,6 +47,7 @@ static double UnitOfIrradiance(const pugi::xml_document& xmp) {
   return ValueOfXmp(xmp, "HorizontalIrradiance").empty() ? 1 : 0.01;
 }
 
+// Returns the name of the method that converts the image's values; empty if unknown.
 static String ModelOf(const std::string& camera, const std::string& maker, bool hasPlanckConstants,
                       const String& path) {
   for (const char16_t* const name : {u"RedEdge", u"Altum", u"WIRIS"})

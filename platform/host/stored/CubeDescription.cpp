@@ -256,7 +256,7 @@ double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* sys
   if (!system || !system->IsProjected()) return 1;
   const double referenceUnit = system->GetLinearUnits();
   const std::int32_t unit = StringToToviUnits(FromUtf8(coordinates.GetUnit()));
-  // Viewing angles of a satellite.
+  // The coordinates of a geostationary image are viewing angles: lengths divided by the satellite's height.
   if (unit == toviRadians) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / referenceUnit;
   return IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != LengthOfSize(referenceUnit)
              ? SizeOfUnit(unit) / referenceUnit
@@ -899,7 +899,7 @@ class Describer {
       CubeArray::Axis axis{i, {}};
       CubeDimension dimension =
           DescribeDimension(dimensions[i], hasTime, axis.places,
-                            isDated && !CountsRuns(dimensions[i]) ? nullptr : TimesAlong(dimensions[i]));
+                            isDated && !HasStartsOfRuns(dimensions[i]) ? nullptr : TimesAlong(dimensions[i]));
       const bool isTime = dimension.name == u"StdTime";
       hasTime = hasTime || isTime;
       variable.dimensions.insert(isTime ? variable.dimensions.begin() : variable.dimensions.end(),
@@ -925,7 +925,7 @@ class Describer {
   }
 
   // Whether the dimension's own times are the starts of model runs.
-  static bool CountsRuns(const Dimension& dimension) {
+  static bool HasStartsOfRuns(const Dimension& dimension) {
     const Array coordinates = dimension->GetIndexingVariable();
     return coordinates && TextOf(*coordinates, "standard_name") == "forecast_reference_time";
   }
@@ -1094,9 +1094,9 @@ class Describer {
 
     const auto stored = static_cast<GDALDataType>(array.storedType);
     const Packing packing = PackingOf(source);
-    const bool isOfValues = GDALGetDataTypeSizeBytes(type) > GDALGetDataTypeSizeBytes(stored) &&
-                            type == std::max(TypeOf(source, "scale_factor"), TypeOf(source, "add_offset"));
-    if (isOfValues && packing.scale != 0)
+    const bool isRangeUnpacked = GDALGetDataTypeSizeBytes(type) > GDALGetDataTypeSizeBytes(stored) &&
+                                 type == std::max(TypeOf(source, "scale_factor"), TypeOf(source, "add_offset"));
+    if (isRangeUnpacked && packing.scale != 0)
       for (double* const limit : {&low, &high}) *limit = (*limit - packing.offset) / packing.scale;
     const auto [lowest, highest] = std::minmax(low, high);
     const bool isWhole = GDALDataTypeIsInteger(stored) != 0;

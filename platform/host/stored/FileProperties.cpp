@@ -53,7 +53,7 @@ Variant KnownProperty(GDALDataset& dataset, TextView name) {
 
 // ---- bands
 
-// Reads a list in a header with an item for each band, like "{ 1, 0, 1 }".
+// Reads a list with an item for each band, like "{ 1, 0, 1 }". By default, it is in the header of an ENVI file.
 std::vector<String> ListInHeader(GDALDataset& dataset, const char* name, const char* domain = "ENVI") {
   return Split(FromUtf8(TextOfItem(dataset, name, domain)), u"{}, ");
 }

@@ -549,9 +549,9 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
     // GDAL takes some lists of points for broken rasters.
     if (!missing && (!HasGdalError() || HasExtension(path, u"csv")) && IsTableFile(path))
-      return ChainError(
-          E_FAIL, path, {},
-          u"It has no raster. For points, use InterpolateIrregularData; RasterizeFeatureClass makes one of shapes.");
+      return ChainError(E_FAIL, path, {},
+                        u"The file has no raster. InterpolateIrregularData makes one of points, and "
+                        u"RasterizeFeatureClass makes one of shapes.");
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
