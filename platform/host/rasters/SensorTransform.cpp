@@ -226,7 +226,7 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
     std::size_t remaining = 0;
     for (std::size_t i = 0; i < searches.size(); ++i) {
       const double error = found[i] - searches[i].guess;
-      heights[searches[i].index] -= error;  // the height that belongs to the position
+      heights[searches[i].index] -= error;  // the guessed height, from which the position was computed
       if (!places[i].IsEmpty() && searches[i].Continue(error)) searches[remaining++] = searches[i];
     }
     searches.resize(remaining);
