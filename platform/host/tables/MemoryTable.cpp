@@ -147,50 +147,50 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
 class SearchCursor final : public BasicCursor {
  public:
   SearchCursor(ComPtr<MemoryTable> table, IQueryFilter* filter, bool recycles, bool edits)
-      : BasicCursor(table, filter, recycles), m_owner(std::move(table)), m_edits(edits) {}
+      : BasicCursor(table, filter, recycles), m_memoryTable(std::move(table)), m_edits(edits) {}
 
   HRESULT Prepare(IQueryFilter* filter) {
-    RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
-    return m_owner->FindRows(m_rowFilter, m_readNext);
+    RETURN_IF_FAILED(m_rowFilter.Prepare(*m_memoryTable, filter));
+    return m_memoryTable->FindRows(m_rowFilter, m_readNext);
   }
 
   HRESULT UpdateRow(IRow* row) override {
     if (!m_edits) return E_READONLY_CURSOR;
     const ComPtr<Row> changed = Query<Row>(row);
-    return changed && changed->identifier == m_last ? m_owner->StoreRow(*changed) : E_INVALIDARG;
+    return changed && changed->identifier == m_lastIdentifier ? m_memoryTable->StoreRow(*changed) : E_INVALIDARG;
   }
-  HRESULT DeleteRow() override { return m_edits ? m_owner->Remove(m_last) : E_READONLY_CURSOR; }
-  HRESULT Flush() override { return m_edits ? m_owner->Flush() : E_READONLY_CURSOR; }
+  HRESULT DeleteRow() override { return m_edits ? m_memoryTable->Remove(m_lastIdentifier) : E_READONLY_CURSOR; }
+  HRESULT Flush() override { return m_edits ? m_memoryTable->Flush() : E_READONLY_CURSOR; }
 
  private:
   HRESULT FindNext(Row& row) override {
     std::shared_ptr<const RowValues> values;
     do
-      if (const HRESULT result = m_readNext(m_last, values); result != S_OK) return result;
-    while (!m_rowFilter.Accepts(m_last, *values));
-    row.SetRow(m_last, values);
+      if (const HRESULT result = m_readNext(m_lastIdentifier, values); result != S_OK) return result;
+    while (!m_rowFilter.Accepts(m_lastIdentifier, *values));
+    row.SetRow(m_lastIdentifier, values);
     return S_OK;
   }
 
-  ComPtr<MemoryTable> m_owner;
+  ComPtr<MemoryTable> m_memoryTable;
   bool m_edits;
   RowFilter m_rowFilter;
   RowSource::ReadNext m_readNext;
-  std::int64_t m_last = -1;
+  std::int64_t m_lastIdentifier = -1;
 };
 
 class InsertCursor final : public BasicCursor {
  public:
-  explicit InsertCursor(ComPtr<MemoryTable> table) : BasicCursor(table), m_owner(std::move(table)) {}
+  explicit InsertCursor(ComPtr<MemoryTable> table) : BasicCursor(table), m_memoryTable(std::move(table)) {}
 
   HRESULT InsertRow(IRowValues* values, VARIANT* identifier) override {
     return Guard([&]() -> HRESULT {
       const ComPtr<Row> source = Query<Row>(values);
       if (!source) return E_INVALIDARG;
-      const auto row = Make<Row>(m_owner->TableFields());
+      const auto row = Make<Row>(m_memoryTable->TableFields());
       RETURN_IF_FAILED(row->CopyValuesOf(*source));
       row->identifier = -1;
-      RETURN_IF_FAILED(m_owner->StoreRow(*row));
+      RETURN_IF_FAILED(m_memoryTable->StoreRow(*row));
       if (identifier) {
         VariantClear(identifier);
         *identifier = IdentifierValue(row->identifier).Detach();
@@ -198,10 +198,10 @@ class InsertCursor final : public BasicCursor {
       return S_OK;
     });
   }
-  HRESULT Flush() override { return m_owner->Flush(); }
+  HRESULT Flush() override { return m_memoryTable->Flush(); }
 
  private:
-  ComPtr<MemoryTable> m_owner;
+  ComPtr<MemoryTable> m_memoryTable;
 };
 
 RowMap& MemoryTable::Edit() {

@@ -17,7 +17,7 @@ class RowFilter {
   bool Accepts(std::int64_t identifier, const RowValues& values) const;
 
   const IdentifierSet* Identifiers() const { return m_identifiers; }  // null: any
-  bool HasPlace() const { return m_hasPlace; }
+  bool HasPlace() const { return m_hasPlace; }                        // whether the filter has a geometry
   // Returns the envelopes of the filter's geometry, in the table's spatial reference. In degrees, there may be several,
   // because the table may count longitudes from any meridian.
   const std::vector<WKSEnvelope>& PlaceEnvelopes() const { return m_envelopes; }
@@ -28,8 +28,8 @@ class RowFilter {
 
   ComPtr<IdentifierSet> m_identifiers;
   bool m_hasPlace = false, m_comparesEnvelopes = false, m_isRectangle = false;
-  std::vector<std::shared_ptr<const OGRGeometry>> m_places;
-  std::vector<WKSEnvelope> m_envelopes;  // of `m_places`; empty: no row matches
+  std::vector<std::shared_ptr<const OGRGeometry>> m_places;  // the filter's geometry; in degrees, also 360° away
+  std::vector<WKSEnvelope> m_envelopes;                      // of `m_places`; empty: no row matches
   std::int32_t m_shapeField = -1, m_oidField = -1;
   std::optional<SqlQuery> m_query;
   std::vector<std::int32_t> m_columns;  // the field of each column of the query

@@ -138,7 +138,7 @@ std::optional<double> NumberIn(std::string_view text, bool hasComma) {
 
 struct Column {
   std::optional<toviFieldType> type;  // none without any values
-  bool hasCommas = false;
+  bool hasCommas = false;             // decimal ones
 
   void FitTypeTo(std::string_view cell);  // changes the type if it cannot hold the value of this cell
   Variant ValueOf(std::string_view cell) const;
