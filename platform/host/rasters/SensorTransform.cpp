@@ -147,7 +147,7 @@ void Terrain::Persist(Archive& archive) {
   archive(u"CorrectGeoid", correctsGeoid);
 }
 
-// Returns the heights of the ground. Where the terrain has none, uses the height that the model assumes.
+// Returns the heights of the ground, or the height that the model assumes if the terrain has none at a point.
 static HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std::span<const WKSPoint> places,
                            std::span<double> out) {
   RETURN_IF_FAILED(terrain.Heights(places, out));

@@ -153,14 +153,14 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
 void SliceStack::Put(std::int32_t index, const PixelBlock& slice) {
   for (std::int32_t band = 0; band < m_bands; ++band) {
     const std::int32_t target = index * m_bands + band;
-    const bool isKept = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, target)
-                                               : CopyExactly<double>(slice, band, *m_pixels, target);
-    if (!isKept && m_pixels->Type() != slice.Type()) {
+    const bool isCopied = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, target)
+                                                 : CopyExactly<double>(slice, band, *m_pixels, target);
+    if (!isCopied && m_pixels->Type() != slice.Type()) {
       const auto wide = PixelBlock::ForReading(slice.Width(), slice.Height(), m_pixels->Bands(), slice.Type());
       Convert(*m_pixels, *wide);
       m_pixels = wide;
     }
-    if (!isKept) CopyBandWindow({slice, band}, 0, 0, *m_pixels, target, 0, 0, slice.Width(), slice.Height());
+    if (!isCopied) CopyBandWindow({slice, band}, 0, 0, *m_pixels, target, 0, 0, slice.Width(), slice.Height());
     else m_pixels->Mask(target).Copy(slice.Mask(band), 0, 0, 0, 0, slice.Width(), slice.Height());
   }
 }

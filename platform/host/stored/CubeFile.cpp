@@ -172,6 +172,7 @@ static String VariableOf(const CubeDescription& file, TextView item) {
   return {};
 }
 
+// A signature in the path gives access to a cloud storage. It is kept out of names and messages.
 HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::shared_ptr<const CubeFile>& out) {
   const GdalUse gdal;
   ForgetGdalError();

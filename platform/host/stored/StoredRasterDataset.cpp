@@ -535,6 +535,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
 
 }  // namespace
 
+// A signature in the path gives access to a cloud storage. It is kept out of names and messages.
 HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterDataset>& out) {
   const GdalUse gdal;
   ForgetGdalError();

@@ -323,6 +323,7 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
   });
 }
 
+// Defines openTableAt, which files of lower levels call.
 const FunctionProvider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
   ComPtr<BasicTable> table;
   RETURN_IF_FAILED(OpenTableFile(path, table));
