@@ -86,7 +86,7 @@ EditScope::~EditScope() {
 
 bool IsReadingOrEditing() noexcept { return depth > 0; }
 
-HelperScope::HelperScope(bool holds) noexcept : m_holds(holds) { depth += m_holds; }
-HelperScope::~HelperScope() { depth -= m_holds; }
+HelperScope::HelperScope(bool isInside) noexcept : m_isInside(isInside) { depth += m_isInside; }
+HelperScope::~HelperScope() { depth -= m_isInside; }
 
 }  // namespace tovi

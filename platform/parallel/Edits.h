@@ -33,11 +33,11 @@ class EditScope : NotCopied {
 bool IsReadingOrEditing() noexcept;
 class HelperScope : NotCopied {
  public:
-  explicit HelperScope(bool holds) noexcept;
+  explicit HelperScope(bool isInside) noexcept;
   ~HelperScope();
 
  private:
-  const bool m_holds;
+  const bool m_isInside;
 };
 
 }  // namespace tovi

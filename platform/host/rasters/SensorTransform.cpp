@@ -53,7 +53,8 @@ class Surface {
     const double x = (point.x - m_grid.extent.xmin) / m_grid.CellWidth();
     const double y = (m_grid.extent.ymax - point.y) / m_grid.CellHeight();
     if (!(x >= 0 && y >= 0 && x < m_grid.columns && y < m_grid.rows)) return S_OK;
-    // Counted from the centres of an additional first column and row, so that no number is negative.
+    // The point is between the centres of the columns `column` - 1 and `column`, and of the rows likewise. Each tile
+    // begins with the cell before, so that no index is negative.
     const auto column = static_cast<std::int64_t>(x + 0.5), row = static_cast<std::int64_t>(y + 0.5);
     const double s = x + 0.5 - static_cast<double>(column), t = y + 0.5 - static_cast<double>(row);
     RETURN_IF_FAILED(SelectTile({column / tileSize, row / tileSize}));
@@ -146,7 +147,7 @@ void Terrain::Persist(Archive& archive) {
   archive(u"CorrectGeoid", correctsGeoid);
 }
 
-// Returns the heights of the ground. Where the terrain has none, uses the height that the model assumes.
+// Returns the heights of the ground, or the height that the model assumes if the terrain has none at a point.
 static HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std::span<const WKSPoint> places,
                            std::span<double> out) {
   RETURN_IF_FAILED(terrain.Heights(places, out));
@@ -225,7 +226,7 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
     std::size_t remaining = 0;
     for (std::size_t i = 0; i < searches.size(); ++i) {
       const double error = found[i] - searches[i].guess;
-      heights[searches[i].index] -= error;  // the height that belongs to the position
+      heights[searches[i].index] -= error;  // the guessed height, from which the position was computed
       if (!places[i].IsEmpty() && searches[i].Continue(error)) searches[remaining++] = searches[i];
     }
     searches.resize(remaining);

@@ -34,7 +34,7 @@ static void WithPixelSize(rstPixelType type, const Use& use) {
   }
 }
 
-// Copies plain blocks into a series, from index `first` on. Invalid pixels become gaps.
+// Copies blocks of one slice each into a series, from index `first` on. Invalid pixels become gaps.
 static void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
                       std::span<const std::vector<std::uint8_t>> gaps, PixelBlock& series) {
   for (std::int32_t band = 0; band < series.Bands(); ++band)
@@ -153,14 +153,14 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
 void SliceStack::Put(std::int32_t index, const PixelBlock& slice) {
   for (std::int32_t band = 0; band < m_bands; ++band) {
     const std::int32_t target = index * m_bands + band;
-    const bool isKept = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, target)
-                                               : CopyExactly<double>(slice, band, *m_pixels, target);
-    if (!isKept && m_pixels->Type() != slice.Type()) {
+    const bool isCopied = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, target)
+                                                 : CopyExactly<double>(slice, band, *m_pixels, target);
+    if (!isCopied && m_pixels->Type() != slice.Type()) {
       const auto wide = PixelBlock::ForReading(slice.Width(), slice.Height(), m_pixels->Bands(), slice.Type());
       Convert(*m_pixels, *wide);
       m_pixels = wide;
     }
-    if (!isKept) CopyBandWindow({slice, band}, 0, 0, *m_pixels, target, 0, 0, slice.Width(), slice.Height());
+    if (!isCopied) CopyBandWindow({slice, band}, 0, 0, *m_pixels, target, 0, 0, slice.Width(), slice.Height());
     else m_pixels->Mask(target).Copy(slice.Mask(band), 0, 0, 0, 0, slice.Width(), slice.Height());
   }
 }
@@ -239,7 +239,7 @@ void PackedSeries::PickValues(const CellOffset& place, std::span<const Slice> sl
         const bool hasRunPerSlice = run[1] - run[0] == static_cast<std::size_t>(m_length);
         bool isValid = false;
         for (const Slice& slice : slices) {
-          const std::int32_t k = std::max(slice.index, 0);
+          const std::int32_t k = std::max(slice.index, 0);  // -1 for a variable with a single slice
           const std::uint8_t* value = gap;
           if (run[0] < run[1]) {
             const std::size_t found =

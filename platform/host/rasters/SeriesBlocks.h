@@ -1,5 +1,5 @@
-// Series blocks, which have one value per pixel for each slice. They are assembled from single slices if the source
-// reads only these, and split into slices if the source computes whole series.
+// Series blocks, which have one value per pixel for each slice. They are assembled from single slices if the dataset
+// reads only these, and split into slices if the dataset computes whole series.
 #pragma once
 
 #include "platform/host/rasters/PixelKey.h"
@@ -13,6 +13,7 @@ double GapValue(const RasterView& view, rstPixelType type, std::int32_t band);
 // Returns a definition for each selected slice, in order, from the first dataset that has slices.
 std::vector<SliceDefinition> SelectedSlices(const RasterView& view);
 
+// Fills a series block by reading the raster once for each selected slice.
 HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block,
                          bool readsOutside);
 
@@ -20,8 +21,8 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
 // those of most files. This saves memory, so windows can be larger, and each file is read fewer times.
 class SliceStack {
  public:
-  SliceStack(std::int32_t width, std::int32_t height, std::int32_t bands, std::int32_t length, rstPixelType type)
-      : m_bands(bands), m_pixels(PixelBlock::ForReading(width, height, bands * length, type)) {}
+  SliceStack(std::int32_t width, std::int32_t height, std::int32_t bands, std::int32_t slices, rstPixelType type)
+      : m_bands(bands), m_pixels(PixelBlock::ForReading(width, height, bands * slices, type)) {}
 
   std::int64_t Bytes() const { return static_cast<std::int64_t>(m_pixels->Bytes()); }
   // Stores slice `index`, of floats or doubles. If the stack's type cannot hold its values, the stack changes to the
@@ -43,7 +44,7 @@ class PackedSeries {
   explicit PackedSeries(const PixelBlock& series);
   std::size_t Bytes() const;
   // Copies the values of these slices, of one variable, into a block. `place` is the position of the series' first
-  // pixel relative to the block's. The view is that of the reader.
+  // pixel relative to the block's. The reader's view defines the value of gaps.
   void Pick(const CellOffset& place, std::span<const Slice> slices, const RasterView& view, PixelBlock& block) const;
 
  private:

@@ -1,11 +1,11 @@
-// Marks statistics and histograms that a user has declared, instead of computing them from pixels.
+// Marks statistics and histograms that a user has stated. All others were computed from pixels.
 #pragma once
 
 #include "platform/host/rasters/Statistics.h"
 
 namespace tovi {
 
-// Declared ones hold for each slice of a series, computed ones for all of its slices together.
+// Stated statistics hold for each slice of a series, and computed ones for all of its slices together.
 struct IStatedSummary : Interface<> {
   static constexpr GUID iid = "CDA866DF-B17E-4F6E-AA7B-C8173AC4FEBD"_guid;
   virtual bool IsStated() = 0;

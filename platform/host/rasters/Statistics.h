@@ -22,7 +22,7 @@ struct BandStatistics {
   bool HasMoments() const { return isValid && mean == mean && standardDeviation == standardDeviation; }
 };
 
-// Raster info, bands and key properties share one object.
+// The raster info, the bands and the key properties of a raster refer to the same object.
 struct IRasterStatistics : Interface<> {
   static constexpr GUID iid = "7E7E6103-FA34-11D1-8D22-0000F8780535"_guid;
   virtual HRESULT get_Values(BandStatistics* out) = 0;  // S_FALSE if they are not valid

@@ -27,20 +27,21 @@ class TileReader {
 
  private:
   // A finished tile. It stays with the thread that computed it, which reuses the memory.
-  struct Ready {
+  struct FinishedTile {
     std::int64_t index = -1;
     ComPtr<PixelBlock> tile;
     FinishTile finish;
   };
-  // Each thread has one finished tile and one in progress, so this is enough for all that are waiting.
+  // The place of a tile in the order of delivery. Each thread has one finished tile and one in progress, so two slots
+  // for each thread are enough.
   struct Slot {
-    Ready* ready = nullptr;
+    FinishedTile* ready = nullptr;  // null until the tile is finished
     std::condition_variable isDelivered;
   };
   Slot& SlotOf(std::int64_t index) { return m_slots[static_cast<std::size_t>(index) % m_slots.size()]; }
 
   void Work() {
-    Ready last;
+    FinishedTile last;
     for (std::int64_t index; (index = m_next++) < m_count && !m_failed;) {
       const HRESULT result = Guard([&] { return PrepareNext(index, last); });
       if (Succeeded(result)) continue;
@@ -50,7 +51,7 @@ class TileReader {
     WaitFor(last);
   }
 
-  // The first failure is the one that is reported. Requires the lock.
+  // Only the first failure is reported. The caller holds m_mutex.
   void Fail(HRESULT result) {
     if (!m_failed) {
       m_result = result;
@@ -60,7 +61,7 @@ class TileReader {
     for (Slot& slot : m_slots) slot.isDelivered.notify_all();
   }
 
-  HRESULT PrepareNext(std::int64_t index, Ready& last) {
+  HRESULT PrepareNext(std::int64_t index, FinishedTile& last) {
     const auto rasterIndex = static_cast<std::size_t>(index / (m_across * m_down));
     const Raster& raster = *m_rasters[rasterIndex];
     const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
@@ -81,7 +82,7 @@ class TileReader {
 
   // The thread whose tile is next in turn also delivers the finished ones after it: waking their threads would take
   // longer than writing the tiles.
-  void Deliver(Ready& tile) {
+  void Deliver(FinishedTile& tile) {
     std::unique_lock lock(m_mutex);
     SlotOf(tile.index).ready = &tile;
     if (m_isDelivering) return;
@@ -101,7 +102,7 @@ class TileReader {
     if (m_failed) Fail(m_result);  // other threads wait until their tiles are no longer in use
   }
 
-  void WaitFor(const Ready& tile) {
+  void WaitFor(const FinishedTile& tile) {
     if (tile.index < 0) return;
     std::unique_lock lock(m_mutex);
     SlotOf(tile.index).isDelivered.wait(lock, [&] {

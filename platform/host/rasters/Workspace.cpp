@@ -165,6 +165,7 @@ HRESULT CloseWorkspace(IWorkspace* workspace) {
   });
 }
 
+// Defines openWorkspaceAt, which files of lower levels call.
 const FunctionProvider workspacesAt(openWorkspaceAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
   // Workspaces in memory have plain names instead of paths.
   ComPtr<IWorkspace> workspace = IsFullPath(path) ? nullptr : FindMemoryWorkspace(path);

@@ -38,7 +38,8 @@ struct IRasterWorkspaceEventControl : Interface<> {
   virtual HRESULT get_WorkspaceEventsEnabled(VARIANT_BOOL* out) = 0;
 };
 
-// Finds open datasets by the path that they will have. Once there is a file, the file is opened instead.
+// Finds open datasets that were not saved yet, by the path that they will have. Once there is a file, the file is
+// opened instead.
 struct IRasterRegistry : Interface<> {
   static constexpr GUID iid = "31E6C043-EC46-11D1-8D21-0000F8780535"_guid;
   virtual HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) = 0;

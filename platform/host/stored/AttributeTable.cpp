@@ -194,12 +194,13 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     const bool isTooLarge = isCount && std::ranges::any_of(*counts, [](const auto& row) {
                               return row.second > std::numeric_limits<std::int32_t>::max();
                             });
-    const auto isGap = [column = static_cast<std::size_t>(index)](const RowValues& row) {
+    const auto isMissing = [column = static_cast<std::size_t>(index)](const RowValues& row) {
       return IsEmpty(row[column]) || row[column].vt == VT_NULL;
     };
-    const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && UsageOf(field) == GFU_Generic &&
-                                       std::ranges::any_of(rows, isGap));
-    target.CreateColumn(ToUtf8(field.name).c_str(), isWide ? GFT_Real : *type,
+    // GDAL's integers have 32 bits, and none of them can mark a missing number.
+    const bool needsDouble = isTooLarge || (!isCount && *type == GFT_Integer && UsageOf(field) == GFU_Generic &&
+                                            std::ranges::any_of(rows, isMissing));
+    target.CreateColumn(ToUtf8(field.name).c_str(), needsDouble ? GFT_Real : *type,
                         static_cast<GDALRATFieldUsage>(UsageOf(field)));
     fieldOfColumn.push_back(static_cast<std::size_t>(index));
   }

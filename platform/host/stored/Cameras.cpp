@@ -16,11 +16,11 @@ constexpr std::uint16_t modelTag = 272, blackLevelTag = 50714;
 // Whether a JPEG file has thermal data, which one maker's cameras store in their own kind of segment. Ordinary pictures
 // of these cameras have no such segment.
 static bool HasThermalSegment(const String& path) {
-  constexpr unsigned char thermal = 0xE3, pixels = 0xDA, sign = 0xFF;
+  constexpr unsigned char thermal = 0xE3, pixels = 0xDA, marker = 0xFF;
   std::ifstream file(ToNative(path), std::ios::binary);
   file.seekg(2);
   unsigned char head[4] = {};  // marker, kind and length
-  while (file.read(reinterpret_cast<char*>(head), sizeof head) && head[0] == sign && head[1] != pixels) {
+  while (file.read(reinterpret_cast<char*>(head), sizeof head) && head[0] == marker && head[1] != pixels) {
     if (head[1] == thermal) return true;
     const int length = head[2] << 8 | head[3];
     if (length < 2) return false;
@@ -47,6 +47,7 @@ static double UnitOfIrradiance(const pugi::xml_document& xmp) {
   return ValueOfXmp(xmp, "HorizontalIrradiance").empty() ? 1 : 0.01;
 }
 
+// Returns the name of the method that converts the image's values; empty if unknown.
 static String ModelOf(const std::string& camera, const std::string& maker, bool hasPlanckConstants,
                       const String& path) {
   for (const char16_t* const name : {u"RedEdge", u"Altum", u"WIRIS"})

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// This value in place of a resampling method selects the method of the reader, as for any other file.
+// This value for the argument InterpolationMethod means that the raster which reads the swath sets the method.
 inline constexpr std::int32_t methodOfReader = -1;
 
 // The positions of the cells in all rows or in some.
@@ -48,7 +48,7 @@ class CellCoordinateReader {
     std::shared_ptr<const CubeFile> file = {};
     Slice slice = {};
     bool isVector = false;
-    double farthest = 0;
+    double farthest = 0;  // numbers beyond ±farthest mark cells without a position
 
     HRESULT Open(const String& path, const std::string& array);
     HRESULT Read(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const;

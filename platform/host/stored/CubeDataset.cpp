@@ -26,7 +26,8 @@ bool HasSameCells(const Grid& a, const Grid& b) {
          (a.reference == b.reference || IsSameSpatialReference(a.reference, b.reference));
 }
 
-// Reads slices of one variable, on its own grid and in its own type.
+// Reads slices of one variable, on its own grid and in its own type. `missing` has a number for each band, which marks
+// a slice without a value in a series.
 HRESULT ReadWindow(const CubeFile& file, std::span<const Slice> slices, const NativeWindow& at,
                    std::span<const std::int32_t> bands, std::span<const double> missing, PixelBlock& block) {
   const Grid& grid = file.Array(slices[0].variable).grid;

@@ -167,21 +167,21 @@ void PutAttribute(GDALMDArray& array, const std::string& name, const std::string
 
 // ---- the map
 
-enum class MapSide { None, Longitude, Latitude };
+enum class CoordinateKind { None, Longitude, Latitude };
 
-MapSide FindSideOf(const GDALMDArray& array) {
+CoordinateKind FindCoordinateKind(const GDALMDArray& array) {
   const std::string unit = array.GetUnit(), standardName = TextOf(array, "standard_name");
   if (IsOneOf(unit, {u"degrees_east", u"degree_east", u"degrees_E", u"degree_E", u"degreesE", u"degreeE"}) ||
       standardName == "longitude")
-    return MapSide::Longitude;
+    return CoordinateKind::Longitude;
   if (IsOneOf(unit, {u"degrees_north", u"degree_north", u"degrees_N", u"degree_N", u"degreesN", u"degreeN"}) ||
       standardName == "latitude")
-    return MapSide::Latitude;
-  if (IsOneOf(array.GetName(), {u"longitude", u"lon"})) return MapSide::Longitude;
-  return IsOneOf(array.GetName(), {u"latitude", u"lat"}) ? MapSide::Latitude : MapSide::None;
+    return CoordinateKind::Latitude;
+  if (IsOneOf(array.GetName(), {u"longitude", u"lon"})) return CoordinateKind::Longitude;
+  return IsOneOf(array.GetName(), {u"latitude", u"lat"}) ? CoordinateKind::Latitude : CoordinateKind::None;
 }
 
-// Coordinates along one side of the map. In 32-bit floats, even spacing is off by a few bits.
+// Coordinates along one axis of the map. In 32-bit floats, even spacing is off by a few bits.
 struct Spacing {
   double first = 0, step = 0;
   bool isEven = false;
@@ -193,7 +193,7 @@ Spacing SpacingOf(const Array& coordinates) {
     return {};
   std::vector<double> numbers = NumbersOf(coordinates);
   if (numbers.empty()) return {};
-  if (FindSideOf(*coordinates) == MapSide::Longitude) UnwrapLongitudes(numbers);
+  if (FindCoordinateKind(*coordinates) == CoordinateKind::Longitude) UnwrapLongitudes(numbers);
   if (numbers.size() == 1) return {numbers[0], 0, true};
   const double step = (numbers.back() - numbers.front()) / static_cast<double>(numbers.size() - 1);
   const bool isSingle = coordinates->GetDataType().GetNumericDataType() == GDT_Float32;
@@ -207,7 +207,7 @@ Spacing SpacingOf(const Array& coordinates) {
   return {numbers.front(), step, step != 0};
 }
 
-// Returns the variable that describes the map of another one; null if there is none.
+// Returns the variable that describes the map projection of `source`, its grid_mapping; null if there is none.
 Array MappingOf(const GDALMDArray& source, const GDALGroup& root) {
   const std::string path = source.GetFullName(), folder = path.substr(0, path.rfind('/') + 1);
   return root.ResolveMDArray(TextOf(source, "grid_mapping"), folder);
@@ -256,7 +256,7 @@ double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* sys
   if (!system || !system->IsProjected()) return 1;
   const double referenceUnit = system->GetLinearUnits();
   const std::int32_t unit = StringToToviUnits(FromUtf8(coordinates.GetUnit()));
-  // Viewing angles of a satellite.
+  // The coordinates of a geostationary image are viewing angles: lengths divided by the satellite's height.
   if (unit == toviRadians) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / referenceUnit;
   return IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != LengthOfSize(referenceUnit)
              ? SizeOfUnit(unit) / referenceUnit
@@ -270,11 +270,11 @@ double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* sys
 struct CubeArrays {
   std::shared_ptr<GDALGroup> root;
   std::vector<Array> all;
-  std::map<std::string, MapSide> sides;   // by the arrays' paths
-  std::set<std::string> coordinates;      // paths of arrays that describe others
-  std::set<std::string> cellCoordinates;  // paths of arrays with a longitude or latitude for each cell
-  std::set<std::string> moving;           // paths of such arrays whose positions differ from slice to slice
-  std::vector<std::vector<Dimension>> longitudes;
+  std::map<std::string, CoordinateKind> coordinateKinds;  // by the arrays' paths
+  std::set<std::string> coordinates;                      // paths of arrays that describe others
+  std::set<std::string> cellCoordinates;                  // paths of arrays with a longitude or latitude for each cell
+  std::set<std::string> moving;                       // paths of such arrays whose positions differ from slice to slice
+  std::vector<std::vector<Dimension>> longitudeAxes;  // row and column of each array with a longitude for each cell
   std::vector<Array> mapped;                          // arrays that refer to a description of their map
   std::string driver, conventions, product;           // of the file
   bool holdsBands = false;                            // GDAL wrote the file from an ordinary raster
@@ -297,20 +297,22 @@ struct CubeArrays {
     if (driver != "GRIB" || std::ranges::none_of(all, hasTimes)) return;
     const GDALDatasetUniquePtr file(GDALDataset::Open(path, GDAL_OF_RASTER)),
         memory(GetGDALDriverManager()->GetDriverByName("MEM")->CreateMultiDimensional("", nullptr, nullptr));
+    // An address that is never read, so that GDAL allocates no memory. The pixels are read from the file.
     const char* const withoutPixels[] = {"DATAPOINTER=1", nullptr};
     std::vector<Array> split;
-    int count = 0;
+    int bandNumber = 0;  // the messages are also the bands of the file as an ordinary raster, in the same order
     for (const Array& array : all) {
       split.push_back(array);
       const std::vector<Dimension>& axes = array->GetDimensions();
-      count += axes.size() == 2;
+      bandNumber += axes.size() == 2;
       if (!hasTimes(array)) continue;
       std::map<std::string, std::string> about;
       for (const Attribute& attribute : array->GetAttributes()) about[attribute->GetName()] = attribute->ReadAsString();
       for (GUInt64 place = 0; place < axes[0]->GetSize(); ++place) {
-        GDALRasterBand* const band = file && count < file->GetRasterCount() ? file->GetRasterBand(++count) : nullptr;
+        GDALRasterBand* const band =
+            file && bandNumber < file->GetRasterCount() ? file->GetRasterBand(++bandNumber) : nullptr;
         const char* const element = band ? band->GetMetadataItem("GRIB_ELEMENT") : nullptr;
-        if (!element || about["name"] != element) return;  // an index file that belongs to another file has none
+        if (!element || about["name"] != element) return;  // the index beside the GRIB file belongs to another file
         for (const auto& [name, item] : {std::pair{"long_name", "GRIB_COMMENT"},
                                          {"product_definition_template_number", "GRIB_PDS_PDTN"},
                                          {"product_definition_numbers", "GRIB_PDS_TEMPLATE_ASSEMBLED_VALUES"},
@@ -321,7 +323,7 @@ struct CubeArrays {
         about["reference_time_iso8601"] =
             CPLStringList(CSLTokenizeString(band->GetMetadataItem("GRIB_IDS"))).FetchNameValueDef("REF_TIME", "");
         const Array& message = split.emplace_back(memory->GetRootGroup()->CreateMDArray(
-            std::to_string(count), {axes[1], axes[2]}, array->GetDataType(), withoutPixels));
+            std::to_string(bandNumber), {axes[1], axes[2]}, array->GetDataType(), withoutPixels));
         message->SetSpatialRef(array->GetSpatialRef().get());
         message->SetUnit(array->GetUnit());
         message->SetRawNoDataValue(array->GetRawNoDataValue());
@@ -356,23 +358,26 @@ struct CubeArrays {
       if (const std::string bounds = TextOf(array, name); !bounds.empty()) coordinates.insert(folder + bounds);
     for (const Array& coordinate : CoordinatesOf(array)) {
       coordinates.insert(coordinate->GetFullName());
-      if (FindSideOf(*coordinate) != MapSide::None) continue;
-      if (coordinate->GetName().starts_with("longitude")) sides[coordinate->GetFullName()] = MapSide::Longitude;
-      if (coordinate->GetName().starts_with("latitude")) sides[coordinate->GetFullName()] = MapSide::Latitude;
+      if (FindCoordinateKind(*coordinate) != CoordinateKind::None) continue;
+      if (coordinate->GetName().starts_with("longitude"))
+        coordinateKinds[coordinate->GetFullName()] = CoordinateKind::Longitude;
+      if (coordinate->GetName().starts_with("latitude"))
+        coordinateKinds[coordinate->GetFullName()] = CoordinateKind::Latitude;
     }
     for (const Dimension& dimension : array.GetDimensions())
       if (const Array indexing = dimension->GetIndexingVariable()) coordinates.insert(indexing->GetFullName());
   }
 
   void FindCellCoordinates(const GDALMDArray& array) {
-    const MapSide side = sides.try_emplace(array.GetFullName(), FindSideOf(array)).first->second;
-    const CellPositions cells = side == MapSide::None ? CellPositions::Unknown : FindPositions(array);
-    if (cells == CellPositions::Moving) moving.insert(array.GetFullName());
-    if (cells == CellPositions::Fixed) {
+    const CoordinateKind kind =
+        coordinateKinds.try_emplace(array.GetFullName(), FindCoordinateKind(array)).first->second;
+    const CellPositions positions = kind == CoordinateKind::None ? CellPositions::Unknown : FindPositions(array);
+    if (positions == CellPositions::Moving) moving.insert(array.GetFullName());
+    if (positions == CellPositions::Fixed) {
       coordinates.insert(array.GetFullName());
       cellCoordinates.insert(array.GetFullName());
       const auto& dimensions = array.GetDimensions();
-      if (side == MapSide::Longitude) longitudes.emplace_back(dimensions.end() - 2, dimensions.end());
+      if (kind == CoordinateKind::Longitude) longitudeAxes.emplace_back(dimensions.end() - 2, dimensions.end());
     }
   }
 
@@ -404,9 +409,9 @@ struct CubeArrays {
 
   bool IsCellCoordinate(const GDALMDArray& array) const { return cellCoordinates.contains(array.GetFullName()); }
 
-  MapSide SideOf(const GDALMDArray& array) const {
-    const auto found = sides.find(array.GetFullName());
-    return found == sides.end() ? FindSideOf(array) : found->second;
+  CoordinateKind CoordinateKindOf(const GDALMDArray& array) const {
+    const auto found = coordinateKinds.find(array.GetFullName());
+    return found == coordinateKinds.end() ? FindCoordinateKind(array) : found->second;
   }
 };
 
@@ -481,8 +486,9 @@ class Describer {
 
   // Forecasts that are sorted by their steps have an array for each time of a variable. Arrays that differ only in
   // their time are one series. If two of them have the same time, each run of the model is a series of its own.
-  // A Detail says what the arrays of a series must have in common: the subject, even if they are sums or means over
-  // periods of different lengths (AnySpan); also the length; also the model run; or everything.
+  // A Detail says what the arrays of a series must have in common. AnySpan: the subject, even if they are sums or means
+  // over periods of different lengths. Subject: also the length of the periods. Run: also the model run. Array:
+  // everything, so that each array is a series.
   enum class Detail { AnySpan, Subject, Run, Array };
   void FindSeries(const Series& arrays, Detail detail, std::vector<Series>& out) const {
     for (Series& series : GroupBy(arrays, detail))
@@ -762,8 +768,8 @@ class Describer {
       if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_Y) y = i;
     }
     bool isCurved = false;
-    for (const auto& ofLongitudes : m_file.longitudes) {
-      const auto row = AxisOf(array, ofLongitudes[0]), column = AxisOf(array, ofLongitudes[1]);
+    for (const auto& axes : m_file.longitudeAxes) {
+      const auto row = AxisOf(array, axes[0]), column = AxisOf(array, axes[1]);
       if (!row || !column) continue;
       isCurved = true;
       if (!x || !y) {
@@ -784,7 +790,7 @@ class Describer {
       std::erase_if(last, [&](std::size_t i) { return FindSpectralAxis(dimensions[i]).source != nullptr; });
     if (last.size() < 2) return std::nullopt;
     last.erase(last.begin(), last.end() - 2);
-    // GDAL takes all coordinates in metres for heights. If both sides have them, they are map coordinates.
+    // GDAL takes all coordinates in metres for heights. If both axes have them, they are map coordinates.
     const bool isInMetres = IsTakenForHeight(dimensions[last[0]]) && IsTakenForHeight(dimensions[last[1]]);
     for (const std::size_t i : last)
       if (!(dimensions[i]->GetType().empty() || isInMetres) || HasTimes(dimensions[i])) return std::nullopt;
@@ -893,7 +899,7 @@ class Describer {
       CubeArray::Axis axis{i, {}};
       CubeDimension dimension =
           DescribeDimension(dimensions[i], hasTime, axis.places,
-                            isDated && !CountsRuns(dimensions[i]) ? nullptr : TimesAlong(dimensions[i]));
+                            isDated && !HasStartsOfRuns(dimensions[i]) ? nullptr : TimesAlong(dimensions[i]));
       const bool isTime = dimension.name == u"StdTime";
       hasTime = hasTime || isTime;
       variable.dimensions.insert(isTime ? variable.dimensions.begin() : variable.dimensions.end(),
@@ -919,7 +925,7 @@ class Describer {
   }
 
   // Whether the dimension's own times are the starts of model runs.
-  static bool CountsRuns(const Dimension& dimension) {
+  static bool HasStartsOfRuns(const Dimension& dimension) {
     const Array coordinates = dimension->GetIndexingVariable();
     return coordinates && TextOf(*coordinates, "standard_name") == "forecast_reference_time";
   }
@@ -985,9 +991,9 @@ class Describer {
     for (const bool isVector : {false, true}) {
       std::string found[2];
       for (const Array& candidate : candidates) {
-        const MapSide side = m_file.SideOf(*candidate);
-        if (side == MapSide::None || !IsNumeric(*candidate)) continue;
-        const bool isLongitude = side == MapSide::Longitude;
+        const CoordinateKind kind = m_file.CoordinateKindOf(*candidate);
+        if (kind == CoordinateKind::None || !IsNumeric(*candidate)) continue;
+        const bool isLongitude = kind == CoordinateKind::Longitude;
         const auto& axes = candidate->GetDimensions();
         const std::size_t count = axes.size();
         const bool fits = isVector ? count == 1 && axes[0]->GetFullName() == (isLongitude ? x : y)
@@ -1088,9 +1094,9 @@ class Describer {
 
     const auto stored = static_cast<GDALDataType>(array.storedType);
     const Packing packing = PackingOf(source);
-    const bool isOfValues = GDALGetDataTypeSizeBytes(type) > GDALGetDataTypeSizeBytes(stored) &&
-                            type == std::max(TypeOf(source, "scale_factor"), TypeOf(source, "add_offset"));
-    if (isOfValues && packing.scale != 0)
+    const bool isRangeUnpacked = GDALGetDataTypeSizeBytes(type) > GDALGetDataTypeSizeBytes(stored) &&
+                                 type == std::max(TypeOf(source, "scale_factor"), TypeOf(source, "add_offset"));
+    if (isRangeUnpacked && packing.scale != 0)
       for (double* const limit : {&low, &high}) *limit = (*limit - packing.offset) / packing.scale;
     const auto [lowest, highest] = std::minmax(low, high);
     const bool isWhole = GDALDataTypeIsInteger(stored) != 0;
@@ -1141,7 +1147,8 @@ class Describer {
     Spacing across = SpacingOf(columns), down = SpacingOf(rows);
     const GDALMDArray& mapped = MappedLike(source, x, y);
     const std::shared_ptr<OGRSpatialReference> system = ReferenceOfArray(mapped, *m_file.root);
-    const bool isInDegrees = m_file.SideOf(*columns) == MapSide::Longitude && m_file.SideOf(*rows) == MapSide::Latitude;
+    const bool isInDegrees = m_file.CoordinateKindOf(*columns) == CoordinateKind::Longitude &&
+                             m_file.CoordinateKindOf(*rows) == CoordinateKind::Latitude;
     // Plain counters are no map coordinates if each cell has a longitude and a latitude.
     array.isRegular = across.isEven && down.isEven && (!map.hasCurvedCoordinates || system || isInDegrees);
     if (!array.isRegular) {

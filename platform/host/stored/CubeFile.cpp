@@ -98,7 +98,7 @@ class HandleOpener {
   CPLStringList m_options;
 };
 
-// Whether an option "NAME=text" matters only to this layer.
+// Whether an option "NAME=text" is one of this library, which GDAL ignores.
 bool IsOwnOption(std::string_view option) {
   constexpr std::string_view own[] = {"GDAL_NETCDF_OPEN_HTTP_URLS=", "GDAL_NETCDF_UNPACK_PIXELS=",
                                       "GRIB_AUTO_OPEN_SUBDATASETS=", "ND_SRS=", "Variables="};
@@ -172,6 +172,7 @@ static String VariableOf(const CubeDescription& file, TextView item) {
   return {};
 }
 
+// A signature in the path gives access to a cloud storage. It is kept out of names and messages.
 HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::shared_ptr<const CubeFile>& out) {
   const GdalUse gdal;
   ForgetGdalError();

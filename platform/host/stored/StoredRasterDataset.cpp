@@ -46,9 +46,10 @@ String FormatName(GDALDataset& dataset) {
   return driver == "GTiff" ? u"TIFF" : driver == "HFA" ? u"IMAGINE Image" : FromUtf8(driver);
 }
 
+// A window in cells of an overview level. A band without overviews, like a mask, may have smaller cells.
 struct Window {
-  int column, row, columns, rows;  // of the level
-  double scaleX = 1, scaleY = 1;   // cells of the band for each cell of the level
+  int column, row, columns, rows;
+  double scaleX = 1, scaleY = 1;  // number of the band's cells for each cell of the level, along each axis
 };
 
 CPLErr ReadBand(GDALRasterBand& band, const Window& window, void* pixels, GDALDataType type, GSpacing pixelBytes,
@@ -466,8 +467,8 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
   const std::int64_t left = std::max<std::int64_t>(window.column, 0), top = std::max<std::int64_t>(window.row, 0);
   const std::int64_t right = std::min<std::int64_t>(window.column + block.Width(), columns);
   const std::int64_t bottom = std::min<std::int64_t>(window.row + block.Height(), rows);
-  const bool inside = right - left == block.Width() && bottom - top == block.Height();
-  if (!inside) block.Clear();
+  const bool isInside = right - left == block.Width() && bottom - top == block.Height();
+  if (!isInside) block.Clear();
   if (left >= right || top >= bottom) return S_OK;
 
   ForgetGdalError();
@@ -510,7 +511,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
       if (result != CE_None) break;
     }
     BitMask mask = block.Mask(index);
-    if (inside) mask.SetAllValid();
+    if (isInside) mask.SetAllValid();
     else mask.SetValid(column, row, width, height);
     // Overviews may lack the mask of their image, so GDAL resamples the mask itself.
     if (stored.hasMask) RETURN_IF_FAILED(ReadMask(band, windowOf(band), mask, column, row));
@@ -534,6 +535,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
 
 }  // namespace
 
+// A signature in the path gives access to a cloud storage. It is kept out of names and messages.
 HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterDataset>& out) {
   const GdalUse gdal;
   ForgetGdalError();
@@ -548,9 +550,9 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
     // GDAL takes some lists of points for broken rasters.
     if (!missing && (!HasGdalError() || HasExtension(path, u"csv")) && IsTableFile(path))
-      return ChainError(
-          E_FAIL, path, {},
-          u"It has no raster. For points, use InterpolateIrregularData; RasterizeFeatureClass makes one of shapes.");
+      return ChainError(E_FAIL, path, {},
+                        u"The file has no raster. InterpolateIrregularData makes one of points, and "
+                        u"RasterizeFeatureClass makes one of shapes.");
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }

@@ -82,6 +82,7 @@ static void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
     band.SetMetadataItem(covariancesItem, ToUtf8(Join(values.covariances, u",")).c_str());
 }
 
+// Whether the mean and the standard deviation are known.
 static bool StatesMoments(const StoredSummary& summary) { return RecordOf(summary.statistics.Get()).HasMoments(); }
 
 // Compares with the precision of a file, which has 14 digits and whole counts.
@@ -98,11 +99,11 @@ static bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
 StoredSummary ReadSummary(GDALRasterBand& band) {
   StoredSummary found;
   BandStatistics values{.isValid = true};
-  const bool areTrue = !IsEstimated(band.GetMetadataItem("STATISTICS_APPROXIMATE"));
-  const bool hasMoments = areTrue && band.GetStatistics(TRUE, FALSE, &values.minimum, &values.maximum, &values.mean,
-                                                        &values.standardDeviation) == CE_None;
+  const bool areExact = !IsEstimated(band.GetMetadataItem("STATISTICS_APPROXIMATE"));
+  const bool hasMoments = areExact && band.GetStatistics(TRUE, FALSE, &values.minimum, &values.maximum, &values.mean,
+                                                         &values.standardDeviation) == CE_None;
   if (!hasMoments) values.mean = values.standardDeviation = unknownNumber;
-  if (hasMoments || (areTrue && ReadRange(band, values))) {
+  if (hasMoments || (areExact && ReadRange(band, values))) {
     values.skipFactorX = SkipFactor(band, "STATISTICS_SKIPFACTORX");
     values.skipFactorY = SkipFactor(band, "STATISTICS_SKIPFACTORY");
     values.covariances = ReadCovariances(band);

@@ -68,7 +68,7 @@ class StripStream {
   std::uint64_t m_lastUse = 0;
 
   // For a sequential file: the only decoder, and the slab that it has reached.
-  std::mutex m_inOrder;
+  std::mutex m_decoderMutex;
   Handle m_decoder;
   int m_nextSlab = 0;
 };
@@ -173,7 +173,7 @@ CPLErr StripStream::DecodeInParallel(int first, std::span<const std::shared_ptr<
 }
 
 CPLErr StripStream::DecodeInOrder(int first, std::span<const std::shared_ptr<Slab>> slabs) {
-  const std::lock_guard lock(m_inOrder);
+  const std::lock_guard lock(m_decoderMutex);
   // If this thread is ahead of others, keeps the rows that the decoder passes on its way, because the others will need
   // them.
   const auto reach = static_cast<int>(m_slabsKept / windowRowsKept);

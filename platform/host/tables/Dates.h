@@ -16,6 +16,7 @@ std::optional<double> DateIn(const VARIANT& value);
 
 // Returns Date for texts and integers in the fields StdTime and StdTime_Max, because text files have no dates.
 toviFieldType TypeOfTimes(TextView name, toviFieldType type);
-Variant TimeIn(const String& text);  // a date, or a number of days
+// Converts a text with a date, or with a number of days, to a date. Empty for other texts.
+Variant TimeIn(const String& text);
 
 }  // namespace tovi

@@ -60,10 +60,10 @@ class LayerSearch : NotCopied {
       for (const std::int64_t identifier : identifiers->values)
         if (const OGRFeatureUniquePtr feature{m_layer->GetFeature(identifier)})
           m_found.emplace(identifier, m_rows.m_reader.Read(*feature));
-    } else if (filter.HasPlace()) {
-      for (const WKSEnvelope& place : filter.PlaceEnvelopes()) {
-        if (place.IsEmpty()) continue;
-        m_layer->SetSpatialFilterRect(place.xmin, place.ymin, place.xmax, place.ymax);
+    } else if (filter.HasGeometry()) {
+      for (const WKSEnvelope& extent : filter.GeometryEnvelopes()) {
+        if (extent.IsEmpty()) continue;
+        m_layer->SetSpatialFilterRect(extent.xmin, extent.ymin, extent.xmax, extent.ymax);
         RETURN_IF_FAILED(m_rows.m_reader.ReadAll(*m_layer, m_found));
       }
     } else {

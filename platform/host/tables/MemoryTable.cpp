@@ -12,27 +12,27 @@ WKSEnvelope EnvelopeOf(const Variant& shape) {
   const ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(shape);
   // there may be millions of points, so avoid creating an envelope object for each
   if (const auto point = geometry.Query<IMapPoint>()) {
-    WKSPoint place;
-    point->get_X(&place.x);
-    point->get_Y(&place.y);
-    return {place.x, place.y, place.x, place.y};
+    WKSPoint position;
+    point->get_X(&position.x);
+    point->get_Y(&position.y);
+    return {position.x, position.y, position.x, position.y};
   }
   return CoordsOf(CallGetter(geometry, &IGeometry::get_Envelope));
 }
 
 // Finds rows by their extent. The tree is only built if a search can exclude some rows.
-class PlaceIndex {
+class ExtentIndex {
  public:
-  PlaceIndex(const RowMap& rows, std::int32_t shapeField) : m_rows(rows), m_shapeField(shapeField) {
-    for (const auto& row : rows) m_all = Union(m_all, PlaceOf(row));
+  ExtentIndex(const RowMap& rows, std::int32_t shapeField) : m_rows(rows), m_shapeField(shapeField) {
+    for (const auto& row : rows) m_all = Union(m_all, ExtentOf(row));
   }
 
   // Adds the rows in an extent to `found`. Returns true, without adding any, if it contains all rows.
-  bool Find(const WKSEnvelope& place, RowMap& found) {
-    if (place.Contains(m_all)) return true;
-    if (place.IsEmpty() || m_all.IsEmpty()) return false;
+  bool Find(const WKSEnvelope& extent, RowMap& found) {
+    if (extent.Contains(m_all)) return true;
+    if (extent.IsEmpty() || m_all.IsEmpty()) return false;
     if (!m_tree) MakeTree();
-    const CPLRectObj rectangle = Rectangle(place);
+    const CPLRectObj rectangle = Rectangle(extent);
     int count = 0;
     void** const rows = CPLQuadTreeSearch(m_tree.get(), &rectangle, &count);
     const bool hasAll = static_cast<std::size_t>(count) == m_rows.size();
@@ -43,16 +43,16 @@ class PlaceIndex {
 
  private:
   static CPLRectObj Rectangle(const WKSEnvelope& box) { return {box.xmin, box.ymin, box.xmax, box.ymax}; }
-  WKSEnvelope PlaceOf(const RowMap::value_type& row) const {
+  WKSEnvelope ExtentOf(const RowMap::value_type& row) const {
     return EnvelopeOf((*row.second)[static_cast<std::size_t>(m_shapeField)]);
   }
   void MakeTree() {
     const CPLRectObj bounds = Rectangle(m_all);
     m_tree.reset(CPLQuadTreeCreate(&bounds, nullptr));
     for (const auto& row : m_rows) {
-      const WKSEnvelope place = PlaceOf(row);
-      if (place.IsEmpty()) continue;
-      const CPLRectObj rectangle = Rectangle(place);
+      const WKSEnvelope extent = ExtentOf(row);
+      if (extent.IsEmpty()) continue;
+      const CPLRectObj rectangle = Rectangle(extent);
       CPLQuadTreeInsertWithBounds(m_tree.get(), const_cast<RowMap::value_type*>(&row), &rectangle);
     }
   }
@@ -135,8 +135,8 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
 
   const ComPtr<IAttachmentManager> m_attachments = MakeAttachmentManager();
   mutable std::mutex m_mutex;
-  std::shared_ptr<RowMap> m_rows;                // copied before it is modified if a cursor is reading it
-  mutable std::unique_ptr<PlaceIndex> m_places;  // built by the first search by extent after a change
+  std::shared_ptr<RowMap> m_rows;                      // copied before it is modified if a cursor is reading it
+  mutable std::unique_ptr<ExtentIndex> m_extentIndex;  // built by the first search by extent after a change
   std::int64_t m_nextIdentifier = 1;
   const SaveRows m_save;
   const std::unique_ptr<RowSource> m_source;
@@ -147,50 +147,50 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
 class SearchCursor final : public BasicCursor {
  public:
   SearchCursor(ComPtr<MemoryTable> table, IQueryFilter* filter, bool recycles, bool edits)
-      : BasicCursor(table, filter, recycles), m_owner(std::move(table)), m_edits(edits) {}
+      : BasicCursor(table, filter, recycles), m_memoryTable(std::move(table)), m_edits(edits) {}
 
   HRESULT Prepare(IQueryFilter* filter) {
-    RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
-    return m_owner->FindRows(m_rowFilter, m_readNext);
+    RETURN_IF_FAILED(m_rowFilter.Prepare(*m_memoryTable, filter));
+    return m_memoryTable->FindRows(m_rowFilter, m_readNext);
   }
 
   HRESULT UpdateRow(IRow* row) override {
     if (!m_edits) return E_READONLY_CURSOR;
     const ComPtr<Row> changed = Query<Row>(row);
-    return changed && changed->identifier == m_last ? m_owner->StoreRow(*changed) : E_INVALIDARG;
+    return changed && changed->identifier == m_lastIdentifier ? m_memoryTable->StoreRow(*changed) : E_INVALIDARG;
   }
-  HRESULT DeleteRow() override { return m_edits ? m_owner->Remove(m_last) : E_READONLY_CURSOR; }
-  HRESULT Flush() override { return m_edits ? m_owner->Flush() : E_READONLY_CURSOR; }
+  HRESULT DeleteRow() override { return m_edits ? m_memoryTable->Remove(m_lastIdentifier) : E_READONLY_CURSOR; }
+  HRESULT Flush() override { return m_edits ? m_memoryTable->Flush() : E_READONLY_CURSOR; }
 
  private:
   HRESULT FindNext(Row& row) override {
     std::shared_ptr<const RowValues> values;
     do
-      if (const HRESULT result = m_readNext(m_last, values); result != S_OK) return result;
-    while (!m_rowFilter.Accepts(m_last, *values));
-    row.SetRow(m_last, values);
+      if (const HRESULT result = m_readNext(m_lastIdentifier, values); result != S_OK) return result;
+    while (!m_rowFilter.Accepts(m_lastIdentifier, *values));
+    row.SetRow(m_lastIdentifier, values);
     return S_OK;
   }
 
-  ComPtr<MemoryTable> m_owner;
+  ComPtr<MemoryTable> m_memoryTable;
   bool m_edits;
   RowFilter m_rowFilter;
   RowSource::ReadNext m_readNext;
-  std::int64_t m_last = -1;
+  std::int64_t m_lastIdentifier = -1;
 };
 
 class InsertCursor final : public BasicCursor {
  public:
-  explicit InsertCursor(ComPtr<MemoryTable> table) : BasicCursor(table), m_owner(std::move(table)) {}
+  explicit InsertCursor(ComPtr<MemoryTable> table) : BasicCursor(table), m_memoryTable(std::move(table)) {}
 
   HRESULT InsertRow(IRowValues* values, VARIANT* identifier) override {
     return Guard([&]() -> HRESULT {
       const ComPtr<Row> source = Query<Row>(values);
       if (!source) return E_INVALIDARG;
-      const auto row = Make<Row>(m_owner->TableFields());
+      const auto row = Make<Row>(m_memoryTable->TableFields());
       RETURN_IF_FAILED(row->CopyValuesOf(*source));
       row->identifier = -1;
-      RETURN_IF_FAILED(m_owner->StoreRow(*row));
+      RETURN_IF_FAILED(m_memoryTable->StoreRow(*row));
       if (identifier) {
         VariantClear(identifier);
         *identifier = IdentifierValue(row->identifier).Detach();
@@ -198,15 +198,15 @@ class InsertCursor final : public BasicCursor {
       return S_OK;
     });
   }
-  HRESULT Flush() override { return m_owner->Flush(); }
+  HRESULT Flush() override { return m_memoryTable->Flush(); }
 
  private:
-  ComPtr<MemoryTable> m_owner;
+  ComPtr<MemoryTable> m_memoryTable;
 };
 
 RowMap& MemoryTable::Edit() {
   if (m_rows.use_count() > 1) m_rows = std::make_shared<RowMap>(*m_rows);
-  m_places = nullptr;
+  m_extentIndex = nullptr;
   return *m_rows;
 }
 
@@ -256,11 +256,11 @@ std::shared_ptr<const RowMap> MemoryTable::Candidates(const RowFilter& test) con
       if (const auto row = m_rows->find(identifier); row != m_rows->end()) listed->insert(listed->end(), *row);
     return listed;
   }
-  if (!test.HasPlace()) return m_rows;
-  if (!m_places) m_places = std::make_unique<PlaceIndex>(*m_rows, m_fields->IndexOf(toviFieldGeometry));
+  if (!test.HasGeometry()) return m_rows;
+  if (!m_extentIndex) m_extentIndex = std::make_unique<ExtentIndex>(*m_rows, m_fields->IndexOf(toviFieldGeometry));
   auto found = std::make_shared<RowMap>();
-  for (const WKSEnvelope& place : test.PlaceEnvelopes())
-    if (m_places->Find(place, *found)) return m_rows;
+  for (const WKSEnvelope& extent : test.GeometryEnvelopes())
+    if (m_extentIndex->Find(extent, *found)) return m_rows;
   return found;
 }
 

@@ -11,7 +11,7 @@ class PointFields {
   // If the table has columns of coordinates, adds a field of points at the end. A .prj file beside the table declares
   // their spatial reference. Without it, longitudes and latitudes are in WGS 84.
   void AddTo(Fields& fields, const std::string& file);
-  void Put(RowValues& values) const;
+  void Put(RowValues& values) const;  // sets the point of a row from its coordinates
 
  private:
   std::optional<PointColumns> m_columns;

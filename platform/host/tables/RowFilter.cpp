@@ -81,19 +81,19 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
   m_oidField = fields.IndexOf(toviFieldOID);
   m_shapeField = fields.IndexOf(toviFieldGeometry);
   if (terms.geometry && m_shapeField >= 0) {
-    ComPtr<IGeometry> place;
+    ComPtr<IGeometry> wanted;
     ComPtr<IEnvelope> envelope;
     toviGeometryType type = toviGeometryNull;
-    RETURN_IF_FAILED(CloneAs(terms.geometry.Get(), &place));
-    RETURN_IF_FAILED(place->Project(fields[m_shapeField].reference));
-    RETURN_IF_FAILED(place->get_Envelope(&envelope));
-    RETURN_IF_FAILED(place->get_GeometryType(&type));
-    m_hasPlace = true;
+    RETURN_IF_FAILED(CloneAs(terms.geometry.Get(), &wanted));
+    RETURN_IF_FAILED(wanted->Project(fields[m_shapeField].reference));
+    RETURN_IF_FAILED(wanted->get_Envelope(&envelope));
+    RETURN_IF_FAILED(wanted->get_GeometryType(&type));
+    m_hasGeometry = true;
     const WKSEnvelope box = CoordsOf(envelope), longitudes{-180, box.ymin, 360, box.ymax};
-    std::vector<double> shifts = ShiftsOnto(longitudes, ReferenceOf(place), box.xmin, box.xmax);
+    std::vector<double> shifts = ShiftsOnto(longitudes, ReferenceOf(wanted), box.xmin, box.xmax);
     if (std::ranges::find(shifts, 0) == shifts.end()) shifts.push_back(0);
     for (const double shift : shifts) {
-      m_places.push_back(OgrGeometry(shift == 0 ? place : MoveShape(place, {shift, 0})));
+      m_geometries.push_back(OgrGeometry(shift == 0 ? wanted : MoveShape(wanted, {shift, 0})));
       m_envelopes.push_back({box.xmin + shift, box.ymin, box.xmax + shift, box.ymax});
     }
     m_comparesEnvelopes = terms.relation == toviEnvelopesIntersect;
@@ -120,7 +120,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
 bool RowFilter::Accepts(std::int64_t identifier, const RowValues& values) const {
   if (m_identifiers && !m_identifiers->values.contains(identifier)) return false;
   // Shapes are compared last, because that is slowest.
-  return SatisfiesQuery(identifier, values) && (!m_hasPlace || IsInPlace(values));
+  return SatisfiesQuery(identifier, values) && (!m_hasGeometry || MatchesGeometry(values));
 }
 
 bool RowFilter::SatisfiesQuery(std::int64_t identifier, const RowValues& values) const {
@@ -135,17 +135,17 @@ bool RowFilter::SatisfiesQuery(std::int64_t identifier, const RowValues& values)
   return m_query->Evaluate(columns);
 }
 
-bool RowFilter::IsInPlace(const RowValues& values) const {
+bool RowFilter::MatchesGeometry(const RowValues& values) const {
   const ComPtr<IGeometry> shape = ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);
   ComPtr<IEnvelope> envelope;
   if (!shape || Failed(shape->get_Envelope(&envelope))) return false;
   const WKSEnvelope box = CoordsOf(envelope);
   std::shared_ptr<const OGRGeometry> exact;
-  for (std::size_t i = 0; i < m_places.size(); ++i) {
+  for (std::size_t i = 0; i < m_geometries.size(); ++i) {
     if (m_envelopes[i].Disjoint(box)) continue;
     if (m_comparesEnvelopes || (m_isRectangle && m_envelopes[i].Contains(box))) return true;
     if (!exact) exact = OgrGeometry(shape);
-    if (exact && exact->Intersects(m_places[i].get())) return true;
+    if (exact && exact->Intersects(m_geometries[i].get())) return true;
   }
   return false;
 }

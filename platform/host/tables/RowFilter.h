@@ -17,19 +17,19 @@ class RowFilter {
   bool Accepts(std::int64_t identifier, const RowValues& values) const;
 
   const IdentifierSet* Identifiers() const { return m_identifiers; }  // null: any
-  bool HasPlace() const { return m_hasPlace; }
+  bool HasGeometry() const { return m_hasGeometry; }
   // Returns the envelopes of the filter's geometry, in the table's spatial reference. In degrees, there may be several,
   // because the table may count longitudes from any meridian.
-  const std::vector<WKSEnvelope>& PlaceEnvelopes() const { return m_envelopes; }
+  const std::vector<WKSEnvelope>& GeometryEnvelopes() const { return m_envelopes; }
 
  private:
   bool SatisfiesQuery(std::int64_t identifier, const RowValues& values) const;
-  bool IsInPlace(const RowValues& values) const;
+  bool MatchesGeometry(const RowValues& values) const;
 
   ComPtr<IdentifierSet> m_identifiers;
-  bool m_hasPlace = false, m_comparesEnvelopes = false, m_isRectangle = false;
-  std::vector<std::shared_ptr<const OGRGeometry>> m_places;
-  std::vector<WKSEnvelope> m_envelopes;  // of `m_places`; empty: no row matches
+  bool m_hasGeometry = false, m_comparesEnvelopes = false, m_isRectangle = false;
+  std::vector<std::shared_ptr<const OGRGeometry>> m_geometries;  // the filter's geometry; in degrees, also 360° away
+  std::vector<WKSEnvelope> m_envelopes;                          // of `m_geometries`; empty: no row matches
   std::int32_t m_shapeField = -1, m_oidField = -1;
   std::optional<SqlQuery> m_query;
   std::vector<std::int32_t> m_columns;  // the field of each column of the query

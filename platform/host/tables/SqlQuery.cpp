@@ -170,7 +170,7 @@ std::partial_ordering Compare(const Value& a, const Value& b) {
 
 // "%" matches any characters, and "_" a single one, which may consist of two code units.
 bool IsLike(TextView text, TextView pattern) {
-  const auto isLow = [](char16_t c) { return c >= 0xDC00 && c < 0xE000; };
+  const auto isLowSurrogate = [](char16_t c) { return c >= 0xDC00 && c < 0xE000; };
   std::size_t t = 0, p = 0, retryText = 0, retryPattern = TextView::npos;
   while (t < text.size()) {
     if (p < pattern.size() && pattern[p] == u'%') {
@@ -178,7 +178,7 @@ bool IsLike(TextView text, TextView pattern) {
       retryText = t;
     } else if (p < pattern.size() && (pattern[p] == u'_' || pattern[p] == text[t])) {
       ++t;
-      if (pattern[p++] == u'_' && t < text.size() && isLow(text[t])) ++t;
+      if (pattern[p++] == u'_' && t < text.size() && isLowSurrogate(text[t])) ++t;
     } else if (retryPattern != TextView::npos) {  // the last "%" matches one more character
       p = retryPattern;
       t = ++retryText;

@@ -137,7 +137,7 @@ struct IFeatureClassName : Interface<> {
   virtual HRESULT get_FeatureType(std::int32_t* out) = 0;
 };
 
-// Marks the name of a table whose rows are objects.
+// Has no operations. The names of feature classes implement it.
 struct IObjectClassName : Interface<> {
   static constexpr GUID iid = "7FC83CFA-09C4-11D4-A05E-00C04F6BDD84"_guid;
 };

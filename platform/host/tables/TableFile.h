@@ -24,8 +24,8 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
 // Returns whether OGR writes features in the format of this extension.
 bool IsFeatureFormat(TextView path);
 // Writes the rows of a cursor as the only layer of a file in such a format. An earlier file is only replaced when the
-// new one is complete. Fails instead of replacing a folder, a file with several layers, or one of the `protectedFiles`
-// files, even if only a sidecar file has the same name.
+// new one is complete. Fails instead of replacing a folder, a file with several layers, or one of `protectedFiles`,
+// even if only a sidecar file has the same name.
 HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> protectedFiles);
 
 }  // namespace tovi

@@ -138,7 +138,7 @@ std::optional<double> NumberIn(std::string_view text, bool hasComma) {
 
 struct Column {
   std::optional<toviFieldType> type;  // none without any values
-  bool hasCommas = false;
+  bool hasCommas = false;             // decimal ones
 
   void FitTypeTo(std::string_view cell);  // changes the type if it cannot hold the value of this cell
   Variant ValueOf(std::string_view cell) const;
@@ -212,8 +212,10 @@ void TextTable::FindColumns() {
   if (m_cells.Count() > 0) m_cells.Read(header, cells);
   const bool hasNames = !std::ranges::all_of(cells, isNumber);
   m_firstRow = header + hasNames;
-  if (hasNames && cells[0].starts_with('#')) cells[0].remove_prefix(1);  // the header is a comment above coordinates
-  if (hasNames && cells[0].empty()) cells.erase(cells.begin());
+  if (hasNames && cells[0].starts_with('#')) {  // the header is a comment above coordinates: "# lon lat" or "#lon lat"
+    cells[0].remove_prefix(1);
+    if (cells[0].empty()) cells.erase(cells.begin());
+  }
   m_columns.resize(cells.size());
   const RowOfCells names = cells;
 

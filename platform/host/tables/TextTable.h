@@ -11,9 +11,9 @@ namespace tovi {
 // Reads a layer by these rules, or returns null in `out` if its format has column types:
 // - Rows above the header are titles if they fill only one cell.
 // - The separator is the first of tab, semicolon, comma, "|" and blank that most lines contain.
-// - Except between commas, numbers may have a decimal comma. In a column that has one, points separate thousands.
-// - Columns have numbers or dates if all their cells do, apart from marks for missing values. Numbers like 007 are
-// codes.
+// - Unless the separator is a comma, numbers may have a decimal comma. In a column with decimal commas, points separate
+// thousands.
+// - Columns have numbers or dates if all their cells do, apart from marks for missing values. Codes like 007 are texts.
 HRESULT OpenTextTable(GDALDataset& file, OGRLayer& layer, const std::string& path, std::unique_ptr<RowSource>& out);
 
 }  // namespace tovi

@@ -1,3 +1,4 @@
+// The entry point of the library that calls OpenCV: `quarnelOpenCv`, which OpenCv::Load finds by its name.
 #include <opencv2/core.hpp>
 
 #include "platform/opencv/bridge/Forest.h"

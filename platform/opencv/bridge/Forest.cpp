@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-// So many that their values and the upper nodes of a tree fit into the nearest cache.
+// The values of so many samples fit into the processor's fastest cache, together with the upper nodes of a tree.
 constexpr std::int64_t samplesAtOnce = 256;
 // The number of samples that are evaluated together. Each step moves all of them to the next node of the tree.
 constexpr std::int64_t groupSize = 8;
@@ -39,13 +39,13 @@ class ModelCheck {
         m_categoryCount(NumbersOf(model["cat_map"]).size()),
         m_isClassifier(static_cast<int>(model["is_classifier"]) != 0),
         m_indexesAllVariables(static_cast<int>(model["global_var_idx"]) != 0 || m_chosen.empty()) {
-    m_isSound = static_cast<int>(model["format"]) >= 3 && !m_types.empty();
-    if (m_isSound) m_types.pop_back();  // the type of the response
-    for (const int chosen : m_chosen) m_isSound = m_isSound && IsIndexOf(chosen, m_types);
+    m_isValid = static_cast<int>(model["format"]) >= 3 && !m_types.empty();
+    if (m_isValid) m_types.pop_back();  // the type of the response
+    for (const int chosen : m_chosen) m_isValid = m_isValid && IsIndexOf(chosen, m_types);
     const cv::FileNode trees = model["trees"];
-    for (const cv::FileNode& tree : trees) m_isSound = m_isSound && IsTree(tree["nodes"]);
+    for (const cv::FileNode& tree : trees) m_isValid = m_isValid && IsTree(tree["nodes"]);
   }
-  bool IsSound() const { return m_isSound; }
+  bool IsValid() const { return m_isValid; }
 
  private:
   static std::vector<int> NumbersOf(const cv::FileNode& list) {
@@ -89,10 +89,11 @@ class ModelCheck {
 
   const std::vector<int> m_labels;
   std::vector<int> m_types;
-  const std::vector<int> m_chosen, m_categories;
+  const std::vector<int> m_chosen;      // the variables that the trees use; empty: all
+  const std::vector<int> m_categories;  // for each variable, where its categories begin and end in the model's list
   const std::size_t m_categoryCount;
   const bool m_isClassifier, m_indexesAllVariables;
-  bool m_isSound = false;
+  bool m_isValid = false;
 };
 
 }  // namespace
@@ -103,7 +104,7 @@ HRESULT Forest::Load(std::span<const std::uint8_t> bytes) {
   try {
     const cv::FileStorage file(text, cv::FileStorage::READ | cv::FileStorage::MEMORY);
     const cv::FileNode model = file.getFirstTopLevelNode();
-    if (!ModelCheck(model).IsSound()) return E_FAIL;
+    if (!ModelCheck(model).IsValid()) return E_FAIL;
     m_model = cv::ml::RTrees::create();
     m_model->read(model);
   } catch (const std::exception&) {
