@@ -28,8 +28,8 @@ bool ChainReadsFile(const String& path, const StoredChain& chain) {
   std::vector<String> inputs;
   QueryDatasetPaths(chain.ToArray(), inputs);
   return std::ranges::any_of(FilesOfPaths(std::move(inputs), path), [&](const String& input) {
-    std::error_code none;
-    return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), none);
+    std::error_code ignored;
+    return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), ignored);
   });
 }
 
@@ -274,10 +274,11 @@ HRESULT DatasetFile::SaveToWorkspace(const char16_t* name, IWorkspace* workspace
     }
     if (!IsPlainName(FileOf(View(name)))) return E_INVALIDARG;
     const String path = FullPath(JoinPath(folder, FileOf(View(name))));
-    // At the path of a temporary dataset, there may be the file of another one, which later edits must not replace.
-    const bool takesFile = m_isTemporary || m_dataset.About().path.empty();
+    // A temporary dataset takes the new path, because its old path may be that of another dataset's file, which later
+    // edits must not replace. Otherwise, the new file is only a copy.
+    const bool takesPath = m_isTemporary || m_dataset.About().path.empty();
     RETURN_IF_FAILED(Write(path));
-    if (!takesFile) return S_OK;
+    if (!takesPath) return S_OK;
     m_dataset.PutPath(path);
     m_ownFile = path;
     return S_OK;

@@ -194,8 +194,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Extends the view's grid to the whole dataset, so that all windows use the same cached tiles. Returns the offset.
   CellOffset ExtendToWholeDataset(RasterView& view) const;
   void FindWhetherBlocksSuitAllReaders();  // sets m_blocksSuitAllReaders
-  // Removes the reader's options from a view if they do not change the pixels, so that readers share cached blocks.
-  void RemoveUnusedPreferences(RasterView& view) const;
+  // Resets the reader's options in a view if they do not change the pixels, so that readers share cached blocks.
+  void ResetUnusedOptions(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
   HRESULT ReadInOwnType(const Raster& reader, PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;

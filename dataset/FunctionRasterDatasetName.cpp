@@ -202,7 +202,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
       RETURN_IF_FAILED(LoadObject(unused, stream));
     }
     StoredChain chain;
-    RETURN_IF_FAILED(chain.Load(stream, version >= 2, version >= 3));
+    RETURN_IF_FAILED(chain.Load(stream, /*countsArguments=*/version >= 2, /*hasProperties=*/version >= 3));
     SetChain(chain);
     if (version == 3 || version == 4) RETURN_IF_FAILED(LoadObject(unused, stream));
     if (version >= 6) RETURN_IF_FAILED(Read(stream, m_browseName));

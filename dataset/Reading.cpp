@@ -52,7 +52,7 @@ void FunctionRasterDataset::FindWhetherBlocksSuitAllReaders() {
 
 // Resets the reader's options, because all readers get the same cached blocks. Functions that adapt to the requested
 // extent then adapt to that of the whole raster.
-void FunctionRasterDataset::RemoveUnusedPreferences(RasterView& view) const {
+void FunctionRasterDataset::ResetUnusedOptions(RasterView& view) const {
   if (!m_blocksSuitAllReaders || !HaveCommonCells(view.grid, m_about.native)) return;
   view.ApplyReaderOptions({.request = m_about.native.extent, .showsAllItems = true});
   view.takesNearest = false;
@@ -65,7 +65,7 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
   const PointPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
   const CellOffset offset = ExtendToWholeDataset(whole->view);
-  RemoveUnusedPreferences(whole->view);
+  ResetUnusedOptions(whole->view);
   return m_tiles.Read(*whole, static_cast<std::int64_t>(first.x) + offset.column,
                       static_cast<std::int64_t>(first.y) + offset.row, tileSize, block,
                       [&](std::int64_t column, std::int64_t row, PixelBlock& tile) {
@@ -206,7 +206,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
   if (block.SeriesLength() == length && std::ranges::all_of(slices, isAtItsIndex))
     return ReadComputed(column, row, *whole, block);
   const CellOffset offset = ExtendToWholeDataset(whole->view);
-  RemoveUnusedPreferences(whole->view);
+  ResetUnusedOptions(whole->view);
   return m_series.ReadSlices(
       *whole, column + offset.column, row + offset.row, {m_about.blockWidth, m_about.blockHeight}, length, slices,
       raster.view, block,
@@ -357,7 +357,7 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
 HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {
   const EditScope edit;
   m_converter = converter;
-  m_about.serial = Description().serial;  // cached blocks were not converted
+  m_about.serial = Description().serial;  // prevents the use of cached blocks, which were not converted
   return S_OK;
 }
 

@@ -13,7 +13,7 @@ static void Require(HRESULT result) {
   if (Failed(result)) throw ResultError(result);
 }
 
-// Returns the folder for all data of a copy if the host's service takes part.
+// Returns the folder for all data of a copy if the host uses an ICopyRelocation.
 static String CacheFolderOf(const String& folder) { return folder + u".Cache"; }
 
 // Copies a file that contains a chain, with its data.

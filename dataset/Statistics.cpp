@@ -240,7 +240,7 @@ HRESULT FunctionRasterDataset::AlterColormap(IUnknown* colormap) {
 }
 HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(tovi::Create<IUnknown>(CLSID_RasterColormap)); }
 
-// ---- of single bands
+// ---- statistics and NoData of single bands
 
 HRESULT FunctionRasterDataset::PutStatistics(std::int32_t band, IRasterStatistics* statistics) {
   if (!m_info) return E_PENDING;
