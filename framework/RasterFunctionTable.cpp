@@ -148,7 +148,7 @@ HRESULT RasterFunctionTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling
 
 HRESULT RasterFunctionTable::Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
                                     ISelectedRows** out) {
-  constexpr std::int32_t bySearch = 3;
+  constexpr std::int32_t bySearch = 3;  // an option for selections: reads the rows with a cursor
   if (!m_queries || option == bySearch) return Extended::Select(filter, type, option, workspace, out);
   return GuardOut(out, [&] {
     const HeldLock lock(m_mutex);

@@ -52,7 +52,7 @@ class TileCursor final : public FunctionCursor {
 
   const ComPtr<IVectorizationFunction> m_vectorizer = m_function.Query<IVectorizationFunction>();
   RowFilter m_rowFilter;
-  ComPtr<Raster> m_raster;  // ones on the cells that may contain features
+  ComPtr<Raster> m_raster;  // a constant; only its cells matter, which may contain features
   std::int32_t m_tileWidth = 0, m_tileHeight = 0;
   std::int32_t m_column = 0, m_row = 0;  // of the next tile's first pixel
   ComPtr<ICursor> m_features;            // of the current tile
