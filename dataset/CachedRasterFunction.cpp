@@ -101,7 +101,7 @@ class CachedRasterFunction final : public CachingFunction {
 HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& record) {
   const String requestedName = Args::CacheBaseName(binding);
   m_name = requestedName.empty() && record.isLoaded ? record.name : requestedName;
-  if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, {}, {}));
+  if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, /*prefix=*/{}, /*extension=*/{}));
   if (!IsPlainName(m_name)) return binding.Refuse(Args::CacheBaseName, E_INVALIDARG);
   const char16_t* extension = m_folder.empty() ? nullptr : ExtensionOfFormat(m_format);
   if (extension && !HasExtension(m_name, extension)) m_name.append(u".").append(extension);
@@ -165,7 +165,7 @@ HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) cons
 // Clips to the area that the cache is made for, or else to the raster's footprint.
 void CachedRasterFunction::ApplyClip(Raster& raster) const {
   ComPtr<IGeometry> area = m_area;
-  if (!area && Failed(ComputeFootprint(raster, footprintPoints, &area, nullptr)))
+  if (!area && Failed(ComputeFootprint(raster, footprintPoints, &area, /*center=*/nullptr)))
     area = MakeEnvelope(raster.view.grid.extent, raster.view.grid.reference);
   raster.view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
 }

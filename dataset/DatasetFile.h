@@ -64,7 +64,9 @@ class DatasetFile final
   HRESULT get_FileList(IStringArray** out) override;
 
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_FunctionRasterDataset, out); }
-  HRESULT Load(IStream* stream) override { return LoadFromStream(stream, nullptr, VARIANT_FALSE); }
+  HRESULT Load(IStream* stream) override {
+    return LoadFromStream(stream, /*name=*/nullptr, /*isPermanent=*/VARIANT_FALSE);
+  }
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
   void Persist(Archive& archive) override;

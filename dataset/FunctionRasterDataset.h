@@ -125,7 +125,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT AlterGeodataXform(IGeodataXform* transform) override;
   HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) override {
-    return footprint ? ComputeFootprintAndCenter(pointsOfSide, footprint, nullptr) : E_POINTER;
+    return footprint ? ComputeFootprintAndCenter(pointsOfSide, footprint, /*center=*/nullptr) : E_POINTER;
   }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
 

@@ -217,7 +217,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
 HRESULT FunctionRasterDataset::SetCancelledError() const {
   ComPtr<ICreateErrorInfo> error;
   if (Failed(CreateErrorInfo(&error))) return E_CANCELLED;
-  error->SetGUID("7ACA3D01-0629-11D2-8D24-0000F8780535"_guid);
+  error->SetGUID(IRasterDataset::iid);
   error->SetHelpFile(ErrorHelpFile());
   error->SetHelpContext(0);
   error->SetDescription(RasterErrorMessage(E_CANCELLED));

@@ -114,7 +114,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
       for (const Variant& element : ElementsOf(elements)) {
         if (element.vt != VT_UNKNOWN) return E_FAIL;
         ComPtr<IUnknown> read;
-        RETURN_IF_FAILED(ObjectFromJSON(element.punkVal, nullptr, read));
+        RETURN_IF_FAILED(ObjectFromJSON(element.punkVal, /*typeName=*/nullptr, read));
         List()->Add(read);
       }
       return S_OK;

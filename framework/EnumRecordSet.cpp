@@ -55,7 +55,7 @@ HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
     terms.whereClause = CombineQueryExpression(primaryItems, terms.whereClause);
   terms.relation = toviShapesIntersect;
   terms.subFields = c_name_RasterField;
-  return items->Search(MakeQueryFilter(std::move(terms)), VARIANT_FALSE, &m_items);
+  return items->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_FALSE, &m_items);
 }
 
 HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* properties) {

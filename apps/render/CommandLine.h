@@ -12,7 +12,11 @@ extern const char usage[];
 using namespace texts;
 
 struct Settings {
-  enum class Task { Render, List, Help };
+  enum class Task {
+    Render,
+    List,  // the arguments of `function`, or all functions if it is empty
+    Help,  // prints `usage`
+  };
 
   Task task = Task::Render;
   std::string function;  // or the file of a template or a chain

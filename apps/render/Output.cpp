@@ -91,7 +91,7 @@ void SelectFirstSlice(Raster& raster) {
   if (!info) return;
   const CubeInfo& cube = info->cube;
   const SliceSelection all = MatchSlices(cube, {});
-  const std::vector<Slice> first = all.Slices(1);
+  const std::vector<Slice> first = all.Slices(/*limit=*/1);
   if (first.empty()) return;
   raster.view.slices = cube.DefinitionOf(first[0]);
   raster.view.slicesAreFixed = true;
@@ -178,8 +178,8 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
   const FunctionParts chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;
-  ThrowIfFailed(table->Init(u"", chain.function, chain.arguments, properties));
-  ThrowIfFailed(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features));
+  ThrowIfFailed(table->Init(/*name=*/u"", chain.function, chain.arguments, properties));
+  ThrowIfFailed(table.Query<ITable>()->Search(filter, /*recycling=*/VARIANT_TRUE, &features));
   ThrowIfFailed(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
 }
 
