@@ -45,6 +45,7 @@ class DatasetFile final
   HRESULT PrepareLoadedArguments(IUnknown*, IUnknown*) override { return S_OK; }
   HRESULT SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
   HRESULT get_MemberDatasets(IArray** out) override;
+  // Only used by a host's own type of datasets.
   HRESULT FirstHostOperation() override { return S_FALSE; }
   HRESULT SecondHostOperation() override { return S_FALSE; }
   HRESULT UpdateFunctionChain() override;

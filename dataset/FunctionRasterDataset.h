@@ -41,7 +41,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   DatasetNameAndWorkspace& NameAndWorkspace() { return m_nameAndWorkspace; }
   const DatasetProduct& Product() const { return m_product; }
 
-  // ---- for the members that implement interfaces
+  // ---- used by m_file, m_product and the other members that implement interfaces
   // Binds the same function to the same arguments again. Refresh and Update also save the dataset, if it has a file.
   HRESULT Rebind();
   HRESULT UpdateFromChain(bool savesFile);  // first updates the datasets that the chain reads

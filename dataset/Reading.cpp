@@ -277,7 +277,7 @@ HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out)
   m_function->get_PixelType(&requestedType);
   const auto shown = Query<Raster>(*out);
   if (!shown || requestedType == rstUnknown) return shown ? S_OK : S_FALSE;
-  // Measurements are best rounded last.
+  // Measurements are rounded last, so the function still computes floating-point values.
   const bool isRounded = IsInteger(requestedType) && IsFloating(shown->view.pixelType);
   if (!isRounded && DependsOnPixelType(*shown)) RETURN_IF_FAILED(RequestPixelType(*shown, requestedType));
   shown->view.pixelType = requestedType;

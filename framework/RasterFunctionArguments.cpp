@@ -43,7 +43,7 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
  public:
   RasterFunctionTemplateArguments() : BasicFunctionArguments(aboutTemplate) {}
 
-  // Every member is an argument. "$$RasterVariable" has the name of the one that is the raster.
+  // Every member is an argument. "$$RasterVariable" contains the name of the raster argument.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
