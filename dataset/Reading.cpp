@@ -4,6 +4,7 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/RequestedTypes.h"
 #include "platform/runtime/ErrorInfo.h"
 
