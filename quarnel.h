@@ -7,7 +7,7 @@
 //     return Show(texts::LibraryError());
 //   const ComPtr<PixelBlock> block = PixelBlock::Create(256, 256, raster->BandCount(), rstF32);
 //   if (Failed(raster->Read(0, 0, *block))) return Show(texts::LibraryError());
-//   const float first = block->Pixels<float>(0)[0];  // where block->Mask(0).IsValid(0)
+//   const float first = block->Pixels<float>(0)[0];  // only valid if block->Mask(0).IsValid(0)
 //
 // Any number of threads may read the same raster. Each thread has its own errors.
 #pragma once

@@ -45,13 +45,13 @@ def data(name):
 
 
 def data_path(name):
-    """Returns the path of a data file, and creates the file if it is missing. It is renamed when it is complete, since
-    other processes may use it."""
+    """Returns the path of a data file, and creates the file if it is missing."""
     path = FOLDER / name
     if not path.exists():
         FOLDER.mkdir(exist_ok=True)
         with tempfile.TemporaryDirectory(dir=FOLDER) as staging:
             makers[name](Path(staging) / name)
+            # The file itself is moved last, because other processes use the data as soon as it exists.
             for made in sorted(os.listdir(staging), key=lambda file: file == name):
                 shutil.move(Path(staging) / made, FOLDER / made)
     return path
@@ -66,10 +66,10 @@ def vector_driver(extension):
     raise ValueError(f"GDAL writes no shapes into a .{extension} file.")
 
 
-def write_raster(path, kind, strip_at, bands=1, placed=True):
-    """Writes a tiled GeoTIFF of SIZE x SIZE cells of 10 m. strip_at(row) returns the next STRIP rows."""
+def write_raster(path, kind, strip_at, bands=1, georeferenced=True):
+    """Writes a tiled GeoTIFF of SIZE x SIZE cells of 10 m. strip_at(row) returns STRIP rows, from this one on."""
     file = gdal.GetDriverByName("GTiff").Create(str(path), SIZE, SIZE, bands, kind, ["TILED=YES"])
-    if placed:
+    if georeferenced:
         file.SetGeoTransform([500000, 10, 0, 5000000, 0, -10])
     for row in range(0, SIZE, STRIP):
         file.WriteArray(strip_at(row), 0, row)
@@ -95,7 +95,8 @@ def noise(path):
 @data("image.tif")
 def red_and_near_infrared(path):
     random = np.random.default_rng(2)
-    write_raster(path, gdal.GDT_UInt16, lambda row: random.integers(100, 5000, (2, STRIP, SIZE), "u2"), 2, placed=False)
+    write_raster(path, gdal.GDT_UInt16, lambda row: random.integers(100, 5000, (2, STRIP, SIZE), "u2"), bands=2,
+                 georeferenced=False)
 
 
 TRANSLATE = "gdal_translate -q -co TILED=YES"

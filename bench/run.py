@@ -21,8 +21,9 @@ import common
 HERE = Path(__file__).resolve().parent
 BINDING = "host: Open a file, bind ten functions"
 BLOCKS = "host: All blocks of 256 x 256 through ten functions | GDAL"
-HELPERS = "host: Larger blocks for one thread, on a busy machine | without helpers"
-HOST_PAIRS = {BLOCKS: (2, 3), HELPERS: (6, 1.2)}  # the position of both costs in the output, and the target
+SLOPE = "host: Slope in larger blocks, on a busy machine | with ThreadLimit(1)"
+# The index of the first of four numbers in the output (wall and processor time, ours and theirs), and the target.
+HOST_PAIRS = {BLOCKS: (2, 3), SLOPE: (6, 1.2)}
 Cost = collections.namedtuple("Cost", "wall processor megabytes")
 
 # A process starts with the peak memory of its parent, so a bare Python interpreter starts and measures the commands.
@@ -98,7 +99,7 @@ def time_host(title, render, runs):
     if not program.exists():
         return f"not timed: {program} is not built", True
     command = [program, render.with_name("libquarnel.so"), common.data_path("a.tif"), str(runs + 1)]
-    with busy_machine() if title == HELPERS else contextlib.nullcontext():
+    with busy_machine() if title == SLOPE else contextlib.nullcontext():
         lines = subprocess.check_output(command, text=True).splitlines()
     times = [[float(number) for number in line.split()] for line in lines]
     if title == BINDING:
@@ -121,7 +122,7 @@ def main():
     options = parser.parse_args()
     wanted = re.compile(options.filter, re.IGNORECASE)
     rows = [(title, row) for title, row in all_rows() if wanted.search(title)]
-    host_titles = [title for title in (BINDING, BLOCKS, HELPERS) if wanted.search(title)]
+    host_titles = [title for title in (BINDING, BLOCKS, SLOPE) if wanted.search(title)]
     titles = [title for title, _ in rows] + host_titles
     if not titles:
         parser.error("no row matches the filter")

@@ -18,7 +18,7 @@ static HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
     double values[pixelsPerRun];
     for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
       const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
-      LoadPixelsOrNaN(block, 0, first, count, values);
+      LoadPixelsOrNaN(block, /*band=*/0, first, count, values);
       for (std::int64_t i = 0; i < count; ++i)
         if (!std::isnan(values[i])) ++counts[values[i]];
       if (counts.size() > maximumClasses) return E_INVALIDARG;

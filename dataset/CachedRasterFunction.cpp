@@ -80,11 +80,11 @@ class CachedRasterFunction final : public CachingFunction {
   String Path() const { return JoinPath(m_folder, m_name); }
   HRESULT OpenSource(ComPtr<Raster>& out) const;
   HRESULT OpenCache(ComPtr<Raster>& out) const;  // S_FALSE if there is none
-  HRESULT WriteKey(Raster& source, String& out) const;
+  HRESULT MakeKey(Raster& source, String& out) const;
   HRESULT CheckIsCache() const;
   bool IsOfOtherSource(const Raster& cache) const;
   Compression ChooseCompression(const Raster& source) const;
-  HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_title, argument); }
+  HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_functionName, argument); }
 
   Input m_input;  // the cache, or the source if there is none
   bool m_isCached = false;
@@ -92,7 +92,7 @@ class CachedRasterFunction final : public CachingFunction {
   Variant m_source;
   ComPtr<IGeometry> m_area;
   std::optional<TableCache> m_table;  // if the cache is a row instead of a file
-  String m_title, m_folder, m_name, m_format;
+  String m_functionName, m_folder, m_name, m_format;
   std::int32_t m_compression = 0, m_quality = 0, m_maximumColumns = 0, m_maximumRows = 0, m_sizeType = 0;
   double m_requestSize = 0;
 };
@@ -101,7 +101,7 @@ class CachedRasterFunction final : public CachingFunction {
 HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& record) {
   const String requestedName = Args::CacheBaseName(binding);
   m_name = requestedName.empty() && record.isLoaded ? record.name : requestedName;
-  if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, {}, {}));
+  if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, /*prefix=*/{}, /*extension=*/{}));
   if (!IsPlainName(m_name)) return binding.Refuse(Args::CacheBaseName, E_INVALIDARG);
   const char16_t* extension = m_folder.empty() ? nullptr : ExtensionOfFormat(m_format);
   if (extension && !HasExtension(m_name, extension)) m_name.append(u".").append(extension);
@@ -113,7 +113,7 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   m_source = Args::Raster(binding);
   m_folder = CacheFolder(binding);
   m_format = Args::Format(binding);
-  m_title = binding.FunctionName();
+  m_functionName = binding.FunctionName();
   m_compression = Args::CompressionType(binding);
   m_quality = Args::CompressionQuality(binding);
   m_maximumColumns = Args::MaxAllowedInputCols(binding);
@@ -136,8 +136,9 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
   if (!m_isCached) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
-  const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // a cache in a table has no other metadata
-  const std::vector<NumberKind> kinds = note.empty() ? m_input.raster->view.Kinds() : KindsFromText(note);
+  // A cache in a table states only in this property whether it contains codes.
+  const auto kindsText = To<String>(m_input.raster->Property(c_name_HasMeans));
+  const std::vector<NumberKind> kinds = kindsText.empty() ? m_input.raster->view.Kinds() : KindsFromText(kindsText);
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   for (const char16_t* const name : notes) binding.ForgetKeyProperty(name);  // these only describe the cache file
   return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .kinds = kinds, .onlyRequestedBands = true});
@@ -164,7 +165,7 @@ HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) cons
 // Clips to the area that the cache is made for, or else to the raster's footprint.
 void CachedRasterFunction::ApplyClip(Raster& raster) const {
   ComPtr<IGeometry> area = m_area;
-  if (!area && Failed(ComputeFootprint(raster, footprintPoints, &area, nullptr)))
+  if (!area && Failed(ComputeFootprint(raster, footprintPoints, &area, /*center=*/nullptr)))
     area = MakeEnvelope(raster.view.grid.extent, raster.view.grid.reference);
   raster.view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
 }
@@ -183,7 +184,7 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
 
 // ---- the source of the cache
 
-HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
+HRESULT CachedRasterFunction::MakeKey(Raster& source, String& out) const {
   RETURN_IF_FAILED(IdentifyPixels(source.Identity(), out));
   const ComPtr<IStream> settings = CreateMemoryStream();
   for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_sizeType})
@@ -221,7 +222,7 @@ HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   ComPtr<Raster> source, cache;
   RETURN_IF_FAILED(OpenSource(source));
   String currentKey;
-  out = Failed(WriteKey(*source, currentKey)) || OpenCache(cache) != S_OK ||
+  out = Failed(MakeKey(*source, currentKey)) || OpenCache(cache) != S_OK ||
         To<String>(cache->Property(keyNote)) != currentKey;
   return S_OK;
 }
@@ -232,13 +233,13 @@ HRESULT CachedRasterFunction::CheckIsCache() const {
   Variant key;
   if (m_table) {
     const bool isForeign = m_table->Open(found) == S_OK && found->GetProperty(keyNote, &key) != S_OK;
-    return isForeign ? ChainError(E_ACCESSDENIED, m_title, m_name, u"The row is no cache.") : S_OK;
+    return isForeign ? ChainError(E_ACCESSDENIED, m_functionName, m_name, u"The row is no cache.") : S_OK;
   }
   if (!FileExists(Path())) return S_OK;
   // A file that does not open is taken for a damaged cache. A folder may contain anything, so it must be a known cache.
   if (Failed(OpenRasterDataset(Path(), found)) ? !IsFolder(Path()) : found->GetProperty(keyNote, &key) == S_OK)
     return S_OK;
-  return ChainError(E_ACCESSDENIED, m_title, Path(), u"The file is no cache.");
+  return ChainError(E_ACCESSDENIED, m_functionName, Path(), u"The file is no cache.");
 }
 
 // ---- writing
@@ -261,7 +262,7 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   if (!isStale && !ReadsDatabase(*source)) return S_OK;
   RETURN_IF_FAILED(CheckIsCache());
   String key = u"unknown";  // for a source that cannot be identified; such a cache is always stale
-  WriteKey(*source, key);
+  MakeKey(*source, key);
   if (m_table) return m_table->Store(*source, keyNote, key);
   if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .replacesRaster = true};

@@ -25,7 +25,7 @@ HRESULT FunctionRasterDataset::RefreshCache() {
 
 HRESULT FunctionRasterDataset::ClearCache() {
   return ForEachFunctionDataset([](FunctionRasterDataset& dataset, IRasterFunction2* function) -> HRESULT {
-    if (function) RETURN_IF_FAILED(function->ClearCache(nullptr));
+    if (function) RETURN_IF_FAILED(function->ClearCache(/*arguments=*/nullptr));
     return dataset.Rebind();
   });
 }

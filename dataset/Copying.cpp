@@ -121,18 +121,18 @@ HRESULT DatasetTools::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIA
     const auto source = ObjectOf<IStream>(*product);
     if (!store) return E_UNEXPECTED;
     if (!source) return E_FAIL;
-    ComPtr<IUnknown> read;
+    ComPtr<IUnknown> productObject;
     RETURN_IF_FAILED(Rewind(source));
-    RETURN_IF_FAILED(store->ReadProduct(source, &read));
+    RETURN_IF_FAILED(store->ReadProduct(source, &productObject));
 
     Relocation relocation(folder);
     ComPtr<FunctionRasterDataset> copy;
     RETURN_IF_FAILED(CopyWithData(relocation, copy));
-    if (read) {
-      ComPtr<IStream> written;
-      RETURN_IF_FAILED(MoveProduct(relocation, read));
-      RETURN_IF_FAILED(store->WriteProduct(read, &written));
-      RETURN_IF_FAILED(VariantCopy(product, Variant(written)));
+    if (productObject) {
+      ComPtr<IStream> newStream;
+      RETURN_IF_FAILED(MoveProduct(relocation, productObject));
+      RETURN_IF_FAILED(store->WriteProduct(productObject, &newStream));
+      RETURN_IF_FAILED(VariantCopy(product, Variant(newStream)));
     }
     return CopyToOut<IDataset>(copy.Get(), out);
   });
@@ -152,9 +152,10 @@ HRESULT DatasetTools::CreateCopyWithNewPaths(IDataset** out) {
 HRESULT DatasetTools::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
     String path;
-    RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, nullptr, path));
+    RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, /*format=*/nullptr, path));
     RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
-    return FileExists(path) ? ChainError(E_FILE_EXISTS, path, {}) : SaveWithData(name, workspace, nullptr, out);
+    return FileExists(path) ? ChainError(E_FILE_EXISTS, path, {})
+                            : SaveWithData(name, workspace, /*format=*/nullptr, out);
   });
 }
 
@@ -172,7 +173,7 @@ HRESULT DatasetTools::SaveWithData(const char16_t* name, IWorkspace* workspace, 
     if (!copies) return E_FAIL;
     RETURN_IF_FAILED(copies->Clear());
     ComPtr<IDataset> copy;
-    RETURN_IF_FAILED(CopyToFolder(folder.c_str(), VARIANT_TRUE, &copy));
+    RETURN_IF_FAILED(CopyToFolder(folder.c_str(), /*reserved=*/VARIANT_TRUE, &copy));
     const auto dataset = copy.Query<FunctionRasterDataset>();
     if (const auto properties = dataset->Chain().properties) properties->RemoveProperty(itemPathProperty);
     RETURN_IF_FAILED(dataset->File().MakePermanentAs(name, workspace, format, out));
@@ -194,7 +195,7 @@ HRESULT DatasetTools::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
 
 HRESULT DatasetTools::SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
                                           IRasterStorageDef* storage, IRasterDataset** out) {
-  return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, out);
+  return SaveAsRasterDatasetEx(name, workspace, format, storage, /*properties=*/nullptr, out);
 }
 
 HRESULT DatasetTools::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* workspace, const char16_t* format,

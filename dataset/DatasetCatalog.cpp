@@ -95,7 +95,7 @@ HRESULT DatasetCatalog::get_CatalogType(std::int32_t* out) {
 }
 
 HRESULT DatasetCatalog::get_WhereClause(BSTR* out) {
-  if (Catalog()) return CopyToOut(CombinedFilter(nullptr)->terms.whereClause, out);
+  if (Catalog()) return CopyToOut(CombinedFilter(/*filter=*/nullptr)->terms.whereClause, out);
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_WhereClause(out) : E_FAIL;
 }
@@ -106,7 +106,7 @@ HRESULT DatasetCatalog::put_WhereClause(const char16_t* clause) {
 }
 
 HRESULT DatasetCatalog::get_FilterGeometry(IGeometry** out) {
-  if (Catalog()) return CopyToOut(CombinedFilter(nullptr)->terms.geometry, out);
+  if (Catalog()) return CopyToOut(CombinedFilter(/*filter=*/nullptr)->terms.geometry, out);
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_ClipGeometry(out) : E_FAIL;
 }

@@ -28,8 +28,8 @@ bool ChainReadsFile(const String& path, const StoredChain& chain) {
   std::vector<String> inputs;
   QueryDatasetPaths(chain.ToArray(), inputs);
   return std::ranges::any_of(FilesOfPaths(std::move(inputs), path), [&](const String& input) {
-    std::error_code none;
-    return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), none);
+    std::error_code ignored;
+    return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), ignored);
   });
 }
 
@@ -106,7 +106,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
     if (version < oldest || version > newest) return E_FAIL;
     const auto datasetName = Query<FunctionRasterDatasetName>(name);
     const String path = datasetName ? datasetName->CompleteName() : String();
-    std::optional<DocumentFolder> document;
+    std::optional<DocumentFolder> document;  // finds data by their paths relative to the file
     if (!path.empty()) document.emplace(FolderOf(path));
     StoredChain read;
     RETURN_IF_FAILED(read.Load(stream));
@@ -202,10 +202,10 @@ HRESULT DatasetFile::Write(const String& path) {
   if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
   if (!m_dataset.Chain().function) return ChainError(E_FAIL, path, {}, u"The function dataset is closed.");
   RETURN_IF_FAILED(CheckIsNoInput(path));
-  const DocumentFolder document(FolderOf(path));
+  const DocumentFolder document(FolderOf(path));  // adds relative paths to the data
   const ComPtr<IStream> file = CreateFileStream(path);
   RETURN_IF_FAILED(Save(CreateObjectStream(file), /*clearDirty=*/true));
-  if (const HRESULT result = file->Commit(0); Failed(result)) return ChainError(result, path, {});
+  if (const HRESULT result = file->Commit(/*flags=*/0); Failed(result)) return ChainError(result, path, {});
   m_isTemporary = m_deleteOnRelease = false;
   if (path == m_dataset.About().path) m_ownFile = path;
   return S_OK;
@@ -274,10 +274,11 @@ HRESULT DatasetFile::SaveToWorkspace(const char16_t* name, IWorkspace* workspace
     }
     if (!IsPlainName(FileOf(View(name)))) return E_INVALIDARG;
     const String path = FullPath(JoinPath(folder, FileOf(View(name))));
-    // At the path of a temporary dataset, there may be the file of another one, which later edits must not replace.
-    const bool takesFile = m_isTemporary || m_dataset.About().path.empty();
+    // A temporary dataset takes the new path, because its old path may be that of another dataset's file, which later
+    // edits must not replace. Otherwise, the new file is only a copy.
+    const bool takesPath = m_isTemporary || m_dataset.About().path.empty();
     RETURN_IF_FAILED(Write(path));
-    if (!takesFile) return S_OK;
+    if (!takesPath) return S_OK;
     m_dataset.PutPath(path);
     m_ownFile = path;
     return S_OK;
@@ -287,7 +288,7 @@ HRESULT DatasetFile::SaveToWorkspace(const char16_t* name, IWorkspace* workspace
 HRESULT DatasetFile::SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) {
   return Guard([&]() -> HRESULT {
     const String earlier = m_dataset.About().path;
-    RETURN_IF_FAILED(MakePermanentAs(name, workspace, nullptr, out));
+    RETURN_IF_FAILED(MakePermanentAs(name, workspace, /*format=*/nullptr, out));
     CopyMetadataFile(earlier, Query<BasicRasterDataset>(*out)->About().path);
     return S_OK;
   });
@@ -387,7 +388,8 @@ HRESULT DatasetFile::WriteTableItem() {
     return ChainError(code, message, {}, FormatString(u"OBJECTID = %d", identifier));
   };
   ComPtr<ICursor> cursor;
-  if (const HRESULT result = table->Update(MakeQueryFilter({.identifiers = identifiers}), VARIANT_FALSE, &cursor);
+  if (const HRESULT result =
+          table->Update(MakeQueryFilter({.identifiers = identifiers}), /*recycling=*/VARIANT_FALSE, &cursor);
       Failed(result))
     return refuse(result, u"Mosaic Table Update Error");
   ComPtr<IRow> row;

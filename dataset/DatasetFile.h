@@ -45,6 +45,7 @@ class DatasetFile final
   HRESULT PrepareLoadedArguments(IUnknown*, IUnknown*) override { return S_OK; }
   HRESULT SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
   HRESULT get_MemberDatasets(IArray** out) override;
+  // Only used by a host's own type of datasets.
   HRESULT FirstHostOperation() override { return S_FALSE; }
   HRESULT SecondHostOperation() override { return S_FALSE; }
   HRESULT UpdateFunctionChain() override;
@@ -64,7 +65,9 @@ class DatasetFile final
   HRESULT get_FileList(IStringArray** out) override;
 
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_FunctionRasterDataset, out); }
-  HRESULT Load(IStream* stream) override { return LoadFromStream(stream, nullptr, VARIANT_FALSE); }
+  HRESULT Load(IStream* stream) override {
+    return LoadFromStream(stream, /*name=*/nullptr, /*isPermanent=*/VARIANT_FALSE);
+  }
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
   void Persist(Archive& archive) override;

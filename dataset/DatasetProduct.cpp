@@ -90,7 +90,7 @@ DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
 bool DatasetProduct::IsContainer() const { return Item().isWhole && m_dataset.Chain().function; }
 
 HRESULT DatasetProduct::Open(TextView signedPath) {
-  const String path = WithoutSignature(signedPath);
+  const String path = WithoutSignature(signedPath);  // a signature gives access to a file in cloud storage
   const std::size_t last = path.rfind(u'\\');
   if (last == String::npos || last + 1 == path.size()) return E_INVALIDARG;
   const String file = path.substr(0, last);
@@ -120,8 +120,9 @@ bool DatasetProduct::OpenSideFile(ProductItem& product) {
   product.keepsExtension = FileExists(second.SideFile());
   if (!FileExists(product.SideFile())) return false;
   const HRESULT opened = m_dataset.File().Open(product.SideFile());
-  const String about = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
-  if (Succeeded(opened) && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.source)), product.item))))
+  const String describedItem = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
+  if (Succeeded(opened) &&
+      (describedItem.empty() || describedItem.ends_with(ItemPath(String(FileOf(product.source)), product.item))))
     return true;
   product.keepsExtension = true;  // so that the existing file is never replaced, not even if it does not open now
   return false;

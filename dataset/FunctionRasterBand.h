@@ -5,7 +5,8 @@
 
 namespace tovi {
 
-enum toviBandKind : std::int32_t { toviPlainBand = 0, toviSAIBand = 33 };  // SAI: computed by SAIFunction
+// SAI: slope aspect index, slope and aspect packed into one number.
+enum toviBandKind : std::int32_t { toviPlainBand = 0, toviSAIBand = 33 };
 
 struct IFunctionRasterBand : Interface<> {
   static constexpr GUID iid = "D3C81F54-6A07-4E92-B5C8-27F9A04E6D1B"_guid;

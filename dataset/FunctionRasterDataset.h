@@ -41,7 +41,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   DatasetNameAndWorkspace& NameAndWorkspace() { return m_nameAndWorkspace; }
   const DatasetProduct& Product() const { return m_product; }
 
-  // ---- for the members that implement interfaces
+  // ---- used by m_file, m_product and the other members that implement interfaces
   // Binds the same function to the same arguments again. Refresh and Update also save the dataset, if it has a file.
   HRESULT Rebind();
   HRESULT UpdateFromChain(bool savesFile);  // first updates the datasets that the chain reads
@@ -125,7 +125,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
   HRESULT AlterGeodataXform(IGeodataXform* transform) override;
   HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) override {
-    return footprint ? ComputeFootprintAndCenter(pointsOfSide, footprint, nullptr) : E_POINTER;
+    return footprint ? ComputeFootprintAndCenter(pointsOfSide, footprint, /*center=*/nullptr) : E_POINTER;
   }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
 
@@ -194,8 +194,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Extends the view's grid to the whole dataset, so that all windows use the same cached tiles. Returns the offset.
   CellOffset ExtendToWholeDataset(RasterView& view) const;
   void FindWhetherBlocksSuitAllReaders();  // sets m_blocksSuitAllReaders
-  // Removes the reader's options from a view if they do not change the pixels, so that readers share cached blocks.
-  void RemoveUnusedPreferences(RasterView& view) const;
+  // Resets the reader's options in a view if they do not change the pixels, so that readers share cached blocks.
+  void ResetUnusedOptions(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
   HRESULT ReadInOwnType(const Raster& reader, PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;

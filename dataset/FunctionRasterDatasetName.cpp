@@ -42,7 +42,7 @@ HRESULT FunctionRasterDatasetName::put_Path(const char16_t* path) {
 
 HRESULT FunctionRasterDatasetName::get_Path(BSTR* out) {
   return GuardOut(out, [&] {
-    if (m_name.empty()) put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
+    if (m_name.empty()) put_Path(GenerateFileName(TempFolder(), /*prefix=*/u"", u"zfr").c_str());
     return CopyToOut(CompleteName(), out);
   });
 }
@@ -81,7 +81,7 @@ HRESULT FunctionRasterDatasetName::CreateCopyWithNewPaths(IName** out) {
       if (!name) return S_OK;
       ComPtr<IUnknown> opened;  // opening a name without a chain reads the chain from its file
       if (!name->Chain().function) RETURN_IF_FAILED(name->Open(&opened));
-      return name->put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
+      return name->put_Path(GenerateFileName(TempFolder(), /*prefix=*/u"", u"zfr").c_str());
     };
     RETURN_IF_FAILED(ForeachDatasetName(copy, {.operate = move}));
     return CopyToOut(copy.Query<IName>(), out);
@@ -202,7 +202,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
       RETURN_IF_FAILED(LoadObject(unused, stream));
     }
     StoredChain chain;
-    RETURN_IF_FAILED(chain.Load(stream, version >= 2, version >= 3));
+    RETURN_IF_FAILED(chain.Load(stream, /*countsArguments=*/version >= 2, /*hasProperties=*/version >= 3));
     SetChain(chain);
     if (version == 3 || version == 4) RETURN_IF_FAILED(LoadObject(unused, stream));
     if (version >= 6) RETURN_IF_FAILED(Read(stream, m_browseName));

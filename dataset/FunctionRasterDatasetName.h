@@ -45,9 +45,12 @@ class FunctionRasterDatasetName final
   HRESULT put_BrowseName(const char16_t* text) override { return SetMember(m_browseName, View(text)); }
   HRESULT get_BrowseName(BSTR* out) override { return CopyToOut(m_browseName, out); }
 
+  // Only used by a host's own type of names.
   HRESULT FirstHostOperation() override { return S_OK; }
   HRESULT SecondHostOperation() override { return S_OK; }
   HRESULT ThirdHostOperation() override { return S_OK; }
+  // If the dataset is an item of a table: TagText is the field with the raster, and TagInteger the identifier of the
+  // row.
   HRESULT put_TagText(const char16_t* text) override { return SetMember(m_rasterField, View(text)); }
   HRESULT get_TagText(BSTR* out) override { return CopyToOut(m_rasterField, out); }
   HRESULT put_FullPath(const char16_t* path) override;

@@ -190,7 +190,8 @@ HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* larges
 
 HRESULT FunctionRasterDataset::ShowAllItems(bool all) {
   const EditScope edit;
-  if (m_showsAllItems.exchange(all) != all) m_about.serial = Description().serial;  // cached blocks may lack some items
+  // A new serial number prevents the use of cached blocks, which may lack some items.
+  if (m_showsAllItems.exchange(all) != all) m_about.serial = Description().serial;
   return S_OK;
 }
 

@@ -4,6 +4,7 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/RequestedTypes.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -52,7 +53,7 @@ void FunctionRasterDataset::FindWhetherBlocksSuitAllReaders() {
 
 // Resets the reader's options, because all readers get the same cached blocks. Functions that adapt to the requested
 // extent then adapt to that of the whole raster.
-void FunctionRasterDataset::RemoveUnusedPreferences(RasterView& view) const {
+void FunctionRasterDataset::ResetUnusedOptions(RasterView& view) const {
   if (!m_blocksSuitAllReaders || !HaveCommonCells(view.grid, m_about.native)) return;
   view.ApplyReaderOptions({.request = m_about.native.extent, .showsAllItems = true});
   view.takesNearest = false;
@@ -65,7 +66,7 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
   const PointPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
   const CellOffset offset = ExtendToWholeDataset(whole->view);
-  RemoveUnusedPreferences(whole->view);
+  ResetUnusedOptions(whole->view);
   return m_tiles.Read(*whole, static_cast<std::int64_t>(first.x) + offset.column,
                       static_cast<std::int64_t>(first.y) + offset.row, tileSize, block,
                       [&](std::int64_t column, std::int64_t row, PixelBlock& tile) {
@@ -206,7 +207,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
   if (block.SeriesLength() == length && std::ranges::all_of(slices, isAtItsIndex))
     return ReadComputed(column, row, *whole, block);
   const CellOffset offset = ExtendToWholeDataset(whole->view);
-  RemoveUnusedPreferences(whole->view);
+  ResetUnusedOptions(whole->view);
   return m_series.ReadSlices(
       *whole, column + offset.column, row + offset.row, {m_about.blockWidth, m_about.blockHeight}, length, slices,
       raster.view, block,
@@ -217,7 +218,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
 HRESULT FunctionRasterDataset::SetCancelledError() const {
   ComPtr<ICreateErrorInfo> error;
   if (Failed(CreateErrorInfo(&error))) return E_CANCELLED;
-  error->SetGUID("7ACA3D01-0629-11D2-8D24-0000F8780535"_guid);
+  error->SetGUID(IRasterDataset::iid);
   error->SetHelpFile(ErrorHelpFile());
   error->SetHelpContext(0);
   error->SetDescription(RasterErrorMessage(E_CANCELLED));
@@ -277,7 +278,7 @@ HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out)
   m_function->get_PixelType(&requestedType);
   const auto shown = Query<Raster>(*out);
   if (!shown || requestedType == rstUnknown) return shown ? S_OK : S_FALSE;
-  // Measurements are best rounded last.
+  // Measurements are rounded last, so the function still computes floating-point values.
   const bool isRounded = IsInteger(requestedType) && IsFloating(shown->view.pixelType);
   if (!isRounded && DependsOnPixelType(*shown)) RETURN_IF_FAILED(RequestPixelType(*shown, requestedType));
   shown->view.pixelType = requestedType;
@@ -357,7 +358,7 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
 HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {
   const EditScope edit;
   m_converter = converter;
-  m_about.serial = Description().serial;  // cached blocks were not converted
+  m_about.serial = Description().serial;  // prevents the use of cached blocks, which were not converted
   return S_OK;
 }
 

@@ -13,7 +13,7 @@ static void Require(HRESULT result) {
   if (Failed(result)) throw ResultError(result);
 }
 
-// Returns the folder for all data of a copy if the host's service takes part.
+// Returns the folder for all data of a copy if the host uses an ICopyRelocation.
 static String CacheFolderOf(const String& folder) { return folder + u".Cache"; }
 
 // Copies a file that contains a chain, with its data.
@@ -22,9 +22,10 @@ static HRESULT CopyChainFile(const String& folder, const String& path, const Str
   ComPtr<IDataset> copy, saved;
   ComPtr<IWorkspace> workspace;
   RETURN_IF_FAILED(OpenRasterDataset(path, chain));
-  RETURN_IF_FAILED(chain.Query<IRasterDatasetImpl>()->CopyToFolder(folder.c_str(), VARIANT_FALSE, &copy));
+  RETURN_IF_FAILED(chain.Query<IRasterDatasetImpl>()->CopyToFolder(folder.c_str(), /*reserved=*/VARIANT_FALSE, &copy));
   RETURN_IF_FAILED(OpenFolderWorkspace(FolderOf(target), workspace));
-  return copy.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(target)).c_str(), workspace, nullptr, &saved);
+  return copy.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(target)).c_str(), workspace, /*format=*/nullptr,
+                                                          &saved);
 }
 
 // Returns the files of a dataset, and those that a catalog lists by relative paths.

@@ -30,7 +30,7 @@ class Relocation {
   String FolderFor(const String& path) const;  // where a file is copied, unless another file is there
 
   String m_folder;
-  ComPtr<ICopyRelocation> m_service;    // null unless the host has one that takes part
+  ComPtr<ICopyRelocation> m_service;    // copies some data for the host; null if the host does not want that
   std::map<String, String> m_newPaths;  // by old path
 };
 

@@ -197,7 +197,7 @@ HRESULT FunctionRasterDataset::EditProductRasters(const std::function<void(IRast
 
 HRESULT FunctionRasterDataset::ComputeStatistics(std::int32_t level) {
   return Guard([&]() -> HRESULT {
-    PrepareStatistics(VARIANT_TRUE);
+    PrepareStatistics(/*anew=*/VARIANT_TRUE);
     RETURN_IF_FAILED(AlterStatistics(AllBands(), SamplingOfLevel(level)));
     return EditProductRasters([&](IRasterDatasetEdit3& member) { member.ComputeStatistics(level); });
   });
@@ -207,7 +207,7 @@ HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
     std::vector<std::int32_t> indices;
     for (const double band : NumbersOf(bands))
       if (std::int32_t index = 0; To(Variant(band), index)) indices.push_back(index);
-    return indices.empty() ? E_INVALIDARG : AlterStatistics(indices, {});
+    return indices.empty() ? E_INVALIDARG : AlterStatistics(indices, /*sampling=*/{});
   });
 }
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
@@ -240,7 +240,7 @@ HRESULT FunctionRasterDataset::AlterColormap(IUnknown* colormap) {
 }
 HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(tovi::Create<IUnknown>(CLSID_RasterColormap)); }
 
-// ---- of single bands
+// ---- statistics and NoData of single bands
 
 HRESULT FunctionRasterDataset::PutStatistics(std::int32_t band, IRasterStatistics* statistics) {
   if (!m_info) return E_PENDING;
@@ -263,7 +263,7 @@ HRESULT FunctionRasterDataset::PutNoData(std::int32_t band, const VARIANT& value
   if (!m_info) return E_PENDING;
   if (!IsEmpty(value) && !IsNumeric(value)) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    const Variant wanted = DeclaredNoData(value, 0);
+    const Variant wanted = DeclaredNoData(value, /*band=*/0);
     return IsEqual(wanted, DeclaredNoData(m_about.noData, band)) ? S_OK : AlterNoDataValue(NoDataWith(band, wanted));
   });
 }

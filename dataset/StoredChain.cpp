@@ -50,7 +50,7 @@ void StoredChain::Persist(Archive& archive) {
     return object;
   };
   archive(u"Function", function, u"RasterFunction");
-  const ComPtr<IUnknown> readArguments = persist(u"Arguments", arguments, nullptr);
+  const ComPtr<IUnknown> readArguments = persist(u"Arguments", arguments, /*type=*/nullptr);
   const ComPtr<IUnknown> readProperties = persist(u"Properties", ComPtr<IUnknown>(properties), u"PropertySet");
   if (!archive.reads) return;
   arguments = readArguments;

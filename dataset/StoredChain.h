@@ -29,7 +29,7 @@ struct StoredChain {
   // Stores open datasets in the arguments as their names. The function adds its own data to the properties.
   HRESULT Save(IStream* stream, bool clearDirty);
   void Persist(Archive& archive);  // in XML and JSON
-  // Streams of old names have neither a count of arguments nor properties.
+  // Earlier versions of FunctionRasterDatasetName stored neither a count of arguments nor properties.
   HRESULT Load(IStream* stream, bool countsArguments = true, bool hasProperties = true);
 };
 

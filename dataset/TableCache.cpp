@@ -10,7 +10,8 @@ namespace tovi {
 
 HRESULT TableCache::FindRow(ComPtr<ICursor>& cursor, ComPtr<IRow>& row) const {
   const SqlNode clause{Sql::Equal, {SqlColumn(c_name_NameField), SqlLiteral(Variant(m_name))}};
-  RETURN_IF_FAILED(m_table->Update(MakeQueryFilter({.whereClause = ToText(clause)}), VARIANT_FALSE, &cursor));
+  RETURN_IF_FAILED(
+      m_table->Update(MakeQueryFilter({.whereClause = ToText(clause)}), /*recycling=*/VARIANT_FALSE, &cursor));
   return cursor->Next(&row);
 }
 
@@ -57,8 +58,8 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const 
   RETURN_IF_FAILED(m_table->CreateRowBuffer(&newRow));
   RETURN_IF_FAILED(newRow->put_Value(nameField, Variant(m_name)));
   RETURN_IF_FAILED(newRow->put_Value(rasterField, value));
-  RETURN_IF_FAILED(m_table->Insert(VARIANT_FALSE, &cursor));
-  return cursor->InsertRow(newRow, nullptr);
+  RETURN_IF_FAILED(m_table->Insert(/*buffering=*/VARIANT_FALSE, &cursor));
+  return cursor->InsertRow(newRow, /*identifier=*/nullptr);
 }
 
 HRESULT TableCache::Remove() const {

@@ -14,6 +14,7 @@ show() {  # SENTENCE FUNCTION [NAME=VALUE …] -o PICTURE
 {
     /usr/bin/python3 make-radar-pair.py out/radar
     cd out
+    # First and Last select bursts, the strips of an image.
     render ../interferogram.json Before=radar/before.SAFE After=radar/after.SAFE First=1 Last=3 \
         Height=radar/heights.tif AboveSea=false -o phase.tif
     show "how far the ground sank between two radar images: 28 mm from blue to the next blue." \

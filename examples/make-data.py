@@ -16,6 +16,7 @@ random = np.random.default_rng(3)
 
 
 def hills(size, smoothness):
+    """Returns random values that vary smoothly from cell to cell, with a standard deviation of 1."""
     frequency = np.hypot(*np.meshgrid(np.fft.fftfreq(size), np.fft.fftfreq(size)))
     frequency[0, 0] = np.inf
     field = np.fft.ifft2(np.fft.fft2(random.standard_normal((size, size))) / frequency**smoothness).real
@@ -116,7 +117,8 @@ with open(f"{folder}/district.geojson", "w") as file:
     json.dump({"type": "FeatureCollection", "crs": crs,
                "features": [{"type": "Feature", "properties": {"name": "Lakeside"}, "geometry": shape}]}, file)
 
-# Land cover in two years. The forest has grown in some places, and was cut in others.
+# Land cover in two years. The forest has grown in some places, and was cut in others. The code of a class is its
+# position in `covers`, counted from 1.
 growth = hills(250, 1.8)
 for year, now in ((1990, green), (2020, green + 0.08 * enlarge(growth, size))):
     cover = np.select([lake, now > 0.7, now > 0.45], [3, 2, 4], 1)

@@ -35,7 +35,10 @@ random = np.random.default_rng(5)
 
 
 class Satellite:
-    """A satellite on a circular orbit around the rotating earth. Units are seconds and earth-fixed metres."""
+    """A satellite on a circular orbit around the rotating earth. Units are seconds, earth-fixed metres and radians.
+
+    `angle` is its position on the orbit at the start, counted from the equator. `node` is the longitude at which the
+    orbit then crosses the equator to the north."""
 
     tilt, speed, earth_speed = np.radians(98.18), 2 * np.pi / 5924.6, 7.2921151467e-5
 
@@ -150,7 +153,7 @@ def noise(shape):
 
 def band_limit(field):
     """Limits the bandwidth, since the radar's resolution is coarser than its pixels."""
-    for axis, width in ((0, 327 / 486), (1, 56.5 / 64.3)):
+    for axis, width in ((0, 327 / 486), (1, 56.5 / 64.3)):  # bandwidth / sampling rate: of lines in Hz, columns in MHz
         frequency = np.fft.fftfreq(field.shape[axis])
         window = np.where(abs(frequency) < width / 2, 0.75 + 0.25 * np.cos(2 * np.pi * frequency / width), 0)
         field = np.fft.ifft(np.fft.fft(field, axis=axis) * np.expand_dims(window, 1 - axis), axis=axis)
@@ -172,7 +175,7 @@ def simulate(ground, satellite, sinking):
     """Returns an image, and the line and column in which it shows each scatterer.
 
     The phase of an echo depends on the distance. The scatterers' own phases are chosen so that they cancel this in the
-    first image. The ramp of a burst is 0 at the scatterer, and rotates the samples around it."""
+    first image. The ramp of a burst is 0 at the scatterer, and rotates the phase of the samples around it."""
     time, distance = satellite.closest_approach(ground.point, ground.time)
     lines, columns = time / INTERVAL, (distance - NEAR) / SPACING
     echoes = ground.scatterers * np.exp(-1j * PHASE_OF_METRE * (distance - ground.distance + sinking))
@@ -194,7 +197,8 @@ def simulate(ground, satellite, sinking):
 
 
 def element(name, content):
-    """Returns XML of nested names. Lists contain elements with their names."""
+    """Returns an XML element. The content is a text, a dict of inner elements, or a tuple: the name that all inner
+    elements have, and a list of their contents."""
     if isinstance(content, dict):
         content = "".join(element(*each) for each in content.items())
     if isinstance(content, tuple):

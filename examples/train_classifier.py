@@ -95,8 +95,8 @@ def definition(entry, bands, classes):
 
 
 def packing(image):
-    """Returns scale and offset of the values, so that Classify can also be used on a series, which is unpacked. Floats
-    are not packed, and integers may have a scale in the file."""
+    """Returns scale and offset of the stored values, from which the classifier learns. So Classify can convert measured
+    values to them, like those of a series. Empty for integers without a scale, because their packing is unknown."""
     bands = [image.GetRasterBand(band + 1) for band in range(image.RasterCount)]
     has_fractions = bands[0].DataType in (gdal.GDT_Float32, gdal.GDT_Float64)
     if not has_fractions and all(band.GetScale() in (None, 1) for band in bands):  # a VRT has a scale of 1 by default

@@ -1,5 +1,5 @@
-// An ordered list of argument values: rasters, functions, templates, variables, scalars. It contains the layer's object
-// array, and shows the interfaces of that as its own.
+// An ordered list of argument values: rasters, functions, templates, variables, scalars. It contains a plain object
+// array of the platform layer, and also has the interfaces of that array.
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
@@ -114,7 +114,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
       for (const Variant& element : ElementsOf(elements)) {
         if (element.vt != VT_UNKNOWN) return E_FAIL;
         ComPtr<IUnknown> read;
-        RETURN_IF_FAILED(ObjectFromJSON(element.punkVal, nullptr, read));
+        RETURN_IF_FAILED(ObjectFromJSON(element.punkVal, /*typeName=*/nullptr, read));
         List()->Add(read);
       }
       return S_OK;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char16_t* primaryItems = u"Category = 1";  // without overviews and hidden items
 
-// Whether a clause only selects items, and not single records inside them.
+// Whether a clause only selects items, by their identifier "TrajectoryID", and not single records inside them.
 bool SelectsOnlyItems(SqlNode& clause) {
   const std::vector<String> columns = ColumnNames(clause);
   return columns.size() == 1 && EqualNoCase(columns[0], u"TrajectoryID");
@@ -55,7 +55,7 @@ HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
     terms.whereClause = CombineQueryExpression(primaryItems, terms.whereClause);
   terms.relation = toviShapesIntersect;
   terms.subFields = c_name_RasterField;
-  return items->Search(MakeQueryFilter(std::move(terms)), VARIANT_FALSE, &m_items);
+  return items->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_FALSE, &m_items);
 }
 
 HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* properties) {
@@ -67,7 +67,7 @@ HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* 
     const bool choosesRecords = !Trim(recordTerms.whereClause).empty() && !SelectsOnlyItems(*clause);
     QueryFilter::Terms terms{.geometry = recordTerms.geometry};
     if (const auto identifiers = recordTerms.identifiers.Query<IdentifierSet>()) {
-      const auto itemIdentifiers = Make<IdentifierSet>();
+      const auto itemIdentifiers = Make<IdentifierSet>();  // a record's identifier begins with that of its item
       for (const std::int64_t record : identifiers->values) itemIdentifiers->values.insert(record >> recordBits);
       terms.identifiers = itemIdentifiers;
     }

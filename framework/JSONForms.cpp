@@ -48,7 +48,7 @@ HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* value, ComPtr
     } else if (member.vt == VT_UNKNOWN) {
       ComPtr<IUnknown> object;
       String text;
-      if (converter.FromJSON(member.punkVal, nullptr, &object) == S_OK) member = object;
+      if (converter.FromJSON(member.punkVal, /*typeName=*/nullptr, &object) == S_OK) member = object;
       else if (Succeeded(TextOf(member.punkVal, text))) member = text;
     }
     if (!name.empty()) RETURN_IF_FAILED(set->SetProperty(name.c_str(), member));

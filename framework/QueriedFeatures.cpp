@@ -13,7 +13,7 @@ class TiledFeatures final : public Object<IVectorizationFunction2> {
     ComPtr<IRasterFunction> copy;  // the table binds it
     RETURN_IF_FAILED(CopyFunction(function, copy));
     m_function = copy.Query<IVectorizationFunction>();
-    return m_table->Init(u"", copy, arguments, nullptr);
+    return m_table->Init(/*name=*/u"", copy, arguments, /*properties=*/nullptr);
   }
 
   HRESULT GetFields(IFields** out) override { return m_table->get_Fields(out); }
@@ -27,13 +27,13 @@ class TiledFeatures final : public Object<IVectorizationFunction2> {
   HRESULT GetRecords(IQueryFilter* filter, IPropertySet*, IRecordSet** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<BasicTable> records = MakeMemoryTable(m_table->TableFields());
-      RETURN_IF_FAILED(CopyRows(m_table, filter, 0, records));
+      RETURN_IF_FAILED(CopyRows(m_table, filter, /*limit=*/0, records));
       return CopyToOut(MakeRecordSet(records), out);
     });
   }
   HRESULT BeginQuery(IQueryFilter* filter, IPropertySet*) override {
     m_filter = filter;
-    return m_table->Search(filter, VARIANT_TRUE, &m_rows);
+    return m_table->Search(filter, /*recycling=*/VARIANT_TRUE, &m_rows);
   }
   HRESULT NextRow(IRowValues* row) override {
     if (!m_rows) return E_PENDING;

@@ -11,7 +11,7 @@ constexpr ArgumentRow rows[] = {{.name = u"Raster", .kind = ArgumentKind::Raster
 constexpr ArgumentsClass about{
     .clsid = "D553E917-028A-4760-A86E-447CCFCDBB80"_guid,
     .name = u"RasterFunctionArguments",
-    .function = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid,  // the buffered function
+    .function = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid,  // BufferedRasterFunction, whose values Update copies
     .rows = rows,
     .documentVersion = 8,
 };
@@ -43,7 +43,7 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
  public:
   RasterFunctionTemplateArguments() : BasicFunctionArguments(aboutTemplate) {}
 
-  // Every member is an argument. "$$RasterVariable" has the name of the one that is the raster.
+  // Every member is an argument. "$$RasterVariable" contains the name of the raster argument.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
@@ -68,7 +68,7 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
   }
 
  private:
-  // Only the template knows the types of its arguments, but these are always rasters.
+  // Only the template knows the types of its arguments, but "$$" and functions are always rasters.
   static bool StandsForRaster(const VARIANT& json) {
     Variant function;
     return (json.vt == VT_BSTR && View(json.bstrVal) == u"$$") ||

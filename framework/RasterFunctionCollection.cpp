@@ -81,7 +81,7 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
   HRESULT BindChain(IUnknown* arguments);
 
   bool m_isBinding = false;                          // stops collections that contain each other
-  std::vector<ComPtr<IRasterFunction>> m_functions;  // m_function is the one that gets the output of all others
+  std::vector<ComPtr<IRasterFunction>> m_functions;  // each reads the output of the one before; m_function is the last
   ComPtr<IUnknown> m_arguments;
   ComPtr<IUnknown> m_output;  // the last dataset; while it exists, no other dataset binds m_function
 };

@@ -119,7 +119,7 @@ HRESULT RasterFunctionTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
   *out = -1;
   return Guard([&] {
     const HeldLock lock(m_mutex);
-    const HRESULT begun = m_queries->BeginQuery(Restrict(filter), nullptr);
+    const HRESULT begun = m_queries->BeginQuery(Restrict(filter), /*properties=*/nullptr);
     return begun == S_OK ? m_queries->get_Count(out) : begun;
   });
 }
@@ -128,7 +128,7 @@ HRESULT RasterFunctionTable::ReadCopy(ComPtr<ITable>& out) {
   const HeldLock lock(m_mutex);
   if (!m_copy) {
     ComPtr<IRecordSet> records;
-    RETURN_IF_FAILED(m_queries->GetRecords(nullptr, nullptr, &records));
+    RETURN_IF_FAILED(m_queries->GetRecords(/*filter=*/nullptr, /*properties=*/nullptr, &records));
     if (!records) return E_FAIL;
     RETURN_IF_FAILED(records->get_Table(&m_copy));
   }
@@ -148,12 +148,12 @@ HRESULT RasterFunctionTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling
 
 HRESULT RasterFunctionTable::Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
                                     ISelectedRows** out) {
-  constexpr std::int32_t bySearch = 3;
+  constexpr std::int32_t bySearch = 3;  // an option for selections: reads the rows with a cursor
   if (!m_queries || option == bySearch) return Extended::Select(filter, type, option, workspace, out);
   return GuardOut(out, [&] {
     const HeldLock lock(m_mutex);
     ComPtr<IIdentifierSet> identifiers;
-    HRESULT result = m_queries->BeginQuery(Restrict(filter), nullptr);
+    HRESULT result = m_queries->BeginQuery(Restrict(filter), /*properties=*/nullptr);
     if (result == S_OK) result = m_queries->get_SelectedIdentifiers(&identifiers);
     return result == S_OK ? MakeSelection(this, identifiers, out) : result;
   });
@@ -219,15 +219,15 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
                                      .geometryType = toviGeometryPolygon,
                                      .reference = reference},
                                     {.name = u"Count", .type = toviFieldInteger, .isRequired = true}});
-    const auto table = MakeMemoryTable(fields, name, {}, [path, name](const Fields& columns, const RowMap& rows) {
-      return WriteTableFile(path, name, columns, rows);
-    });
+    const auto table = MakeMemoryTable(
+        fields, name, /*rows=*/{},
+        [path, name](const Fields& columns, const RowMap& rows) { return WriteTableFile(path, name, columns, rows); });
     ComPtr<ICursor> cursor;
     const auto row = Make<Row>(fields);
     RETURN_IF_FAILED(row->putref_Shape(footprint));
     RETURN_IF_FAILED(row->put_Value(fields->IndexOf(u"Count"), Variant(0)));
-    RETURN_IF_FAILED(table->Insert(VARIANT_TRUE, &cursor));
-    RETURN_IF_FAILED(cursor->InsertRow(row, nullptr));
+    RETURN_IF_FAILED(table->Insert(/*buffering=*/VARIANT_TRUE, &cursor));
+    RETURN_IF_FAILED(cursor->InsertRow(row, /*identifier=*/nullptr));
     RETURN_IF_FAILED(cursor->Flush());
     return CopyToOut(table, out);
   });

@@ -26,7 +26,7 @@ class QueryCursor final : public FunctionCursor {
   using FunctionCursor::FunctionCursor;
   ~QueryCursor() override { m_query->EndQuery(); }
 
-  HRESULT Prepare(IQueryFilter* filter) { return m_query->BeginQuery(filter, nullptr); }
+  HRESULT Prepare(IQueryFilter* filter) { return m_query->BeginQuery(filter, /*properties=*/nullptr); }
 
  private:
   HRESULT FindNext(Row& row) override {
@@ -52,7 +52,7 @@ class TileCursor final : public FunctionCursor {
 
   const ComPtr<IVectorizationFunction> m_vectorizer = m_function.Query<IVectorizationFunction>();
   RowFilter m_rowFilter;
-  ComPtr<Raster> m_raster;  // ones on the cells that may contain features
+  ComPtr<Raster> m_raster;  // a constant; only its cells matter, which may contain features
   std::int32_t m_tileWidth = 0, m_tileHeight = 0;
   std::int32_t m_column = 0, m_row = 0;  // of the next tile's first pixel
   ComPtr<ICursor> m_features;            // of the current tile
@@ -84,7 +84,7 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   RETURN_IF_FAILED(m_function->get_RasterInfo(&info));
   m_vectorizer->GetVectorizationProperties(&properties);  // a function may have none
   if (!ShapeOf(Variant(info), shape)) return E_FAIL;
-  RETURN_IF_FAILED(OpenRaster(Variant(1), {shape.grid, 1}, m_raster));
+  RETURN_IF_FAILED(OpenRaster(Variant(1), {shape.grid, /*bands=*/1}, m_raster));
   if (const ComPtr<IGeometry> area = TermsOf(filter).geometry) {
     ComPtr<IEnvelope> envelope;
     RETURN_IF_FAILED(area->get_Envelope(&envelope));
@@ -114,7 +114,7 @@ HRESULT TileCursor::OpenNextTile() {
   if (isLastInRow) m_row = endRow;
   ComPtr<IRecordSet> records;
   RETURN_IF_FAILED(m_vectorizer->Vectorize(window, m_raster, &records));
-  return records ? records->get_Cursor(VARIANT_TRUE, &m_features) : S_OK;
+  return records ? records->get_Cursor(/*recycling=*/VARIANT_TRUE, &m_features) : S_OK;
 }
 
 HRESULT TileCursor::FindNext(Row& row) {

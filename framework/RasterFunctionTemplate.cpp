@@ -140,7 +140,7 @@ bool RasterFunctionTemplate::ReserveFor(const std::shared_ptr<const void>& reade
 HRESULT RasterFunctionTemplate::BindOnce() {
   VARIANT_BOOL isBound = VARIANT_FALSE;
   get_Valid(&isBound);
-  return isBound ? S_OK : Bind(nullptr);
+  return isBound ? S_OK : Bind(/*source=*/nullptr);
 }
 
 // ---- the variable

@@ -107,6 +107,7 @@ class RasterFunctionTemplate final
   // Returns the inner function if it finds features, and null otherwise.
   ComPtr<IVectorizationFunction> Vectorizer() const { return m_function.Query<IVectorizationFunction>(); }
   void PersistChain(Archive& archive);
+  // Reads the form that users write: {"rasterFunction": "Slope", "rasterFunctionArguments": {…}}.
   HRESULT ReadShortForm(IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
   HRESULT PutFunctionAndArguments(IRasterFunction* function, IUnknown* arguments);
 

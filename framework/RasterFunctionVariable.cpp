@@ -95,6 +95,7 @@ HRESULT RasterFunctionVariable::SetFromNamedValues(IUnknown* source) {
   std::vector<String> names = ElementsOf(m_aliases);
   names.insert(names.begin(), m_name);
   Variant found;
+  // A variable "_Rasters" stands for the argument "Rasters".
   for (const String& name : names)
     if (IsBlank(found)) found = NamedValue(source, EqualNoCase(name, u"_Rasters") ? u"Rasters" : name.c_str());
   if (IsBlank(found)) {
@@ -111,7 +112,7 @@ HRESULT RasterFunctionVariable::SetFromNamedValues(IUnknown* source) {
 
 HRESULT RasterFunctionVariable::SetFromRaster(IUnknown* source) {
   if (m_name.empty() && !m_isDataset) return S_FALSE;
-  const HRESULT nested = UpdateNestedVariables(source);
+  const HRESULT nested = UpdateNestedVariables(source);  // S_FALSE if a variable in this one cannot take the raster
   const bool isRaster = Query<Raster>(source) || Query<BasicRasterDataset>(source) || Query<IName>(source);
   if (Failed(nested) || !isRaster) return nested;
   const bool awaitsRaster = StandsForDataset() && (m_hasSourceRaster || IsNull(m_value));

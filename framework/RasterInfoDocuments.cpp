@@ -90,7 +90,7 @@ void RasterInfo::PersistStream(Archive& archive) {
         constexpr std::int32_t firstRows = 200;  // number of rows that are stored if the table exceeds the limit
         const auto fill = Create<IRecordSetFill>(CLSID_RecordSet);
         fill->put_RowLimit(rows > m_attributeTableRowLimit ? firstRows : rows);
-        archive.Note(fill->Init(m_attributeTable.Query<ITable>(), nullptr));
+        archive.Note(fill->Init(m_attributeTable.Query<ITable>(), /*filter=*/nullptr));
         records = fill.Query<IRecordSet>();
       }
       archive(u"AttributeTable", records);

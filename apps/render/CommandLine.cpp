@@ -158,7 +158,7 @@ class Words {
   std::size_t m_next = 0;
 };
 
-std::optional<Assignment> ReadPair(const std::string& word) {
+std::optional<Assignment> ParseAssignment(const std::string& word) {
   const std::size_t equal = word.find('=');
   if (equal == std::string::npos || equal == 0) return std::nullopt;
   return Assignment{word.substr(0, equal), word.substr(equal + 1)};
@@ -187,7 +187,7 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
     settings.resampling = static_cast<rstResamplingTypes>(To<std::int32_t>(method));
   } else if (option == "--slice") {
     const std::string text = words.TextFor(option);
-    const std::optional<Assignment> slice = ReadPair(text);
+    const std::optional<Assignment> slice = ParseAssignment(text);
     if (!slice) ThrowError("--slice " + text + ": Write the dimension too, as in " + ExampleOf(option) + ".");
     settings.slices.push_back(*slice);
   } else if (option == "--type") {
@@ -201,7 +201,7 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
 // missing.
 void ReadUnnamedWord(const std::string& word, Words& words, Settings& settings) {
   const std::string previous = words.Previous();
-  const std::optional<Assignment> before = ReadPair(previous);
+  const std::optional<Assignment> before = ParseAssignment(previous);
   if (word.starts_with('=') || (before && before->text.empty()))
     ThrowError("Write " + previous + word + (word == "=" && !words.AtEnd() ? words.Next() : "") + ", without blanks.");
   if (const std::size_t colon = word.find(':'); colon != std::string::npos && !std::filesystem::exists(word))
@@ -218,7 +218,7 @@ void ReadUnnamedWord(const std::string& word, Words& words, Settings& settings) 
 }
 
 void ReadArgument(const std::string& word, Words& words, Settings& settings) {
-  const std::optional<Assignment> assignment = ReadPair(word);
+  const std::optional<Assignment> assignment = ParseAssignment(word);
   if (!assignment) return ReadUnnamedWord(word, words, settings);
   if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
     ThrowError(assignment->name +

@@ -12,19 +12,23 @@ extern const char usage[];
 using namespace texts;
 
 struct Settings {
-  enum class Task { Render, List, Help };
+  enum class Task {
+    Render,
+    List,  // the arguments of `function`, or all functions if it is empty
+    Help,  // prints `usage`
+  };
 
   Task task = Task::Render;
   std::string function;  // or the file of a template or a chain
   std::vector<Assignment> assignments;
   std::vector<Assignment> slices;  // a name may occur several times
   std::string out;
-  std::vector<String> openedFiles;               // filled by Bind
+  std::vector<String> openedFiles;               // opened while the function was bound
   std::vector<String> openedDatasets;            // the same without dependent files, like the tiles of a mosaic
   std::int32_t width = 0, height = 0;            // 0: the function's own size
   PixelWindow window = {};                       // a width of 0 means the whole output
   rstPixelType type = rstUnknown;                // unknown: the function's own
-  std::optional<rstResamplingTypes> resampling;  // empty: bilinear, or nearest for possible classes
+  std::optional<rstResamplingTypes> resampling;  // empty: nearest for classes, otherwise bilinear
   std::int32_t threads = GetProcessorCount();
   std::vector<std::string> trustedFolders;  // their Python modules may run
 };

@@ -32,8 +32,8 @@ std::atomic<bool> hasCleanupThread{false};  // a thread waits for `endRequests`
 thread_local bool isCleanupThread = false;
 
 void Stop(int signal) {
-  int none = 0;
-  stopSignal.compare_exchange_strong(none, signal);
+  int noSignal = 0;
+  stopSignal.compare_exchange_strong(noSignal, signal);
   sem_post(&endRequests);
 }
 
@@ -48,8 +48,8 @@ void Stop(int signal) {
 
 // Workers of a Python pool would not notice that the program has ended.
 void StopChildren() {
-  std::error_code none;
-  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", none)) {
+  std::error_code ignored;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", ignored)) {
     std::ifstream children(thread.path() / "children");
     for (pid_t child = 0; children >> child;) kill(child, SIGTERM);
   }

@@ -26,15 +26,16 @@ static std::vector<String> InputPaths(BasicRasterDataset& output) {
 
 static bool IsTiff(TextView path) { return HasExtension(path, u"tif") || HasExtension(path, u"tiff"); }
 
+// Returns all files that the output depends on: those of the inputs, and those that the command names.
 static std::vector<String> FilesOf(const Settings& settings, std::vector<String> inputs) {
   const String out = FromFileName(settings.out);
   // A TIFF image refers to no other data, and its own files were recorded when it was opened. Inspecting a long list of
   // them again would take as long as reading them.
-  std::set<String> files, images;
+  std::set<String> files, tiffs;
   for (const String& path : settings.openedDatasets)
-    if (IsTiff(path)) images.insert(FullPath(path));
+    if (IsTiff(path)) tiffs.insert(FullPath(path));
     else files.insert(path);
-  std::erase_if(inputs, [&](const String& path) { return images.contains(path); });
+  std::erase_if(inputs, [&](const String& path) { return tiffs.contains(path); });
   // Shapes are read before the function gets them, so the chain does not know their file.
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
   files.insert(FromFileName(settings.function));  // may be the file of a template

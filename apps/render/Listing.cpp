@@ -101,7 +101,7 @@ void ListArguments(const std::string& function) {
   std::string example = "render " + found.name;
   for (const ArgumentRow* row : rows)
     if (IsNeeded(*row)) example += " " + ToUtf8(row->name) + "=" + SampleOf(*row);
-  PrintWrapped(0, 0, found.Help());
+  PrintWrapped(/*indent=*/0, /*hangingIndent=*/0, found.Help());
   std::printf("\n    %s -o out.tif\n", example.c_str());
   if (found.function.Query<IVectorizationFunction>()) std::printf("    %s -o out.gpkg  # features\n", example.c_str());
   const auto additionalHelp = [&](const ArgumentRow& row) {

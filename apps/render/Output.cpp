@@ -31,12 +31,15 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
   ThrowIfFailed(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
 }
 
-void WarnOfMeans(const Raster& means, const Grid& cells, bool isPicture) {
-  // The maximum height of a cell at the poles. Near the equator, cells hardly shrink, and may be larger.
+// If the output has larger cells than the input, their means may mislead: means of decibels, and means that cover
+// several latitudes, because cells shrink towards the poles.
+void WarnOfMeans(const Raster& raster, const Grid& inputCells, bool isPicture) {
+  // The maximum height of a cell without a warning, if it is at a pole. At the equator, cells hardly shrink, so the
+  // maximum is larger.
   constexpr double maximumDegrees = 6;
-  const Grid& grid = means.view.grid;
-  if (means.view.resampling == rstNearest || !means.view.HasMeans() || grid.rows >= cells.rows) return;
-  if (const String warning = WarningOfDecibels(means); !warning.empty() && !isPicture) Warn(ToUtf8(warning));
+  const Grid& grid = raster.view.grid;
+  if (raster.view.resampling == rstNearest || !raster.view.HasMeans() || grid.rows >= inputCells.rows) return;
+  if (const String warning = WarningOfDecibels(raster); !warning.empty() && !isPicture) Warn(ToUtf8(warning));
   const double latitude = std::max(-grid.extent.ymin, grid.extent.ymax) * std::numbers::pi / 180;
   if (IsGeographic(grid.reference) && grid.CellHeight() * std::sin(latitude) > maximumDegrees)
     Warn("Means ignore that cells shrink towards the poles. Reproject with SpatialReference=EPSG:6933 first.");
@@ -53,18 +56,18 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (hasType) raster->view.pixelType = settings.type;
   else if (isPhoto && isPicture) raster->view.pixelType = rstU8;
   if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
-  if (FindDirections(*raster)) raster->view.averagesCodes = false;  // 180 degrees are not between 359 and 1
+  if (FindDirections(*raster)) raster->view.averagesCodes = false;  // the mean of 359 and 1 degree is not 180
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
   bool computesMeans =
       settings.width > 0 && Interpolates(settings.resampling.value_or(rstNearest)) && raster->view.HoldsOnlyCodes();
   if (settings.width > 0) {
-    const Grid cells = grid;
+    const Grid inputCells = grid;
     grid.columns = settings.width;
     grid.rows = settings.height;
-    WarnOfMeans(*raster, cells, isPicture);
+    WarnOfMeans(*raster, inputCells, isPicture);
     // A single pixel represents the whole raster, so it is the mean, as a floating-point number. If the raster contains
     // 0 and 1, this is the share of 1. Only classes with colours or names have no mean.
-    if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(cells) && !settings.resampling &&
+    if (grid.columns == 1 && grid.rows == 1 && !grid.HasCellsOf(inputCells) && !settings.resampling &&
         !FindDirections(*raster)) {
       const bool holdsCodes = raster->view.HoldsOnlyCodes();
       computesMeans = !holdsCodes || !dataset.About().isThematic;
@@ -82,13 +85,13 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   return raster;
 }
 
-// For a file with only one slice: selects the first, and warns if there are others.
+// For an output format that can store only one slice: selects the first, and warns if there are others.
 void SelectFirstSlice(Raster& raster) {
   const ComPtr<MultidimensionalInfo> info = raster.Slices();
   if (!info) return;
   const CubeInfo& cube = info->cube;
   const SliceSelection all = MatchSlices(cube, {});
-  const std::vector<Slice> first = all.Slices(1);
+  const std::vector<Slice> first = all.Slices(/*limit=*/1);
   if (first.empty()) return;
   raster.view.slices = cube.DefinitionOf(first[0]);
   raster.view.slicesAreFixed = true;
@@ -175,8 +178,8 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
   const FunctionParts chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;
-  ThrowIfFailed(table->Init(u"", chain.function, chain.arguments, properties));
-  ThrowIfFailed(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features));
+  ThrowIfFailed(table->Init(/*name=*/u"", chain.function, chain.arguments, properties));
+  ThrowIfFailed(table.Query<ITable>()->Search(filter, /*recycling=*/VARIANT_TRUE, &features));
   ThrowIfFailed(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
 }
 

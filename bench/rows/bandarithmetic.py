@@ -3,7 +3,7 @@ from common import COPY, Row
 NDVI = "render BandArithmetic Raster=$DATA/image.tif 'BandIndexes=2 1' -o $OUT"
 
 rows = [
-    Row("NDVI | copying one band like it", NDVI, COPY),
+    Row("NDVI | copying one Float32 band", NDVI, COPY),
     Row(
         "NDVI | gdal_calc",
         NDVI,

@@ -34,7 +34,7 @@ rows = [
         CALC + " --type Byte --calc '(B.astype(float)-A)/(B.astype(float)+A)*100+100'",
     ),
     Row(
-        "Mask | copying one band like it",
+        "Mask | copying one Float32 band",
         "render Mask Raster=$DATA/a.tif 'IncludedRanges=500 1100' -o $OUT",
         COPY,
     ),

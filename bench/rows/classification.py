@@ -55,7 +55,8 @@ def random_trees(path):
 @data("neighbours.json")
 def nearest_neighbours(path):
     model = train(path, "nearest_neighbours")
-    model.weights = "distance"  # as much work as ours, and pickle cannot store a function of this file
+    # As much work as the function of train_classifier, which PREDICT could not unpickle without that module.
+    model.weights = "distance"
     path.with_suffix(".pickle").write_bytes(pickle.dumps(model))
 
 

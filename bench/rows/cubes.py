@@ -98,6 +98,7 @@ with netCDF4.Dataset(sys.argv[1]) as cube, netCDF4.Dataset(sys.argv[2], "w") as 
 
 
 def means_of_8_hours(name):
+    """Returns a command. In it, "@-1" is the slice before the current one."""
     mean = {"Rasters": [f"@{-i}" for i in range(8)], "MosaicType": "Mean"}
     function = json.dumps({"rasterFunction": "MosaicRasters", "rasterFunctionArguments": mean})
     return f"render RasterCollection RasterCollection=$DATA/{name} 'ItemFunction={function}' -o $OUT.nc"

@@ -12,6 +12,7 @@ def function(name, **arguments):
 @data("colour-relief.json")
 def colour_relief(path):
     """Both programs are given the range of heights, so that neither reads the input twice."""
+    # Type 5 stretches from the minimum to the maximum.
     grey = function("Stretch", Raster="$Input", StretchType=5, Statistics=[{"min": LOWEST, "max": HIGHEST}])
     classes = function("Colormap", Raster=grey, ColorRamp="Spectrum")
     path.write_text(json.dumps(function("ColormapToRGB", Raster=classes)))

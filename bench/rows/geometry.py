@@ -8,7 +8,7 @@ WARP = "gdalwarp -q -overwrite -co TILED=YES -multi -wo NUM_THREADS=ALL_CPUS"
 
 
 @data("utm.tif")
-def placed_elevation(path):
+def elevation_in_utm(path):
     gdal.Translate(str(path), str(data_path("a.tif")), outputSRS="EPSG:32633", creationOptions=["TILED=YES"])
 
 
@@ -17,6 +17,7 @@ def photograph(path):
     """An oblique view of the middle of utm.tif, which is also used as its terrain."""
 
     def terms(*first):
+        """Returns the 20 coefficients of an RPC polynomial: the given ones, and zeros."""
         return " ".join(map(str, [*first, *[0] * (20 - len(first))]))
 
     side = SIZE // 4
@@ -35,18 +36,18 @@ def radar_image(path):
     """The area of camera.tif, seen by a satellite that flies north over the meridian of 10 degrees."""
     radius, turn = 7.07e6, 1.06e-3  # metres, radians a second
     middle = np.array([4368953.2, 1211618.0, 4472168.6])  # 15.5° E, 44.8° N, 800 m high: metres from the earth's centre
-    south = np.array([np.cos(np.radians(10)), np.sin(np.radians(10)), 0])
+    equator = np.array([np.cos(np.radians(10)), np.sin(np.radians(10)), 0])
     north = np.array([0, 0, 1])
-    angle = np.arctan2(middle @ north, middle @ south)
-    distance = np.linalg.norm(middle - radius * (np.cos(angle) * south + np.sin(angle) * north))
+    angle = np.arctan2(middle @ north, middle @ equator)
+    distance = np.linalg.norm(middle - radius * (np.cos(angle) * equator + np.sin(angle) * north))
     side, interval, spacing = SIZE // 4, 8e-4, 3.6  # lines and columns, seconds, metres
     light = 299792458
 
     vectors = []
     for second in range(0, 60, 10):  # the middle line was acquired at 30 s
         at = angle + turn * (second - 30)
-        place = radius * (np.cos(at) * south + np.sin(at) * north)
-        speed = radius * turn * (np.cos(at) * north - np.sin(at) * south)
+        place = radius * (np.cos(at) * equator + np.sin(at) * north)
+        speed = radius * turn * (np.cos(at) * north - np.sin(at) * equator)
         vectors.append(dict(time=f"2020-01-01T00:00:{second:02}", position=dict(zip("xyz", place)),
                             velocity=dict(zip("xyz", speed))))
     keys = dict(Cols=side, Rows=side, FirstLineUtcTime=f"2020-01-01T00:00:{30 - side / 2 * interval:09.6f}",

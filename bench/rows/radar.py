@@ -65,9 +65,9 @@ CORNERS = [gdal.GCP(longitude, latitude, 0, column, row)  # approximate; the orb
            for column, longitude in ((0, 2.8), (PAIR, 4.1)) for row, latitude in ((0, 0), (PAIR, 0.97))]
 
 
-def pass_keys(day, higher):
+def pass_keys(day, additional_height):
     def vector(time):
-        c, s, radius = np.cos(ANGULAR_SPEED * time), np.sin(ANGULAR_SPEED * time), RADIUS + higher
+        c, s, radius = np.cos(ANGULAR_SPEED * time), np.sin(ANGULAR_SPEED * time), RADIUS + additional_height
         return {"time": f"2020-01-{day}T00:{(time + 60) // 60:02}:{(time + 60) % 60:02}",
                 "position": dict(x=radius * c, y=0, z=radius * s),
                 "velocity": dict(x=-radius * ANGULAR_SPEED * s, y=0, z=radius * ANGULAR_SPEED * c)}

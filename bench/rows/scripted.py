@@ -26,5 +26,5 @@ rows = [
         "render Arithmetic Raster=$DATA/a.tif Raster2=1 -o $OUT",
         target=2,
     ),
-    Row("A raster cache that is full | copying", CACHE, COPY),
+    Row("Reading a complete raster cache | copying", CACHE, COPY),
 ]

@@ -28,6 +28,7 @@ from osgeo import gdal
 image = gdal.Open(sys.argv[1]).ReadAsArray().transpose(1, 2, 0)
 cv2.imwrite(sys.argv[2], cv2.pyrMeanShiftFiltering(image, 7, 6.5, maxLevel=0))"""
 
+# For use in single quotes, which end at $DATA, so that the shell replaces it.
 SEGMENTS = (
     '{"rasterFunction": "SegmentMeanShift", '
     '"rasterFunctionArguments": {"Raster": "\'$DATA\'/fields1000.tif"}}'

@@ -82,7 +82,7 @@ def images_of_one_date(path):
 
 
 @data("scenes.gpkg")
-def their_dates(path):
+def dates_of_images(path):
     write_index(path, data_path("scenes"))
 
 

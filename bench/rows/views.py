@@ -19,7 +19,7 @@ def large(path):
     dataset.BuildOverviews("AVERAGE", [2, 4, 8, 16, 32])
 
 
-LARGE = '"\'$DATA\'/large.tif"'  # for use inside JSON
+LARGE = '"\'$DATA\'/large.tif"'  # for JSON in single quotes; they end at $DATA, so that the shell replaces it
 
 
 def chain(*steps):
