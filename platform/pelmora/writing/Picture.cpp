@@ -164,7 +164,7 @@ void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) co
   translation.Add({"-mask", "none", "-a_nodata", m_clear ? CPLSPrintf("%.0f", *m_clear) : "none"});
   // A picture is a single file, without a sidecar file for the georeferencing.
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "NO", false);
-  translation.Run(plain, file, [](GDALDataset&) {});
+  translation.Run(plain, file, /*addMetadata=*/[](GDALDataset&) {});
 }
 
 }  // namespace tovi
