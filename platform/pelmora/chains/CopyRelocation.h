@@ -6,8 +6,9 @@
 
 namespace tovi {
 
-// If an offer is accepted, the result may be that paths beginning with `old` now begin with `replacement`. Otherwise
-// the service has put the data into the copy's cache folder.
+// The library offers each folder that contains data of the copied dataset. If the service takes it, paths that begin
+// with `old` now begin with `replacement`. Without a replacement, the data of a workspace are in the copy's cache
+// folder.
 struct ICopyRelocation : Interface<> {
   static constexpr GUID iid = "7D6332FB-5454-428A-AC19-863E30331367"_guid;
   virtual HRESULT get_UsesCacheFolder(VARIANT_BOOL* out) = 0;  // if false, the service wants no offers

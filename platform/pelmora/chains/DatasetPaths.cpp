@@ -20,6 +20,8 @@ bool Contains(const std::vector<String>& paths, const String& path) {
   return std::find(paths.begin(), paths.end(), path) != paths.end();
 }
 
+// Collects the paths in all objects that this thread saves while the collector exists. `Places` is DataPlaces, or
+// PathSearch, which leaves out large definitions.
 template <class Places>
 class PathCollector final : public Places {
  public:
@@ -62,8 +64,8 @@ HRESULT WriteStamps(const String& path, IStream* stream) {
   return S_OK;
 }
 
-// Returns texts in the names of files that may be the target, or may refer to it; empty without a target. Files that
-// belong together have the same base name.
+// Returns parts of file names. Only files whose names contain one of them can be the target, refer to it, or belong to
+// it, because these have the same base name. Empty without a target.
 std::vector<String> NamesAround(TextView target) {
   if (target.empty()) return {};
   std::error_code unknown;
@@ -93,7 +95,7 @@ HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
 }
 
 HRESULT AddPathsOfChains(std::vector<String>& paths) {
-  const OpeningScope opening;  // each chain opens those that it reads
+  const OpeningScope opening;  // opens each input only once, although several chains may read it
   return Guard([&]() -> HRESULT {
     for (std::size_t i = 0; i < paths.size(); ++i) {
       if (!IsFunctionDatasetFile(paths[i]) || !FileExists(paths[i])) continue;
@@ -146,9 +148,11 @@ bool ReplacePath(TextView from, TextView to, String& path) {
 }
 
 String FindMoved(const String& path) {
-  const auto moves = FileExists(path) ? nullptr : Create<IRelativePathManager>(CLSID_RelativePathManager);
+  const auto pathManager = FileExists(path) ? nullptr : Create<IRelativePathManager>(CLSID_RelativePathManager);
   BString moved;
-  return moves && moves->ResolvePath(path.c_str(), &moved) == S_OK && FileExists(moved) ? String(moved.Text()) : path;
+  return pathManager && pathManager->ResolvePath(path.c_str(), &moved) == S_OK && FileExists(moved)
+             ? String(moved.Text())
+             : path;
 }
 
 String GetNewPath(TextView target, TextView path) {

@@ -15,7 +15,8 @@ HRESULT IdentifySource(IUnknown* object, String& out);
 // files' versions.
 HRESULT IdentifyPixels(IUnknown* object, String& out);
 TextView SourceIn(TextView identity);  // returns the first part of an identifier of pixels; empty for any other text
-// After each function chain in a file, inserts the data that it reads, unless they are already in the list.
+// After each file with a function chain, inserts the paths of the data that the chain reads, unless they are already in
+// the list.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
 // Returns the files of the rasters in the catalogs among the paths, at any depth. There may be very many. With a
 // target, returns only those that may be affected when it is written.

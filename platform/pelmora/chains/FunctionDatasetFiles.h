@@ -38,8 +38,8 @@ struct IClass;
 // A name that refers to an item of a table: the table, the row's identifier, and the field with the raster.
 struct IRasterDatasetNameEx : Interface<> {
   static constexpr GUID iid = "5F9195B9-D40D-4015-B0BE-153D0D8E2C75"_guid;
-  virtual HRESULT FirstHostOperation() = 0;  // only used by a host's own type of name; returns S_OK
-  virtual HRESULT get_TagIntegerAgain(std::int32_t* out) = 0;
+  virtual HRESULT FirstHostOperation() = 0;                    // only used by a host's own type of name; returns S_OK
+  virtual HRESULT get_TagIntegerAgain(std::int32_t* out) = 0;  // the same as get_TagInteger
   virtual HRESULT SecondHostOperation() = 0;
   virtual HRESULT ThirdHostOperation() = 0;
   virtual HRESULT put_TagText(const char16_t* text) = 0;  // the field

@@ -13,10 +13,10 @@ namespace tovi {
 namespace {
 
 // Returns the path of a name that refers to a stored raster or a stored chain; empty for all other objects.
-String PlaceOf(IUnknown* object) {
-  BString place;
-  if (Query<IRasterDatasetName>(object)) Query<IName>(object)->get_NameString(&place);
-  return String(place.Text());
+String StoredPathOf(IUnknown* object) {
+  BString path;
+  if (Query<IRasterDatasetName>(object)) Query<IName>(object)->get_NameString(&path);
+  return String(path.Text());
 }
 
 class MemberTraversal {
@@ -42,7 +42,7 @@ class MemberTraversal {
         return S_OK;
       }
       if (m_seen.insert(Query<IUnknown>(object)).second) RETURN_IF_FAILED(VisitInput(object));
-      return S_FALSE;
+      return S_FALSE;  // the traversal skips the objects below it, because VisitInput has visited them if necessary
     };
     return ForeachDatasetName(value, {.beforeOperate = visit});
   }
@@ -83,7 +83,7 @@ class MemberTraversal {
 
   HRESULT VisitInput(IUnknown* input) {
     if (const auto dataset = Query<BasicRasterDataset>(input)) return VisitDataset(*dataset);
-    if (const String place = PlaceOf(input); !place.empty() && !IsWanted(place)) return S_OK;
+    if (const String path = StoredPathOf(input); !path.empty() && !IsWanted(path)) return S_OK;
     ComPtr<Raster> raster;
     const HRESULT opened = OpenRaster(Variant(input), raster);
     if (Succeeded(opened)) return VisitDataset(*raster->view.Dataset());

@@ -4,6 +4,7 @@
 
 namespace tovi {
 
+// Functions that are declared in folders which cannot include this one.
 const FunctionProvider rasterSaving(saveRasterAt,
                                     [](const Raster& raster, const String& path, TextView format,
                                        ComPtr<BasicRasterDataset>& out) -> HRESULT {

@@ -18,8 +18,8 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* marker = u"tilecache";  // a folder without this file is not a cache
-constexpr double levelTolerance = 1e-6, placeTolerance = 1e-3;
+constexpr const char16_t* marker = u"tilecache";                // a folder without this file is not a cache
+constexpr double levelTolerance = 1e-6, placeTolerance = 1e-3;  // relative to the cell size, and in cells
 constexpr std::int32_t packetSide = TileCache::tileSide * TileCache::packetTiles, levels = 32;
 
 // Identifies the source of the pixels. If they are in memory, the cache is only used by the same process.
@@ -281,6 +281,7 @@ class StoredTileCache final : public TileCache {
     return source;
   }
 
+  // The file of a packet may have a larger pixel type than the source. OpenReplacement restores the source's type.
   HRESULT OpenPacket(const Packet& packet, IfMissing ifMissing, ComPtr<Raster>& out) {
     const String path = PathOf(packet);
     if (FindOpen(path, out)) return S_OK;
@@ -296,7 +297,7 @@ class StoredTileCache final : public TileCache {
 
   // The marker is created first and atomically, so that other processes never see a folder with contents but without
   // it.
-  HRESULT MarkedFolder() const {
+  HRESULT CreateMarkedFolder() const {
     const String cache(FolderOf(m_folder));
     RETURN_IF_FAILED(MakeFolder(cache));
     const std::ofstream mark(ToNative(JoinPath(cache, marker)), std::ios::app);
@@ -319,7 +320,7 @@ class StoredTileCache final : public TileCache {
   HRESULT MakePacket(const Packet& packet, const String& path) {
     const auto& [slice, level, row, column] = packet;
     if (column * packetSide >= Columns(level) || row * packetSide >= Rows(level)) return E_INVALIDARG;
-    RETURN_IF_FAILED(MarkedFolder());
+    RETURN_IF_FAILED(CreateMarkedFolder());
     FileLock lock;
     RETURN_IF_FAILED(Acquire(
         lock, FormatLockPath(m_folder, slice.variable, level, row * packetTiles, column * packetTiles, slice.index)));
@@ -393,6 +394,7 @@ HRESULT OpenTileCache(TextView folder, TextView name, const Raster& source, ComP
 
 HRESULT DeleteTiles(TextView folder, TextView name, const Raster& source) {
   namespace fs = std::filesystem;
+  // Caches in other spatial references have a suffix.
   const String identity = IdentityOf(source), inOtherReference = String(name) + u"_";
   const TextView sourceOfOwn = SourceIn(identity);
   const auto isOwn = [&](TextView tiles) {

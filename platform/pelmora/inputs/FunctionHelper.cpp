@@ -40,7 +40,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
     if (reader.Dataset() && MovesPixels(reader.Dataset()->About().transform) && !MovesPixels(reader.transform))
       view.transform = nullptr;
   } else {
-    view.request = request;
+    view.request = request;  // the reader's request is on another grid
   }
   // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));

@@ -1,4 +1,4 @@
-// Describes and reads one input raster for a function. The class belongs to the class library.
+// Describes and reads one input raster for a function. The library implements IRasterFunctionHelper.
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
@@ -33,8 +33,8 @@ struct IRasterFunctionHelper : Interface<> {
   virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
   virtual HRESULT get_PropertyMask(std::int32_t* out) = 0;  // a combination of ReadOptions
   virtual HRESULT put_PropertyMask(std::int32_t options) = 0;
-  virtual HRESULT get_PicksBands(
-      VARIANT_BOOL* out) = 0;  // whether only the bands are read that the output's reader requests
+  // Whether only the bands are read that the output's reader requests.
+  virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
   virtual HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) = 0;
   virtual HRESULT get_Raster(IRaster** out) = 0;

@@ -29,7 +29,7 @@ struct Tiling {
   }
 };
 
-// Returns about `wanted` of the tiles, at equal distances.
+// Returns about `wantedTiles` of the tiles, at equal distances.
 std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wantedTiles) {
   const auto fit = [](double number, std::int32_t most) {
     return static_cast<std::int32_t>(std::clamp<double>(std::round(number), 1, most));
@@ -75,8 +75,8 @@ HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<dou
   return S_OK;
 }
 
-// Sorts the tiles by brightness and returns `wanted` of them at equal distances, so that few tiles represent the values
-// of all.
+// Sorts the tiles by brightness and returns `wantedTiles` of them at equal distances, so that few tiles represent the
+// values of all.
 HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wantedTiles,
                            std::vector<std::int64_t>& out) {
   std::vector<double> brightness;
@@ -143,6 +143,7 @@ HRESULT ForeachPart(std::span<const ComPtr<Raster>> slices, const Tiling& tiling
   });
 }
 
+// Copies about `pixels` pixels from these parts of the slices into a block. `read` counts all pixels of the parts.
 HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::span<const std::int64_t> parts,
                     std::int64_t pixels, ComPtr<PixelBlock>& out, std::vector<Tally>& read) {
   const Raster& first = *slices[0];
@@ -174,6 +175,7 @@ HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling
   });
 }
 
+// Returns the number of valid pixels in the band that has most of them.
 std::int64_t CountValid(const PixelBlock& block) {
   std::int64_t largestCount = 0;
   for (std::int32_t band = 0; band < block.Bands(); ++band)
@@ -189,7 +191,7 @@ bool CanSearch(std::span<const ComPtr<Raster>> slices, const Tiling& tiling) {
   return pixels * static_cast<double>(slices.size()) <= (isComputed ? mostComputed : mostStored);
 }
 
-// Returns at most `most` of the parts that have valid pixels, at equal distances.
+// Returns at most `mostParts` of the parts that have valid pixels, at equal distances.
 HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::size_t mostParts,
                         std::vector<std::int64_t>& out) {
   std::vector<std::int64_t> all(static_cast<std::size_t>(Area(tiling.count)));
@@ -321,6 +323,7 @@ HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::
 bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics& out) {
   const BandOf* source = UnchangedBand(raster, band);
   if (!source) return false;
+  // Declared statistics are valid for each slice, computed ones for all slices together.
   ComPtr<IRasterStatistics> stored = source->dataset->Statistics(source->index);
   if (!IsStated(stored)) {
     if (ShowsOneOfMany(raster, *source)) return false;
@@ -331,7 +334,7 @@ bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics
 
 bool GetCountedStatistics(const Raster& raster, std::int32_t band, BandStatistics& out) {
   BandStatistics stored;
-  if (!GetStoredStatistics(raster, band, stored) || stored.skipFactorX == 0) return false;
+  if (!GetStoredStatistics(raster, band, stored) || stored.skipFactorX == 0) return false;  // 0: none were read
   out = std::move(stored);
   return true;
 }

@@ -14,16 +14,16 @@ bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics
 bool GetCountedStatistics(const Raster& raster, std::int32_t band, BandStatistics& out);
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out);
 
-// Returns the declared range from black to white, which may differ from the range of the pixels. For shades, it is 0 to
-// 255.
+// Returns the declared range from black to white, which may differ from the range of the pixels. After a stretch, it is
+// usually 0 to 255.
 std::optional<PixelRange> StatedScale(const Raster& raster, std::int32_t band);
 
 // Percentages of pixels that a function cuts off at both ends of a band's range.
 struct Tails {
   double low = 0, high = 0;
 };
-// Same, but also returns false if so few bins lie between the tails that a stretch would be wrong by more than half a
-// grey level. A single pixel far from all others can cause this.
+// Like the other GetStoredHistogram, but also returns false if so few bins lie between the tails that a stretch would
+// be wrong by more than half a grey level. A single pixel far from all others can cause this.
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, Tails tails, BandHistogram& out);
 
 // The approximate number of pixels in a sample, for all slices of a raster together, spread evenly over the whole

@@ -21,6 +21,7 @@ constexpr std::int64_t usualBytes = std::int64_t{63} << 18;  // a little less th
 // Bytes of the series that are assembled at a time, if a part is stored slice by slice.
 constexpr std::int64_t mostTransposedBytes = 4 << 20;
 std::int64_t SeriesMemory() { return UsableMemory() / 8; }
+// The largest parts.
 std::int64_t MostBytes() { return std::min(std::int64_t{256} << 20, SeriesMemory()); }
 // Parts above this size share a budget, which is enough for four threads with the largest parts, or for one on a small
 // machine.
@@ -75,6 +76,8 @@ struct PartSize {
   std::int32_t width, height;
 };
 
+// Returns the size of the parts in which the series of a block are read: about `wantedBytes`, or at least one source
+// block if it fits into `mostBytes`.
 PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
                      std::int64_t wantedBytes, std::int64_t mostBytes) {
   const std::int64_t wantedPixels = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
@@ -218,7 +221,7 @@ static SeriesAxis AxisForShared(const CubeInfo& cube, const String& ownName, con
   for (const CubeDimension& dimension : shared.variables[0].dimensions)
     selection.entries.push_back({ownName, dimension.name, dimension.values});
   axis.slices = Resolve(cube, selection);
-  std::map<std::int32_t, std::size_t> places;  // by the index of the slice
+  std::map<std::int32_t, std::size_t> places;  // positions in the series, by the index of the slice
   for (const Slice& slice : MatchSlices(cube, axis.slices).Slices()) places.emplace(slice.index, places.size());
   axis.values.resize(places.size());
   bool isInOrder = true;
@@ -281,7 +284,7 @@ HRESULT ReadStack(const SeriesSource& source, const Request& request, const Pixe
   slice.raster = slice.raster->Copy();
   const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
   const Request part{request.column + window.column, request.row + window.row, request.output, request.grid};
-  const UncachedRead uncached(out.Bytes());
+  const UncachedRead uncached(out.Bytes());  // GDAL's cache would drop a file's block before the next part needs it
   for (std::size_t i = 0; i < source.slices.size(); ++i) {
     if (IsCancelled()) return E_CANCELLED;
     slice.raster->view.slices = source.slices[i];
@@ -297,9 +300,10 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
                   const PixelBlock& out, std::int64_t wantedBytes,
                   FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> processPart) {
   std::vector<SeriesSource> sources;
-  std::int64_t pixelBytes = 0, seriesBytes = 0;
-  SourceBlocks blocks;                       // of the first file that has any
-  bool areFiles = true, areOfSlices = true;  // file readers never wait for a thread that needs the budget
+  std::int64_t pixelBytes = 0, seriesBytes = 0;  // of one pixel's series: as they are read, and as they are processed
+  SourceBlocks blocks;                           // of the first file that has any
+  // Only reads of files get a share of the budget, because they never wait for another thread that may want one.
+  bool areFiles = true, areOfSlices = true;
   for (const auto& [input, axis] : inputs) {
     const Input series = SeriesOf(input, axis, bands);
     const SourceBlocks inputBlocks = BlocksOf(*series.raster, request);

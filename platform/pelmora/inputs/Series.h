@@ -61,7 +61,7 @@ struct SeriesInput {
 // The series of consecutive pixels of one input.
 struct PixelSeries {
   const void* values;  // of the first pixel, floats or doubles
-  bool isSingle;
+  bool isSingle;       // whether the values are floats
   std::size_t length;
 
   // Returns the values of pixel i. If they have to be converted, they are in `buffer`.
@@ -86,7 +86,8 @@ inline HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const R
   return MapSeriesRuns({&one, 1}, request, out, rule, formula);
 }
 
-// `formula(values…, results)` returns whether the pixel is valid. A rule with NaN::Invalid also decides for each band.
+// `formula(values…, results)` returns whether the pixel is valid. If the rule contains NaN::Invalid, a NaN
+// result only makes its own band invalid.
 // Each run has its own copy of the formula, so a mutable one can have buffers.
 template <std::size_t n, class Formula>
 HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelBlock& out, const Store& rule,

@@ -44,8 +44,8 @@ bool HasKnownSpectrum(const Raster& raster);
 // "2 (560 nm)", "4 (opacity)", or only "3" if nothing is known.
 std::vector<String> LabelsOfBands(const Raster& raster);
 
-// Whether at least three bands show parts of the spectrum, like in a photo or an image of a sensor. Fractions of their
-// means are invisible.
+// Whether at least three bands show parts of the spectrum, like in a photo or an image of a sensor. Means of such
+// pixels can be rounded, because the fractions would be invisible.
 bool IsImage(const Raster& raster);
 
 // Whether a band contains the opacity of the other bands, instead of an image.

@@ -17,7 +17,7 @@ inline constexpr const char16_t *unitsMetadata = u"units_metadata", *ofDifferenc
 
 std::optional<Packing> PackingOf(const Raster& raster, std::int32_t band);  // empty if none is stated
 // Returns the scale and offset with which values have to be unpacked. Empty for codes, for values that are not packed,
-// and for packed values that users know as they are stored.
+// and for packed values that users know as they are stored, like reflectances times 10000.
 std::optional<Packing> PackingToUndo(const Raster& raster, std::int32_t band);
 
 }  // namespace tovi

@@ -35,7 +35,7 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
     const std::int64_t start = std::int64_t{row} * m_columns;
     // Pixels of a row in the same byte of the masks are tested together.
     for (std::int32_t column = area.firstColumn, end; column <= area.lastColumn; column = end + 1) {
-      // Up to the right side, holes in this row do not change the box.
+      // Up to the right side of the box, more holes in this row do not change it.
       if (row == m_holes.lastRow && column >= m_holes.firstColumn) {
         const std::int32_t next = m_holes.lastColumn + 1;
         column = std::max(column, next - static_cast<std::int32_t>((start + next) & 7));

@@ -22,8 +22,8 @@ struct Model {
   Selection observations;                                     // to which it was fitted
   Eigen::Matrix<double, terms, Eigen::Dynamic> coefficients;  // of the terms in Observations
   Eigen::Matrix<double, terms, terms> uncertainty;            // covariance of the coefficients, for a scale of 1
-  Eigen::RowVectorXd squaredError, scale;
-  int used = 0;  // number of terms
+  Eigen::RowVectorXd squaredError, scale;                     // of each band; `scale`: standard deviation
+  int used = 0;                                               // number of terms
 
   double Freedom() const { return std::max(1.0, static_cast<double>(observations.size()) - used); }
 };
@@ -443,7 +443,7 @@ class Observations {
   double m_middle = 0;
   Eigen::Matrix<double, Eigen::Dynamic, terms> m_terms;
   Eigen::MatrixXd m_values, m_tmaskValues;
-  Eigen::RowVectorXd m_noise, m_usualStep, m_tmaskNoise;
+  Eigen::RowVectorXd m_noise, m_usualStep, m_tmaskNoise;  // of each band; the usual step includes trend and season
   double m_limit = 0, m_outlierLimit = 0;
 };
 

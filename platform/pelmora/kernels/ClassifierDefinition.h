@@ -16,14 +16,16 @@ enum class ClassifierKind : std::int32_t {
   RandomTrees,
   CNTK,  // a neural network
   None,
-  kNN,
-  SAM,
-  SID,
-  SIDSAM,
-  NS3,
-  CEM,
-  ACE,
-  MF,
+  kNN,  // k nearest neighbours
+  // Classifiers that compare the spectrum of a pixel with one of each class.
+  SAM,     // spectral angle mapper
+  SID,     // spectral information divergence
+  SIDSAM,  // both combined
+  NS3,     // normalized spectral similarity score
+  // Detectors, which find the spectrum of a class in its background.
+  CEM,  // constrained energy minimization
+  ACE,  // adaptive coherence estimator
+  MF,   // matched filter
 };
 constexpr bool IsSpectral(ClassifierKind kind) { return kind >= ClassifierKind::SAM; }
 constexpr bool IsDetector(ClassifierKind kind) { return kind >= ClassifierKind::CEM; }

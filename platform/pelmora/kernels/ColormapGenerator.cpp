@@ -9,7 +9,7 @@ namespace {
 constexpr std::int32_t cellsOfAxis = 64, valuesOfCell = 4;
 constexpr std::size_t cellCount = std::size_t{cellsOfAxis} * cellsOfAxis * cellsOfAxis;
 enum Axis : std::size_t { Red, Green, Blue };
-using Place = std::array<std::int32_t, 3>;
+using Place = std::array<std::int32_t, 3>;  // of a cell in the cube
 
 std::size_t CellAt(const Place& place) {
   const std::int32_t cell = (place[Red] * cellsOfAxis + place[Green]) * cellsOfAxis + place[Blue];

@@ -51,8 +51,8 @@ static bool HaveSameNominalSize(const PointPair& cell, const PointPair& other) {
 
 static PointPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
 
-// Returns the raster's cell size on the common map. If it only differs by projection from that of a raster on this map,
-// returns the latter, so that this one is not resampled unnecessarily.
+// Returns the raster's cell size on the common map. If another raster is already on this map, and its cell size only
+// differs because of the projection, returns that size, so that the other raster is not resampled unnecessarily.
 static HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, ISpatialReference* reference,
                          PointPair& out) {
   out = CellOf(grid);
@@ -164,7 +164,7 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
     cell = i == 0 ? ownCell : CombineCells(cell, ownCell, cellsizeType, static_cast<double>(i + 1));
   }
   if (!(cell.x > 0 && cell.y > 0)) return E_CELL_SIZE;
-  const auto model = std::ranges::find_if(
+  const auto withSameCells = std::ranges::find_if(
       onMap, [&](const Grid* grid) { return grid->CellWidth() == cell.x && grid->CellHeight() == cell.y; });
   WKSEnvelope extent;
   for (std::size_t i = 0; i < rasters.size(); ++i) {
@@ -173,7 +173,8 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
     RETURN_IF_FAILED(ProjectRaster(ownExtent, grid.reference, reference));
     if (i > 0 && extentType > toviExtentFirst && IsGeographic(reference))
       AlignLongitudes(extent, ownExtent, extentType);
-    if (NeedProjecting(grid.reference, reference) && model != onMap.end()) SnapCornerTo(**model, ownExtent);
+    if (NeedProjecting(grid.reference, reference) && withSameCells != onMap.end())
+      SnapCornerTo(**withSameCells, ownExtent);
     extent = i == 0 ? ownExtent : CombineExtents(extent, ownExtent, extentType);
   }
   if (!(extent.Width() > 0 && extent.Height() > 0)) return E_NO_COMMON_EXTENT;

@@ -22,12 +22,12 @@ bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters);
 
 // Images with sensor models only match on the map if they use the same terrain heights. Images without given heights
 // get those of the first image that has some, or else of the first image. Given constant heights are kept, unless
-// `showOnePlace` is true. Changes the views of the rasters.
+// `showOnePlace` demands that each pixel shows the same place in all images. Changes the views of the rasters.
 HRESULT ShareTerrain(std::span<const ComPtr<Raster>> rasters, bool showOnePlace = false);
 
 // Returns the grid that the rules determine: extents and cell sizes are projected to the common spatial reference and
-// combined. -1 is treated as 0, other codes are E_INVALIDARG. E_NO_COMMON_EXTENT if the extents do not overlap. See
-// SnapGrid for `rounding`.
+// combined. -1 is treated as 0, other codes are E_INVALIDARG. E_NO_COMMON_EXTENT if the extents do not overlap.
+// `rounding` is added to the numbers of columns and rows before they are truncated: 0.5 rounds them.
 HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t extentType, std::int32_t cellsizeType,
                           double rounding, Grid& out);
 

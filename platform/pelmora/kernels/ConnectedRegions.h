@@ -70,14 +70,15 @@ std::vector<LabelledRegion> LabelRegions(std::int32_t width, std::int32_t height
   const auto areConnected = [&](std::int64_t start, const Run& run, const Run& other) {
     for (std::int32_t column = std::max(run.begin, other.begin - reach); column < std::min(run.end, other.end + reach);
          ++column)
-      for (std::int32_t up = std::max(column - reach, other.begin); up < std::min(column + reach + 1, other.end); ++up)
-        if (areAlike(start + column, start - width + up)) return true;
+      for (std::int32_t columnAbove = std::max(column - reach, other.begin);
+           columnAbove < std::min(column + reach + 1, other.end); ++columnAbove)
+        if (areAlike(start + column, start - width + columnAbove)) return true;
     return false;
   };
   for (std::int64_t start = 0; start < std::int64_t{width} * height; start += width) {
     std::swap(above, runs);
     runs.clear();
-    std::size_t nearest = 0;  // of the runs above
+    std::size_t nearest = 0;  // the first run above that does not end before the current one
     for (std::int32_t column = 0; column < width;) {
       if (!belongs(start + column)) {
         labels[start + column++] = 0;

@@ -26,7 +26,7 @@ static bool CountsFromNorth(const Raster& raster) {
   const auto isOne = [&](const char16_t* name) { return EqualNoCase(type, name); };
   constexpr const char16_t* vectors[] = {c_value_Vector_UV, c_value_Vector_U, c_value_Vector_V,
                                          c_value_Vector_Direction};
-  // Otherwise there are only magnitudes.
+  // A single band contains only magnitudes, unless it is declared as directions.
   if (isOne(c_value_Vector_MagDir)) return raster.BandCount() > 1 || FindDirections(raster);
   if (std::ranges::any_of(vectors, isOne) || ShowsNorthDependentVariable(raster)) return true;
   // Directions of slopes are correct on any map if their function computes them on the reader's grid.
@@ -82,7 +82,7 @@ String DataTypeOf(const Raster& raster) {
 
 bool ShowsDirections(const Raster& raster, std::int32_t band) {
   const RasterBandFacts facts = raster.FactsOf(band);
-  return facts.AreOfCodes() && IsCompassUnit(facts.unit);
+  return facts.AreOfCodes() && IsCompassUnit(facts.unit);  // directions are codes, because their means are wrong
 }
 
 std::optional<String> FindDirections(const Raster& raster) {

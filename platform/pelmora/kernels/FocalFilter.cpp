@@ -52,21 +52,22 @@ bool RankByTable(std::span<double> numbers, std::vector<double>& distinct) {
     areWhole = areWhole && (number != number || number == std::trunc(number));
   }
   if (!areWhole || !(low <= high && high - low < longest)) return false;  // without any number, low is still above high
-  std::vector<std::int32_t> places(static_cast<std::size_t>(high - low) + 1);
+  // By the difference from `low`. At first, each number that occurs has a 1.
+  std::vector<std::int32_t> ranks(static_cast<std::size_t>(high - low) + 1);
   for (const double number : numbers)
-    if (number == number) places[static_cast<std::size_t>(number - low)] = 1;
-  for (std::size_t i = 0; i < places.size(); ++i)
-    if (places[i] != 0) {
-      places[i] = static_cast<std::int32_t>(distinct.size());
+    if (number == number) ranks[static_cast<std::size_t>(number - low)] = 1;
+  for (std::size_t i = 0; i < ranks.size(); ++i)
+    if (ranks[i] != 0) {
+      ranks[i] = static_cast<std::int32_t>(distinct.size());
       distinct.push_back(low + static_cast<double>(i));
     }
   for (double& number : numbers)
-    if (number == number) number = places[static_cast<std::size_t>(number - low)];
+    if (number == number) number = ranks[static_cast<std::size_t>(number - low)];
   return true;
 }
 
-// Replaces each number by its rank among all distinct ones, starting at 0 for the lowest, and returns these. NaN is
-// ignored and not changed.
+// Replaces each number by its rank among all distinct ones, starting at 0 for the lowest. Returns the distinct numbers
+// in ascending order. NaN is ignored and not changed.
 std::vector<double> RankNumbers(std::span<double> numbers) {
   std::vector<double> distinct;
   if (RankByTable(numbers, distinct)) return distinct;
@@ -259,6 +260,7 @@ HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_
 
   // Strips are narrow enough for the rows of a window to stay in the cache. Each strip first needs some rows and
   // columns without results, so its size is at least that of a few windows.
+  // Eight rows fill whole bytes of the mask, so threads never write the same byte.
   constexpr std::int64_t fewestWindows = 4, wholeMaskBytes = 8;
   const std::int64_t width = std::max(Windows::StripWidth(filter), fewestWindows * filter.columns);
   const auto computeRows = [&](std::int64_t top, std::int64_t bottom) -> HRESULT {

@@ -38,6 +38,7 @@ class Weights {
   void Divide(Numbers& sums) const {
     for (double& sum : sums) sum *= m_scale;
   }
+  // `found` contains the sums of the weights of valid pixels.
   void Divide(Numbers& sums, const Numbers& found) const {
     for (std::size_t i = 0; i < sums.size(); ++i) sums[i] = found[i] == m_sum ? sums[i] * m_scale : sums[i] / found[i];
   }

@@ -13,16 +13,16 @@ struct LandTrendrSettings {
   // A model with more segments is preferred if its p-value is at most this multiple of the best one.
   double bestModelProportion = 1.25;
   std::int32_t maximumSegments = 5, minimumObservations = 6;
-  double spikeThreshold = 0.9;  // from 0, where every point is a spike, to 1, where none is
-  std::int32_t vertexCountOvershoot = 2;
-  double recoveryThreshold = 0.25;  // the largest fraction of the range that may be recovered in a year
+  double spikeThreshold = 0.9;            // from 0, where every point is a spike, to 1, where none is
+  std::int32_t vertexCountOvershoot = 2;  // how many vertices too many are found first; then the weakest are removed
+  double recoveryThreshold = 0.25;        // the largest fraction of the range that may be recovered in a year
   double pValueThreshold = 0.1;
   bool preventsOneYearRecovery = true;
   bool recoveryIncreases = false;  // whether values increase when vegetation grows
   std::int32_t startYear, endYear;
-  std::span<const double> outputYears;
-  std::int32_t band;  // in which changes are searched
-  bool hasOtherBands = false;
+  std::span<const double> outputYears;  // in ascending order
+  std::int32_t band;                    // in which changes are searched
+  bool hasOtherBands = false;           // whether all other bands get models, too, with the same vertices
 };
 
 struct LandTrendrObservation {

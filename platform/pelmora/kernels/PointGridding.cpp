@@ -52,25 +52,26 @@ struct RowOfPixels {
 };
 
 // The weight is the squared distance of the nearest point so far.
-ALSO_FOR_AVX2 void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double /*reach*/) {
+ALSO_FOR_AVX2 void KeepNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy,
+                               double /*squaredRadius*/) {
   const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
   double* const __restrict values = row.values, * const __restrict weights = row.weights;
   for (std::int32_t i = 0; i < row.count; ++i) {
-    const double dx = px - x[i], distance = dx * dx + square;
-    const bool isNearer = distance < weights[i];
+    const double dx = px - x[i], squaredDistance = dx * dx + square;
+    const bool isNearer = squaredDistance < weights[i];
     values[i] = isNearer ? value : values[i];
-    weights[i] = isNearer ? distance : weights[i];
+    weights[i] = isNearer ? squaredDistance : weights[i];
   }
 }
 
-ALSO_FOR_AVX2 void AddWeighted(const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
+ALSO_FOR_AVX2 void AddWeighted(const RowOfPixels& row, const ScatteredPoint& point, double dy, double squaredRadius) {
   const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
   double* const __restrict values = row.values, * const __restrict weights = row.weights;
   for (std::int32_t i = 0; i < row.count; ++i) {
-    const double dx = px - x[i], distance = dx * dx + square;
-    const bool isNear = distance < reach;
-    values[i] += isNear ? value / distance : 0;
-    weights[i] += isNear ? 1 / distance : 0;
+    const double dx = px - x[i], squaredDistance = dx * dx + square;
+    const bool isNear = squaredDistance < squaredRadius;
+    values[i] += isNear ? value / squaredDistance : 0;
+    weights[i] += isNear ? 1 / squaredDistance : 0;
   }
 }
 
@@ -95,8 +96,8 @@ class TileGridding {
   }
 
   void InverseDistance(double radius) {
-    VisitNearPixels(radius, [&](const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
-      AddWeighted(row, point, dy, reach);
+    VisitNearPixels(radius, [&](const RowOfPixels& row, const ScatteredPoint& point, double dy, double squaredRadius) {
+      AddWeighted(row, point, dy, squaredRadius);
       if (dy * dy < closest) FindHits(row, point, dy);
     });
     for (std::size_t i = 0; i < m_values.size(); ++i) m_values[i] /= m_weights[i];
@@ -159,7 +160,7 @@ class TileGridding {
   template <class Visit>
   void VisitNearPixels(double radius, const Visit& visit) {
     const double cellWidth = m_tile.place.grid.CellWidth(), cellHeight = m_tile.place.grid.CellHeight();
-    const double reach = radius * radius;
+    const double squaredRadius = radius * radius;
     m_points.Find(m_tile.Grown(radius), m_found);
     for (const std::uint32_t position : m_found) {
       const ScatteredPoint& point = m_points.Points()[position];
@@ -175,12 +176,12 @@ class TileGridding {
       if (firstColumn >= endColumn) continue;
       for (std::int32_t row = firstRow; row < endRow; ++row) {
         const double dy = point.y - m_tile.y[static_cast<std::size_t>(row)];
-        if (!(dy * dy < reach)) continue;
+        if (!(dy * dy < squaredRadius)) continue;
         const std::size_t pixel = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width) +
                                   static_cast<std::size_t>(firstColumn);
         visit({&m_tile.x[static_cast<std::size_t>(firstColumn)], &m_values[pixel], &m_weights[pixel],
                endColumn - firstColumn},
-              point, dy, reach);
+              point, dy, squaredRadius);
       }
     }
   }

@@ -35,7 +35,7 @@ class PointIndex {
   void Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
   // Appends the same indices in any order.
   void Collect(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
-  double SideOfBin() const { return m_side; }  // finds the pixels near each point
+  double SideOfBin() const { return m_side; }  // points are grouped in square bins, with about four in each
 
  private:
   std::int64_t ColumnOf(double x) const;

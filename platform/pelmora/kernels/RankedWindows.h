@@ -327,7 +327,8 @@ class CountedWindows {
 
 // ---- all other windows
 
-// A tree of numbers: one for each place, one for each group of places, one for each group of these groups, and so on.
+// A tree of numbers: one for each place, which is the index of a distinct value, one for each group of places, one for
+// each group of these groups, and so on.
 struct Levels {
   static constexpr std::size_t groupSize = 16;
 

@@ -9,12 +9,12 @@ namespace tovi {
 
 constexpr std::int32_t mostBands = 0xFFFF;  // a definition with more is damaged
 
-static bool HaveOneSize(const PixelBlock& a, const PixelBlock& b) {
+static bool HaveSameSize(const PixelBlock& a, const PixelBlock& b) {
   return a.Width() == b.Width() && a.Height() == b.Height();
 }
 
 HRESULT CreateIndexBlockFromSegmentBlock(const PixelBlock& segments, PixelBlock& indexes, SegmentIndexes& out) {
-  if (!HaveOneSize(segments, indexes) || indexes.Type() != rstS32) return E_INVALIDARG;
+  if (!HaveSameSize(segments, indexes) || indexes.Type() != rstS32) return E_INVALIDARG;
   if (segments.Count() > std::numeric_limits<std::int32_t>::max()) return E_INVALIDARG;
   if (!IsReal(segments.Type()) || segments.SeriesLength() != 1) return E_NOTIMPL;
 
@@ -79,7 +79,7 @@ HRESULT SegmentAttributes::Add(const PixelBlock& indexes, const PixelBlock& segm
     return E_INVALIDARG;
   if (m_used.colour && segments.Bands() != m_used.segmentBands) return E_BAND_COUNT;
   if (m_used.NeedImage()) {
-    if (!image || !HaveOneSize(*image, segments)) return E_INVALIDARG;
+    if (!image || !HaveSameSize(*image, segments)) return E_INVALIDARG;
     if (image->Bands() != m_used.imageBands) return E_BAND_COUNT;
   }
 

@@ -25,8 +25,8 @@ class ShapeBurner {
 
   // The shape must be in the grid's coordinates, except for full turns of longitude, and the pixel type must be able to
   // hold the value. A point burns the pixel that contains it, and a line burns one pixel in each column or row. A
-  // polygon overwrites the pixels of PolygonRasterizer. Returns S_FALSE for a polygon that is not closed, and E_NOTIMPL
-  // for other shapes; these have no effect.
+  // polygon overwrites the pixels whose centres are inside. Returns S_FALSE for a polygon that is not closed, and
+  // E_NOTIMPL for other shapes; these have no effect.
   HRESULT RasterizeGeometry(IGeometry* shape, double value);
 
  private:

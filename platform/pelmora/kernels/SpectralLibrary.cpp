@@ -112,8 +112,8 @@ HRESULT SpectralLibrary::MatchToRaster(IRaster* raster, std::int32_t) {
   if (!image) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     std::vector<double> centres;
-    for (const BandSpectrum& light : SpectraOfBands(*image))
-      if (const std::optional<double> middle = light.Middle()) centres.push_back(*middle);
+    for (const BandSpectrum& band : SpectraOfBands(*image))
+      if (const std::optional<double> middle = band.Middle()) centres.push_back(*middle);
     const bool knowsBands = std::ssize(centres) == image->BandCount();
     std::vector<Spectrum> matched = m_spectra;
     for (Spectrum& spectrum : matched) {

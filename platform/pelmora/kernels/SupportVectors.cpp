@@ -42,7 +42,7 @@ void ComputeKernel(const SvmModel& model, const double* vector, const Samples& s
   }
 }
 
-// Computes one sum over all vectors.
+// For models that do not decide between classes: computes one sum over all vectors.
 void PredictValues(const SvmModel& model, const Samples& samples, double* results) {
   double similarities[samplesAtOnce];
   std::fill_n(results, samples.count, 0.0);

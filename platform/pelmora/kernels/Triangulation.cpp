@@ -12,8 +12,8 @@ namespace {
 using Point = ScatteredPoint;
 
 constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
-constexpr double half = 0x1p-53;  // half a unit in the last place of 1
-constexpr int next[] = {1, 2, 0}, last[] = {2, 0, 1};
+constexpr double half = 0x1p-53;                       // half a unit in the last place of 1
+constexpr int next[] = {1, 2, 0}, last[] = {2, 0, 1};  // the corners after and before a corner
 
 bool IsSamePlace(const Point& a, const Point& b) { return a.x == b.x && a.y == b.y; }
 
@@ -166,6 +166,7 @@ struct Triangulation::Place {
   Facet facet;
   std::array<double, 3> areas;  // between the point and the edge opposite to each corner
 
+  // Returns the number of edges on which the point lies.
   int Zeros() const { return (areas[0] == 0) + (areas[1] == 0) + (areas[2] == 0); }
   // Returns the corner opposite to an edge on which the point lies. If there are two such edges, FirstNonZero returns
   // the corner at which the point lies.

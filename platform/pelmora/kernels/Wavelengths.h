@@ -47,7 +47,7 @@ std::vector<std::int32_t> BadBandsOf(const Raster& raster);
 // Removes bad bands and opacity before spectra are compared. Returns for each original band whether it was kept.
 std::vector<bool> LeaveOutBadBands(Raster& raster);
 inline constexpr TextView allBandsAreBad = u"All its bands are marked as bad.";
-// Removes the same bands from spectra, one after the other, that have a value for each original band.
+// Removes the same bands from a list of spectra, each of which has a value for every original band.
 void LeaveOutBadBands(const std::vector<bool>& isKept, std::vector<double>& spectra);
 
 }  // namespace tovi

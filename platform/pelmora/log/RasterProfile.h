@@ -18,7 +18,8 @@ class RasterProfile : NotCopied {
  public:
   using Formatter = std::function<String()>;
 
-  // `line` distinguishes scopes with the same name. If profiling is on, the formatter is called at the scope's end.
+  // `level`, `name` and `line` only identify the scope in the log; `line` distinguishes scopes with the same name. If
+  // profiling is on, the formatter is called at the scope's end.
   RasterProfile(std::int32_t level, const char16_t* name, std::int32_t line, Formatter describe = {});
   ~RasterProfile();
 

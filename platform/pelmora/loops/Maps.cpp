@@ -16,17 +16,17 @@ class OperandBlocks {
   HRESULT Read(std::span<const Operand> operands, const Request& request, PixelBlock& out,
                std::optional<std::int32_t> bands) {
     if (!detail::HasPlainNumbers(out)) return E_NOTIMPL;
-    bool isFree = std::ranges::none_of(operands, [&](const Operand& operand) { return operand.block == &out; });
+    bool isOutputUnused = std::ranges::none_of(operands, [&](const Operand& operand) { return operand.block == &out; });
     for (Operand operand : operands) {
       if (const ComPtr<PixelBlock> constant = ReadConstant(operand, request, out, bands)) {
         m_owned.push_back(constant);
         operand.block = constant;
-      } else if (isFree && Fits(operand, request, out, bands)) {
+      } else if (isOutputUnused && Fits(operand, request, out, bands)) {
         const ComPtr<PixelBlock> output(&out);
-        const SharedRead read(output);
+        const SharedRead read(output);  // returns another block if it already contains these pixels
         RETURN_IF_FAILED(operand.input->Read(request, out));
         operand.block = m_owned.emplace_back(read.Pixels());
-        isFree = operand.block != &out;
+        isOutputUnused = operand.block != &out;
       } else {
         RETURN_IF_FAILED(detail::ReadOperand(operand, request, out, bands, 0, m_owned.emplace_back(), operand.block));
       }
@@ -71,6 +71,7 @@ class OperandBlocks {
 // Whether the operand is constant, so that its block is a single pixel.
 bool IsConstantOperand(const Operand& operand, const PixelBlock& out) { return operand.block->Count() < out.Count(); }
 
+// An input of a formula: one band of an operand.
 struct Source {
   const PixelBlock* block;
   std::int32_t band;

@@ -129,6 +129,7 @@ NamedFunction RequireFunction(const std::string& name) {
   constexpr std::size_t shortestWithEnding = 6;  // "Reclassify" stands for "Reclassifies", too
   const String stem =
       wantedName.substr(0, std::max(wantedName.size() - 1, std::min(wantedName.size(), shortestWithEnding)));
+  // The name may also be a word of a function's description, or a choice of an argument.
   std::vector<String> names;
   std::vector<std::string> meant, choices;
   for (const NamedFunction& each : AllFunctions()) {

@@ -16,9 +16,9 @@ struct NamedFunction {
 
   // Returns a description in one line.
   std::string Help() const;
-  // Returns the rows of the arguments' class or, if there is no such class, the function's own, and those that
-  // AddParameters has added. A function of several rasters also has the rows that control how their slices are
-  // matched.
+  // Returns the declaration of each argument: those of the arguments' class or, if there is no such class, of the
+  // function, and the parameters that AddParameters has added. A function of several rasters also has arguments that
+  // control how their slices are matched.
   std::vector<const ArgumentRow*> Rows() const;
   // Adds the parameters that depend on other arguments, like those of a Python class. Throws if they are not known.
   void AddParameters();
@@ -30,7 +30,7 @@ struct NamedFunction {
  private:
   std::span<const ArgumentRow> OwnRows() const;
 
-  std::vector<ArgumentRow> m_rows;  // with parameters
+  std::vector<ArgumentRow> m_rows;  // empty until AddParameters is called
 };
 
 std::optional<NamedFunction> FindFunction(const std::string& name);

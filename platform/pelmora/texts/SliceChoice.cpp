@@ -7,7 +7,8 @@
 #include "platform/runtime/ShellText.h"
 
 namespace tovi::texts {
-// Returns the names of the groups, if the dimension consists of groups.
+
+// Returns the names of the values if they are groups of images, like one for each sensor; else an empty list.
 static std::vector<String> ValueNames(const CubeDimension& dimension) {
   return ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
 }
@@ -74,7 +75,7 @@ std::string ShownValue(const CubeDimension& dimension, const DimensionValue& val
   const std::vector<String> names = ValueNames(dimension);
   const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
   if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
-  if (RECURRING(value.start)) return ToUtf8(NumberToText(value.end));
+  if (RECURRING(value.start)) return ToUtf8(NumberToText(value.end));  // like 3 for every March
   const auto text = [&](double number) {
     if (!dimension.IsTime()) return ToUtf8(NumberToText(number));
     return ToUtf8(DateToText(dimension, number));

@@ -125,10 +125,10 @@ void WarnOfMembers(const VARIANT& json) {
 // ---- colours
 
 void LoadColormapFiles(IUnknown* chain) {
-  for (const ArgumentValue& place : ArgumentValuesIn(chain)) {
-    const Variant path = Dereference(place.value);
-    if (place.name != u"ColormapFile" || path.vt != VT_BSTR || place.arguments->Has(u"Colormap")) continue;
-    place.arguments->PutValue(u"Colormap", ColormapOfFile(ToUtf8(place.name), To<String>(path)));
+  for (const ArgumentValue& argument : ArgumentValuesIn(chain)) {
+    const Variant path = Dereference(argument.value);
+    if (argument.name != u"ColormapFile" || path.vt != VT_BSTR || argument.arguments->Has(u"Colormap")) continue;
+    argument.arguments->PutValue(u"Colormap", ColormapOfFile(ToUtf8(argument.name), To<String>(path)));
   }
 }
 
@@ -155,7 +155,7 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
                QuoteForShell(textOrPath) + " -o OUT.");
   }
   String text = file;
-  std::optional<DocumentFolder> folder;  // where modules are looked for
+  std::optional<DocumentFolder> folder;  // where Python modules are looked for
   if (isFile) {
     ThrowIfFailed(ReadFile(file, text));
     folder.emplace(FolderOf(FullPath(file)));
@@ -168,9 +168,9 @@ VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
   VariableRows rows;
   for (const auto& element : ElementsOf(CallGetter(&chain, &IRasterFunctionTemplate::get_Variables)))
     for (const String& name : NamesOfVariable(*element.Query<IRasterFunctionVariable>())) rows.try_emplace(name);
-  for (const ArgumentValue& place : ArgumentValuesIn(&chain))
-    if (const auto variable = place.Variable())
-      for (const String& name : NamesOfVariable(*variable)) rows[name].push_back(place.row);
+  for (const ArgumentValue& argument : ArgumentValuesIn(&chain))
+    if (const auto variable = argument.Variable())
+      for (const String& name : NamesOfVariable(*variable)) rows[name].push_back(argument.row);
   return rows;
 }
 
@@ -192,11 +192,11 @@ static String WrittenValue(const Variant& value, const ArgumentRow& row) {
 
 std::map<String, String, StringLess> DefaultsOfVariables(IRasterFunctionTemplate& chain) {
   std::map<String, String, StringLess> defaults;
-  for (const ArgumentValue& place : ArgumentValuesIn(&chain)) {
-    const auto variable = place.Variable();
+  for (const ArgumentValue& argument : ArgumentValuesIn(&chain)) {
+    const auto variable = argument.Variable();
     Variant value;
     if (!variable || Failed(variable->get_Value(&value)) || IsEmpty(value)) continue;
-    const String text = WrittenValue(value, *place.row);
+    const String text = WrittenValue(value, *argument.row);
     for (const String& name : NamesOfVariable(*variable)) defaults.try_emplace(name, text);
   }
   return defaults;
@@ -224,8 +224,8 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type) {
   if (type != rstUnknown) function->put_PixelType(type);  // so that 7 / 2 has a fraction
   LoadColormapFiles(chain);
-  const ClassesInMosaics classes;
-  ClearErrors();  // attempts to parse a text may have left some
+  const ClassesInMosaics classes;  // mosaics of classes keep them, instead of getting red, green and blue bands
+  ClearErrors();                   // attempts to parse a text may have left some
   ComPtr<BasicRasterDataset> dataset;
   ThrowIfFailed(MakeFunctionDataset(function, values, dataset));
   return dataset;
@@ -242,7 +242,7 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
   ThrowIfFailed(OpenRasterDataset(FromFileName(path), dataset));
   ComPtr<IRasterFunction> function;
   dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
-  if (type != rstUnknown && function &&
+  if (type != rstUnknown && function &&  // Init binds the function again
       (Failed(function->put_PixelType(type)) || Failed(dataset.Query<IRasterDatasetPrivate>()->Init())))
     ThrowError(LibraryError());
   return dataset;

@@ -44,8 +44,8 @@ static bool OnlyPassesOn(const ErrorStep& step, const ErrorStep& deeper) {
   return step.message.empty() && (step.code == deeper.code || std::ranges::find(vague, step.code) != std::end(vague));
 }
 
-// Returns the error itself, with the nearest place above it, and then what the steps on the way up add. A missing file
-// needs no place.
+// Returns the error itself, after its place (the nearest function and argument above it), and then what the steps on
+// the way up add. A missing file needs no place.
 static String FormatForUsers(std::vector<ErrorStep> steps) {
   UseTypedNames(steps);
   const ErrorStep& failure = steps.back();

@@ -43,7 +43,7 @@ bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description
     Translation translation(description.Format(), storage);
     translation.Add({"-b", CPLSPrintf("%d", band), "-co", CPLSPrintf("ARRAY_NAME=%s", array.c_str())});
     if (band > 1) translation.Add({"-co", "APPEND_SUBDATASET=YES"});
-    translation.Run(plain, folder, [](GDALDataset&) {});
+    translation.Run(plain, folder, /*addMetadata=*/[](GDALDataset&) {});
     CPLSetXMLValue(source, "SourceFilename", array.c_str());
     CPLSetXMLValue(source, "SourceFilename.#relativeToVRT", "1");
     CPLSetXMLValue(source, "SourceBand", "1");

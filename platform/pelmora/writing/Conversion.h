@@ -12,14 +12,15 @@ class Translation {
   Translation(const FileFormat& format, const CPLStringList& storage);
 
   void Add(std::initializer_list<const char*> words);  // options of gdal_translate
-  void AddAlpha(int band);                             // for invalid pixels
+  void AddAlpha(int band);                             // writes the mask as this band
   // `addMetadata` writes the metadata that GDAL does not copy.
   void Run(const PlainPixels& from, const std::filesystem::path& file,
            FunctionRef<void(GDALDataset&)> addMetadata) const;
 
  private:
   CPLStringList m_words;
-  bool m_isChecked;  // written through CheckedPath; false for drivers whose libraries open files themselves
+  // Written through CheckedPath, which reports failed writes; false for drivers whose libraries open files themselves.
+  bool m_isChecked;
 };
 
 // Creates the file, with a description of its values. False if the format does not preserve all pixels of this type, or

@@ -52,12 +52,12 @@ std::string NameInFile(TextView name) {
 // the times.
 std::optional<SourceTime> UsableSourceTime(const CubeDimension& times) {
   constexpr double sameTime = 1e-8;
-  const std::optional<SourceTime> scale = SourceTime::Of(times);
-  if (!scale) return std::nullopt;
+  const std::optional<SourceTime> sourceTime = SourceTime::Of(times);
+  if (!sourceTime) return std::nullopt;
   for (const DimensionValue& value : times.values)
     for (const double time : {value.start, value.end})
-      if (!(std::fabs(scale->ToStdTime(scale->FromStdTime(time)) - time) < sameTime)) return std::nullopt;
-  return scale;
+      if (!(std::fabs(sourceTime->ToStdTime(sourceTime->FromStdTime(time)) - time) < sameTime)) return std::nullopt;
+  return sourceTime;
 }
 
 // Whether the attribute describes how another file stored its values, or is written in another way.
@@ -78,15 +78,16 @@ bool IsOfStorage(TextView name) {
 struct NoDataRules {
   std::optional<double> other = {};  // replaces the default: a value that no valid pixel has
   bool needWiderType = false;        // because there is no such value
-  bool fitSums = false;              // see SaveOptions; false after a sum was too large
+  // Writes results like sums in a narrower type than that of their function; false after one was too large.
+  bool fitSums = false;
 };
 
 // A variable, with the properties of its source and of the file.
 struct Layer {
   ComPtr<Raster> source = {};
   PixelWindow window = {};
-  Grid grid = {};  // of the window
-  rstPixelType type = rstUnknown, computed = rstUnknown;
+  Grid grid = {};                                         // of the window
+  rstPixelType type = rstUnknown, computed = rstUnknown;  // in the file, and when the source is read
   bool exceedsType = false;  // pixels are computed in another type, and the written type cannot hold all of them
   double gap = 0;            // the value of invalid pixels
   bool isAmbiguous = false;  // whether a valid pixel has this value
@@ -102,7 +103,7 @@ struct Layer {
 // written as it is in the file.
 Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWindow& window, const NoDataRules& rules) {
   Layer layer{.source = raster.Copy(), .window = window};
-  const auto isOwn = [&](const Raster& stored) {
+  const auto hasSameDimensions = [&](const Raster& stored) {
     const ComPtr<MultidimensionalInfo> slices = stored.Slices();
     if (!slices) return variable.dimensions.empty();
     const CubeVariable* const found = slices->cube.Find(variable.name);
@@ -113,15 +114,15 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
   };
   if (const ComPtr<Raster> stored =
           window.width == 0 && !raster.view.slicesAreFixed ? OpenVariableRaster(raster, variable.name) : nullptr;
-      stored && isOwn(*stored))
+      stored && hasSameDimensions(*stored))
     layer.source = stored;
   if (!raster.view.slicesAreFixed) layer.source->view.slices = {.entries = {{.variable = variable.name}}};
   const RasterView& shown = layer.source->view;
   layer.grid = WindowOf(shown.grid, window);
-  // GDAL has no type for the format's signed bytes.
   const NarrowType narrow = shown.CommonNarrowType();
   const bool fitsSums = rules.fitSums && narrow.lacks == TypeLimitation::Range;
   const rstPixelType type = fitsSums ? narrow.type : shown.pixelType;
+  // GDAL has no type for the format's signed bytes.
   layer.type = rules.needWiderType || type == rstS8 ? WiderIntegerType(type) : type;
   layer.computed = fitsSums ? shown.pixelType : layer.type;
   layer.unusedValues = FreeNumbers(layer.type);
@@ -176,7 +177,7 @@ class CubeWriter {
 
   const Layer& LayerOfVariable(std::size_t variable) const { return m_layers[variable]; }
 
-  // Writes a part of the slices; it is relative to the written window.
+  // Writes a part of the slices. `part` is relative to the written window.
   HRESULT Write(std::span<const Slice> slices, const PixelWindow& part, const SaveOptions& options,
                 FunctionRef<void(std::int64_t)> reportPixels) {
     Layer& layer = m_layers[slices[0].variable];
@@ -198,7 +199,7 @@ class CubeWriter {
         for (std::int32_t band = 0; band < block.Bands(); ++band)
           WriteBand(slice, part.column + column, part.row + row, *pixels, band);
         reportPixels(block.Count());
-        return layer.NeedsWiderType() ? E_ABORT : S_OK;
+        return layer.NeedsWiderType() ? E_ABORT : S_OK;  // if so, the whole file is written again
       };
     };
     const PixelWindow window{layer.window.column + part.column, layer.window.row + part.row, part.width, part.height};
@@ -278,8 +279,8 @@ class CubeWriter {
     std::optional<GDALPamMultiDim> sideFile(m_file.string());
     for (std::size_t i = 0; i < paths.size(); ++i)
       if (const BandStatistics all = m_layers[i].tally.Summarise(); all.isValid)
-        sideFile->SetStatistics(paths[i], false, all.minimum, all.maximum, all.mean, all.standardDeviation,
-                                static_cast<GUInt64>(all.pixelCount));
+        sideFile->SetStatistics(paths[i], /*bApproxStats=*/false, all.minimum, all.maximum, all.mean,
+                                all.standardDeviation, static_cast<GUInt64>(all.pixelCount));
     sideFile.reset();
     // For ordinary rasters, GDAL reads them from another place.
     if (const BandStatistics all = m_layers[0].tally.Summarise(); m_isPlain && all.isValid)
@@ -318,13 +319,13 @@ class CubeWriter {
       if (names.empty())
         for (std::int64_t code = table.first; code < table.first + std::ssize(table.colours); ++code)
           values.push_back(static_cast<double>(code));
-      std::string shades;
+      std::string hexColours;
       for (const double value : values) {
         const ColourEntry colour = table.At(static_cast<std::int64_t>(value));
-        shades +=
-            CPLSPrintf("%s#%02x%02x%02x", shades.empty() ? "" : " ", RedOf(colour), GreenOf(colour), BlueOf(colour));
+        hexColours += CPLSPrintf("%s#%02x%02x%02x", hexColours.empty() ? "" : " ", RedOf(colour), GreenOf(colour),
+                                 BlueOf(colour));
       }
-      if (!shades.empty()) PutText(array, "flag_colors", shades);
+      if (!hexColours.empty()) PutText(array, "flag_colors", hexColours);
     }
     if (!values.empty()) PutNumbers(array, "flag_values", values, GdalType(layer.type));
     if (!names.empty()) PutText(array, "flag_meanings", names);
@@ -338,7 +339,7 @@ class CubeWriter {
     const GDALDatasetUniquePtr holder(
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 1, 1, 1, GDT_Byte, nullptr));
     GDALRasterBand& band = *holder->GetRasterBand(1);
-    if (Failed(WriteAttributeTable(*table, band, nullptr, true))) return {};
+    if (Failed(WriteAttributeTable(*table, band, /*counts=*/nullptr, /*keepsRows=*/true))) return {};
     const GDALRasterAttributeTable& classes = *band.GetDefaultRAT();
     const int valueColumn = classes.GetColOfUsage(GFU_MinMax), nameColumn = classes.GetColOfUsage(GFU_Name);
     std::string names;
@@ -536,10 +537,10 @@ class CubeWriter {
   // does not determine the cell size. Variables share it.
   void PutPlacement() {
     const Grid& grid = m_layers.front().grid;
-    const auto isHere = [&](const Layer& layer) { return layer.grid.HasCellsOf(grid); };
+    const auto hasSameGrid = [&](const Layer& layer) { return layer.grid.HasCellsOf(grid); };
     const auto name = m_layers.front().array->GetAttribute("grid_mapping");
     const Array mapping =
-        name && std::ranges::all_of(m_layers, isHere) ? m_root->OpenMDArray(name->ReadAsString()) : nullptr;
+        name && std::ranges::all_of(m_layers, hasSameGrid) ? m_root->OpenMDArray(name->ReadAsString()) : nullptr;
     if (!mapping) return;
     const WKSEnvelope& extent = grid.extent;
     PutText(*mapping, "GeoTransform",
@@ -562,10 +563,10 @@ class CubeWriter {
 
     const Array array = CreateArray(name, {dimension}, GDT_Float64);
     PutAttributes(cubeDimension.properties.Set(), *array);
-    const std::optional<SourceTime> scale = isTime ? UsableSourceTime(cubeDimension) : std::nullopt;
+    const std::optional<SourceTime> sourceTime = isTime ? UsableSourceTime(cubeDimension) : std::nullopt;
     const String unit = cubeDimension.properties.Text(c_name_MdInfo_Dimension_Unit);
     String calendar = cubeDimension.properties.Text(u"calendar");
-    if (isTime && !scale) {
+    if (isTime && !sourceTime) {
       array->SetUnit(ToUtf8(unitOfStdTime));
       calendar = u"proleptic_gregorian";
     } else if (EqualNoCase(Trim(unit), unitOfGrib)) {
@@ -574,9 +575,9 @@ class CubeWriter {
       array->SetUnit(ToUtf8(SourceTime::LooksLikeTime(unit) ? unit : UnitInFiles(unit)));
     }
     if (!calendar.empty()) PutText(*array, "calendar", ToUtf8(calendar));
-    const auto numberOf = [&](double value) { return scale ? scale->FromStdTime(value) : value; };
+    const auto numberOf = [&](double value) { return sourceTime ? sourceTime->FromStdTime(value) : value; };
     const auto centreOf = [&](const DimensionValue& value) {
-      return scale ? scale->FromPeriod(value) : std::isnan(value.centre) ? PositionOf(value) : value.centre;
+      return sourceTime ? sourceTime->FromPeriod(value) : std::isnan(value.centre) ? PositionOf(value) : value.centre;
     };
     std::vector<double> positions, bounds;
     for (const DimensionValue& value : cubeDimension.values) {
@@ -727,9 +728,9 @@ std::vector<PixelWindow> PartsOf(const Layer& layer, const CubeVariable& variabl
   const std::int64_t height = wholeBlocks(pixels / grid.columns, about.blockHeight);
   const std::int64_t width = pixels / height >= fullWidth ? fullWidth : wholeBlocks(pixels / height, about.blockWidth);
   // Returns the end of the part that begins at `first`. Blocks are counted from the raster's corner.
-  const auto endOf = [](std::int32_t first, std::int32_t ofWindow, std::int64_t length, std::int32_t all) {
-    const std::int64_t place = std::int64_t{ofWindow} + first;
-    return static_cast<std::int32_t>(std::min<std::int64_t>((place / length + 1) * length - ofWindow, all));
+  const auto endOf = [](std::int32_t first, std::int32_t windowStart, std::int64_t length, std::int32_t all) {
+    const std::int64_t place = std::int64_t{windowStart} + first;
+    return static_cast<std::int32_t>(std::min<std::int64_t>((place / length + 1) * length - windowStart, all));
   };
   std::vector<PixelWindow> parts;
   for (std::int32_t row = 0, bottom = 0; row < grid.rows; row = bottom) {
@@ -776,7 +777,7 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, std::span<NoDataRules
     if (options.showProgress) options.showProgress(done / total);
   };
   const std::vector<Slice> slices = all.Slices();
-  const auto isTogether = [](const Layer& layer) {
+  const auto computesSlicesTogether = [](const Layer& layer) {
     const BasicRasterDataset* const source = layer.source->view.Dataset();
     return IsFloating(layer.type) && source && source->About().ComputesSeries();
   };
@@ -785,7 +786,7 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, std::span<NoDataRules
     while (end < slices.size() && slices[end].variable == slices[i].variable) ++end;
     const std::span<const Slice> ofVariable(&slices[i], end - i);
     HRESULT result = S_OK;
-    if (ofVariable.size() > 1 && isTogether(writer.LayerOfVariable(slices[i].variable))) {
+    if (ofVariable.size() > 1 && computesSlicesTogether(writer.LayerOfVariable(slices[i].variable))) {
       result = writer.WriteTogether(ofVariable, options, reportPixels);
     } else {
       const std::size_t variable = slices[i].variable;

@@ -9,7 +9,7 @@
 namespace tovi {
 
 static bool Writes(GDALDriver* driver) {
-  // It refers to pixels, but does not contain them.
+  // A VRT file refers to pixels, but does not contain them.
   return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&
          driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
          (driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
@@ -92,13 +92,13 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
     if (width > 0) converted.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width));
     converted.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));
   }
-  CPLStringList& last = converted.empty() ? plain : converted;
+  CPLStringList& finalOptions = converted.empty() ? plain : converted;
   if (isJpeg) {
-    last.SetNameValue("COMPRESS", "JPEG");
-    last.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
+    finalOptions.SetNameValue("COMPRESS", "JPEG");
+    finalOptions.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
   } else if (compresses && !IsComplex(type)) {
-    last.SetNameValue("COMPRESS", "DEFLATE");
-    last.SetNameValue("PREDICTOR", IsFloating(type) ? "3" : type < rstU8 ? "1" : "2");
+    finalOptions.SetNameValue("COMPRESS", "DEFLATE");
+    finalOptions.SetNameValue("PREDICTOR", IsFloating(type) ? "3" : type < rstU8 ? "1" : "2");
   }
 }
 

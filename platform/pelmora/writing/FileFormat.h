@@ -21,7 +21,7 @@ class FileFormat {
   bool HasAlpha() const;
   bool IsText() const;  // other programs read its values without the sidecar file
   bool SupportsNaN() const;
-  bool HasHeaderInText() const;
+  bool HasHeaderInText() const;  // which rounds the NoData value
   // Without support for signed bytes, negative values are read as positive ones.
   bool SupportsSignedBytes() const;
   // Whether files can show pixels of this type in the colours of a colormap.

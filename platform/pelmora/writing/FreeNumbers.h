@@ -14,7 +14,7 @@ class FreeNumbers {
  public:
   explicit FreeNumbers(rstPixelType type);
   void AddValidPixels(const PixelBlock& block, std::int32_t band);
-  std::optional<double> Highest() const;
+  std::optional<double> Highest() const;  // empty if valid pixels have all candidates
 
  private:
   std::int64_t m_lowest = 0;

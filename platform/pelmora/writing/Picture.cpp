@@ -23,7 +23,7 @@ static std::optional<PixelRange> StatedShades(const Raster& raster, std::int32_t
   return type <= rstU8 ? std::optional(QueryMinMax(type)) : std::nullopt;
 }
 
-// Classes and conditions have no declared values for black and white.
+// Classes and the results of conditions have no declared values for black and white.
 static bool HoldsClasses(const Raster& raster) {
   const RasterBandFacts facts = raster.FactsOf(0);
   return raster.BandCount() == 1 && !facts.black && facts.white.value_or(ofBytes.high) == ofBytes.high &&
@@ -105,16 +105,16 @@ void Picture::Render(WrittenPixels& pixels) {
 
 ComPtr<PixelBlock> Picture::InShades(const PixelBlock& block, std::int32_t bands) const {
   auto out = PixelBlock::Create(block.Width(), block.Height(), bands, m_type);
-  const PixelRange buffer{m_clear ? 1.0 : 0.0, QueryMinMax(m_type).high};  // if 0 means invalid, black is 1
-  const Store rule = Store::RoundClamp.Within(buffer).With(Store::NaN::Zero);
+  const PixelRange outputRange{m_clear ? 1.0 : 0.0, QueryMinMax(m_type).high};  // if 0 means invalid, black is 1
+  const Store rule = Store::RoundClamp.Within(outputRange).With(Store::NaN::Zero);
   const auto fill = [&](std::int32_t band, std::int32_t from, PixelRange range) {
-    const double factor = buffer.high / (range.high - range.low);
+    const double factor = outputRange.high / (range.high - range.low);
     // A red value of 255 is part of a colour, even if it is also the NoData value.
     const bool keepsInvalid = m_colours == 3 && range == QueryMinMax(m_type);
     double run[pixelsPerRun];
     for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
       const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
-      if (from >= block.Bands()) std::fill_n(run, count, range.high);
+      if (from >= block.Bands()) std::fill_n(run, count, range.high);  // opaque, because there is no band of opacity
       else if (keepsInvalid) LoadPixels(block, from, first, count, run);
       else LoadPixelsOrNaN(block, from, first, count, run);
       std::transform(run, run + count, run, [&](double value) { return (value - range.low) * factor; });
@@ -164,7 +164,7 @@ void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) co
   translation.Add({"-mask", "none", "-a_nodata", m_clear ? CPLSPrintf("%.0f", *m_clear) : "none"});
   // A picture is a single file, without a sidecar file for the georeferencing.
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "NO", false);
-  translation.Run(plain, file, [](GDALDataset&) {});
+  translation.Run(plain, file, /*addMetadata=*/[](GDALDataset&) {});
 }
 
 }  // namespace tovi

@@ -28,7 +28,7 @@ class Picture {
   FileFormat m_format;
   std::optional<ColourTable> m_colourTable;  // the raster's colours for its codes
   std::optional<PixelRange> m_stated;        // the values for black and white, if the raster declares them
-  std::vector<PixelRange> m_shades;          // the same for this picture
+  std::vector<PixelRange> m_shades;          // for each band: the values that become black and white
   std::int32_t m_colours;                    // number of bands without opacity
   bool m_hasOpacity, m_holdsClasses;
   bool m_falls;                   // stored values decrease when measured values increase

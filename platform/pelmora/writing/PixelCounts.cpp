@@ -43,7 +43,7 @@ void PixelCounts::Add(const PixelBlock& block, std::int32_t band, const BitMask&
   if (m_histograms.empty() || m_histograms[index].counts.empty()) return;
   BandHistogram& histogram = m_histograms[index];
   const PixelRange range = m_tallies[index].Range();
-  if (range.low < histogram.low || range.high > histogram.high) return;  // it will be removed
+  if (range.low < histogram.low || range.high > histogram.high) return;  // Finish will remove this histogram
   HistogramBins bins(histogram);
   double numbers[pixelsPerRun];
   for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun)
