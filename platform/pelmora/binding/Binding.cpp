@@ -374,7 +374,8 @@ OutputDescription Binding::FinishDescription(PointPair tileSize) {
   description.untrueOfVariable = FindUntrueAttributes();
   const BandOf source = m_keyProperties.SourceBand(0);
   description.isRemote = source.dataset && source.dataset->About().isRemote;
-  description.overviews = InputOverviews(CellsOfFunction());  // coarse views may leave out some classes
+  // Also if the function averages classes on its own cells: coarse views may leave out some classes.
+  description.overviews = InputOverviews(CellsOfFunction());
   if (description.pixelDecision > PixelDecision::Joins && description.overviews.empty())
     description.overviews = OverviewsOfMosaic();
   const ComPtr<Raster>& input = m_keyProperties.described;

@@ -42,9 +42,9 @@ static void ClearIfDifferent(const BandFacts& other, BandFacts& common, Members.
 static bool ReduceToCommon(const BandFacts& other, BandFacts& common) {
   bool isNew = false;
   const Packing packing = common.packing.value_or(Packing());
-  const bool countApart = packing != other.packing.value_or(Packing()) || !AreSameUnits(common.unit, other.unit);
-  if (common.packing != other.packing || (countApart && !packing.IsReal())) common.packing.reset();
-  if (countApart) common.unit.clear();
+  const bool scalesDiffer = packing != other.packing.value_or(Packing()) || !AreSameUnits(common.unit, other.unit);
+  if (common.packing != other.packing || (scalesDiffer && !packing.IsReal())) common.packing.reset();
+  if (scalesDiffer) common.unit.clear();
   ClearIfDifferent(other, common, &BandFacts::isReadAsStored);
   ClearIfDifferent(other, common, &BandFacts::black, &BandFacts::white);
   ClearIfDifferent(other, common, &BandFacts::radianceGain, &BandFacts::radianceBias);
