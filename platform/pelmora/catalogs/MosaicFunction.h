@@ -49,7 +49,8 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_OBJECT(IGeometry, ClipGeometry)
   virtual HRESULT putref_FilterDefinition(IIdentifierSet* identifiers) = 0;  // only these items are used; it is saved
   virtual HRESULT get_FilterDefinition(IIdentifierSet** out) = 0;
-  // Names of the catalog's fields; the defaults are the usual ones.
+  // Names of the catalog's fields; the defaults are the usual ones. LowPS is the cell size of an item; items are used
+  // for cell sizes from MinPS to MaxPS.
   MOSAIC_TEXT(RasterFieldName)
   MOSAIC_TEXT(LowPSFieldName)
   MOSAIC_TEXT(MinPSFieldName)
@@ -72,6 +73,7 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_VALUE(VARIANT_BOOL, Ascending)
   MOSAIC_VALUE(rstMosaicOperatorType, MosaicOperator)
   MOSAIC_OBJECT(IMosaicOperator, CustomMosaicOperator)  // setting one changes the operator to rstMosaicCustom
+  // These apply in addition to WhereClause and FilterDefinition. Only the clause is saved.
   MOSAIC_TEXT(ExtraWhereClause)
   virtual HRESULT putref_ExtraFilterDefinition(IIdentifierSet* identifiers) = 0;
   virtual HRESULT get_ExtraFilterDefinition(IIdentifierSet** out) = 0;
