@@ -207,9 +207,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   }
   if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band applies to all
     if (const std::int32_t conditionBands = first.BandCount(); conditionBands > 1)
-      binding.Warn(FormatString(
-          u"The condition has %d bands, the output %d. Only its first band is used; select another with ExtractBand.",
-          conditionBands, bands));
+      binding.Warn(
+          FormatString(u"The condition has %d bands, the output %d. Only the condition's first band is used; select "
+                       u"another with ExtractBand.",
+                       conditionBands, bands));
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
   }
 

@@ -124,7 +124,8 @@ Variant NumbersInText(ArgumentKind kind, String text) {
   const bool isEmptyList = Split(text, u",; []").empty();
   if (numbers.empty() && !isEmptyList) return {};
   const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
-  // Integers stay integers, because they may have another meaning: for Selection, 3 and 3.0 differ.
+  // Integers stay integers, because they may have another meaning: in the Selection function, 3 also
+  // selects 3.7, but 3.0 does not.
   const bool hasPoint = text.find(u'.') != TextView::npos;
   if (kind == ArgumentKind::DoubleArray && (hasPoint || !areWhole)) return MakeDoubleArray(numbers);
   if (!areWhole) return {};

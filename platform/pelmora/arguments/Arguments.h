@@ -176,7 +176,7 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   // Replaces references by the values in a catalog's row and in a set of properties.
   virtual HRESULT Resolve(IRow* row, IPropertySet* properties) = 0;
   // Copies the values of a template's arguments for the same function, and resolves them. S_FALSE if there are none.
-  virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
+  virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templateArguments) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
   // Reads the members that users and web clients write: {"Raster": "$$", "Operation": 3}. Missing members do not change
   // anything. But if there is no raster at all, the first one becomes a placeholder for the raster to which the
@@ -235,7 +235,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT get_Values(IVariantArray** out) override;
   HRESULT get_FileList(IStringArray** out) override { return SetOut(nullptr, out, S_FALSE); }
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
-  HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
+  HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templateArguments) override;
 
   HRESULT ToJSON(IJSONObject** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
