@@ -12,11 +12,11 @@ HRESULT FindSpectralBands(const Binding& binding, const Input& image, const Usua
   const Raster& raster = *image.raster;
   out = FindBands(raster, usual.spectralBands);
   if (!out.empty()) return S_OK;
-  const auto describe = [](TextView light) { return DescribeSpectralBand(SpectralBandOfName(light)); };
+  const auto describe = [](TextView spectralBand) { return DescribeSpectralBand(SpectralBandOfName(spectralBand)); };
   if (usual.failsOnMismatch && HasKnownSpectrum(raster)) {
     std::vector<String> missing;
-    for (const String& light : usual.spectralBands)
-      if (FindBands(raster, {light}).empty()) missing.push_back(describe(light));
+    for (const String& spectralBand : usual.spectralBands)
+      if (FindBands(raster, {spectralBand}).empty()) missing.push_back(describe(spectralBand));
     return binding.Refuse(
         image.argument, E_BAND_MISSING,
         FormatString(u"No band shows %s. %s %s", JoinNames(missing), ListBands(raster), usual.remedy));

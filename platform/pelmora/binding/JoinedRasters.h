@@ -37,7 +37,7 @@ class JoinedRasters {
  private:
   std::vector<ComPtr<Raster>> m_describedRasters;  // the first one, and those that declare facts unknown before
   std::vector<BandFacts> m_first, m_common;
-  bool m_haveOneSun = true, m_haveOneSpectrum = true;
+  bool m_haveSameSunElevation = true, m_haveSameSpectrum = true;
 };
 
 inline constexpr const char16_t* classesBecomePicture =
