@@ -17,8 +17,8 @@ class PartCache : NotCopied {
   PartCache();
   ~PartCache();
 
-  // Returns true if the part is available, or if no other thread is building it, so that the caller should. Readers
-  // that need the same parts get these first, and thereby share the work.
+  // Reserves a missing part for the caller, who then calls Get. Returns false if another thread has reserved the part:
+  // get it last, because it may be complete by then. In this way, readers of the same parts share the work.
   bool Claim(std::size_t number) const;
   // Returns a part. If it is missing, `build` fills it and returns its size in bytes. Other readers of the part wait
   // meanwhile.

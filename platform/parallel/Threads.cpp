@@ -15,8 +15,8 @@ namespace {
 // The settings of a thread for its work. Helper threads take them over from the thread that they help.
 struct ThreadSettings {
   CancelCallback isCancelled = nullptr;
-  void* context = nullptr;  // for isCancelled
-  std::int32_t readDepth = 0;
+  void* context = nullptr;     // for isCancelled
+  std::int32_t readDepth = 0;  // the number of nested ReadingThread objects
   std::int32_t threadLimit = std::numeric_limits<std::int32_t>::max();
 };
 thread_local ThreadSettings threadSettings;
@@ -46,8 +46,8 @@ struct Outcome {
   std::exception_ptr exception;
 };
 
-Outcome RunPart(FunctionRef<HRESULT()> part, const ThreadSettings& shared, bool isInsideScope) noexcept {
-  const HelperScope helper(isInsideScope);
+Outcome RunPart(FunctionRef<HRESULT()> part, const ThreadSettings& shared, bool isReadingOrEditing) noexcept {
+  const HelperScope helper(isReadingOrEditing);
   const ThreadSettings earlier = std::exchange(threadSettings, shared);
   Outcome outcome;
   try {
@@ -74,12 +74,12 @@ HRESULT DistributeParts(std::int64_t count, std::int64_t step, std::int64_t most
   const ReadingThread scope;  // reads of the helpers count as reads of this thread
   const ThreadSettings shared{threadSettings.isCancelled, threadSettings.context, threadSettings.readDepth,
                               threadsOfEach};
-  const bool isInsideScope = IsReadingOrEditing();
+  const bool isReadingOrEditing = IsReadingOrEditing();
   std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
   const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
   RunParts(parts, threads, [&](std::int64_t part) {
     outcomes[static_cast<std::size_t>(part)] =
-        RunPart([&] { return body(start(part), start(part + 1)); }, shared, isInsideScope);
+        RunPart([&] { return body(start(part), start(part + 1)); }, shared, isReadingOrEditing);
   });
   for (const Outcome& outcome : outcomes) {
     if (outcome.exception) std::rethrow_exception(outcome.exception);

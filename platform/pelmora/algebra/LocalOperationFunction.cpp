@@ -14,7 +14,7 @@ using Args = FunctionArguments<ILocalOperationFunctionArguments>;
 
 constexpr double undefined = std::numeric_limits<double>::quiet_NaN();
 
-// Computes a run. Undefined results, and those outside the range of the output's type, become NaN.
+// Computes a run of pixels. Undefined results, and those outside the range of the output's type, become NaN.
 using Computation = void (*)(const Run<double>& run, PixelRange range);
 
 inline double Within(PixelRange range, double v) { return ((v >= range.low) & (v <= range.high)) ? v : undefined; }
@@ -207,14 +207,16 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   }
   if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band applies to all
     if (const std::int32_t conditionBands = first.BandCount(); conditionBands > 1)
-      binding.Warn(FormatString(
-          u"The condition has %d bands, the output %d. Only its first band is used; select another with ExtractBand.",
-          conditionBands, bands));
+      binding.Warn(
+          FormatString(u"The condition has %d bands, the output %d. Only the condition's first band is used; select "
+                       u"another with ExtractBand.",
+                       conditionBands, bands));
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
   }
 
   if (m_operation->Is(Compares) && isConstant[0] != isConstant[1]) {
-    const std::size_t typed = isConstant[0] ? 0 : 1;  // 0.1 is another number in single precision
+    // Single precision rounds 0.1, so a pixel would never equal 0.1 if the typed number was not rounded, too.
+    const std::size_t typed = isConstant[0] ? 0 : 1;
     if (!PixelPrecision(*m_operands[1 - typed].raster).IsExact()) m_operands[typed].raster->view.PutPixelType(rstF32);
   }
 
@@ -224,11 +226,11 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const std::size_t firstChoice = m_operation->Is(Leads) ? 1 : 0;
   const bool keepsKind = m_operation->Is(Chooses) && !counted.empty();
   Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
-  // The result values are constants that the user has typed.
-  const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
-  const ResultValues resultValues = keepsKind ? ResultValues::SomeFromInput
-                                    : isGiven ? ResultValues::FromUser
-                                              : ResultValues::FromFormula;
+  // The results say whether the user's condition is true, or are constants that the user has typed.
+  const bool isFromUser = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
+  const ResultValues resultValues = keepsKind    ? ResultValues::SomeFromInput
+                                    : isFromUser ? ResultValues::FromUser
+                                                 : ResultValues::FromFormula;
   RETURN_IF_FAILED(binding.Describe(
       like, {.values = resultValues,
              .pixelType = result,
@@ -246,8 +248,8 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
       m_operands[i].UseOwnSettings({.onlyRequestedBands = true, .means = InputMeans::None});
   if (keepsKind) {
     const std::span choices = std::span(m_operands).subspan(firstChoice);
-    const bool decidesPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);
-    if (decidesPacked || !HaveSamePacking(ListOf(choices, &Input::raster))) binding.RequireUnpacked();
+    const bool isConditionPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);
+    if (isConditionPacked || !HaveSamePacking(ListOf(choices, &Input::raster))) binding.RequireUnpacked();
     binding.KeepCommonFacts(choices);
   }
   for (Input& operand : m_operands) operand.KeepFractions();

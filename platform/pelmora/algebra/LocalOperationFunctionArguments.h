@@ -102,7 +102,7 @@ inline constexpr Choice localOperations[] = {
 struct ILocalOperationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "99737E13-5F2E-4736-AF0C-E6DAE5BC077F"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .acceptsNumbers = true,
-           .help = u"The rasters and numbers of the operation, in its order.")
+           .help = u"The operands: rasters and numbers, in the order of the operation.")
   ARGUMENT(toviLocalOperation, Operation, .choices = localOperations, .need = Need::Always,
            .help = u"The operation on each pixel.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .codeIfAbsent = S_OK)

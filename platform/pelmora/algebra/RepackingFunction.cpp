@@ -64,7 +64,7 @@ class RepackingFunction final : public RasterFunction {
   }
 
   Input m_input;
-  std::vector<Packing> m_steps;  // for each band
+  std::vector<Packing> m_steps;  // for each band, the factor and the summand that convert its stored values
 };
 
 constexpr FunctionClass about{

@@ -26,14 +26,14 @@ static TextView VariableNameOf(const VARIANT& value) {
   return text.size() > 1 && text[0] == u'$' && isNameStart(text[1]) ? text.substr(1) : TextView();
 }
 
-static Variant MakeRasterVariable(TextView name) { return MakeVariable(name, true); }
+static Variant MakeRasterVariable(TextView name) { return MakeVariable(name, /*isDataset=*/true); }
 
 static HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   const auto list = Create<IArray>(CLSID_ArgumentArray);
   if (!list) return REGDB_E_CLASSNOTREG;
   for (const Variant& element : ElementsOf(json)) {
     Variant value;
-    RETURN_IF_FAILED(GetRasterValue(element, mapper, true, value));
+    RETURN_IF_FAILED(GetRasterValue(element, mapper, /*acceptsNumbers=*/true, value));
     RETURN_IF_FAILED(list->Add(AsObject(value)));
   }
   out = list;

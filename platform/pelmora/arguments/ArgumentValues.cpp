@@ -124,7 +124,8 @@ Variant NumbersInText(ArgumentKind kind, String text) {
   const bool isEmptyList = Split(text, u",; []").empty();
   if (numbers.empty() && !isEmptyList) return {};
   const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
-  // Integers stay integers, because they may have another meaning: for Selection, 3 and 3.0 differ.
+  // Integers stay integers, because they may have another meaning: in the Selection function, 3 also
+  // selects 3.7, but 3.0 does not.
   const bool hasPoint = text.find(u'.') != TextView::npos;
   if (kind == ArgumentKind::DoubleArray && (hasPoint || !areWhole)) return MakeDoubleArray(numbers);
   if (!areWhole) return {};
@@ -177,7 +178,7 @@ Variant ReadTexts(const ArgumentRow& row, const VARIANT& written) {
   return IsNumeric(value) ? Variant(MakeStringArray({{To<String>(value)}})) : Variant();
 }
 
-// ---- places
+// ---- points, extents and shapes
 
 struct Coordinates {
   std::vector<double> numbers;
@@ -291,8 +292,8 @@ bool AcceptsSingleRaster(const ArgumentRow& row) { return row.alias && TextView(
 
 // Whether a pattern refers to one raster with the slices of all its files. Files that do not follow each other, like
 // models for the same days, stay separate rasters. So do those with different variables or cells, because the function
-// combines them. If the list cannot also be called "Raster", images with one date each stay separate, too.
-// With `onlySingleTimes`, files with several times do as well.
+// combines them. If the argument only accepts a list, images with one date each stay separate, too. With
+// `onlySingleTimes`, only files with a single time each form a series.
 bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = false) {
   const bool takesOne = AcceptsSingleRaster(row);
   const std::vector<String> files = FilesOfList(String(path));
@@ -317,7 +318,7 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, bool onlySingleTimes = f
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
-                        ((!onlySingleTimes && AreOneSeries(cubes, PTRDIFF_MAX)) || haveSingleTimes());
+                        ((!onlySingleTimes && AreOneSeries(cubes, /*maximumShared=*/PTRDIFF_MAX)) || haveSingleTimes());
   if (!isSeries) ClearErrors();
   return isSeries;
 }
@@ -349,7 +350,7 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   // In JSON, only files with a single time each are one series. Others are separate rasters.
   if (elements.size() > 1 && areTexts && AcceptsSingleRaster(row))
     if (const String files = Join(elements, u";", [](const Variant& file) { return To<String>(PathIn(file)); });
-        IsOneSeries(row, files, true))
+        IsOneSeries(row, files, /*onlySingleTimes=*/true))
       value = Variant(files);
   Variant listed = value;
   if (value.vt == VT_BSTR) {
@@ -361,7 +362,7 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   } else if (elements.size() > 1) {
     listed = ExpandPatterns(elements);
   }
-  const HRESULT result = GetRasterValue(listed, mapper, false, out);
+  const HRESULT result = GetRasterValue(listed, mapper, /*acceptsNumbers=*/false, out);
   if (Failed(result)) return ResultIfDescribed(result);
   if (ObjectOf<IArray>(out)) return S_OK;
   const auto list = Create<IArray>(CLSID_ArgumentArray);
@@ -495,7 +496,7 @@ HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* ma
   return result;
 }
 
-// The template is created here, because the paths of its files are relative to the place where they are written. If it
+// The template is created here, because the paths of its files are relative to the document that contains them. If it
 // has an error, the JSON is kept, and the function that applies it reports the error.
 Variant ReadFunction(const VARIANT& written) {
   const Variant value = ParsedJson(written);

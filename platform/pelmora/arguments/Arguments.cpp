@@ -172,7 +172,7 @@ ComPtr<IPropertySet> PropertiesOf(const VARIANT& value) {
 }
 
 ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
-  const bool isBare = m_about.clsid == GUID();  // a raster that was bound without arguments
+  const bool isBare = m_about.clsid == GUID();  // made for a raster that was given instead of arguments
   const auto copy = isBare ? Make<BasicFunctionArguments>(m_about) : Create<BasicFunctionArguments>(m_about.clsid);
   if (!copy) throw ResultError(REGDB_E_CLASSNOTREG);
   copy->m_values.Replace(m_values.Now());

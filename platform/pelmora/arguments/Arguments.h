@@ -18,7 +18,7 @@ enum class ArgumentKind {
   RasterInfo,  // the description of a raster, or a raster as an example
   Function,    // a template, which may be given by name
   File,        // the path of an existing file
-  Place,       // the path of a folder or a file
+  Place,       // the path of a folder or a file to which the function writes
   DoubleArray,
   LongArray,
   StringArray,
@@ -97,10 +97,10 @@ struct ArgumentRow {
   bool rangeIsForUsers = false;                   // the range only applies to users; typed setters accept any number
   // Users may also write numbers that are not choices or out of range, several rasters, and shapes without an area.
   bool skipsUserChecks = false;
-  bool raisesToLowest = false;           // smaller numbers are replaced by `low` instead of being rejected
-  bool acceptsNumbers = false;           // a number is accepted instead of a raster
-  rstPixelType widest = rstUnknown;      // the raster must contain integers, at most of this type
-  bool acceptsNames = false;             // the class accepts names instead of the number
+  bool raisesToLowest = false;       // smaller numbers are replaced by `low` instead of being rejected
+  bool acceptsNumbers = false;       // a number is accepted instead of a raster
+  rstPixelType widest = rstUnknown;  // the raster must contain integers, at most of this type
+  bool acceptsNames = false;  // names that are not among the choices are stored, too, and interpreted by the class
   bool acceptsCatalogFields = true;      // references to fields of a catalog's row are replaced by their values
   const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
@@ -144,8 +144,8 @@ struct ArgumentsClass {
   GUID function = {};              // the class of the function
   std::span<const ArgumentRow> rows = {};
   bool supportsErrorInfo = true;  // whether it implements ISupportErrorInfo
-  // The first version that the class declares as supported; streams of any version can contain it. 0 means that of the
-  // function.
+  // The first document version that the class declares as supported; streams of any version can contain it. 0 means
+  // that of the function.
   std::int32_t documentVersion = 0;
 };
 
@@ -159,8 +159,8 @@ struct IRasterFunctionArguments : Interface<> {
   virtual HRESULT get_Values(IVariantArray** out) = 0;
 };
 
-// Returns the numbers in an array, in a text with commas or blanks, or a single number; texts are read in the same way.
-// Empty for anything else.
+// Returns the numbers in an array, in a text with commas or blanks, or a single number; empty for anything else.
+// TextsOf does the same for texts.
 std::vector<double> NumbersOf(const VARIANT& value);
 std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value);
 std::vector<String> TextsOf(const VARIANT& value);
@@ -176,7 +176,7 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   // Replaces references by the values in a catalog's row and in a set of properties.
   virtual HRESULT Resolve(IRow* row, IPropertySet* properties) = 0;
   // Copies the values of a template's arguments for the same function, and resolves them. S_FALSE if there are none.
-  virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
+  virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templateArguments) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
   // Reads the members that users and web clients write: {"Raster": "$$", "Operation": 3}. Missing members do not change
   // anything. But if there is no raster at all, the first one becomes a placeholder for the raster to which the
@@ -235,7 +235,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT get_Values(IVariantArray** out) override;
   HRESULT get_FileList(IStringArray** out) override { return SetOut(nullptr, out, S_FALSE); }
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
-  HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
+  HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templateArguments) override;
 
   HRESULT ToJSON(IJSONObject** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;

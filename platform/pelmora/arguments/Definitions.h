@@ -18,7 +18,7 @@ HRESULT GetCachedDefinitionFile(IRasterFunctionArguments* arguments, IJSONObject
 // the file cannot be read, returns this error.
 HRESULT GetDefinition(const VARIANT& value, IJSONObject** out);
 // Returns the definition for Bind: the file in the first argument, else the stored text, else the second argument. Null
-// if none can be read; `fault` then describes what is wrong with the file, unless there is none.
+// if none can be read; `fault` then describes what is wrong with the file, if there is one.
 ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, const ArgumentRow& file,
                                    const ArgumentRow& definition, String& fault);
 // Call it before arguments are saved: updates the stored text to the current definition. The text is not changed if

@@ -7,7 +7,7 @@ namespace tovi {
 
 class RasterFunction;
 
-// The class version in streams, beginning with a version of the document.
+// The version of the class in streams, for documents of at least the version `sinceDocumentVersion`.
 struct ClassVersion {
   std::int32_t sinceDocumentVersion = 0;  // 0 ends a list
   std::int16_t version = 1;
@@ -40,8 +40,8 @@ struct FunctionClass {
   // Also accepts a raster or a list instead of arguments, as if it had no class of arguments.
   bool acceptsRasterAsArguments = false;
   std::span<const ArgumentRow> rows = {};  // for a function without a class of arguments; set by its FunctionEntry
-  bool takesRaster = false;                // JSON instead of its arguments is a raster, or a list of rasters
-  std::int32_t documentVersion = 4;        // the first that the class declares as supported
+  bool takesRaster = false;          // JSON in place of its arguments is read as a raster, or as a list of rasters
+  std::int32_t documentVersion = 4;  // the first that the class declares as supported
   // In ascending order; older documents cannot contain the class. Empty: version 1 from `documentVersion` on.
   ClassVersion streamVersions[3] = {};
   // Key properties of the input that do not apply to the output.

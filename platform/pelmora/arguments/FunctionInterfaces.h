@@ -83,7 +83,7 @@ struct IRasterFunction3 : Interface<> {
   virtual HRESULT Reserved() = 0;  // S_FALSE
 };
 
-// Marks a function whose raw blocks are those of its argument "Raster".
+// Marks a function whose datasets return the raw blocks (IRawBlocks) of its argument "Raster".
 struct ILeafRasterFunction : Interface<> {
   static constexpr GUID iid = "7686FD51-6554-489E-8092-9C27AEB7474E"_guid;
 };

@@ -22,7 +22,8 @@ bool DiffersFromDefault(const BasicFunctionArguments& arguments, const ArgumentR
 std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, const BasicFunctionArguments& settings,
                                       std::span<const ArgumentRow> rows, const Raster* input);
 
-// Returns how often this thread has merged the slices of several rasters.
+// Returns how often this thread has merged the slices of several rasters. If a Bind does not increase it, the arguments
+// for merging slices have no effect.
 std::int64_t& SliceMergeCount();
 
 // Returns the first argument that is needed but missing; null if there is none. Ignores arguments without an effect.

@@ -11,6 +11,7 @@ class DocumentNames : NotCopied {
   DocumentNames();
   ~DocumentNames();
 
+  // Returns the name object that the current document contains for the dataset.
   static HRESULT Get(BasicRasterDataset& dataset, ComPtr<IName>& out);
 
  private:

@@ -48,8 +48,8 @@ InputKey TableKeyOf(const Variant& input) {
 
 // Returns the objects of a chain and their values, down to the inputs that are already open. A function may change the
 // values in a template and open it again, for instance for each item of a collection.
-template <class IsMember>
-std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isOpenInput) {
+template <class IsOpenInput>
+std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsOpenInput& isOpenInput) {
   std::vector<Variant> values;
   const auto addValuesOf = [&](IUnknown* object) {
     values.emplace_back(object);

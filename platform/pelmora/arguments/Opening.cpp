@@ -25,10 +25,10 @@ static HRESULT OpenPath(const VARIANT& path, ComPtr<Raster>& out) {
 }
 
 // Opens an image that is attached to a row. The property set keeps its table alive, and so the image.
-static HRESULT OpenAttachment(IPropertySet& place, ComPtr<Raster>& out) {
-  const auto table = ObjectOf<IAttachmentTable>(PropertyOf(&place, u"Catalog"));
+static HRESULT OpenAttachment(IPropertySet& location, ComPtr<Raster>& out) {
+  const auto table = ObjectOf<IAttachmentTable>(PropertyOf(&location, u"Catalog"));
   std::int64_t row = 0, wanted = 0;
-  if (!table || !To(PropertyOf(&place, u"OID"), row) || !To(PropertyOf(&place, u"AttachmentID"), wanted))
+  if (!table || !To(PropertyOf(&location, u"OID"), row) || !To(PropertyOf(&location, u"AttachmentID"), wanted))
     return E_INVALIDARG;
   ComPtr<IAttachmentManager> manager;
   ComPtr<IEnumAttachment> attachments;
@@ -72,7 +72,7 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     return OpenObject(opened, out);
   }
   if (FunctionParts parts; GetFunctionParts(object, parts)) {
-    // A template without a function finds the one with its name itself.
+    // A template without a function is bound itself: it then applies the template that is registered under its name.
     if (!parts.function) parts.function = Query<IRasterFunction>(object);
     return OpenFunction(parts, out);
   }
@@ -83,10 +83,10 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     RETURN_IF_FAILED(array->get_Element(0, &first));
     return OpenRaster(Variant(first), out);
   }
-  if (const auto json = Query<IJSONObject>(object)) {  // it contains a path instead of members
-    BString place;
-    RETURN_IF_FAILED(json->ToText(0, &place));
-    return OpenRaster(Variant(place.Text()), out);
+  if (const auto json = Query<IJSONObject>(object)) {  // its text is a path, which it keeps although it is no JSON
+    BString path;
+    RETURN_IF_FAILED(json->ToText(0, &path));
+    return OpenRaster(Variant(path.Text()), out);
   }
   if (const auto arguments = Query<BasicFunctionArguments>(object)) {
     for (const char16_t* name : {u"$$RasterValue", u"Raster", u"Rasters"})
@@ -199,7 +199,8 @@ std::vector<Variant> ListedRasters(const VARIANT& value) {
     ComPtr<IArray> all;
     return Succeeded(slices->GetAll(&all)) ? ListedRasters(Variant(all)) : std::vector<Variant>();
   }
-  if (Variant read; ObjectOf<IJSONArray>(value) && Succeeded(GetRasterValue(value, nullptr, false, read)))
+  if (Variant read;
+      ObjectOf<IJSONArray>(value) && Succeeded(GetRasterValue(value, nullptr, /*acceptsNumbers=*/false, read)))
     return ListedRasters(read);
   std::vector<Variant> listed;
   if (const auto objects = ObjectOf<IArray>(value)) {

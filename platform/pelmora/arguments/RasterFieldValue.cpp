@@ -5,6 +5,7 @@
 namespace tovi {
 namespace {
 
+// By document version. Older documents cannot contain the class.
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
 constexpr PersistedClass about{CLSID_RasterFieldValue, u"RasterFieldValue", versions};
 

@@ -40,7 +40,8 @@ static bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<
 
 // Opens files with swaths or curvilinear grids, which a function resamples to regular ones.
 static bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
-  // The path of the swath stands for the whole file. The function opens it as stored pixels.
+  // The function reads the whole file that contains the swath. It does not get the path of the file, because opening
+  // this would create the function again.
   String swath;
   for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
     if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{file.Path(), file.Array(i).path, {}});

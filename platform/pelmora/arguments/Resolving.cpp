@@ -192,9 +192,10 @@ HRESULT BasicFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   });
 }
 
-HRESULT BasicFunctionArguments::Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) {
+HRESULT BasicFunctionArguments::Update(IRow* row, IPropertySet* properties,
+                                       IRasterFunctionArguments* templateArguments) {
   return Guard([&] {
-    const auto found = FindArguments(templates, m_about.function);
+    const auto found = FindArguments(templateArguments, m_about.function);
     if (!found) return S_FALSE;
     for (const auto& [name, value] : found->m_values.Now()) {
       const ArgumentRow* argument = FindRow(name);

@@ -5,11 +5,11 @@
 
 namespace tovi {
 
-// "@Field.Date" refers to a field of the row, "@Field.Date[Pan]" to an element of its value, and "@Field.Date[]" to all
-// elements.
+// "@Field.Date" refers to a field of the row, and "@Field.Date[Pan]" to an element of its value. In a template for
+// groups of items, "[Pan]" selects the item with this tag, and "[]" returns a list with the values of all items.
 struct FieldReference {
   String field, key;
-  bool collects = false;
+  bool collects = false;  // ends with "[]"
 };
 std::optional<FieldReference> ParseFieldReference(TextView text);  // empty for any other text
 

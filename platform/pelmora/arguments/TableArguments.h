@@ -59,8 +59,8 @@ class TableArguments : public FunctionArguments<Interfaces...> {
     if (!ObjectOf<IUnknown>(rows) || ObjectOf<IUnknown>(Base::Value(table.name))) return isGiven ? S_OK : S_FALSE;
     return PutValue(table.name, rows);
   }
-  HRESULT ConvertValues(bool inDocument, NamedValues& out) const override {
-    RETURN_IF_FAILED(Base::ConvertValues(inDocument, out));
+  HRESULT ConvertValues(bool asText, NamedValues& out) const override {
+    RETURN_IF_FAILED(Base::ConvertValues(asText, out));
     return detail::AddStoredRows(table.name, out);
   }
 };

@@ -38,6 +38,7 @@ struct IRasterFunctionVariable2 : Interface<IRasterFunctionVariable> {
 };
 inline constexpr GUID CLSID_RasterFunctionVariable = "1799317A-C5AB-4AEE-8C99-96A5CF1BA0E6"_guid;
 
+// What a template processes in a mosaic: each raster, each group of rasters, or the whole collection.
 enum toviFunctionType : std::int32_t { toviFunctionItem = 1, toviFunctionGroup = 2, toviFunctionCollection = 3 };
 
 struct IRasterFunctionTemplate : Interface<> {
@@ -66,6 +67,8 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT put_Thumbnail(const VARIANT& value) = 0;
   virtual HRESULT get_Definition(BSTR* out) = 0;
   virtual HRESULT put_Definition(const char16_t* text) = 0;
+  // For a template that processes groups: the catalog's field whose value is the same for all rasters of a group, and
+  // the field that names each raster of a group, like "Pan".
   virtual HRESULT get_Group(BSTR* out) = 0;
   virtual HRESULT put_Group(const char16_t* text) = 0;
   virtual HRESULT get_Tag(BSTR* out) = 0;

@@ -12,11 +12,11 @@ HRESULT FindSpectralBands(const Binding& binding, const Input& image, const Usua
   const Raster& raster = *image.raster;
   out = FindBands(raster, usual.spectralBands);
   if (!out.empty()) return S_OK;
-  const auto describe = [](TextView light) { return DescribeSpectralBand(SpectralBandOfName(light)); };
+  const auto describe = [](TextView spectralBand) { return DescribeSpectralBand(SpectralBandOfName(spectralBand)); };
   if (usual.failsOnMismatch && HasKnownSpectrum(raster)) {
     std::vector<String> missing;
-    for (const String& light : usual.spectralBands)
-      if (FindBands(raster, {light}).empty()) missing.push_back(describe(light));
+    for (const String& spectralBand : usual.spectralBands)
+      if (FindBands(raster, {spectralBand}).empty()) missing.push_back(describe(spectralBand));
     return binding.Refuse(
         image.argument, E_BAND_MISSING,
         FormatString(u"No band shows %s. %s %s", JoinNames(missing), ListBands(raster), usual.remedy));
@@ -72,12 +72,12 @@ void WarnIfNameOfOtherBand(const Binding& binding, const Raster& raster, TextVie
   const String number = ReadBandNumber(word);
   if (index == noBand || number.empty()) return;
   const std::vector<String> names = NamesOfBands(raster);
-  const auto isCalledSo = [&](std::int32_t band) {
+  const auto hasNumberInName = [&](std::int32_t band) {
     return ReadBandNumber(names[static_cast<std::size_t>(band)]) == number ||
            ReadBandNumber(raster.FactsOf(band).productBand) == number;
   };
-  for (std::int32_t band = 0; band < raster.BandCount() && !isCalledSo(index); ++band)
-    if (isCalledSo(band)) return binding.Warn(u"Formulas count bands, whatever their names. " + ListBands(raster));
+  for (std::int32_t band = 0; band < raster.BandCount() && !hasNumberInName(index); ++band)
+    if (hasNumberInName(band)) return binding.Warn(u"Formulas count bands, whatever their names. " + ListBands(raster));
 }
 
 void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters) {
@@ -92,10 +92,10 @@ void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rast
   WarnOfFewerBands(binding, most->BandCount(), fewest->BandCount(), u"Repeat a band with ExtractBand.");
 }
 
-void WarnOfFewerBands(const Binding& binding, std::int32_t most, std::int32_t shown, TextView remedy) {
-  if (shown < most)
-    binding.Warn(FormatString(u"One raster has %d bands, another %d: the output has %d. %s", most, shown, shown,
-                              String(remedy)));
+void WarnOfFewerBands(const Binding& binding, std::int32_t mostBands, std::int32_t outputBands, TextView remedy) {
+  if (outputBands < mostBands)
+    binding.Warn(FormatString(u"One raster has %d bands, another %d: the output has %d. %s", mostBands, outputBands,
+                              outputBands, String(remedy)));
 }
 
 }  // namespace tovi

@@ -38,6 +38,7 @@ void WarnIfNameOfOtherBand(const Binding& binding, const Raster& raster, TextVie
 // spectrum, or if the rasters have different numbers of bands. Call this before bands are dropped that only some
 // rasters have. Ignores single bands, which are often combined on purpose.
 void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters);
-void WarnOfFewerBands(const Binding& binding, std::int32_t most, std::int32_t shown, TextView remedy);
+// Warns if the output has fewer bands than one of the rasters. `remedy` is a sentence.
+void WarnOfFewerBands(const Binding& binding, std::int32_t mostBands, std::int32_t outputBands, TextView remedy);
 
 }  // namespace tovi

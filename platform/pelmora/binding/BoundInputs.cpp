@@ -95,7 +95,7 @@ HRESULT BoundInputs::OpenOperands(std::initializer_list<Operand> operands) const
 }
 
 HRESULT BoundInputs::OpenList(const char16_t* name, std::vector<Input>& out, const OpenOptions& options) const {
-  const bool isBare = arguments.About().clsid == GUID();
+  const bool isBare = arguments.About().clsid == GUID();  // made for a raster that was given instead of arguments
   std::vector<Variant> values = ListedRasters(arguments.Value(isBare && !options.isOptional ? u"Raster" : name));
   // A template wraps the list for a function that has no class of arguments.
   if (values.empty() && !options.isOptional) values = ListedRasters(arguments.Value(u"$$RasterValue"));
@@ -183,7 +183,7 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   RETURN_IF_FAILED(Check(nullptr, ComputeCommonGrid(rasters, extentType, cellsizeType, rules.rounding, grid)));
   const bool isChosen = !IsEmpty(arguments.Value(u"CellsizeType"));  // by a user who wants the first raster's cells
   if (cellsizeType == toviCellsizeFirst && !isChosen && arguments.FindRow(u"CellsizeType"))
-    WarnOfCoarseCells(placed, u"Select others with CellsizeType.");
+    WarnOfCoarseCells(placed, u"Select another cell size with CellsizeType.");
   for (std::size_t i = 0; i < placed.size(); ++i) placed[i]->raster = rasters[i];
   placed.insert(placed.end(), numbers.begin(), numbers.end());
   for (Input* input : placed) input->raster->view.grid = grid;

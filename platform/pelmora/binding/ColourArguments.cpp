@@ -38,7 +38,8 @@ HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size
   constexpr std::int32_t minimumMaximumStretch = 5;  // StretchType of StretchFunction
   ComPtr<IRasterStatistics> shown = range;
   std::optional<PixelRange> scale = StatedScale(*values.raster, 0);
-  // A function that declares the display range 0 to 255 may also declare a smaller range of possible results.
+  // A function that declares the display range 0 to 255 may also declare a smaller range of possible results, as
+  // statistics with the skip factor 0.
   if (BandStatistics possible;
       scale == QueryMinMax(rstU8) && GetStoredStatistics(*values.raster, 0, possible) && possible.skipFactorX == 0)
     scale = PixelRange{possible.minimum, possible.maximum};

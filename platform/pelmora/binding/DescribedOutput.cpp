@@ -131,7 +131,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   m_output = output;
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
-  ForgetInVariables(m_untrueOfVariables);  // removes from the new slices what was untrue before
+  ForgetInVariables(m_untrueOfVariables);  // the new slices may contain what this Bind has found to be untrue
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);

@@ -42,9 +42,9 @@ static void ClearIfDifferent(const BandFacts& other, BandFacts& common, Members.
 static bool ReduceToCommon(const BandFacts& other, BandFacts& common) {
   bool isNew = false;
   const Packing packing = common.packing.value_or(Packing());
-  const bool countApart = packing != other.packing.value_or(Packing()) || !AreSameUnits(common.unit, other.unit);
-  if (common.packing != other.packing || (countApart && !packing.IsReal())) common.packing.reset();
-  if (countApart) common.unit.clear();
+  const bool scalesDiffer = packing != other.packing.value_or(Packing()) || !AreSameUnits(common.unit, other.unit);
+  if (common.packing != other.packing || (scalesDiffer && !packing.IsReal())) common.packing.reset();
+  if (scalesDiffer) common.unit.clear();
   ClearIfDifferent(other, common, &BandFacts::isReadAsStored);
   ClearIfDifferent(other, common, &BandFacts::black, &BandFacts::white);
   ClearIfDifferent(other, common, &BandFacts::radianceGain, &BandFacts::radianceBias);
@@ -57,8 +57,8 @@ static bool ReduceToCommon(const BandFacts& other, BandFacts& common) {
   if (other.isBad.value_or(false)) common.isBad = true;
   for (const auto name : {&BandFacts::name, &BandFacts::productBand})
     isNew = CopyIfUnknown(other.*name, common.*name) || isNew;
-  for (const auto light : {&BandFacts::wavelength, &BandFacts::wavelengthMin, &BandFacts::wavelengthMax})
-    isNew = CopyIfUnknown(other.*light, common.*light) || isNew;
+  for (const auto wavelength : {&BandFacts::wavelength, &BandFacts::wavelengthMin, &BandFacts::wavelengthMax})
+    isNew = CopyIfUnknown(other.*wavelength, common.*wavelength) || isNew;
   return isNew;
 }
 
@@ -69,8 +69,8 @@ bool JoinedFacts::ShareUnits() const {
 void JoinedRasters::Add(const Raster& raster) {
   const std::vector<BandFacts> stated = StatedFacts(raster);
   for (const ComPtr<Raster>& described : m_describedRasters) {
-    m_haveOneSun = m_haveOneSun && HaveSameSunElevation(*described, raster);
-    m_haveOneSpectrum = m_haveOneSpectrum && !FindSpectralDifference(*described, raster);
+    m_haveSameSunElevation = m_haveSameSunElevation && HaveSameSunElevation(*described, raster);
+    m_haveSameSpectrum = m_haveSameSpectrum && !FindSpectralDifference(*described, raster);
   }
   bool addsFacts = m_describedRasters.empty();
   if (addsFacts) m_first = m_common = stated;
@@ -80,10 +80,10 @@ void JoinedRasters::Add(const Raster& raster) {
 }
 
 JoinedFacts JoinedRasters::Facts() const {
-  JoinedFacts facts{.haveSameSunElevation = m_haveOneSun, .haveSameSpectrum = m_haveOneSpectrum};
+  JoinedFacts facts{.haveSameSunElevation = m_haveSameSunElevation, .haveSameSpectrum = m_haveSameSpectrum};
   for (std::size_t band = 0; band < m_first.size(); ++band) {
     BandFacts common = m_common[band];
-    if (!m_haveOneSpectrum) common.ForgetSpectrum();
+    if (!m_haveSameSpectrum) common.ForgetSpectrum();
     facts.steps.push_back(m_first[band].ChangesTo(common));
   }
   return facts;
@@ -100,10 +100,10 @@ std::vector<Difference> JoinedRasters::FindNewDifferences(const Raster& raster) 
 }
 
 String DescribeSpectralDifference(const Raster& first, const Raster& other) {
-  const std::optional<SpectralDifference> light = FindSpectralDifference(first, other);
-  if (!light) return {};
+  const std::optional<SpectralDifference> difference = FindSpectralDifference(first, other);
+  if (!difference) return {};
   return FormatString(u"Band %d shows %s in %s, and %s in %s. ExtractBand brings bands into one order.",
-                      light->band + 1, light->one, FileOfRaster(first, u"one raster"), light->other,
+                      difference->band + 1, difference->one, FileOfRaster(first, u"one raster"), difference->other,
                       FileOfRaster(other, u"another"));
 }
 

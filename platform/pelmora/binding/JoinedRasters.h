@@ -23,7 +23,7 @@ struct JoinedFacts {
   std::vector<NamedValues> steps = {};  // for each band, the facts that change; see BandFacts::ChangesTo
   bool haveSameSunElevation = true, haveSameSpectrum = true;
 
-  bool ShareUnits() const;
+  bool ShareUnits() const;  // whether all bands have the same unit in all rasters
 };
 
 // Finds the facts that hold for all joined rasters. Missing names, colours and wavelengths are no contradiction.
@@ -37,7 +37,7 @@ class JoinedRasters {
  private:
   std::vector<ComPtr<Raster>> m_describedRasters;  // the first one, and those that declare facts unknown before
   std::vector<BandFacts> m_first, m_common;
-  bool m_haveOneSun = true, m_haveOneSpectrum = true;
+  bool m_haveSameSunElevation = true, m_haveSameSpectrum = true;
 };
 
 inline constexpr const char16_t* classesBecomePicture =

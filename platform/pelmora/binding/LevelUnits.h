@@ -1,4 +1,4 @@
-// Converts the levels of rasters to the same unit.
+// Converts the levels of rasters, like depths and pressures, to the same unit.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"

@@ -7,9 +7,9 @@ namespace tovi {
 
 // Whether the lowest number of a column marks missing values: it is -999, -9999 or the like, with or without a
 // fraction, and all others are far above it.
-static bool IsNoDataMark(double lowest, double next) {
+static bool IsNoDataMark(double lowest, double secondLowest) {
   constexpr double noDataMarks[] = {-999, -9999, -99999, -32768};
-  return std::ranges::find(noDataMarks, std::trunc(lowest)) != std::end(noDataMarks) && next > lowest / 2;
+  return std::ranges::find(noDataMarks, std::trunc(lowest)) != std::end(noDataMarks) && secondLowest > lowest / 2;
 }
 
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column, toviFieldType* type) {
@@ -21,10 +21,10 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   if (Failed(table.Search(MakeQueryFilter({.whereClause = String(column.whereClause)}), VARIANT_TRUE, &rows)))
     return S_OK;
 
-  constexpr std::int64_t rowsToSearch = 100'000;  // rows
+  constexpr std::int64_t rowsToSearch = 100'000;
   constexpr double infinity = std::numeric_limits<double>::infinity();
   std::int64_t count = 0, numbers = 0, words = 0;
-  double lowest = infinity, next = infinity;
+  double lowest = infinity, secondLowest = infinity;
   String word;
   bool areWhole = true;
   HRESULT result = S_OK;
@@ -35,8 +35,8 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
     RETURN_IF_FAILED(row->get_Value(column.field, &value));
     if (const std::optional<double> number = NumberIn(value)) {
       ++numbers;
-      if (*number < lowest && *number >= column.lowest) next = std::exchange(lowest, *number);
-      else if (*number > lowest) next = std::min(next, *number);
+      if (*number < lowest && *number >= column.lowest) secondLowest = std::exchange(lowest, *number);
+      else if (*number > lowest) secondLowest = std::min(secondLowest, *number);
       areWhole = areWhole && *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX;
     } else if (value.vt == VT_BSTR && !IsMissingMark(View(value.bstrVal)) && words++ == 0) {
       word = View(value.bstrVal);
@@ -54,7 +54,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   if (words > 0)
     binding.Warn(
         FormatString(u"The field %s has texts like \"%s\", which count as missing: %lld.", field.name, word, words));
-  if (!column.filter.empty() && IsNoDataMark(lowest, next)) {
+  if (!column.filter.empty() && IsNoDataMark(lowest, secondLowest)) {
     const String mark = NumberToText(lowest);
     binding.Warn(FormatString(u"%s has %s, which counts as a value. If it means NoData, add %s='\"%s\" > %s'.",
                               field.name, mark, column.filter, field.name, mark));

@@ -5,8 +5,8 @@
 
 namespace tovi {
 
-// Rounds numbers to single precision if the dataset has it, because 0.1 is another number then. Does not change numbers
-// outside its range.
+// Rounds numbers to single precision if the dataset has it, because its pixels contain a rounded 0.1. Does not change
+// numbers outside its range.
 class PixelPrecision {
  public:
   PixelPrecision() = default;

@@ -14,28 +14,28 @@ static thread_local PreparedBind* making = nullptr;       // the one whose const
 
 // Loads what the arguments have to load. Returns true if the Bind would also modify existing objects.
 static bool LoadArguments(IUnknown* arguments, bool allForget) {
-  bool needsMore = false;
+  bool modifiesObjects = false;
   const auto visit = [&](IUnknown* object) {
     if (Query<BasicRasterDataset>(object)) {
-      needsMore |= allForget;
+      modifiesObjects |= allForget;
       return S_FALSE;
     }
     if (const auto slow = Query<ISlowArguments>(object)) {
       slow->Prepare();
-      needsMore = true;  // an argument may have loaded a Python class, which gets its inputs during the Bind
+      modifiesObjects = true;  // an argument may have loaded a Python class, which gets its inputs during the Bind
     }
-    needsMore |= allForget && Query<IRememberingFunction>(object);
+    modifiesObjects |= allForget && Query<IRememberingFunction>(object);
     return S_OK;
   };
   ForeachDatasetName(arguments, {.beforeOperate = visit});
-  return needsMore;
+  return modifiesObjects;
 }
 
 PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Forgetting forgetting)
     : m_forgetting(forgetting) {
   prepared.push_back(this);
-  static std::mutex
-      mutex;  // two Binds may share objects that the first one completes, like the variables of a template
+  // Two Binds may share objects that the first one completes, like the variables of a template.
+  static std::mutex mutex;
   const HeldLock lock(mutex);
   ComPtr<IRasterFunction> innermost = function;
   while (const auto chain = innermost.Query<IRasterFunctionTemplate>()) chain->get_Function(&innermost);

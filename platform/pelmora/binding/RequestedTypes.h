@@ -7,7 +7,7 @@ namespace tovi {
 
 // Returns whether the raster's values would change if a host requested a pixel type, which has not happened yet.
 bool DependsOnPixelType(const Raster& raster);
-// Replaces these functions by copies that compute this pixel type.
+// Replaces the functions whose values depend on the pixel type by copies that compute this type.
 HRESULT RequestPixelType(Raster& raster, rstPixelType type);
 
 }  // namespace tovi

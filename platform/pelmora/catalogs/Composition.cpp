@@ -334,7 +334,7 @@ bool PlaceItem(const WKSEnvelope& item, const WKSEnvelope& block, double cellWid
                ItemWindow& out) {
   const WKSEnvelope common = Intersection(item, block);
   if (!(common.Width() > 0) || !(common.Height() > 0)) return false;
-  // A side up to 0.4 cells after the beginning of a pixel is moved there.
+  // Columns and rows at the sides of the item count if it covers at least about 0.4 of them.
   const double column = std::floor((common.xmin - block.xmin) / cellWidth + 0.4);
   const double row = std::floor((block.ymax - common.ymax) / cellHeight + 0.4);
   const double left = block.xmin + column * cellWidth, top = block.ymax - row * cellHeight;

@@ -55,7 +55,7 @@ enum toviSeamType : std::int32_t {  // the position of the strip in which two it
 struct IMosaicBlend : Interface<> {
   static constexpr GUID iid = "50082893-79A5-4217-9356-4DB6DA6F6365"_guid;
   virtual HRESULT put_Width(std::int32_t pixels) = 0;
-  virtual HRESULT put_Type(std::int32_t type) = 0;  // tells how the area was changed, see GrowForSeam
+  virtual HRESULT put_Type(std::int32_t type) = 0;  // a toviSeamType; the caller grows the areas accordingly
   // Sets the extent of all items together. Edges along its sides are not blended, because there is nothing beyond them.
   virtual HRESULT put_Outline(IEnvelope* outline) = 0;
   // Call it before each item, with the size and extent of its block, and its area, in the same spatial reference.
@@ -82,8 +82,8 @@ struct ItemWindow {
   std::int32_t column = 0, row = 0, width = 0, height = 0;  // in pixels of the block
   WKSEnvelope extent;                                       // exactly that of these pixels
 };
-// Finds the pixels of the block of which an item covers more than about half; false if there are none. The block's
-// extent begins at its upper left corner.
+// Finds the columns and rows of the block of which an item covers at least about 0.4; false if there are none. The
+// block's extent begins at its upper left corner.
 bool PlaceItem(const WKSEnvelope& item, const WKSEnvelope& block, double cellWidth, double cellHeight, ItemWindow& out);
 
 }  // namespace tovi

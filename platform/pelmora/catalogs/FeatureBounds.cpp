@@ -87,12 +87,12 @@ static bool LieOutside(IEnvelope* shapes, const Grid& raster) {
 void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvelope* shapes, const Grid& raster) {
   if (written.vt != VT_BSTR || !LieOutside(shapes, raster)) return;
   const String path(View(written.bstrVal));
-  const bool hasNoShapes = std::ranges::any_of(std::array{u"csv", u"tsv", u"txt", u"xlsx", u"ods"},
-                                               [&](TextView text) { return HasExtension(path, text); });
+  const bool isPlainTable = std::ranges::any_of(std::array{u"csv", u"tsv", u"txt", u"xlsx", u"ods"},
+                                                [&](TextView text) { return HasExtension(path, text); });
   binding.Warn(FormatString(u"%s does not overlap the raster and has no spatial reference. ", FileOf(path)) +
-               (hasNoShapes ? FormatString(u"Set one: gdalsrsinfo -o wkt_esri EPSG:CODE > %s",
-                                           QuoteForShell(path.substr(0, path.rfind(u'.')) + u".prj"))
-                            : FormatString(u"Set one: ogr2ogr -a_srs EPSG:CODE placed.gpkg %s", QuoteForShell(path))));
+               (isPlainTable ? FormatString(u"Set one: gdalsrsinfo -o wkt_esri EPSG:CODE > %s",
+                                            QuoteForShell(path.substr(0, path.rfind(u'.')) + u".prj"))
+                             : FormatString(u"Set one: ogr2ogr -a_srs EPSG:CODE placed.gpkg %s", QuoteForShell(path))));
 }
 
 }  // namespace tovi

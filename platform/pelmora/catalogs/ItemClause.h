@@ -1,6 +1,7 @@
-// Converts where clauses on records to clauses on the items that contain the records. The row of an item has the range
-// of each field of its records: "Depth_Min" and "Depth_Max", "StartTime" and "EndTime". The identifiers of its records
-// begin at the item's identifier times 2^20; "TrajectoryID" is the item's identifier.
+// Converts where clauses on records to clauses on the items that contain the records. Records are the features that the
+// function of an item returns, like the points of a trajectory. The row of an item has the range of each field of its
+// records: "Depth_Min" and "Depth_Max", "StartTime" and "EndTime". The identifiers of its records begin at the item's
+// identifier times 2^20; "TrajectoryID" is the item's identifier.
 #pragma once
 
 #include "platform/gavrinth/WhereClause.h"

@@ -49,7 +49,8 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_OBJECT(IGeometry, ClipGeometry)
   virtual HRESULT putref_FilterDefinition(IIdentifierSet* identifiers) = 0;  // only these items are used; it is saved
   virtual HRESULT get_FilterDefinition(IIdentifierSet** out) = 0;
-  // Names of the catalog's fields; the defaults are the usual ones.
+  // Names of the catalog's fields; the defaults are the usual ones. LowPS is the cell size of an item; items are used
+  // for cell sizes from MinPS to MaxPS.
   MOSAIC_TEXT(RasterFieldName)
   MOSAIC_TEXT(LowPSFieldName)
   MOSAIC_TEXT(MinPSFieldName)
@@ -72,6 +73,7 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_VALUE(VARIANT_BOOL, Ascending)
   MOSAIC_VALUE(rstMosaicOperatorType, MosaicOperator)
   MOSAIC_OBJECT(IMosaicOperator, CustomMosaicOperator)  // setting one changes the operator to rstMosaicCustom
+  // These apply in addition to WhereClause and FilterDefinition. Only the clause is saved.
   MOSAIC_TEXT(ExtraWhereClause)
   virtual HRESULT putref_ExtraFilterDefinition(IIdentifierSet* identifiers) = 0;
   virtual HRESULT get_ExtraFilterDefinition(IIdentifierSet** out) = 0;
@@ -94,7 +96,7 @@ struct IMosaicFunctionAlias : Interface<IMosaicFunction> {
 struct IMosaicFunction2 : Interface<IMosaicFunctionAlias> {
   static constexpr GUID iid = "5CABFE6C-7070-4567-A984-CDB229401EEC"_guid;
   MOSAIC_VALUE(VARIANT_BOOL, ClipToFootprint)
-  MOSAIC_VALUE(VARIANT_BOOL, DodgingEnabled)
+  MOSAIC_VALUE(VARIANT_BOOL, DodgingEnabled)  // adjusts the colours of neighbouring items
   // Returns the clause for searching items at a cell size, which is in the point's spatial reference; for any cell size
   // if it is null.
   virtual HRESULT GetWhereClause(IMapPoint* cellSize, BSTR* out) = 0;
@@ -118,7 +120,7 @@ struct IMosaicFunctionImpl : Interface<> {
   virtual HRESULT get_Boundary(IGeometry** out) = 0;
   virtual HRESULT putref_Boundary(IUnknown* geometryOrTable) = 0;
   MOSAIC_OBJECT(IUnknown, GeoTransformation)
-  MOSAIC_VALUE(VARIANT_BOOL, DodgingEngineOption)
+  MOSAIC_VALUE(VARIANT_BOOL, DodgingEngineOption)  // see IDodgingEngine::put_Option
   virtual HRESULT CreateGeoTransformationHelper(IUnknown** out) = 0;
   virtual HRESULT SetCellsizeLevels(IUnknown* levels) = 0;
   virtual HRESULT RefreshPixelTypeAndNoData() = 0;
@@ -128,8 +130,10 @@ struct IMosaicFunctionImpl : Interface<> {
   virtual HRESULT RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixelBlock* block) = 0;
   virtual HRESULT GetItemRaster(const char16_t* whereClause, IRaster** out) = 0;  // of the first matching item
   virtual HRESULT GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) = 0;
+  // Whether items that are not images, but for example overviews, are clipped to their footprints.
   MOSAIC_VALUE(VARIANT_BOOL, ClipCategories2To4)
   virtual HRESULT GetSettingsDigest(BSTR* out) = 0;  // S_FALSE if pixels do not only depend on simple settings
+  // The position from which Viewpoint is seen: images from a similar direction come first.
   MOSAIC_OBJECT(IMapPoint, ViewerPoint)
 };
 

@@ -1,4 +1,5 @@
-// The levels of detail of a mosaic. The class is in the class library.
+// The levels of detail of a mosaic: cell sizes, and the value of each level in the level field of items. The class is
+// in the class library.
 #pragma once
 
 #include "platform/runtime/Unknown.h"

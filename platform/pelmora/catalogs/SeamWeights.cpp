@@ -65,7 +65,7 @@ class EdgeDistances {
 
   struct Edge {
     PixelPoint start;
-    double dx, dy, scale;
+    double dx, dy, scale;  // `scale` is 1 / length², or 0 for a single point
 
     double SquareTo(double column, double row) const {
       const double x = column - start.column, y = row - start.row;

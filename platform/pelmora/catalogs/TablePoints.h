@@ -29,10 +29,11 @@ struct TablePoints {
 };
 // Text fields may contain numbers, along with words like "NA" for missing values.
 HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints& out);
-// Reads the vertices of a geometry. A single point has none.
+// Reads the vertices of a geometry that have heights. S_FALSE for a single point or an envelope, which is not read.
 HRESULT ReadPoints(IGeometry* geometry, const PointQuery& query, TablePoints& out);
 
-// Returns the area of a table's reference in which features may intersect the extent; null if it cannot be computed.
+// Projects the extent to the spatial reference of a table, and enlarges it, so that it contains all features that may
+// intersect the extent. Null if that fails.
 ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* reference, ISpatialReference* ofTable);
 
 }  // namespace tovi
