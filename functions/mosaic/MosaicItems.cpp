@@ -113,7 +113,7 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
     else if (!settings.itemFunction) ReportConversion(row, entry->raster->view.pixelType);
     if (entry->raster) ReportMisplacement(row, *entry->raster);
   }
-  // Bind also opens items that such a selection excludes.
+  // Bind also opens items that these filters exclude, and must not warn of their differences.
   const bool isSelection =
       !settings.extraWhereClause.empty() || settings.filterDefinition || settings.extraFilterDefinition;
   if (entry->raster && !entry->isCompared && !settings.itemFunction && (m_isBound || !isSelection)) {

@@ -144,7 +144,8 @@ LayoutProblem ExplainMissingExtent(BasicTable& catalog, const MosaicSettings& se
   return {u"Its rows have no footprints."};
 }
 
-// If no sample can be opened: whether this holds for all rasters, because there are no others, or no file exists.
+// Call it if no sample can be opened. Returns whether no other raster can be opened either, because the samples are all
+// rasters, or because none of the files exists.
 bool CanOpenNone(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings) {
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
@@ -306,8 +307,9 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     out.grid.columns = static_cast<std::int32_t>(std::llround(extent.Width() / cell.x));
     out.grid.rows = static_cast<std::int32_t>(std::llround(extent.Height() / cell.y));
   }
-  // Values between the last cell of one tile and the first cell of the next depend on both tiles. In heights and
-  // slopes, seams would be visible otherwise. Images on other cells would only be blurred, and so would finer tiles.
+  // If tiles are joined before they are resampled, values between the last cell of one tile and the first cell of the
+  // next depend on both tiles. In heights and slopes, seams would be visible otherwise. Images on other cells would
+  // only be blurred, and so would finer tiles.
   constexpr double rounding = 1.01;
   const auto shareCells = [&](const ComPtr<Raster>& item) { return HaveCommonCells(item->view.grid, out.grid); };
   out.joinsFirst = !out.samples.empty() && std::ranges::all_of(out.samples, shareCells);

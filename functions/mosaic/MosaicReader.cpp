@@ -25,7 +25,7 @@ class NestedRead : NotCopied {
   static inline thread_local int s_depth = 0;
 };
 
-// Returns the mutex of an operator. They are recursive, and one for each, because an item may be a mosaic itself.
+// Returns the mutex of an operator. Each operator has its own, recursive mutex, because an item may be a mosaic itself.
 std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* shared) {
   static std::mutex mutex;
   static std::map<IMosaicOperator*, std::weak_ptr<std::recursive_mutex>> known;
