@@ -26,6 +26,7 @@ const TimedList timedLists[] = {
 
 constexpr const char16_t* tables[] = {u"SAR_Calibration_CalibrationVectors", u"SAR_Noise_NoiseVectors"};
 
+// Names of keys that describe the acquisition, without "SAR_Product_".
 constexpr TextView acquisitionKeys =
     u" AnchorTime AntennaAzimuthElementPatternApplied AntennaAzimuthPatternApplied AntennaElevationPatternApplied"
     u" ApplicationLutId AscendingNodeTime AttitudeDataFileUsed Attitudes AttitudeSource"
