@@ -58,7 +58,7 @@ class ClipFunctionArguments final : public FunctionArguments<IClipFunctionArgume
 };
 
 // A geometry that had to be read replaces the argument's value, so that it is read only once. But for a large layer the
-// name is kept: most of its shapes are never needed, and they would be saved with the arguments.
+// path is kept: most of its shapes are never needed, and they would be saved with the arguments.
 HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const Variant value = ClippingGeometry.Value(*this);
@@ -196,6 +196,7 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* requestedExt
   WKSEnvelope common = PartOf(box, grid.reference, grid.extent);
   if (common.Width() > grid.extent.Width() + grid.CellWidth() / 10)  // otherwise, some cells would appear twice
     common = PartOf(grid.extent, grid.reference, box);
+  // A point, whose sides are 0, selects a cell.
   const auto onlyTouch = [](double shared, double side) { return shared == 0 && side > 0; };
   if (common.IsEmpty() || onlyTouch(common.Width(), box.Width()) || onlyTouch(common.Height(), box.Height()))
     return S_OK;
@@ -288,7 +289,8 @@ HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& kept) const 
   return m_filter->Select({grid, request.column, request.row}, kept);
 }
 
-// The area consists of all cells that are valid and not 0.
+// The area consists of all cells that are valid and not 0. Complex cells only have to be valid, and ClippingType does
+// not apply to them.
 HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& kept) const {
   const auto cells = PixelBlock::Create(kept.GetWidth(), kept.GetHeight(), 1, m_clipping.PixelType());
   RETURN_IF_FAILED(m_clipping.Read(request, *cells));

@@ -200,7 +200,7 @@ HRESULT CopyRecords(IRecordSet& from, IFields& merged, IRecordSetFill& set, ICur
   std::vector<std::int32_t> map;
   RETURN_IF_FAILED(from.get_Fields(&fields));
   RETURN_IF_FAILED(MapFields(merged, *fields, map));
-  RETURN_IF_FAILED(from.get_Cursor(VARIANT_TRUE, &rows));
+  RETURN_IF_FAILED(from.get_Cursor(/*recycling=*/VARIANT_TRUE, &rows));
   return ForEachRow(*rows, [&](IRow& row) -> HRESULT {
     ComPtr<IRowValues> copy;
     Variant identifier;
@@ -224,7 +224,7 @@ HRESULT MergeObject::Merge(IEnumRecordSet* sets, IRecordSet** out) const {
     const auto merged = Create<IRecordSetFill>(CLSID_RecordSet);
     ComPtr<ICursor> target;
     RETURN_IF_FAILED(merged->Create(bound->FeatureFields()));
-    RETURN_IF_FAILED(merged->Insert(VARIANT_TRUE, &target));
+    RETURN_IF_FAILED(merged->Insert(/*buffering=*/VARIANT_TRUE, &target));
     ComPtr<IRecordSet> next;
     HRESULT result = S_OK;
     while ((result = sets->Next(&next)) == S_OK)
@@ -272,7 +272,7 @@ HRESULT MergeObject::NextRow(IRowValues* row) {
         if (Failed(result)) return CloseQuery(result);
         if (result == S_OK) {
           ComPtr<IFields> fields;
-          std::int32_t field = -1;
+          std::int32_t field = -1;  // for the identifier of the item
           if (row && Succeeded(row->get_Fields(&fields))) fields->FindField(u"TrajectoryID", &field);
           if (field >= 0) row->put_Value(field, Variant(m_item));
           return S_OK;

@@ -355,7 +355,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_mosaic, {.values = ResultValues::AllFromInput,
                                                .cells = Cells::OfReaderOnAnyMap,
                                                .kinds = m_mosaic.raster->view.Kinds(),  // sums of codes are not codes
-                                               .pixelDecision = PixelDecisionOf(m_operator, false),
+                                               .pixelDecision = PixelDecisionOf(m_operator, /*shareCells=*/false),
                                                .onlyRequestedBands = true}));
   binding.SetJoinedFacts(catalog.facts);
   // The mosaic has an opacity band even if some of the rasters have none, because these are opaque.

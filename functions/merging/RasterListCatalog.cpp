@@ -47,7 +47,7 @@ static ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference, bool ha
 // Returns the dataset's footprint, or else the outline of its extent.
 static HRESULT OutlineOf(const Raster& raster, ISpatialReference* reference, ComPtr<IGeometry>& out) {
   auto outline = ObjectOf<IGeometry>(raster.Property(c_name_Footprint));
-  if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, 0, &outline, nullptr));
+  if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, /*points=*/0, &outline, /*center=*/nullptr));
   return ProjectShape(outline, reference, out);
 }
 
@@ -212,7 +212,7 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
     for (const String& location : m_locations)
       RETURN_IF_FAILED(list->Add(MakeRasterDatasetName(location).Query<IUnknown>()));
     Variant rows;
-    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(static_cast<ITable*>(catalog.table)), false, rows));
+    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(static_cast<ITable*>(catalog.table)), /*asText=*/false, rows));
     const ComPtr<IPropertySet> stored = MakePropertySet();
     RETURN_IF_FAILED(stored->SetProperty(rastersName, Variant(list)));
     RETURN_IF_FAILED(stored->SetProperty(catalogName, rows));

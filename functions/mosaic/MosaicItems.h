@@ -112,7 +112,7 @@ class MosaicItems {
 
   std::shared_ptr<Entry> EntryFor(Key key) const;
   HRESULT OpenLikeModel(Variant& source, ComPtr<Raster>& out) const;
-  HRESULT OpenUncached(Row& row, const Variant& source, const MosaicSettings& settings, bool appliesFunction,
+  HRESULT OpenUncached(Row& row, const Variant& sourceInRow, const MosaicSettings& settings, bool appliesFunction,
                        ComPtr<Raster>& out) const;
   bool ShowsColours() const { return BandsWithoutOpacity() == 3; }
   HRESULT ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& source, ComPtr<Raster>& out) const;

@@ -221,7 +221,8 @@ HRESULT SwathFunction::ReadValues(const Slice& slice, std::int32_t firstRow, std
                                   std::vector<double>& out) const {
   const std::int32_t columns = m_places->Columns();
   const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
-  RETURN_IF_FAILED(m_file ? m_file->Read({&slice, 1}, 0, {0, firstRow, columns, rows}, 0, *block, 0, 0, 0)
+  RETURN_IF_FAILED(m_file ? m_file->Read({&slice, 1}, /*band=*/0, {0, firstRow, columns, rows}, /*missing=*/0, *block,
+                                         /*bandOfBlock=*/0, /*column=*/0, /*row=*/0)
                           : m_input.raster->Read(0, firstRow, *block));
   out.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
   LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
@@ -370,7 +371,8 @@ HRESULT SwathFunction::ReadSlices(const BlockTask& task, const SwathLookup& look
         task.slices.subspan(first, std::min(slicesAtOnce, task.slices.size() - first));
     const auto values = PixelBlock::Create(std::max(window.columns, 1), std::max(window.rows, 1), 1, type,
                                            static_cast<std::int32_t>(slices.size()));
-    RETURN_IF_FAILED(m_file->Read(slices, 0, window, std::nan(""), *values, 0, 0, 0));
+    RETURN_IF_FAILED(m_file->Read(slices, /*band=*/0, window, /*missing=*/std::nan(""), *values, /*bandOfBlock=*/0,
+                                  /*column=*/0, /*row=*/0));
     RETURN_IF_FAILED(lookup.Fill(*values, static_cast<std::int32_t>(first), m_type, task.missing, *pixels));
   }
   if (isSeries) return S_OK;

@@ -194,8 +194,8 @@ SwathGeometry SwathMeasuring::Result() {
 }
 
 CellCoordinates SwathMeasuring::AxisCoordinates() const {
-  CellCoordinates axes{static_cast<std::int32_t>(m_columnLongitudes.size()), m_rows, true, m_columnLongitudes,
-                       m_rowLatitudes};
+  CellCoordinates axes{static_cast<std::int32_t>(m_columnLongitudes.size()), m_rows, /*hasAxisCoordinates=*/true,
+                       m_columnLongitudes, m_rowLatitudes};
   UnwrapLongitudes(axes.longitudes);
   return axes;
 }

@@ -16,7 +16,7 @@ inline double LongitudeDifference(double from, double to) { return std::remainde
 
 struct SwathGeometry {
   WKSEnvelope extent;  // of the cells' centres; exceeds 180 if they cross the date line; empty if none has coordinates
-  PointPair spacing;   // typical distance of neighbours; 0 if they do not differ
+  PointPair spacing;   // typical distance of neighbours; 0 if they are at the same place
   double usualDistance = 0;                                          // of neighbours: hardly any are farther apart
   double maximumDistance = std::numeric_limits<double>::infinity();  // cells farther apart than this are not neighbours
   // A row whose left half is adjacent to its right half, like at the Arctic seam of ocean models; -1 for none.

@@ -86,7 +86,7 @@ bool ShiftTime(Variant& time, double days) {
   String shifted;
   if (Failed(RadarUtil::AddDaysToTime(View(time.bstrVal), days, shifted))) {
     if (!SARUtilString::ToDouble(SARUtilString::ToString(View(time.bstrVal)), number)) return false;
-    shifted = FromUtf8(SARUtilString::ToString(number + days, false, 12));
+    shifted = FromUtf8(SARUtilString::ToString(number + days, /*isScientific=*/false, /*decimals=*/12));
   }
   time = Variant(shifted);
   return true;
@@ -129,7 +129,7 @@ class TableResampler : public std::enable_shared_from_this<TableResampler> {
     for (const auto& [input, side] : {std::pair{&image, &m_image}, {&reference, &m_reference}}) {
       side->keys = SARProperties(*input->raster);
       side->transform = RadarUtil::GetSARXform2(input->raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO,
-                                                nullptr, false, SARSysCnst::DOUBLE_NAN)
+                                                /*elevation=*/nullptr, /*correctsGeoid=*/false, SARSysCnst::DOUBLE_NAN)
                             .Query<IPointTransform3D>();
       if (!side->transform || Failed(side->times.Initialize(side->keys))) return E_FAIL;
     }
