@@ -58,7 +58,7 @@ class ClipFunctionArguments final : public FunctionArguments<IClipFunctionArgume
 };
 
 // A geometry that had to be read replaces the argument's value, so that it is read only once. But for a large layer the
-// name is kept: most of its shapes are never needed, and they would be saved with the arguments.
+// path is kept: most of its shapes are never needed, and they would be saved with the arguments.
 HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const Variant value = ClippingGeometry.Value(*this);
@@ -144,7 +144,8 @@ WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
           extent.ymax - top * height};
 }
 
-// Whether the area is only the extent, which documents store as the area if there is none. Then whole cells are kept.
+// Whether ClippingGeometry is only a copy of Extent, which documents store if there is no other area. Then the cells
+// that the extent touches are kept whole.
 bool IsExtentAlone(const BasicFunctionArguments& arguments) {
   const auto area = ObjectOf<IClone>(Args::ClippingGeometry.Value(arguments));
   const auto extent = Args::Extent(arguments).Query<IClone>();
@@ -195,6 +196,7 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* requestedExt
   WKSEnvelope common = PartOf(box, grid.reference, grid.extent);
   if (common.Width() > grid.extent.Width() + grid.CellWidth() / 10)  // otherwise, some cells would appear twice
     common = PartOf(grid.extent, grid.reference, box);
+  // A point, whose sides are 0, selects a cell.
   const auto onlyTouch = [](double shared, double side) { return shared == 0 && side > 0; };
   if (common.IsEmpty() || onlyTouch(common.Width(), box.Width()) || onlyTouch(common.Height(), box.Height()))
     return S_OK;
@@ -232,7 +234,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(OpenClippingRaster(binding));
   ComPtr<IGeometry> given, area;
-  const Variant written = Args::ClippingGeometry.Value(binding);
+  const Variant geometryArgument = Args::ClippingGeometry.Value(binding);
   if (m_clipping.raster) {
     RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
     CopyMissingReference(m_clipping.raster, m_input.raster);
@@ -244,7 +246,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     shapes.AddWarnings(binding, Args::ClippingGeometry);
     ComPtr<IEnvelope> box;
     if (area && Succeeded(area->get_Envelope(&box)))
-      WarnOfUnplacedShapes(binding, written, box, m_input.raster->view.grid);
+      WarnOfUnplacedShapes(binding, geometryArgument, box, m_input.raster->view.grid);
     const RasterView& view = m_input.raster->view;
     if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
       binding.Warn(DescribeMissingReference(*m_input.raster, u"so that of ClippingGeometry is assumed"));
@@ -275,7 +277,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
                                 IsGeographic(reference)
                                     ? u"It does not overlap the raster."
                                     : u"It does not overlap the raster. Add EPSG:4326 if it is in degrees.")
-               : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(written) : String());
+               : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(geometryArgument) : String());
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));
 }
@@ -287,11 +289,12 @@ HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& kept) const 
   return m_filter->Select({grid, request.column, request.row}, kept);
 }
 
-// The area consists of all cells that are valid and not 0.
+// The area consists of all cells that are valid and not 0. Complex cells only have to be valid, and ClippingType does
+// not apply to them.
 HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& kept) const {
   const auto cells = PixelBlock::Create(kept.GetWidth(), kept.GetHeight(), 1, m_clipping.PixelType());
   RETURN_IF_FAILED(m_clipping.Read(request, *cells));
-  if (IsReal(cells->Type())) MaskValue(*cells, 0, 0, /*hasValue=*/true, /*nanToo=*/false);
+  if (IsReal(cells->Type())) MaskValue(*cells, /*band=*/0, /*value=*/0, /*hasValue=*/true, /*nanToo=*/false);
   kept.Copy(cells->Mask(0), 0, 0, 0, 0, kept.GetWidth(), kept.GetHeight());
   if (!IsReal(cells->Type())) return S_OK;
   if (m_type == toviClippingInside) kept.Invert();

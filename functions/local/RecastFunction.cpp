@@ -47,7 +47,7 @@ class RecastFunctionArguments final : public FunctionArguments<IRecastFunctionAr
 
 using Args = RecastFunctionArguments;
 
-// If there is no property set, all other arguments are the new values.
+// Without the argument Arguments, the new values are all other arguments of this function, except Raster.
 HRESULT ReadNewValues(const Binding& binding, ComPtr<IPropertySet>& out) {
   const auto typed = binding.Typed<IRecastFunctionArguments>();
   ComPtr<IUnknown> given;
@@ -75,7 +75,7 @@ ComPtr<IUnknown> ReadChain(const String& path) {
   return chain.Query<IUnknown>();
 }
 
-// Assigns new values to the variables with these names, and prevents later changes.
+// Assigns new values to the variables of a chain, by their names, and prevents later changes.
 class VariableUpdater {
  public:
   explicit VariableUpdater(ComPtr<IPropertySet> values) : m_values(std::move(values)) {}
@@ -130,7 +130,7 @@ class VariableUpdater {
       found = true;
     };
     if (const auto arguments = member.Query<BasicFunctionArguments>()) {
-      FixOutputPaths(*arguments);
+      FixOutputPaths(*arguments);  // the new values must not change to which files functions write
       for (const String& name : ElementsOf(CallGetter(arguments, &BasicFunctionArguments::get_Names)))
         replace(arguments->Value(name), [&](const auto& chain) { arguments->PutValue(name.c_str(), Variant(chain)); });
     } else if (const auto variable = member.Query<IRasterFunctionVariable2>()) {

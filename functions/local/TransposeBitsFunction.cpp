@@ -76,7 +76,8 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
         nullptr, E_NOTIMPL,
         u"It needs whole numbers of up to 32 bits. For longer ones, RasterCalculator with F % 8 >= 4 tests bit 2.");
   }
-  // Other integer types have more or fewer bits, and floating-point numbers have none.
+  // Bits are moved in the requested integer type, because it may have more or fewer bits than the input. Floating-point
+  // numbers have no such bits, so the results are converted.
   const rstPixelType requested = binding.RequestedType();
   const OutputType type = IsInteger(requested)      ? Forced(requested)
                           : requested == rstUnknown ? Remembered(inputType)
@@ -92,7 +93,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(BindMoves(binding));
     WarnOfLostBits(binding);
   } else {
-    m_fill = m_input;  // a raster without arguments is not changed
+    m_fill = m_input;  // the host passed a raster instead of arguments: its pixels do not change
   }
   RasterLogMessage("TransposeBitsFunction::Bind - pixel type = " + std::to_string(inputType));
   return S_OK;

@@ -147,6 +147,7 @@ class UnitConversionFunction final : public RasterFunction {
   String StatedUnit(std::size_t variable, std::int32_t band) const;
   HRESULT FindUnits(const Binding& binding);
   HRESULT FindScaling(const Binding& binding, std::size_t variable, std::int32_t band, Conversion& conversion) const;
+  // Whether the values are differences, like anomalies. A difference of 1 °C is 1.8 °F, without the offset of 32.
   bool AreDifferencesIn(std::size_t variable, std::int32_t band) const {
     return m_slices.variables.size() > 1 ? AreDifferences(m_slices.variables[variable])
                                          : AreDifferences(*m_input.raster, band);
@@ -175,8 +176,9 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
       const std::int32_t from = conversion.from, to = conversion.to;
       if (from != to && !IsReal(inputType) && !(inputType == rstComplexS16 && IsRadar(from)))
         return binding.Refuse(m_input.argument, E_NOTIMPL);
-      const auto isValue = [](std::int32_t unit) { return IsRadar(unit) && unit != toviComplex; };
-      isOfRadar |= (isValue(from) || from == toviRadians) && (isValue(to) || to == toviDisplacement);
+      const auto isAmplitudeOrIntensity = [](std::int32_t unit) { return IsRadar(unit) && unit != toviComplex; };
+      isOfRadar |= (isAmplitudeOrIntensity(from) || from == toviRadians) &&
+                   (isAmplitudeOrIntensity(to) || to == toviDisplacement);
       changesValues |= from != to;
       m_hasSeveralUnits |= from != bands[0].from || to != bands[0].to;
     }
@@ -236,8 +238,8 @@ String UnitConversionFunction::StatedUnit(std::size_t variable, std::int32_t ban
   return usesUnitOfRaster || ofBand.empty() ? ofRaster : ofBand;
 }
 
-// Each band and variable has its own unit. Those whose unit cannot be converted to the target are not changed, even if
-// FromUnit is set for the others.
+// Each band and variable has its own unit. A band whose unit cannot be converted to ToUnit is not changed, even if
+// FromUnit is set.
 HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   const Variant given = Args::FromUnit.Value(binding);
   const std::int32_t fromUnit = Args::ReadUnit(Args::FromUnit, binding);

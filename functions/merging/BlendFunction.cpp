@@ -15,7 +15,7 @@ namespace {
 
 using Args = FunctionArguments<IBlendFunctionArguments>;
 
-constexpr double rounding = 0.6;            // two fifths of a cell add another column or row
+constexpr double rounding = 0.6;            // a remainder of two fifths of a cell adds another column or row
 constexpr std::int32_t mostRadius = 46340;  // its square fits into 32 bits
 
 // Returns the value of a pixel that the foreground lacks, from the foreground pixels around it and the background; NaN
@@ -39,6 +39,7 @@ double EstimatePixel(const CellsAround<double>& foreground, std::int32_t radius,
   // Rounding errors must not move the mean below all of its values, because it is truncated later.
   const double mean = std::clamp(values / weights, lowest, highest);
   if (std::isnan(background)) return mean;
+  // The distance to the end of the blended area.
   const double remaining = radius - std::sqrt(static_cast<double>(nearest)) + 1,
                remainingSquared = remaining * remaining;
   const double blended = (background / remainingSquared + mean / nearest) / (1 / remainingSquared + 1.0 / nearest);
@@ -61,8 +62,9 @@ class BlendFunction final : public RasterFunction {
   WKSEnvelope m_extent;  // as requested; the output's extent consists of whole cells
 };
 
-// If one raster is in red, green and blue, a single band is converted to these: classes to their colours, and anything
-// else to grey. So are two bands of classes whose colours differ. S_FALSE if the foreground is not changed.
+// If one raster is in red, green and blue, and the other has a single band, this band is converted, too: classes to
+// their colours, and anything else to grey. If both have a single band with classes, both are converted if their
+// colours differ. S_FALSE if the foreground is not changed.
 HRESULT BlendFunction::ConvertToColours(const Binding& binding) {
   const std::int32_t foregroundBands = WithoutOpacity(*m_foreground.raster)->BandCount();
   const std::int32_t backgroundBands = WithoutOpacity(*m_background.raster)->BandCount();
@@ -74,7 +76,7 @@ HRESULT BlendFunction::ConvertToColours(const Binding& binding) {
     if (!areColours || (input == &m_foreground ? foregroundBands : backgroundBands) != 1) continue;
     const HRESULT converted = ShowInColours(raster);
     RETURN_IF_FAILED(converted);
-    std::vector<std::int32_t> grey(3);
+    std::vector<std::int32_t> grey(3);  // three times band 0
     if (const std::int32_t opacity = FindOpacity(*raster); opacity != noBand) grey.push_back(opacity);
     if (converted == S_FALSE) raster = raster->WithBands(grey);
     RETURN_IF_FAILED(binding.Open(input->argument, Variant(static_cast<IRaster*>(raster)), *input));

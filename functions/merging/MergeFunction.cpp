@@ -68,17 +68,17 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
     return result;
   }
 
-  String m_text;
+  String m_text;  // only stored for the host, like m_object
   ComPtr<IUnknown> m_object;
-  std::int64_t m_count = noCount;        // of all features, after the first request
-  ComPtr<IEnumRecordSet2> m_recordSets;  // null if no query is running
-  ComPtr<IVectorizationFunction2> m_source;
-  std::int64_t m_item = -1;  // the item whose features are being read
+  std::int64_t m_count = noCount;            // of all features; known after the first call of get_Count
+  ComPtr<IEnumRecordSet2> m_recordSets;      // null if no query is running
+  ComPtr<IVectorizationFunction2> m_source;  // the function that returns the features of `m_item`
+  std::int64_t m_item = -1;                  // the identifier of the item whose features are being read
 };
 
 // ---- Bind
 
-// A table of items is opened with a mosaic.
+// Opens a mosaic, or creates one from a table of rasters.
 HRESULT OpenMosaic(const Variant& catalog, ComPtr<BasicRasterDataset>& out) {
   ComPtr<Raster> raster;
   ComPtr<ITable> table;
@@ -106,6 +106,7 @@ HRESULT MergeFunction::ReadFields(const Binding& binding, IMosaicFunction& mosai
   const bool hasCategories = known && FindCategoryField(*known) >= 0;
   ComPtr<IRasterDataset> first;
   const auto implementation = Query<IMosaicFunctionImpl>(&mosaic);
+  // Images have the category 1; overviews have others.
   if (implementation && Succeeded(implementation->GetRasterDataset(hasCategories ? u"Category = 1" : u"", &first)))
     if (const auto dataset = first.Query<BasicRasterDataset>())
       if (const auto features = QueriedFeaturesOf(*dataset)) features->GetFields(&m_fields);
@@ -199,7 +200,7 @@ HRESULT CopyRecords(IRecordSet& from, IFields& merged, IRecordSetFill& set, ICur
   std::vector<std::int32_t> map;
   RETURN_IF_FAILED(from.get_Fields(&fields));
   RETURN_IF_FAILED(MapFields(merged, *fields, map));
-  RETURN_IF_FAILED(from.get_Cursor(VARIANT_TRUE, &rows));
+  RETURN_IF_FAILED(from.get_Cursor(/*recycling=*/VARIANT_TRUE, &rows));
   return ForEachRow(*rows, [&](IRow& row) -> HRESULT {
     ComPtr<IRowValues> copy;
     Variant identifier;
@@ -223,7 +224,7 @@ HRESULT MergeObject::Merge(IEnumRecordSet* sets, IRecordSet** out) const {
     const auto merged = Create<IRecordSetFill>(CLSID_RecordSet);
     ComPtr<ICursor> target;
     RETURN_IF_FAILED(merged->Create(bound->FeatureFields()));
-    RETURN_IF_FAILED(merged->Insert(VARIANT_TRUE, &target));
+    RETURN_IF_FAILED(merged->Insert(/*buffering=*/VARIANT_TRUE, &target));
     ComPtr<IRecordSet> next;
     HRESULT result = S_OK;
     while ((result = sets->Next(&next)) == S_OK)
@@ -271,7 +272,7 @@ HRESULT MergeObject::NextRow(IRowValues* row) {
         if (Failed(result)) return CloseQuery(result);
         if (result == S_OK) {
           ComPtr<IFields> fields;
-          std::int32_t field = -1;
+          std::int32_t field = -1;  // for the identifier of the item
           if (row && Succeeded(row->get_Fields(&fields))) fields->FindField(u"TrajectoryID", &field);
           if (field >= 0) row->put_Value(field, Variant(m_item));
           return S_OK;

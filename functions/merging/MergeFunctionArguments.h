@@ -28,6 +28,7 @@ class MergeFunctionArguments final : public FunctionArguments<IMergeFunctionArgu
   HRESULT Update(IRow*, IPropertySet*, IRasterFunctionArguments*) override { return S_FALSE; }
 
  protected:
+  // Hides IRasterFunctionArguments2 from hosts, because its methods resolve references to the row of a catalog.
   void* Find(const GUID& wanted) noexcept override {
     return wanted == IRasterFunctionArguments2::iid ? nullptr : FunctionArguments::Find(wanted);
   }

@@ -26,7 +26,7 @@ namespace {
 
 using Args = MergeRastersFunctionArguments;
 
-constexpr double rounding = 0.99;              // a hundredth of a cell adds another column or row
+constexpr double rounding = 0.99;              // a remainder of a hundredth of a cell adds another column or row
 constexpr std::int32_t defaultSeamWidth = 10;  // pixels
 
 // Binds raster info functions again, because their files may have changed.
@@ -149,8 +149,8 @@ String AdviceOnBands(std::int32_t firstCount, std::int32_t otherCount, std::size
 // A single band may contain classes even if its colours are missing.
 bool MayHoldClasses(const Raster& raster) { return raster.BandCount() == 1 && IsInteger(raster.view.pixelType); }
 
-// Whether the output can keep the classes for a host that requests them. This requires that those of all rasters have
-// the same colours.
+// Whether the output can keep the classes for a host that requests them. This requires that the classes have the same
+// colours in all rasters.
 bool MergeRastersFunction::SharesClasses() const {
   if (!ClassesInMosaics::AreKept() || !AreOfInput(ResultValuesOf(m_operator))) return false;
   SharedClasses classes;
@@ -205,8 +205,8 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   for (const Input& input : inputs)
     if (!IsValidSpatialReference(cells.reference)) cells.reference = input.raster->view.grid.reference;
   const bool mayComputeOnAnyGrid = binding.RequestedResampling().value_or(true);
-  const bool makesNewValues = m_operator == rstMosaicSum;  // the offset of the sum differs, too
-  const bool mergesStatistics = !makesNewValues && !Args::Statistics.IsGiven(binding);
+  const bool isSum = m_operator == rstMosaicSum;
+  const bool mergesStatistics = !isSum && !Args::Statistics.IsGiven(binding);
   std::vector<BandSummary> statistics = StoredStatistics(*inputs.front().raster);
   WKSEnvelope extent;
   bool computesOnAnyGrid = false, sharesNoData = true;
@@ -239,10 +239,10 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
                                .grid = grid,
                                .pixelDecision = PixelDecisionOf(m_operator, !computesOnAnyGrid && !HaveFootprints()),
                                .onlyRequestedBands = m_opacity.band == noBand}));
-  if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type, inputs.size());
+  if (inputs.size() > 1 && isSum) WarnOfLimitedSums(binding, type, inputs.size());
   binding.WarnOfCoarseCells(inputs, u"MosaicRasters uses the finest.");
   m_haveSameFacts = binding.KeepCommonFacts(inputs) && sharesNoData && m_haveSameFacts;
-  binding.KeepCommonUnit(makesNewValues ? UnitOf::Totals : UnitOf::Choices, inputs);
+  binding.KeepCommonUnit(isSum ? UnitOf::Totals : UnitOf::Choices, inputs);
   // The first raster's NoData value may be a valid value in another one.
   if (!sharesNoData) binding.info->put_NoData(Variant());
   for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics; ++band) {
@@ -427,7 +427,7 @@ HRESULT MergeRastersFunction::ComputeFootprint(std::int32_t points, IGeometry** 
 void MergeRastersObject::PersistOwnFields(Archive& archive) {
   if (archive.reads) memory = {};
   if (archive.form != Archive::Stream || archive.version < 2) return;
-  Variant packed;
+  Variant compressed;
   const auto bound = Bound();
   const Summary summary = bound ? bound->Summarize() : memory;
   if (!archive.reads && summary.isComplete) {
@@ -435,15 +435,15 @@ void MergeRastersObject::PersistOwnFields(Archive& archive) {
     archive.Note(SaveObject(summary.info.Query<IUnknown>(), stream));
     archive.Note(Write(stream, static_cast<std::int32_t>(summary.extents.size())));
     archive.Note(WriteRaw(stream, summary.extents.data(), summary.extents.size() * sizeof(WKSEnvelope)));
-    archive.Note(CompressBuffer(stream, packed));
+    archive.Note(CompressBuffer(stream, compressed));
   }
-  archive(u"Summary", packed);
-  if (!archive.reads || IsEmpty(packed) || Failed(archive.Result())) return;
+  archive(u"Summary", compressed);
+  if (!archive.reads || IsEmpty(compressed) || Failed(archive.Result())) return;
   const auto read = [&]() -> HRESULT {
     Summary loaded;
     ComPtr<IStream> stream;
     std::int32_t count = 0;
-    RETURN_IF_FAILED(UncompressBuffer(packed, stream));
+    RETURN_IF_FAILED(UncompressBuffer(compressed, stream));
     RETURN_IF_FAILED(LoadObject(loaded.info, stream));
     RETURN_IF_FAILED(tovi::Read(stream, count));
     const auto extents = static_cast<std::uint64_t>(std::max(count, 0));

@@ -20,7 +20,7 @@ static ComPtr<IArray> NamesOf(std::span<const String> paths) {
   return names;
 }
 
-// Whether the value is only the placeholder variable that Unpack creates for an empty list.
+// Whether the value is only the placeholder variable that UncompressList creates for an empty list.
 static bool IsPlaceholder(IUnknown* list, const ArgumentRow& row) {
   const auto variable = Query<IRasterFunctionVariable>(list);
   BString name;
@@ -29,20 +29,21 @@ static bool IsPlaceholder(IUnknown* list, const ArgumentRow& row) {
          Succeeded(variable->get_Value(&value)) && IsEmpty(value);
 }
 
-static HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& out) {
+static HRESULT CompressList(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& out) {
   const Variant list(IsPlaceholder(given, row) ? nullptr : given);
   Variant stored;
-  RETURN_IF_FAILED(ConvertFunctionArgument(ToMovablePath(list, KindOfPaths(&row, row.name), false), false, stored));
+  RETURN_IF_FAILED(ConvertFunctionArgument(ToMovablePath(list, KindOfPaths(&row, row.name), /*asText=*/false),
+                                           /*asText=*/false, stored));
   const ComPtr<IStream> stream = CreateMemoryStream();
   RETURN_IF_FAILED(SaveObject(ObjectOf<IUnknown>(stored), stream, clearDirty));
   return CompressBuffer(stream, out);
 }
 
 // An empty list becomes a placeholder variable.
-static HRESULT Unpack(const Variant& packed, const ArgumentRow& row, Variant& out) {
+static HRESULT UncompressList(const Variant& compressed, const ArgumentRow& row, Variant& out) {
   ComPtr<IStream> stream;
   ComPtr<IUnknown> list;
-  RETURN_IF_FAILED(UncompressBuffer(packed, stream));
+  RETURN_IF_FAILED(UncompressBuffer(compressed, stream));
   RETURN_IF_FAILED(LoadObject(list, stream));
   out = list ? Variant(list) : Variant(MakeVariable(row.name, row.kind == ArgumentKind::Rasters));
   return S_OK;
@@ -60,7 +61,7 @@ HRESULT MergeRastersFunctionArguments::get_Rasters(IUnknown** out) {
       converted = NamesOf(ElementsOf(paths.Get()));
     } else if (ObjectOf<IJSONArray>(value)) {
       Variant read;
-      RETURN_IF_FAILED(GetRasterValue(value, nullptr, false, read));
+      RETURN_IF_FAILED(GetRasterValue(value, /*mapper=*/nullptr, /*acceptsNumbers=*/false, read));
       converted = ObjectOf<IArray>(read);
     }
     if (!converted) return CopyToOut(stored, out);
@@ -129,18 +130,18 @@ HRESULT MergeRastersFunctionArguments::Save(IStream* stream, bool clearDirty) {
   if (version < 1) return E_FAIL;
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> rasters, footprints;
-    Variant packedRasters, packedFootprints;
+    Variant compressedRasters, compressedFootprints;
     RETURN_IF_FAILED(get_Rasters(&rasters));
     RETURN_IF_FAILED(get_Footprints(&footprints));
-    RETURN_IF_FAILED(Pack(rasters, Rasters, clearDirty, packedRasters));
-    RETURN_IF_FAILED(Pack(footprints, Footprints, clearDirty, packedFootprints));
+    RETURN_IF_FAILED(CompressList(rasters, Rasters, clearDirty, compressedRasters));
+    RETURN_IF_FAILED(CompressList(footprints, Footprints, clearDirty, compressedFootprints));
     const ComPtr<BasicFunctionArguments> remaining = Copy();
     remaining->Remove(Rasters);
     remaining->Remove(Footprints);
     RETURN_IF_FAILED(Write(stream, version));
     RETURN_IF_FAILED(remaining->BasicFunctionArguments::Save(stream, clearDirty));
-    RETURN_IF_FAILED(WriteVariant(stream, packedRasters));
-    return WriteVariant(stream, packedFootprints);
+    RETURN_IF_FAILED(WriteVariant(stream, compressedRasters));
+    return WriteVariant(stream, compressedFootprints);
   });
 }
 
@@ -151,10 +152,10 @@ HRESULT MergeRastersFunctionArguments::Load(IStream* stream) {
     RETURN_IF_FAILED(Read(stream, version));
     if (version > newestVersion) return E_FAIL;
     RETURN_IF_FAILED(FunctionArguments::Load(stream));
-    Variant packed[2], lists[2];
-    for (Variant& list : packed) RETURN_IF_FAILED(ReadVariant(stream, list));
-    RETURN_IF_FAILED(Unpack(packed[0], Rasters, lists[0]));
-    RETURN_IF_FAILED(Unpack(packed[1], Footprints, lists[1]));
+    Variant compressed[2], lists[2];
+    for (Variant& list : compressed) RETURN_IF_FAILED(ReadVariant(stream, list));
+    RETURN_IF_FAILED(UncompressList(compressed[0], Rasters, lists[0]));
+    RETURN_IF_FAILED(UncompressList(compressed[1], Footprints, lists[1]));
     RETURN_IF_FAILED(PutValue(Rasters, lists[0]));
     return PutValue(Footprints, lists[1]);
   });

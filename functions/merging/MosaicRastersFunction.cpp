@@ -39,7 +39,7 @@ class MosaicRastersFunction final : public RasterFunction {
 
   const ComPtr<IMosaicFunction>& Mosaic() const { return m_function; }
   const std::vector<ComPtr<BasicRasterDataset>>& Chains() const { return m_chains; }
-  // Adds the warnings of the internal mosaic function, which users do not see.
+  // Adds the warnings of the internal mosaic function, because users only see those of this function.
   const std::vector<String>& WithWarningsOfMosaic(const std::vector<String>& warnings) const {
     const std::vector<String>* all = &warnings;
     m_warnings.Get(all, [&](std::vector<String>& allWarnings) {
@@ -148,8 +148,8 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   return S_OK;
 }
 
-// A given RasterInfo takes precedence, like the cells of another raster. Missing parts are derived from the rasters of
-// the list, as if there were no RasterInfo.
+// Replaces the info of the rasters in the list by the argument RasterInfo, if it is given. Parts that RasterInfo lacks
+// still come from these rasters.
 HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const {
   const auto given = Args::RasterInfo(binding).Query<IRasterInfo3>();
   if (!given) return S_OK;
@@ -255,7 +255,7 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   WarnOfJoinedDimensions(binding, all);
   rasters.clear();
   // Each slice comes from the first raster that contains it, because the last hour of one file may be the first of the
-  // next. One file may have several scenes of the same day.
+  // next. But equal slices of the same file are all kept, because they may be several scenes of one day.
   std::map<std::tuple<String, double, double>, std::size_t> firstCube;
   for (std::size_t i = 0; i < cubes.size(); ++i) {
     replaced.emplace_back().raster = cubes[i];
@@ -304,7 +304,8 @@ HRESULT InfoOfFinerCells(const RasterListCatalog& catalog, IRasterInfo3& stated,
   return out->put_MdInfo(slices);
 }
 
-// A pixel that is larger than the rasters' cells may lie on a seam, and is computed from the cells on both sides.
+// The mosaic is computed in the rasters' own cell size, and then resampled to the requested one, if that is larger. So
+// a pixel on a seam is computed from the cells on both sides.
 HRESULT MosaicRastersFunction::OpenMosaic(Binding& binding, const RasterListCatalog& catalog,
                                           const ComPtr<IRasterInfo3>& info) {
   const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"MosaicFunction");
@@ -354,10 +355,10 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_mosaic, {.values = ResultValues::AllFromInput,
                                                .cells = Cells::OfReaderOnAnyMap,
                                                .kinds = m_mosaic.raster->view.Kinds(),  // sums of codes are not codes
-                                               .pixelDecision = PixelDecisionOf(m_operator, false),
+                                               .pixelDecision = PixelDecisionOf(m_operator, /*shareCells=*/false),
                                                .onlyRequestedBands = true}));
   binding.SetJoinedFacts(catalog.facts);
-  // In the mosaic, rasters without opacity are opaque.
+  // The mosaic has an opacity band even if some of the rasters have none, because these are opaque.
   if (const std::int32_t band = FindOpacity(*m_mosaic.raster); band != noBand)
     binding.State(band, &BandFacts::colour, m_mosaic.raster->FactsOf(band).colour);
   if (HoldsClasses()) {  // the mosaic has only opened a few of the rasters

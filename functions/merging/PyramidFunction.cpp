@@ -68,7 +68,8 @@ HRESULT PyramidFunction::Read(const Request& request, PixelBlock& out) const {
     RETURN_IF_FAILED(ProjectCellSize(requested.extent, requested.reference, own.reference, cell));
   std::int32_t level = -1;
   const auto levels = m_levels.Query<IRasterLODInfos2>();
-  RETURN_IF_FAILED(levels ? levels->GetLevelEx(cell.x, cell.x, 1, &level) : m_levels->GetLevel(cell.x, cell.x, &level));
+  RETURN_IF_FAILED(levels ? levels->GetLevelEx(cell.x, cell.x, /*reserved=*/1, &level)
+                          : m_levels->GetLevel(cell.x, cell.x, &level));
   if (level < 0 || level >= std::ssize(m_rasters)) return E_FAIL;
   return m_rasters[level == 0 ? m_finest : static_cast<std::size_t>(level)].Read(request, out);
 }

@@ -47,7 +47,7 @@ static ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference, bool ha
 // Returns the dataset's footprint, or else the outline of its extent.
 static HRESULT OutlineOf(const Raster& raster, ISpatialReference* reference, ComPtr<IGeometry>& out) {
   auto outline = ObjectOf<IGeometry>(raster.Property(c_name_Footprint));
-  if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, 0, &outline, nullptr));
+  if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, /*points=*/0, &outline, /*center=*/nullptr));
   return ProjectShape(outline, reference, out);
 }
 
@@ -92,7 +92,7 @@ static bool AreFiner(const PointPair& cells, const PointPair& than) {
 
 constexpr std::string_view signature = "catalog of a list of rasters, 3\n";
 constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoName = u"_info", *factsName = u"_facts",
-                         *sunName = u"_oneSun", *lightName = u"_oneLight", *pictureName = u"_pictureType";
+                         *sunName = u"_oneSun", *spectrumName = u"_oneLight", *pictureName = u"_pictureType";
 
 // Returns the path or the name with which the raster can be opened again; empty if there is none.
 static String LocationOf(const Variant& listed) {
@@ -199,7 +199,7 @@ RasterListCatalog CatalogFile::Load() const {
   for (const auto& bandFacts : ElementsOf(facts.Get()))
     loaded.facts.steps.push_back(ValuesOf(bandFacts.Query<IPropertySet>().Get()));
   loaded.facts.haveSameSunElevation = To<bool>(PropertyOf(stored, sunName));
-  loaded.facts.haveSameSpectrum = To<bool>(PropertyOf(stored, lightName));
+  loaded.facts.haveSameSpectrum = To<bool>(PropertyOf(stored, spectrumName));
   loaded.pictureType = static_cast<rstPixelType>(To<std::int32_t>(PropertyOf(stored, pictureName)));
   return loaded;
 }
@@ -212,7 +212,7 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
     for (const String& location : m_locations)
       RETURN_IF_FAILED(list->Add(MakeRasterDatasetName(location).Query<IUnknown>()));
     Variant rows;
-    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(static_cast<ITable*>(catalog.table)), false, rows));
+    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(static_cast<ITable*>(catalog.table)), /*asText=*/false, rows));
     const ComPtr<IPropertySet> stored = MakePropertySet();
     RETURN_IF_FAILED(stored->SetProperty(rastersName, Variant(list)));
     RETURN_IF_FAILED(stored->SetProperty(catalogName, rows));
@@ -225,7 +225,7 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
     }
     RETURN_IF_FAILED(stored->SetProperty(factsName, Variant(facts)));
     RETURN_IF_FAILED(stored->SetProperty(sunName, Variant(catalog.facts.haveSameSunElevation)));
-    RETURN_IF_FAILED(stored->SetProperty(lightName, Variant(catalog.facts.haveSameSpectrum)));
+    RETURN_IF_FAILED(stored->SetProperty(spectrumName, Variant(catalog.facts.haveSameSpectrum)));
     RETURN_IF_FAILED(stored->SetProperty(pictureName, Variant(static_cast<std::int32_t>(catalog.pictureType))));
     const ComPtr<IStream> stream = CreateMemoryStream();
     RETURN_IF_FAILED(SaveObject(stored.Query<IUnknown>(), stream));

@@ -9,12 +9,12 @@
 namespace tovi {
 
 struct RasterListCatalog {
-  ComPtr<BasicTable> table;  // null if there is no catalog
+  ComPtr<BasicTable> table;  // null if CatalogFile has not found a catalog
   // The cell size of the finest raster, a pixel type that can hold all pixels, the NoData value and the classes
   // that all share.
   ComPtr<IRasterInfo3> info;
-  std::vector<ComPtr<Raster>> cubes = {};  // the rasters of the list that have slices
-  std::vector<ComPtr<BasicRasterDataset>> chains = {};
+  std::vector<ComPtr<Raster>> cubes = {};               // the rasters of the list that have slices
+  std::vector<ComPtr<BasicRasterDataset>> chains = {};  // the rasters of the list that are function chains
   JoinedFacts facts = {};
   rstPixelType pictureType = rstUnknown;  // of a mosaic in colours, if rasters use different colours for the same value
   GeoreferenceCheck georeferences = {};

@@ -13,7 +13,8 @@ class ItemCollections {
   ItemCollections(const MosaicItems& items, const MosaicSettings& settings, const ItemRequest& request)
       : m_items(items), m_settings(settings), m_request(request) {}
 
-  // Returns one raster for each value of the template's group field. Rows with the value "*" belong to every group.
+  // Returns one raster for each value of the template's group field, or several if items with the same value do not
+  // overlap. Rows with the value "*" belong to every group.
   // S_FALSE if the item function is not a group template. Items that cannot be opened are reported and skipped.
   HRESULT MakeRasters(ICursor& rows, std::int32_t mostItems, std::vector<ComPtr<Raster>>& out);
 
@@ -21,13 +22,14 @@ class ItemCollections {
   struct Collection {
     String name;
     ComPtr<IGeometry> footprint;  // of its first item
-    std::vector<String> tags;
+    std::vector<String> tags;     // names by which the template refers to the rasters; fewer if some have none
     std::vector<Variant> rasters;
     ComPtr<IRasterFunctionArguments> arguments;  // including values from the items' rows
   };
   // A variable of the template whose value comes from a field.
   struct FieldVariable {
-    String name, key;
+    String name;
+    String key;  // tag of the item whose value is used; empty for any item
     std::int32_t field;
     bool collects;  // whether its value is a list of the values of all items
   };

@@ -9,7 +9,7 @@
 namespace tovi {
 
 constexpr std::int32_t ownCellSizePreference = 4;  // searches with the mosaic's own cell size, whatever is requested
-// How much finer cells count against an item, by level preference.
+// How much finer cells count against an item, compared with coarser ones; by level preference.
 constexpr double finerFactors[] = {0.5, 1.0, 0.01, 0.99, 0.01};
 constexpr std::size_t mostTags = 99;
 constexpr std::size_t mostListedValues = 1000;
@@ -22,6 +22,7 @@ static bool IsWholeNumber(TextView text) {
   return !text.empty() && std::ranges::all_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; });
 }
 
+// Returns whether the catalog is in a database that limits the length of lists in where clauses.
 static bool HasShortLists(BasicTable& catalog) {
   ComPtr<IWorkspace> workspace;
   std::int32_t kind = 0;
@@ -119,7 +120,8 @@ String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate
 
 // ---- order
 
-// Fields with priority come first: ZOrder, by which a host puts single items on top, then the cell size.
+// Returns the fields by which items are sorted: first ZOrder, by which a host puts single items on top, then the cell
+// size, and then the fields of the method.
 String ItemSearch::SortFields(const WKSEnvelope& area) const {
   const auto name = [&](std::int32_t field) {
     return field < 0 ? TextView() : TextView((*m_catalog->TableFields())[field].name);
@@ -261,7 +263,7 @@ HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
 
     const String fields = SortFields(query.area);
     if (fields.empty() && !IsReversed(query)) {
-      const HRESULT result = m_catalog->Search(filter, VARIANT_TRUE, out);
+      const HRESULT result = m_catalog->Search(filter, /*recycling=*/VARIANT_TRUE, out);
       if (Failed(result)) LogFailure("Search", result, nullptr, clause, requestedClause);
       return result;
     }

@@ -9,10 +9,12 @@ namespace tovi {
 struct IRasterFunctionTemplate;
 
 struct ItemQuery {
-  IQueryFilter* filter;              // not modified
-  PointPair cellSize;                // in the catalog's units; negative for any
-  std::int32_t levelPreference = 0;  // which of two levels is used for a cell size between them, from 0 to 4
-  WKSEnvelope area;                  // the whole requested area, in the catalog's coordinates; empty if there is none
+  IQueryFilter* filter;  // not modified
+  PointPair cellSize;    // in the catalog's units; negative for any
+  // How much items with finer cells are preferred to items with coarser cells, if no item has the requested cell size:
+  // an index of `finerFactors` in ItemSearch.cpp, from 0 to 4.
+  std::int32_t levelPreference = 0;
+  WKSEnvelope area;  // the whole requested area, in the catalog's coordinates; empty if there is none
   rstMosaicOperatorType operatorType = rstMosaicFirst;
 };
 
@@ -50,7 +52,7 @@ class ItemSearch {
 // Returns the names for a clause's list, separated by quotes and commas, without the outermost quotes: a','b
 String JoinQuotedNames(const std::set<String, StringLess>& names);
 
-// Restricts a search to the items that a template with named inputs can use.
+// Returns the where clause for the items that a template with named inputs can use. Empty if it can use all.
 String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate);
 
 }  // namespace tovi

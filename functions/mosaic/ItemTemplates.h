@@ -19,7 +19,7 @@ ComPtr<IRasterFunction> FunctionForItems(IUnknown* itemFunction);
 // Returns the template for groups of items. S_FALSE if there is none, E_UNEXPECTED for a template of an unknown type.
 HRESULT GetGroupTemplate(IUnknown* itemFunction, ComPtr<IRasterFunctionTemplate>& out);
 
-// Replaces texts like "$" by the item, and "$,$$" by a list with it.
+// Replaces each argument like "$" or "$$" by the items: by a single one, or by a list.
 void BindItemPlaceholders(IRasterFunctionArguments& arguments, std::span<const Variant> items);
 // Replaces references to fields by the values of the row, also in nested templates.
 HRESULT ResolveItemTemplate(IRasterFunctionTemplate& itemTemplate, IRow* row);

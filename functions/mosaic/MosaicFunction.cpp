@@ -82,7 +82,7 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
                                                                 std::isnan(DateOf(base)))
     return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is neither a number nor a date like 2030-01-31.");
   String clause;
-  if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(-1, clause)))
+  if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(/*cellSize=*/-1, clause)))
     return binding.Refuse(Args::LockRasterIDs, E_INVALIDARG, u"Identifiers are whole numbers, separated by commas.");
   return S_OK;
 }
@@ -122,8 +122,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   };
   if (!IsValidSpatialReference(CatalogReference()) && std::ranges::any_of(layout.samples, needsProjection))
     binding.Warn(
-        u"Its rasters have several spatial references, but its footprints none, so some may be missing. gdaltindex "
-        u"-t_srs EPSG:4326 places all.");
+        u"Its rasters have several spatial references, but its footprints none, so some may be missing. To place "
+        u"all, create the index with gdaltindex -t_srs EPSG:4326.");
   const bool isBoundaryGiven = Args::Boundary.IsGiven(binding);
   const Variant boundary = isBoundaryGiven ? Args::Boundary.Value(binding) : Variant(memory.boundary);
   RETURN_IF_FAILED(binding.Check(Args::Boundary, PutBoundary(boundary, *settings, layout)));
@@ -157,7 +157,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
        .kinds = layout.kinds,
        .noData = layout.noData,
        .pixelDecision = PixelDecisionOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
-       // An image without opacity is opaque wherever its other bands have pixels.
+       // Opacity is computed from the other bands: an item is opaque only where these have pixels.
        .onlyRequestedBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && givesMeans) binding.WarnOfMeans(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(ResultValuesOf(settings->Operator()))) binding.SetClasses(layout.classes);
@@ -179,8 +179,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// Items have ranges if there are pairs of fields like "Depth" and "Depth_Max". To find a slice, it is then compared
-// with all ranges, which may be in the catalog's info.
+// Returns the ranges of all items, with which a requested slice is compared. They come from the raster info, or else
+// from pairs of fields like "Depth" and "Depth_Max". Null if the items have single values.
 HRESULT MosaicFunction::FindRanges(const SliceDefinition& slices, const CubeInfo*& out) const {
   if (m_source.layout.slices) {
     out = &m_source.layout.slices->cube;

@@ -46,7 +46,8 @@ class MosaicItems {
   HRESULT Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
   // Opens the raster, and applies the item function, the colormap and the colour balancing.
   HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
-  // Sets the number of bands of the mosaic; 0 if it is still unknown. Items with a colormap are converted to as many.
+  // Sets the number of bands of the mosaic; 0 if it is still unknown. Items with a colormap are converted to as many
+  // bands.
   void PutBandCount(std::int32_t bands) { m_bandCount = bands; }
   // Sets whether items with a colormap remain a single band while that number is unknown.
   void KeepClasses(bool areKept) { m_keepsClasses = areKept; }
@@ -111,7 +112,7 @@ class MosaicItems {
 
   std::shared_ptr<Entry> EntryFor(Key key) const;
   HRESULT OpenLikeModel(Variant& source, ComPtr<Raster>& out) const;
-  HRESULT OpenUncached(Row& row, const Variant& source, const MosaicSettings& settings, bool appliesFunction,
+  HRESULT OpenUncached(Row& row, const Variant& sourceInRow, const MosaicSettings& settings, bool appliesFunction,
                        ComPtr<Raster>& out) const;
   bool ShowsColours() const { return BandsWithoutOpacity() == 3; }
   HRESULT ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& source, ComPtr<Raster>& out) const;
@@ -132,7 +133,8 @@ class MosaicItems {
 
   ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
   Variant m_seamlineSource, m_dodgingSource;
-  std::int32_t m_sigmoidLevel = 0, m_bandCount = 0;
+  std::int32_t m_sigmoidLevel = 0;  // see IDodgingEngine
+  std::int32_t m_bandCount = 0;
   std::optional<OpacityBand> m_opacity;  // empty until an item was opened
   rstPixelType m_pixelType = rstUnknown;
   ComPtr<Raster> m_model;

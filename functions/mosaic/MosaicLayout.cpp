@@ -66,8 +66,8 @@ rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixel
 HRESULT InspectSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings,
                        MosaicLayout& out) {
   ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(
-      items.Catalog()->Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_FALSE, &rows));
+  RETURN_IF_FAILED(items.Catalog()->Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}),
+                                           /*recycling=*/VARIANT_FALSE, &rows));
   const auto add = [&](const ComPtr<Raster>& item) {
     const rstPixelType type = RealTypeFor(item->view.pixelType);
     if (!out.isTypeStated) out.pixelType = out.sample ? CommonPixelType(out.pixelType, type) : type;
@@ -93,7 +93,7 @@ HRESULT InspectSamples(MosaicItems& items, const ItemFields& fields, const Mosai
   ComPtr<IRow> row;
   for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i) {
     ComPtr<Raster> item;
-    if (Succeeded(items.Open(*row.Query<Row>(), settings, false, item))) add(item);
+    if (Succeeded(items.Open(*row.Query<Row>(), settings, /*appliesFunction=*/false, item))) add(item);
   }
   items.RetryFailures();  // an item whose function chain reads this catalog can only be opened after this Bind
   return Failed(result) ? result : S_OK;
@@ -136,7 +136,7 @@ LayoutProblem ExplainMissingExtent(BasicTable& catalog, const MosaicSettings& se
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
   const auto hasRows = [&](const String& clause) {
-    return Succeeded(catalog.Search(MakeQueryFilter({.whereClause = clause}), VARIANT_TRUE, &rows)) &&
+    return Succeeded(catalog.Search(MakeQueryFilter({.whereClause = clause}), /*recycling=*/VARIANT_TRUE, &rows)) &&
            rows->Next(&row) == S_OK;
   };
   if (!hasRows({})) return {u"It has no rows."};
@@ -144,12 +144,13 @@ LayoutProblem ExplainMissingExtent(BasicTable& catalog, const MosaicSettings& se
   return {u"Its rows have no footprints."};
 }
 
-// If no sample can be opened: whether this holds for all rasters, because there are no others, or no file exists.
+// Call it if no sample can be opened. Returns whether no other raster can be opened either, because the samples are all
+// rasters, or because none of the files exists.
 bool CanOpenNone(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings) {
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
   const auto query = MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)});
-  if (Failed(items.Catalog()->Search(query, VARIANT_FALSE, &rows))) return false;
+  if (Failed(items.Catalog()->Search(query, /*recycling=*/VARIANT_FALSE, &rows))) return false;
   int count = 0;
   bool anyExists = false;
   while (rows->Next(&row) == S_OK) {
@@ -306,8 +307,9 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     out.grid.columns = static_cast<std::int32_t>(std::llround(extent.Width() / cell.x));
     out.grid.rows = static_cast<std::int32_t>(std::llround(extent.Height() / cell.y));
   }
-  // Values between the last cell of one tile and the first cell of the next depend on both tiles. In heights and
-  // slopes, seams would be visible otherwise. Images on other cells would only be blurred, and so would finer tiles.
+  // If tiles are joined before they are resampled, values between the last cell of one tile and the first cell of the
+  // next depend on both tiles. In heights and slopes, seams would be visible otherwise. Images on other cells would
+  // only be blurred, and so would finer tiles.
   constexpr double rounding = 1.01;
   const auto shareCells = [&](const ComPtr<Raster>& item) { return HaveCommonCells(item->view.grid, out.grid); };
   out.joinsFirst = !out.samples.empty() && std::ranges::all_of(out.samples, shareCells);
@@ -328,7 +330,7 @@ HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settin
   } else {
     ComPtr<ICursor> rows;
     ComPtr<IRow> first;
-    RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
+    RETURN_IF_FAILED(table->Search(nullptr, /*recycling=*/VARIANT_TRUE, &rows));
     RETURN_IF_FAILED(rows->Next(&first));
     if (const auto feature = first.Query<IFeatureRow>()) RETURN_IF_FAILED(feature->get_ShapeCopy(&area));
   }

@@ -13,8 +13,8 @@ constexpr std::int32_t logCode = 80020;
 template <class... Arguments>
 static RasterProfile MakeProfileScope(const char16_t* name, std::int32_t line, const char16_t* format,
                                       const Arguments&... arguments) {
-  if (!RasterProfileManager::isProfiling()) return {1, name, line};
-  return {1, name, line, RasterProfile::make_formater(format, arguments...)};
+  if (!RasterProfileManager::isProfiling()) return {/*level=*/1, name, line};
+  return {/*level=*/1, name, line, RasterProfile::make_formater(format, arguments...)};
 }
 
 static String MosaicReadMessage(const Request& request, const PixelBlock& block) {
@@ -24,7 +24,7 @@ static String MosaicReadMessage(const Request& request, const PixelBlock& block)
                       block.Height(), grid.CellWidth(), grid.CellHeight());
 }
 
-RasterProfile BeginRead(const Request& request, const PixelBlock& block) {
+RasterProfile ProfileRead(const Request& request, const PixelBlock& block) {
   const Grid& grid = request.grid;
   const auto column = static_cast<double>(request.column), row = static_cast<double>(request.row);
   if (RasterLogIsEnabled()) RasterLogMessage(ToUtf8(MosaicReadMessage(request, block)));
@@ -35,54 +35,54 @@ RasterProfile BeginRead(const Request& request, const PixelBlock& block) {
                           grid.CellWidth(), grid.CellHeight());
 }
 
-RasterProfile BeginOutline(const WKSEnvelope& outline, const PointPair& catalogCell) {
+RasterProfile ProfileOutline(const WKSEnvelope& outline, const PointPair& catalogCell) {
   return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read.2 (clipExt = %s, ProjCelSize = [%f, %f])",
                           outline, catalogCell.x, catalogCell.y);
 }
 
-RasterProfile BeginWindow(const ItemWindow& window) {
+RasterProfile ProfileWindow(const ItemWindow& window) {
   const WKSEnvelope& extent = window.extent;
   return MakeProfileScope(readScope, __LINE__,
                           u"MosaicFunction::Read.3 (MinMax = [%f - %f, %f - %f], nx = %f, ny = %f)", extent.xmin,
                           extent.xmax, extent.ymin, extent.ymax, window.width, window.height);
 }
 
-RasterProfile BeginPart(const ItemWindow& window, const PixelBlock& block) {
+RasterProfile ProfilePart(const ItemWindow& window, const PixelBlock& block) {
   return MakeProfileScope(readScope, __LINE__,
                           u"MosaicFunction::Read NewExtent(nx = %f, ny = %f, nBlkCols = %f, nBlkRows = %f)",
                           window.width, window.height, block.Width(), block.Height());
 }
 
-RasterProfile BeginSearch(const PointPair& catalogCell) {
+RasterProfile ProfileSearch(const PointPair& catalogCell) {
   return MakeProfileScope(u"MosaicFunction::Search", __LINE__, u"MosaicFunction::Search(dx = %f, dy = %f)",
                           catalogCell.x, catalogCell.y);
 }
 
-RasterProfile BeginItem(std::int32_t number) {
+RasterProfile ProfileItem(std::int32_t number) {
   if (RasterLogIsEnabled()) RasterLogMessage("MosaicFunction: Read mosaic " + std::to_string(number));
   return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read Mosaic(%d)", number);
 }
 
-RasterProfile BeginImage(std::int64_t identifier) {
+RasterProfile ProfileImage(std::int64_t identifier) {
   if (RasterLogIsEnabled())
     RasterLogMessage("MosaicFunction: Read mosaic - getImage, oid = " + std::to_string(identifier));
   return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read Mosaic GetImage(%d)",
                           static_cast<std::int32_t>(identifier));
 }
 
-RasterProfile BeginRaster(std::int64_t identifier, ItemStep step) {
+RasterProfile ProfileRaster(std::int64_t identifier, ItemStep step) {
   const char16_t* const format = step == ItemStep::Prepare        ? u"MosaicFunction::GetRaster (%d)"
                                  : step == ItemStep::OpenUncached ? u"MosaicFunction::GetRaster MISS (%d)"
                                                                   : u"MosaicFunction::GetRaster HIT (%d)";
   return MakeProfileScope(u"MosaicFunction::GetRaster", __LINE__, format, static_cast<std::int32_t>(identifier));
 }
 
-RasterProfile BeginJoining(const ItemWindow& target) {
+RasterProfile ProfileJoining(const ItemWindow& target) {
   return MakeProfileScope(u"MosaicFunction::Mosaic", __LINE__, u"MosaicFunction::Mosaic(iCol = %d, iRow = %d)",
                           target.column, target.row);
 }
 
-RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()"); }
+RasterProfile ProfileCutting() { return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()"); }
 
 void LogMosaicError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
 

@@ -7,17 +7,17 @@
 
 namespace tovi {
 
-RasterProfile BeginRead(const Request& request, const PixelBlock& block);
-RasterProfile BeginOutline(const WKSEnvelope& outline, const PointPair& catalogCell);
-RasterProfile BeginWindow(const ItemWindow& window);
-RasterProfile BeginPart(const ItemWindow& window, const PixelBlock& block);
-RasterProfile BeginSearch(const PointPair& catalogCell);
-RasterProfile BeginItem(std::int32_t number);
-RasterProfile BeginImage(std::int64_t identifier);
+RasterProfile ProfileRead(const Request& request, const PixelBlock& block);
+RasterProfile ProfileOutline(const WKSEnvelope& outline, const PointPair& catalogCell);
+RasterProfile ProfileWindow(const ItemWindow& window);
+RasterProfile ProfilePart(const ItemWindow& window, const PixelBlock& block);
+RasterProfile ProfileSearch(const PointPair& catalogCell);
+RasterProfile ProfileItem(std::int32_t number);
+RasterProfile ProfileImage(std::int64_t identifier);
 enum class ItemStep { Prepare, OpenUncached, UseCached };
-RasterProfile BeginRaster(std::int64_t identifier, ItemStep step);
-RasterProfile BeginJoining(const ItemWindow& target);
-RasterProfile BeginCutting();
+RasterProfile ProfileRaster(std::int64_t identifier, ItemStep step);
+RasterProfile ProfileJoining(const ItemWindow& target);
+RasterProfile ProfileCutting();
 
 void LogMosaicError(TextView message);  // for administrators of the host
 // Reports which fields or settings are missing for the order of a mosaic.

@@ -210,7 +210,8 @@ HRESULT MosaicObject::FindRow(const char16_t* whereClause, ComPtr<Row>& out) con
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     ComPtr<ICursor> rows;
     ComPtr<IRow> first;
-    RETURN_IF_FAILED(bound.Catalog()->Search(MakeQueryFilter({.whereClause = whereClause}), VARIANT_FALSE, &rows));
+    RETURN_IF_FAILED(
+        bound.Catalog()->Search(MakeQueryFilter({.whereClause = whereClause}), /*recycling=*/VARIANT_FALSE, &rows));
     const HRESULT found = rows->Next(&first);
     out = first.Query<Row>();
     return found == S_OK ? S_OK : Failed(found) ? found : E_FAIL;

@@ -44,7 +44,7 @@ struct MosaicMemory {
   std::shared_ptr<SharedSettings> settings = std::make_shared<SharedSettings>();
   ComPtr<IRasterInfo3> loadedInfo;  // describes the output until the first Bind after it was loaded
   ComPtr<IUnknown> boundary;        // set by the host
-  bool reopensCatalog = false;
+  bool reopensCatalog = false;      // whether the next Bind opens the catalog again, because the host called Update
 };
 
 class MosaicObject final

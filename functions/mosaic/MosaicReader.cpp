@@ -25,7 +25,7 @@ class NestedRead : NotCopied {
   static inline thread_local int s_depth = 0;
 };
 
-// Returns the mutex of an operator. They are recursive, and one for each, because an item may be a mosaic itself.
+// Returns the mutex of an operator. Each operator has its own, recursive mutex, because an item may be a mosaic itself.
 std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* shared) {
   static std::mutex mutex;
   static std::map<IMosaicOperator*, std::weak_ptr<std::recursive_mutex>> known;
@@ -72,12 +72,12 @@ HRESULT MosaicReader::Fill() {
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
   if (!IsReal(m_block.Type())) return E_FAIL;
   if (const auto image = m_request.grid.reference.Query<IImageSystem>()) return ReadItemImage(*image);
-  const RasterProfile reading = BeginRead(m_request, m_block);
+  const RasterProfile reading = ProfileRead(m_request, m_block);
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
-  const RasterProfile placing = BeginOutline(m_outline, m_catalogCell);
+  const RasterProfile placing = ProfileOutline(m_outline, m_catalogCell);
   if (!hasPixels) return S_OK;
-  const RasterProfile showing = BeginWindow(m_window);
+  const RasterProfile showing = ProfileWindow(m_window);
   MakePart();
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(m_source.times->query.Measure([&] { return Search(&rows); }));
@@ -114,7 +114,7 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
 void MosaicReader::MakePart() {
   m_part = &m_block;
   if (m_window.width == m_block.Width() && m_window.height == m_block.Height()) return;
-  const RasterProfile step = BeginPart(m_window, m_block);
+  const RasterProfile step = ProfilePart(m_window, m_block);
   m_part = PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
   m_part->Clear();
 }
@@ -125,7 +125,7 @@ TextView MosaicReader::CandidateClause() const {
 }
 
 HRESULT MosaicReader::Search(ICursor** out) const {
-  const RasterProfile step = BeginSearch(m_catalogCell);
+  const RasterProfile step = ProfileSearch(m_catalogCell);
   // Items are ordered for the reader's whole extent, and selected by the bounding boxes of their footprints. So a pixel
   // has the same items in every block.
   WKSEnvelope searched = m_catalogExtent, whole = Intersection(m_request.grid.extent, m_outline);
@@ -184,7 +184,7 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
 HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
   for (const ComPtr<Raster>& group : groups) {
     if (m_isDone || IsLimitReached()) break;
-    const RasterProfile step = BeginItem(m_composed);
+    const RasterProfile step = ProfileItem(m_composed);
     RETURN_IF_FAILED(ComposeRaster(*group, nullptr, m_operator));
     m_isDone = m_operator == rstMosaicFirst && IsFull();
   }
@@ -194,7 +194,7 @@ HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
 HRESULT MosaicReader::ComposeItems(ICursor& rows, const ItemRequest& request) {
   m_uncovered = MakePolygon(m_window.extent, m_request.grid.reference);
   while (!m_isDone) {
-    const RasterProfile step = BeginItem(m_composed);
+    const RasterProfile step = ProfileItem(m_composed);
     ComPtr<IRow> next;
     const HRESULT fetched = m_source.times->fetch.Measure([&] { return rows.Next(&next); });
     RETURN_IF_FAILED(fetched);
@@ -213,7 +213,7 @@ HRESULT MosaicReader::ComposeItems(ICursor& rows, const ItemRequest& request) {
 // S_FALSE for an item that shows nothing. This includes rasters that cannot be opened, which have been reported.
 HRESULT MosaicReader::Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const {
   if (!IsDrawn(WholeNumber(row, m_fields.category, toviItemPrimary))) return S_FALSE;
-  const RasterProfile step = BeginImage(row.identifier);
+  const RasterProfile step = ProfileImage(row.identifier);
   const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, out);
   if (prepared == E_VALUE_32BIT) return prepared;
   if (prepared != S_OK || IsHidden(row, out)) return S_FALSE;
@@ -347,7 +347,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
                                             m_request.row + m_window.row + target.row, *pixels, /*readsOutside=*/true));
   LimitOpacity(*pixels);
   if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, target, raster.view));
-  const RasterProfile step = BeginJoining(target);
+  const RasterProfile step = ProfileJoining(target);
   if (!isAlone)
     RETURN_IF_FAILED(
         ComposeBlock(*pixels, target.column, target.row, *m_part, type, m_operatorObject, m_source.items->Opacity()));
@@ -372,14 +372,14 @@ HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
   settings.isDodgingEnabled = false;  // there are no neighbours to match
   ComPtr<Raster> item;
   for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.OutputBand(band));
-  RETURN_IF_FAILED(m_source.items->Open(*row.Query<Row>(), settings, true, item));
+  RETURN_IF_FAILED(m_source.items->Open(*row.Query<Row>(), settings, /*appliesFunction=*/true, item));
   return ReadImage(*ChooseBands(*item, m_bands), m_request.grid, m_request.column, m_request.row, m_block);
 }
 
 // ---- clipping of the result
 
 HRESULT MosaicReader::ClipToAreas() {
-  const RasterProfile step = BeginCutting();
+  const RasterProfile step = ProfileCutting();
   const PixelFilter::Place blockPlace{m_request.grid, m_request.column, m_request.row};
   if (m_source.boundary && m_settings.clipsToBoundary)
     RETURN_IF_FAILED(m_source.boundary->Transform(m_block, blockPlace));

@@ -111,7 +111,7 @@ class MosaicReader {
   ComPtr<IGeometry> m_uncovered;  // the area that no footprint has covered so far
   bool m_usesUncovered = false;   // else holes in the pixels decide
   bool m_isDone = false;          // further items cannot change anything
-  std::int32_t m_composed = 0;
+  std::int32_t m_composed = 0;    // number of rasters that were added to the part so far
 };
 
 }  // namespace tovi

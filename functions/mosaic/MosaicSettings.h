@@ -12,8 +12,9 @@ struct MosaicSettings {
   String whereClause = {}, extraWhereClause = {};
   ComPtr<IIdentifierSet> filterDefinition = {}, extraFilterDefinition = {};
   String lockFieldName = {}, lockRasterIds = {};  // the identifiers, separated by commas
-  double maxPSLimit = -1;                         // negative if there is none
-  std::int32_t minimumPixelContribution = 1;
+  // Items whose MaxPS is greater are shown at all larger cell sizes, too. Negative: none.
+  double maxPSLimit = -1;
+  std::int32_t minimumPixelContribution = 1;  // items with fewer visible pixels are hidden, unless `checksHoles`
 
   // ---- the catalog's fields; empty for the default names
   String rasterFieldName = {}, minPSFieldName = {}, maxPSFieldName = {}, levelFieldName = {}, lowPSFieldName = {};
@@ -23,7 +24,8 @@ struct MosaicSettings {
   toviMosaicMethod method = toviMosaicNone;
   String orderFieldName = {};
   Variant orderBaseValue = {};
-  ComPtr<IMapPoint> viewpoint = {}, viewerPoint = {};
+  ComPtr<IMapPoint> viewpoint = {};    // the place that is viewed; the closest items are on top
+  ComPtr<IMapPoint> viewerPoint = {};  // from where it is viewed; items seen from a similar direction are on top
   bool isAscending = true;
   double cellSizeTolerance = 0.8;
 
@@ -34,7 +36,7 @@ struct MosaicSettings {
   bool limitsAllReaders = false;          // also readers that request all items, because an argument sets the limit
   double blendWidth = 10;
   std::int32_t blendWidthUnits = 1;  // 1: pixels, otherwise map units
-  bool checksHoles = true;
+  bool checksHoles = true;           // if false, footprints decide which items are visible, and not invalid pixels
   ComPtr<Raster> fallbackRaster = {};
 
   // ---- clipping
@@ -42,7 +44,7 @@ struct MosaicSettings {
   bool clipsToFootprint = false, clipsCategories2To4 = false, clipsToBoundary = true;
 
   // ---- processing of each item
-  bool isDodgingEnabled = false, dodgingEngineOption = false;
+  bool isDodgingEnabled = false, dodgingEngineOption = false;  // see IDodgingEngine::put_Option
   ComPtr<IUnknown> itemFunction = {};
   ComPtr<IRasterFunctionArguments> itemFunctionArguments = {};
 

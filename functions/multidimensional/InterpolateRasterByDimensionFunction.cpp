@@ -167,6 +167,7 @@ HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, Pixel
   for (const CubeDimension& dimension : selection.variable.dimensions) {
     double requested =
         first.empty() ? requestedSlices.PositionOn(dimension.name) : m_output.PositionOf(first[0], dimension.name);
+    // The first value, if the reader selects none.
     if (std::isnan(requested)) requested = PositionOf(PlacesOf(dimension)(dimension.values.front()));
     selection.neighbours.push_back(ChooseNeighbours(dimension, requested));
   }

@@ -21,7 +21,8 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_Filter, Filter)
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
                              .help = u"The variables and dimensions of a raster that does not state them.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, isAggregate, .help = u"Whether the source is told that the slices are aggregated.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, isAggregate, .help = u"Whether reads of the raster mark the slices as aggregated. Most rasters ignore it.")
   ARGUMENT_WITHOUT_ACCESSORS(bool, Dimensionless,
                              .help = u"Whether the output is an ordinary raster of a single slice, without dimensions.")
   ARGUMENT_WITHOUT_ACCESSORS(

@@ -91,7 +91,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     for (const String& file : variables.empty() ? FilesAt(m_path) : std::vector<String>())
       for (String& name : ChosenVariables(file))
         if (std::ranges::find(variables, name) == variables.end()) variables.push_back(std::move(name));
-    // Any value except false disables it.
+    // Any value except false means that the file is not read directly.
     const Variant disabled = Args::DisableND(binding);
     if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
       ComPtr<BasicRasterDataset> dataset;
@@ -294,7 +294,7 @@ class MultidimensionalRasterObject final
     isRequested = true;
     return FunctionObject::Update();
   }
-  // There is no catalog if the source is on even grids.
+  // There is no catalog if the source is read directly.
   HRESULT get_Catalog(IUnknown** out) override {
     const auto bound = Bound();
     if (!bound || !bound->Catalog()) return SetOut(nullptr, out, E_UNEXPECTED);

@@ -68,7 +68,7 @@ class CatalogBuilder {
   struct VariableFacts {
     String file, unit;
     String unitDifference = {};                  // a message if another file has another unit
-    std::vector<VariablePacking> packings = {};  // of each file in which the variable is on an even grid
+    std::vector<VariablePacking> packings = {};  // of each file in which the variable is on a regular grid
     Grid cells = {};                             // of the first of these files
     std::vector<String> filesWithOtherCells = {};
     bool isIrregular = false;
@@ -94,7 +94,7 @@ class CatalogBuilder {
   std::vector<String> m_warnings;
   ComPtr<ISpatialReference> m_reference;  // of the footprints
   rstPixelType m_type = rstUnknown;
-  bool m_hasUnevenGrids = false;
+  bool m_hasIrregularGrids = false;
 };
 
 // Variables with the same coordinates have the same extent.
@@ -155,7 +155,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
     }
     m_items.push_back(std::move(item));
   }
-  m_hasUnevenGrids = m_hasUnevenGrids || isSwath;
+  m_hasIrregularGrids = m_hasIrregularGrids || isSwath;
   facts.isIrregular = facts.isIrregular || isSwath;
   m_type = m_type == rstUnknown ? type : CommonPixelType(m_type, type);
   if (isSwath) return S_OK;
@@ -235,9 +235,11 @@ String CatalogBuilder::AlignDimension(CubeVariable& variable, const String& dime
     return {};
   }
   if (original.values.size() > 1)
-    return FormatString(u"%s has it with %s, %s without. Identity Raster=%s --slice %s=%s -o one.nc chooses one.",
-                        fileWith, dimension, fileWithout, fileWith, dimension,
-                        NumberToText(PositionOf(PlacesOf(original)(*valueOf(*itemWith)))));
+    return FormatString(
+        u"In %s, it has the dimension %s, but not in %s. To select one value, type Identity Raster=%s --slice %s=%s -o "
+        u"one.nc.",
+        fileWith, dimension, fileWithout, fileWith, dimension,
+        NumberToText(PositionOf(PlacesOf(original)(*valueOf(*itemWith)))));
   for (Item* const item : items)
     std::erase_if(item->dimensions, [&](const auto& own) { return own.first == dimension; });
   variable.Remove(dimension);
@@ -357,12 +359,13 @@ ComPtr<Fields> CatalogBuilder::MakeCatalogFields() const {
                                   {.name = c_name_GroupField, .length = 100},
                                   {.name = u"Path", .length = 500},
                                   {.name = c_name_Variable, .length = 500}});
-  if (m_hasUnevenGrids) fields->Add({.name = c_name_RasterField, .type = toviFieldRaster});
+  if (m_hasIrregularGrids) fields->Add({.name = c_name_RasterField, .type = toviFieldRaster});
   for (const CubeVariable& variable : m_cube.variables)
     for (const CubeDimension& dimension : variable.dimensions) {
       if (fields->IndexOf(dimension.name) < 0) fields->Add({.name = dimension.name, .type = toviFieldDouble});
       if (dimension.HasRanges() && fields->IndexOf(EndFieldOf(dimension.name)) < 0)
         fields->Add({.name = EndFieldOf(dimension.name), .type = toviFieldDouble});
+      // Twins are slices at the same position.
       const bool hasTwins = std::ranges::any_of(dimension.values, [](const auto& value) { return value.twin != 0; });
       if (hasTwins && fields->IndexOf(TwinFieldOf(dimension.name)) < 0)
         fields->Add({.name = TwinFieldOf(dimension.name), .type = toviFieldDouble});
@@ -380,7 +383,7 @@ RowValues CatalogBuilder::ValuesOf(const Item& item, const Fields& fields) const
   put(c_name_GroupField, Variant(item.group));
   put(c_name_Variable, Variant(item.variable));
   if (!item.raster) put(u"Path", Variant(ToText(item.path)));
-  if (m_hasUnevenGrids)
+  if (m_hasIrregularGrids)
     put(c_name_RasterField,
         Variant(MakeRasterFieldValue(item.raster ? item.raster
                                                  : MakeRasterDatasetName(ToText(item.path)).Query<IUnknown>())));

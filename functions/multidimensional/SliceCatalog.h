@@ -1,5 +1,5 @@
-// Slices as items of a catalog, for sources that do not fit into a single grid: variables on uneven grids, or several
-// files.
+// Slices as items of a catalog, for sources that do not fit into a single grid: variables on irregular grids, or
+// several files.
 #pragma once
 
 #include "platform/host/multidimensional/VariableMaps.h"
@@ -15,8 +15,8 @@ struct CatalogSources {
   std::vector<String> files;
   std::vector<String> variables;  // ignoring case; none: all
   String spatialReference;        // replaces that of the files
-  std::int32_t method = 0;        // a toviSwathMethod, for variables on uneven grids
-  double cellSize = 0;            // for variables on uneven grids; 0: as wide as their cells
+  std::int32_t method = 0;        // a toviSwathMethod, for variables on irregular grids
+  double cellSize = 0;            // for variables on irregular grids; 0: as wide as their cells
 };
 
 // A description of the sources. It is never modified.
@@ -30,7 +30,7 @@ class SliceCatalog {
     bool isPlaced;                // false if only its columns and rows are known
     double time;                  // for a variable without a time dimension; NaN if unknown
     bool isLasting;               // the slice is valid at any time
-    ComPtr<IUnknown> raster;      // for an uneven grid: names the dataset that resamples it to an even one
+    ComPtr<IUnknown> raster;      // for an irregular grid: names the dataset that resamples it to a regular one
     std::vector<std::pair<String, DimensionValue>> dimensions;
 
     const DimensionValue* Find(TextView dimension) const {  // null if the file lacks the dimension
@@ -46,10 +46,10 @@ class SliceCatalog {
 
   const CatalogSources& Sources() const { return m_sources; }
   const CubeInfo& Info() const { return m_cube; }
-  // Returns the packing by which a read must convert a variable's values. Variables on uneven grids are unpacked
+  // Returns the packing by which a read must convert a variable's values. Variables on irregular grids are unpacked
   // already, and so are those with another packing in each file.
   VariablePacking PackingOf(const String& variable) const;
-  // Returns the path of the first slice on an even grid, with packed values; empty if there is none.
+  // Returns the path of the first slice on a regular grid, with packed values; empty if there is none.
   String FirstPathOf(const String& variable) const;
   rstPixelType PixelType() const { return m_type; }           // a type that holds the values of every variable
   ComPtr<BasicTable> MakeTable() const;                       // creates a table with a row for each slice
@@ -58,7 +58,7 @@ class SliceCatalog {
   std::vector<String> FilesOf(const String& variable) const;
   // Warnings for users, for example about files whose cells were resampled.
   const std::vector<String>& Warnings() const { return m_warnings; }
-  // Opens all slices of a variable in one file, on an even grid, with unpacked values.
+  // Opens all slices of a variable in one file, on a regular grid, with unpacked values.
   HRESULT OpenStack(const String& file, const String& variable, ComPtr<Raster>& out) const;
 
  private:

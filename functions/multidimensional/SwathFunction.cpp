@@ -1,4 +1,5 @@
-// Resamples a variable whose cells have their own longitudes and latitudes, like a satellite's swath, to an even grid.
+// Resamples a variable whose cells have their own longitudes and latitudes, like a satellite's swath, to a regular
+// grid.
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "functions/multidimensional/SwathGround.h"
 #include "functions/multidimensional/SwathLookup.h"
@@ -61,15 +62,15 @@ class SwathFunction final : public RasterFunction {
   HRESULT ReadHalves(const BlockTask& task, PixelBlock& out) const;
   HRESULT FindLookup(const BlockTask& task, const PixelBlock& out, const WKSEnvelope& box,
                      const std::vector<SwathWindow>& windows, std::shared_ptr<const SwathLookup>& lookup) const;
-  HRESULT GridPixels(const WKSEnvelope& box, std::span<const SwathPart> cells, const BlockTask& task,
+  HRESULT GridPixels(const WKSEnvelope& box, std::span<const SwathPart> parts, const BlockTask& task,
                      PixelBlock& out) const;
   HRESULT ReadSlices(const BlockTask& task, const SwathLookup& lookup, PixelBlock& out) const;
   HRESULT LoadCoordinates(std::vector<SwathWindow> windows, std::vector<SwathPart>& out) const;
-  HRESULT LoadValues(const Slice& slice, std::span<SwathPart> cells) const;
+  HRESULT LoadValues(const Slice& slice, std::span<SwathPart> parts) const;
 
   Input m_input;
-  std::shared_ptr<const CubeFile> m_file;  // of a variable that is shown with all its slices; else null
-  toviSwathMethod m_method = toviSwathNearest;
+  std::shared_ptr<const CubeFile> m_file;       // of a variable that is shown with all its slices; else null
+  toviSwathMethod m_method = toviSwathNearest;  // or `methodOfReader`, for the resampling method of the reader
   CubeArray m_array;
   std::shared_ptr<const SwathPlaces> m_places;
   WKSEnvelope m_extent;  // of the output
@@ -132,8 +133,8 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
                       {.onlyFirstBand = true});
 }
 
-// Returns an extent of whole cells with this size. Like an even grid, an uneven one extends half a cell beyond its
-// outermost centres.
+// Returns an extent of whole cells with this size. A rectilinear grid extends half a cell beyond its outermost centres,
+// like a regular one.
 WKSEnvelope ExtentOfCells(const WKSEnvelope& centres, const SwathPlaces& places, PointPair size) {
   const bool isGrid = places.HasAxisCoordinates();
   const PointPair spacing = places.Measures().spacing;
@@ -208,7 +209,7 @@ HRESULT SwathFunction::Bind(Binding& binding) {
 
 bool SwathFunction::UsesNearest(const Raster* reader) const {
   if (m_method != methodOfReader) return m_method == toviSwathNearest;
-  if (m_places->HasAxisCoordinates()) return true;  // the cells of an uneven grid show the original values
+  if (m_places->HasAxisCoordinates()) return true;  // the cells of a rectilinear grid show the original values
   if (!reader) return true;
   const RasterView& view = reader->view;
   const bool areCodes = !m_array.packing.IsReal() && m_input.raster->view.HoldsSomeCodes();
@@ -220,7 +221,8 @@ HRESULT SwathFunction::ReadValues(const Slice& slice, std::int32_t firstRow, std
                                   std::vector<double>& out) const {
   const std::int32_t columns = m_places->Columns();
   const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
-  RETURN_IF_FAILED(m_file ? m_file->Read({&slice, 1}, 0, {0, firstRow, columns, rows}, 0, *block, 0, 0, 0)
+  RETURN_IF_FAILED(m_file ? m_file->Read({&slice, 1}, /*band=*/0, {0, firstRow, columns, rows}, /*missing=*/0, *block,
+                                         /*bandOfBlock=*/0, /*column=*/0, /*row=*/0)
                           : m_input.raster->Read(0, firstRow, *block));
   out.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
   LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
@@ -258,16 +260,16 @@ HRESULT SwathFunction::FindSurface(const Slice& slice, std::shared_ptr<const Swa
 HRESULT SwathFunction::LoadCoordinates(std::vector<SwathWindow> windows, std::vector<SwathPart>& out) const {
   for (SwathWindow& window : windows) {
     if (IsCancelled()) return E_CANCELLED;
-    SwathPart& cells = out.emplace_back(SwathPart{std::move(window), nullptr, nullptr});
-    RETURN_IF_FAILED(m_places->Read(cells.window, cells.places));
+    SwathPart& part = out.emplace_back(SwathPart{std::move(window), nullptr, nullptr});
+    RETURN_IF_FAILED(m_places->Read(part.window, part.places));
   }
   return S_OK;
 }
 
-HRESULT SwathFunction::LoadValues(const Slice& slice, std::span<SwathPart> cells) const {
+HRESULT SwathFunction::LoadValues(const Slice& slice, std::span<SwathPart> parts) const {
   const auto firstOfSlice =
       static_cast<std::size_t>(std::max(slice.index, 0)) * static_cast<std::size_t>(m_places->Rows());
-  for (SwathPart& part : cells) {
+  for (SwathPart& part : parts) {
     if (IsCancelled()) return E_CANCELLED;
     const std::int32_t first = part.window.firstRow, rows = part.window.rows;
     RETURN_IF_FAILED(
@@ -299,16 +301,16 @@ HRESULT SwathFunction::ReadHalves(const BlockTask& task, PixelBlock& out) const 
   return read(right, lower, width - right, height - lower);
 }
 
-// Interpolates by the distance of cells: on the map for an uneven grid, otherwise on the ground.
-HRESULT SwathFunction::GridPixels(const WKSEnvelope& box, std::span<const SwathPart> cells, const BlockTask& task,
+// Interpolates by the distance of cells: on the map for a rectilinear grid, otherwise on the ground.
+HRESULT SwathFunction::GridPixels(const WKSEnvelope& box, std::span<const SwathPart> parts, const BlockTask& task,
                                   PixelBlock& out) const {
   const BlockPlace& place = task.place;
   const bool isNearest = task.isNearest;
   if (!m_places->HasAxisCoordinates()) {
-    const CellsOnGround onGround(cells, m_places->Measures());
-    return isNearest ? onGround.GridNearest(cells, place, out) : onGround.GridInverseDistance(place, out);
+    const CellsOnGround onGround(parts, m_places->Measures());
+    return isNearest ? onGround.GridNearest(parts, place, out) : onGround.GridInverseDistance(place, out);
   }
-  const PointIndex points(PointsIn(box, cells, m_extent, m_radius, isNearest));
+  const PointIndex points(PointsIn(box, parts, m_extent, m_radius, isNearest));
   return GridPoints(points, isNearest ? toviInterpolateNearest : toviInterpolateInverseDistance, m_radius, place, out);
 }
 
@@ -321,15 +323,15 @@ HRESULT SwathFunction::FindLookup(const BlockTask& task, const PixelBlock& out, 
   const toviSwathMethod method = task.isNearest ? toviSwathNearest : m_method;
   const SwathLookup::Block block{place.grid, place.column, place.row, out.Width(), out.Height()};
   const auto build = [&](SwathLookup& newLookup) -> HRESULT {
-    std::vector<SwathPart> cells;
-    RETURN_IF_FAILED(LoadCoordinates(windows, cells));
+    std::vector<SwathPart> parts;
+    RETURN_IF_FAILED(LoadCoordinates(windows, parts));
     if (method != toviSwathBilinear)
       RETURN_IF_FAILED(
           newLookup.FindNearest(block, m_places->Columns(), [&](const BlockPlace& at, PixelBlock& numbers) {
-            return GridPixels(box, cells, {.place = at, .isNearest = true}, numbers);
+            return GridPixels(box, parts, {.place = at, .isNearest = true}, numbers);
           }));
     return method == toviSwathNearest ? S_OK
-                                      : newLookup.FindBetween(block, m_places->Columns(), cells, m_places->Measures());
+                                      : newLookup.FindBetween(block, m_places->Columns(), parts, m_places->Measures());
   };
   auto key = static_cast<std::size_t>(method);
   const WKSEnvelope& extent = place.grid.extent;
@@ -369,7 +371,8 @@ HRESULT SwathFunction::ReadSlices(const BlockTask& task, const SwathLookup& look
         task.slices.subspan(first, std::min(slicesAtOnce, task.slices.size() - first));
     const auto values = PixelBlock::Create(std::max(window.columns, 1), std::max(window.rows, 1), 1, type,
                                            static_cast<std::int32_t>(slices.size()));
-    RETURN_IF_FAILED(m_file->Read(slices, 0, window, std::nan(""), *values, 0, 0, 0));
+    RETURN_IF_FAILED(m_file->Read(slices, /*band=*/0, window, /*missing=*/std::nan(""), *values, /*bandOfBlock=*/0,
+                                  /*column=*/0, /*row=*/0));
     RETURN_IF_FAILED(lookup.Fill(*values, static_cast<std::int32_t>(first), m_type, task.missing, *pixels));
   }
   if (isSeries) return S_OK;
@@ -384,13 +387,13 @@ HRESULT SwathFunction::ReadFromCells(const BlockTask& task, PixelBlock& out) con
   constexpr std::int64_t maximumCells = 4 << 20;  // limit for one block, if smaller blocks need fewer cells
   constexpr std::int32_t minimumSide = 64;
   const BlockPlace& place = task.place;
-  const bool isBetween = ReadsSeries() && !task.isNearest;
+  const bool isBilinear = ReadsSeries() && !task.isNearest;
   const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
   const double left = place.grid.extent.xmin + static_cast<double>(place.column) * width;
   const double top = place.grid.extent.ymax - static_cast<double>(place.row) * height;
   WKSEnvelope box{left, top - out.Height() * height, left + out.Width() * width, top};
   if (!m_places->HasAxisCoordinates()) box = ExpandOnGround(box, m_radius);
-  else if (!isBetween) box = {box.xmin - m_radius, box.ymin - m_radius, box.xmax + m_radius, box.ymax + m_radius};
+  else if (!isBilinear) box = {box.xmin - m_radius, box.ymin - m_radius, box.xmax + m_radius, box.ymax + m_radius};
   std::vector<SwathWindow> windows = m_places->FindCells(box);
   std::int64_t count = 0;
   for (std::size_t i = 0; i < windows.size(); ++i)
@@ -403,13 +406,13 @@ HRESULT SwathFunction::ReadFromCells(const BlockTask& task, PixelBlock& out) con
     RETURN_IF_FAILED(FindLookup(task, out, box, windows, lookup));
     return ReadSlices(task, *lookup, out);
   }
-  std::vector<SwathPart> cells;
-  RETURN_IF_FAILED(LoadCoordinates(std::move(windows), cells));
-  RETURN_IF_FAILED(LoadValues(task.slices[0], cells));
-  if (!isBetween) return GridPixels(box, cells, task, out);
+  std::vector<SwathPart> parts;
+  RETURN_IF_FAILED(LoadCoordinates(std::move(windows), parts));
+  RETURN_IF_FAILED(LoadValues(task.slices[0], parts));
+  if (!isBilinear) return GridPixels(box, parts, task, out);
   out.Clear();
-  if (m_method == methodOfReader) RETURN_IF_FAILED(GridPixels(box, cells, {.place = place, .isNearest = true}, out));
-  return GridSwathCells(cells, m_places->Measures(), place, out);
+  if (m_method == methodOfReader) RETURN_IF_FAILED(GridPixels(box, parts, {.place = place, .isNearest = true}, out));
+  return GridSwathCells(parts, m_places->Measures(), place, out);
 }
 
 HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {

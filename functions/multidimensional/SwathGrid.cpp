@@ -92,8 +92,8 @@ SwathMeasuring::SwathMeasuring(std::int32_t columns, std::int32_t rows)
 
 // Nearly even coordinates, like the rows of a Gaussian grid, get their mean difference as spacing, so that the grid
 // keeps its number of rows. Other coordinates get the smallest difference. The spacing is 0 if a coordinate is
-// repeated, because no even grid has such cells.
-void SwathMeasuring::AddVectors(const CellCoordinates& places) {
+// repeated, because no regular grid has such cells.
+void SwathMeasuring::AddAxisCoordinates(const CellCoordinates& places) {
   const auto measure = [&](const std::vector<double>& numbers) {
     constexpr double nearlyEven = 0.9;
     double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0, sum = 0;
@@ -165,7 +165,7 @@ void SwathMeasuring::Add(const CellCoordinates& part) {
     if (std::fabs(y) > polarLatitude)
       ExtendRange(m_latitudes, {std::copysign(poleLatitude, y)});  // the pole lies on the fold
   }
-  if (m_hasAxisCoordinates) AddVectors(part);
+  if (m_hasAxisCoordinates) AddAxisCoordinates(part);
   else AddCells(part);
   m_row += part.rows - 1;
 }
@@ -193,11 +193,11 @@ SwathGeometry SwathMeasuring::Result() {
   return measures;
 }
 
-CellCoordinates SwathMeasuring::Vectors() const {
-  CellCoordinates vectors{static_cast<std::int32_t>(m_columnLongitudes.size()), m_rows, true, m_columnLongitudes,
-                          m_rowLatitudes};
-  UnwrapLongitudes(vectors.longitudes);
-  return vectors;
+CellCoordinates SwathMeasuring::AxisCoordinates() const {
+  CellCoordinates axes{static_cast<std::int32_t>(m_columnLongitudes.size()), m_rows, /*hasAxisCoordinates=*/true,
+                       m_columnLongitudes, m_rowLatitudes};
+  UnwrapLongitudes(axes.longitudes);
+  return axes;
 }
 
 bool SurroundsPole(const CellCoordinates& places) {
@@ -211,7 +211,7 @@ bool SurroundsPole(const CellCoordinates& places) {
 
 // ---- points
 
-std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathPart> cells,
+std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathPart> parts,
                                      const WKSEnvelope& extent, double margin, bool hasGaps) {
   std::vector<ScatteredPoint> points;
   const auto add = [&](const ScatteredPoint& point) {
@@ -220,7 +220,7 @@ std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const Swa
   const auto repeat = [&](const ScatteredPoint& point) {
     if (point.x > extent.xmin - margin && point.x < extent.xmax + margin) add(point);
   };
-  for (const SwathPart& part : cells)
+  for (const SwathPart& part : parts)
     for (std::int32_t r = part.window.top; r < part.window.bottom; ++r)
       for (const auto& [left, right] : part.window.columns)
         for (std::int32_t c = left; c < right; ++c) {
@@ -414,11 +414,11 @@ std::vector<PixelsOfPlane> PlanesOf(const BlockPlace& place, std::int32_t width,
 
 }  // namespace
 
-HRESULT FindBetweenCells(std::span<const SwathPart> cells, const SwathGeometry& measures, const BlockPlace& place,
+HRESULT FindBetweenCells(std::span<const SwathPart> parts, const SwathGeometry& measures, const BlockPlace& place,
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
                          FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> onPixel) {
   const std::vector<PixelsOfPlane> planes = PlanesOf(place, width, top, bottom, !measures.isRectilinear);
-  for (const SwathPart& part : cells) {
+  for (const SwathPart& part : parts) {
     const CellCoordinates& places = *part.places;
     const SwathWindow& window = part.window;
     if (IsCancelled()) return E_CANCELLED;
@@ -454,7 +454,7 @@ void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& 
   StorePixels(values.data(), block, 0, first, static_cast<std::int64_t>(values.size()), Store::RoundClamp);
 }
 
-HRESULT GridSwathCells(std::span<const SwathPart> cells, const SwathGeometry& measures, const BlockPlace& place,
+HRESULT GridSwathCells(std::span<const SwathPart> parts, const SwathGeometry& measures, const BlockPlace& place,
                        PixelBlock& block) {
   const std::int32_t width = block.Width();
   return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
@@ -462,7 +462,7 @@ HRESULT GridSwathCells(std::span<const SwathPart> cells, const SwathGeometry& me
     std::vector<double> found(count);
     LoadPixelsOrNaN(block, 0, std::int64_t{top} * width, static_cast<std::int64_t>(count), found.data());
     RETURN_IF_FAILED(
-        FindBetweenCells(cells, measures, place, width, top, bottom, [&](const auto& at, const auto& values) {
+        FindBetweenCells(parts, measures, place, width, top, bottom, [&](const auto& at, const auto& values) {
           const double value = at.Blend(values[0], values[1], values[2], values[3]);
           const std::int64_t pixel = std::int64_t{at.row - top} * width + at.column;
           if (!std::isnan(value)) found[static_cast<std::size_t>(pixel)] = value;

@@ -1,4 +1,4 @@
-// Resamples cells anywhere on the globe to an even grid of longitudes and latitudes.
+// Resamples cells anywhere on the globe to a regular grid of longitudes and latitudes.
 #pragma once
 
 #include <numbers>
@@ -16,7 +16,7 @@ inline double LongitudeDifference(double from, double to) { return std::remainde
 
 struct SwathGeometry {
   WKSEnvelope extent;  // of the cells' centres; exceeds 180 if they cross the date line; empty if none has coordinates
-  PointPair spacing;   // typical distance of neighbours; 0 if they do not differ
+  PointPair spacing;   // typical distance of neighbours; 0 if they are at the same place
   double usualDistance = 0;                                          // of neighbours: hardly any are farther apart
   double maximumDistance = std::numeric_limits<double>::infinity();  // cells farther apart than this are not neighbours
   // A row whose left half is adjacent to its right half, like at the Arctic seam of ocean models; -1 for none.
@@ -35,14 +35,15 @@ inline WKSPoint ToPolarPlane(const WKSPoint& place, double fromPole) {
 class SwathMeasuring {
  public:
   SwathMeasuring(std::int32_t columns, std::int32_t rows);
-  // Parts must come in order; each ends with the row with which the next one begins. Vectors come in one part.
+  // Parts must come in order; each ends with the row with which the next one begins. Cells with axis coordinates
+  // come in one part.
   void Add(const CellCoordinates& part);
   SwathGeometry Result();
   // Returns one longitude for each column and one latitude for each row, for cells on meridians and parallels.
-  CellCoordinates Vectors() const;
+  CellCoordinates AxisCoordinates() const;
 
  private:
-  void AddVectors(const CellCoordinates& places);
+  void AddAxisCoordinates(const CellCoordinates& places);
   void AddCells(const CellCoordinates& part);
 
   const std::int32_t m_rows;
@@ -87,10 +88,10 @@ struct SwathPart {
   }
 };
 
-// Returns the centres of an uneven grid's cells in a box, in their order. Longitudes wrap around, so cells near one end
-// of the extent are repeated beyond the other end, up to the margin. Cells without a value are left out or, with
+// Returns the centres of a rectilinear grid's cells in a box, in their order. Longitudes wrap around, so cells near one
+// end of the extent are repeated beyond the other end, up to the margin. Cells without a value are left out or, with
 // `hasGaps`, have NaN.
-std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathPart> cells,
+std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathPart> parts,
                                      const WKSEnvelope& extent, double margin, bool hasGaps = false);
 std::vector<ScatteredPoint> PointsOf(const CellCoordinates& places, const std::vector<double>& values);
 // Makes longitudes continuous inside the swath, whichever meridian it crosses.
@@ -108,7 +109,7 @@ struct PositionBetweenCells {
 };
 // Finds the pixels between cells in some rows of a block, in the order of the cells. Ignores cells without a value.
 // `onPixel` also gets the values of the four cells.
-HRESULT FindBetweenCells(std::span<const SwathPart> cells, const SwathGeometry& measures, const BlockPlace& place,
+HRESULT FindBetweenCells(std::span<const SwathPart> parts, const SwathGeometry& measures, const BlockPlace& place,
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
                          FunctionRef<void(const PositionBetweenCells&, const std::array<double, 4>& values)> onPixel);
 
@@ -117,7 +118,7 @@ void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& 
 
 // Bilinear interpolation: each pixel gets its value from the four neighbouring cells around it. If a swath covers a
 // place twice, the later cells are used. Pixels without a value of all four cells are not changed.
-HRESULT GridSwathCells(std::span<const SwathPart> cells, const SwathGeometry& measures, const BlockPlace& place,
+HRESULT GridSwathCells(std::span<const SwathPart> parts, const SwathGeometry& measures, const BlockPlace& place,
                        PixelBlock& block);
 
 }  // namespace tovi

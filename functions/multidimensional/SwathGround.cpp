@@ -26,9 +26,9 @@ CellsOnGround::Vector CellsOnGround::ToVector(const WKSPoint& place) {
   return {std::cos(y) * std::cos(x), std::cos(y) * std::sin(x), std::sin(y)};
 }
 
-CellsOnGround::CellsOnGround(std::span<const SwathPart> cells, const SwathGeometry& measures) : m_measures(measures) {
+CellsOnGround::CellsOnGround(std::span<const SwathPart> parts, const SwathGeometry& measures) : m_measures(measures) {
   std::vector<ScatteredPoint> points;
-  for (const SwathPart& part : cells)
+  for (const SwathPart& part : parts)
     for (std::int32_t r = part.window.top; r < part.window.bottom; ++r)
       for (const auto& [left, right] : part.window.columns)
         for (std::int32_t c = left; c < right; ++c) {
@@ -76,8 +76,8 @@ double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<NearCell>& ne
   return std::nan("");
 }
 
-HRESULT CellsOnGround::GridNearest(std::span<const SwathPart> cells, const BlockPlace& place, PixelBlock& block) const {
-  std::vector<SwathPart> numbers(cells.begin(), cells.end());  // cells without a value are neighbours, too
+HRESULT CellsOnGround::GridNearest(std::span<const SwathPart> parts, const BlockPlace& place, PixelBlock& block) const {
+  std::vector<SwathPart> numbers(parts.begin(), parts.end());  // cells without a value are neighbours, too
   for (SwathPart& part : numbers) part.values = nullptr;
   const std::int32_t width = block.Width();
   block.Clear();

@@ -11,10 +11,10 @@ WKSEnvelope ExpandOnGround(const WKSEnvelope& box, double degrees);
 
 class CellsOnGround {
  public:
-  CellsOnGround(std::span<const SwathPart> cells, const SwathGeometry& measures);
+  CellsOnGround(std::span<const SwathPart> parts, const SwathGeometry& measures);
 
   // Gives each pixel between neighbouring cells the value of the nearest cell, or NoData if that cell has none.
-  HRESULT GridNearest(std::span<const SwathPart> cells, const BlockPlace& place, PixelBlock& block) const;
+  HRESULT GridNearest(std::span<const SwathPart> parts, const BlockPlace& place, PixelBlock& block) const;
   // Averages the cells within twice the usual distance of neighbours, weighted by 1 / distance².
   HRESULT GridInverseDistance(const BlockPlace& place, PixelBlock& block) const;
 

@@ -43,7 +43,7 @@ HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns,
   return S_OK;
 }
 
-HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::span<const SwathPart> cells,
+HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::span<const SwathPart> parts,
                                  const SwathGeometry& measures) {
   m_block = block;
   m_columns = columns;
@@ -55,7 +55,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
       std::ranges::transform(numbers, four.cells.begin(),
                              [](double number) { return static_cast<std::int64_t>(number); });
     };
-    RETURN_IF_FAILED(FindBetweenCells(cells, measures, Place(), m_block.width, top, bottom, onPixel));
+    RETURN_IF_FAILED(FindBetweenCells(parts, measures, Place(), m_block.width, top, bottom, onPixel));
     const std::lock_guard lock(mutex);
     m_neighbours.insert(m_neighbours.end(), found.begin(), found.end());
     return S_OK;

@@ -20,9 +20,9 @@ class SwathLookup {
   // the outermost cells and beside missing ones.
   HRESULT FindNearest(const Block& block, std::int32_t columns,
                       FunctionRef<HRESULT(const BlockPlace& place, PixelBlock& numbers)> find);
-  // Each pixel gets its value from the four neighbouring cells around it, like in GridSwathCells. `cells` are those
-  // near the block, without values.
-  HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathPart> cells,
+  // Each pixel gets its value from the four neighbouring cells around it, like in GridSwathCells. `parts` contain the
+  // cells near the block, without values.
+  HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathPart> parts,
                       const SwathGeometry& measures);
 
   const Block& ForBlock() const { return m_block; }

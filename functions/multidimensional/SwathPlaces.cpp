@@ -62,11 +62,10 @@ HRESULT SwathPlaces::MeasureCells() {
   SwathMeasuring measuring(Columns(), Rows());
   RETURN_IF_FAILED(MeasureParts(measuring));
   if (HasAxisCoordinates() || !m_measures.isRectilinear) return S_OK;
-  CellCoordinates vectors = measuring.Vectors();
+  CellCoordinates axes = measuring.AxisCoordinates();
   const auto isMissing = [](double degrees) { return std::isnan(degrees); };
-  if (std::ranges::any_of(vectors.longitudes, isMissing) || std::ranges::any_of(vectors.latitudes, isMissing))
-    return S_OK;
-  m_vectors = std::move(vectors);
+  if (std::ranges::any_of(axes.longitudes, isMissing) || std::ranges::any_of(axes.latitudes, isMissing)) return S_OK;
+  m_axisCoordinates = std::move(axes);
   m_extents.clear();
   SwathMeasuring again(Columns(), Rows());
   return MeasureParts(again);
@@ -91,10 +90,11 @@ HRESULT SwathPlaces::MeasureParts(SwathMeasuring& measuring) {
 }
 
 HRESULT SwathPlaces::ReadRows(std::int32_t first, std::int32_t count, CellCoordinates& out) const {
-  if (!m_vectors) return m_reader.Read(first, count, out);
-  out = *m_vectors;
+  if (!m_axisCoordinates) return m_reader.Read(first, count, out);
+  out = *m_axisCoordinates;
   out.rows = count;
-  out.latitudes.assign(m_vectors->latitudes.begin() + first, m_vectors->latitudes.begin() + first + count);
+  out.latitudes.assign(m_axisCoordinates->latitudes.begin() + first,
+                       m_axisCoordinates->latitudes.begin() + first + count);
   return S_OK;
 }
 

@@ -16,7 +16,7 @@ class SwathPlaces {
   std::int32_t Rows() const { return m_reader.Rows(); }
   // Returns whether all cells of a column have the same longitude, and all cells of a row the same latitude. Some files
   // store the coordinates of all cells even then.
-  bool HasAxisCoordinates() const { return m_vectors || m_reader.HasAxisCoordinates(); }
+  bool HasAxisCoordinates() const { return m_axisCoordinates || m_reader.HasAxisCoordinates(); }
   const SwathGeometry& Measures() const { return m_measures; }
 
   // Returns the cells that may be in the box, and cells that may have a part of the box between them and their
@@ -34,7 +34,7 @@ class SwathPlaces {
   void AddExtents(const CellCoordinates& part);
 
   CellCoordinateReader m_reader;
-  std::optional<CellCoordinates> m_vectors;  // if the file states the places of all cells of a straight grid
+  std::optional<CellCoordinates> m_axisCoordinates;  // if the file states the places of all cells of a rectilinear grid
   SwathGeometry m_measures;
   std::int32_t m_rowsOfPart = 0;       // a multiple of the rows of a tile
   std::vector<WKSEnvelope> m_extents;  // of tiles of cells, row by row; empty if no cell of the tile has a place

@@ -52,7 +52,7 @@ static StatisticsList StatisticsOfSlice(const String& path, const Packing& packi
 }
 
 static HRESULT PutStatistics(const CubeInfo& cube, IRasterInfo3& info,
-                             FunctionRef<StatisticsList(const Packing& packing, std::int32_t bands)> withoutRange) {
+                             FunctionRef<StatisticsList(const Packing& packing, std::int32_t bands)> readStatistics) {
   if (cube.variables.size() != 1) return S_OK;
   IPropertySet* const attributes = cube.variables[0].properties.Set();
   Packing packing;
@@ -63,7 +63,7 @@ static HRESULT PutStatistics(const CubeInfo& cube, IRasterInfo3& info,
   if (const std::optional<PixelRange> range = StatedRange(attributes, packing))
     for (std::int32_t band = 0; band < bands; ++band)
       list.push_back(MakeStatistics({.isValid = true, .minimum = range->low, .maximum = range->high}));
-  else list = withoutRange(packing, bands);
+  else list = readStatistics(packing, bands);
   for (std::int32_t band = 0; band < std::min(bands, static_cast<std::int32_t>(list.size())); ++band)
     if (const auto& statistics = list[static_cast<std::size_t>(band)])
       RETURN_IF_FAILED(info.put_Statistics(band, statistics));

@@ -246,7 +246,7 @@ HRESULT VectorFieldFunction::DetectDataType(const Binding& binding, String& data
     second = PartOf(secondSlices->cube.variables.front());
     if (first == Component::Unknown || second == Component::Unknown) return S_OK;
   }
-  if (first == Component::Unknown) {
+  if (first == Component::Unknown) {  // hosts then expect U and V, whichever component the second raster contains
     if (second != Component::Unknown) dataType = c_value_Vector_UV;
     return S_OK;
   }

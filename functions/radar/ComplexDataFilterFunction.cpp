@@ -1,4 +1,5 @@
-// Smooths the phase of interferograms (Goldstein-Werner).
+// Smooths the phase of interferograms (Goldstein-Werner). The image is filtered in overlapping squares, of which only
+// the centres are used.
 #include <bit>
 
 #include "functions/radar/PhaseFilter.h"

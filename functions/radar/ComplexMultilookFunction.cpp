@@ -116,6 +116,7 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   const PointPair cell{own.CellWidth() * (isOnMap ? m_columns : 1), own.CellHeight() * (isOnMap ? m_rows : 1)};
   m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
+  // The input's pixels are not those of the reader.
   m_image.UseOwnSettings({.options = ReadNothing, .onlyRequestedBands = true});
   RETURN_IF_FAILED(
       binding.Describe(m_image, {.values = m_hasClasses ? ResultValues::SomeFromInput : ResultValues::SameQuantity,

@@ -26,6 +26,7 @@ const TimedList timedLists[] = {
 
 constexpr const char16_t* tables[] = {u"SAR_Calibration_CalibrationVectors", u"SAR_Noise_NoiseVectors"};
 
+// Names of keys that describe the acquisition, without "SAR_Product_".
 constexpr TextView acquisitionKeys =
     u" AnchorTime AntennaAzimuthElementPatternApplied AntennaAzimuthPatternApplied AntennaElevationPatternApplied"
     u" ApplicationLutId AscendingNodeTime AttitudeDataFileUsed Attitudes AttitudeSource"
@@ -85,7 +86,7 @@ bool ShiftTime(Variant& time, double days) {
   String shifted;
   if (Failed(RadarUtil::AddDaysToTime(View(time.bstrVal), days, shifted))) {
     if (!SARUtilString::ToDouble(SARUtilString::ToString(View(time.bstrVal)), number)) return false;
-    shifted = FromUtf8(SARUtilString::ToString(number + days, false, 12));
+    shifted = FromUtf8(SARUtilString::ToString(number + days, /*isScientific=*/false, /*decimals=*/12));
   }
   time = Variant(shifted);
   return true;
@@ -128,7 +129,7 @@ class TableResampler : public std::enable_shared_from_this<TableResampler> {
     for (const auto& [input, side] : {std::pair{&image, &m_image}, {&reference, &m_reference}}) {
       side->keys = SARProperties(*input->raster);
       side->transform = RadarUtil::GetSARXform2(input->raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO,
-                                                nullptr, false, SARSysCnst::DOUBLE_NAN)
+                                                /*elevation=*/nullptr, /*correctsGeoid=*/false, SARSysCnst::DOUBLE_NAN)
                             .Query<IPointTransform3D>();
       if (!side->transform || Failed(side->times.Initialize(side->keys))) return E_FAIL;
     }

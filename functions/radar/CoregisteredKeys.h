@@ -1,4 +1,4 @@
-// Adapts the keys of a radar product when its image is resampled to the pixels of another one.
+// Adapts the metadata keys of a radar product when its image is resampled to the pixels of another one.
 #pragma once
 
 #include "functions/radar/RadarFunction.h"

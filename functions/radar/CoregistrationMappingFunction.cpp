@@ -78,7 +78,7 @@ class CoregistrationMappingFunction final : public RadarFunction {
   bool m_isAboveSea = false;  // heights are above sea level, else above the ellipsoid
   ComPtr<IGeodataXform> m_referenceTransform, m_secondaryTransform;
   WKSPoint m_corner{};
-  bool m_isSicd = false;
+  bool m_isSicd = false;                            // the azimuth direction is then across the image, and not down
   RadarUtil::S1Bursts m_bursts, m_secondaryBursts;  // both without bursts, or neither
   bool m_countsContinuousLines = false;             // the secondary transform uses lines of a continuous image
   std::int32_t m_burstOffset = 0;  // burst b of the reference shows the same ground as burst b + offset

@@ -1,4 +1,5 @@
-// Joins the stacked bursts of an image: each time has one line, from one of the bursts that overlap there.
+// Joins the bursts of an image, which are stacked vertically and overlap on the ground. The output has one line for
+// each azimuth time, from one of the bursts.
 
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
@@ -16,7 +17,7 @@ struct IDeburstFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IDeburstFunctionArguments>;
 
-// Where a line comes from: its row in the stacked image, and the columns that hold samples.
+// The place of an output line in the stacked image: its row, and the columns that have samples.
 struct Source {
   std::int64_t row = -1;  // none
   std::int32_t firstColumn = 0, lastColumn = -1;
