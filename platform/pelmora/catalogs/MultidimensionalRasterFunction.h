@@ -1,6 +1,7 @@
 // The interface of functions that show a file as a multidimensional raster.
 #pragma once
 
+#include "platform/runtime/Text.h"
 #include "platform/runtime/Unknown.h"
 
 namespace tovi {
