@@ -11,6 +11,7 @@ constexpr std::size_t lanes = Lanes::count;
 constexpr std::size_t neighboursPerSide = 2;  // number of frequencies on each side that are averaged
 constexpr std::array<double, 2 * neighboursPerSide + 1> neighbourWeights{1, 2, 3, 2, 1};
 
+// Returns how many Lanes contain `count` numbers. The last one may be partly empty.
 static std::size_t GroupsOf(std::size_t count) { return (count + lanes - 1) / lanes; }
 
 Transforms::Transforms(std::size_t length) : m_length(length) {

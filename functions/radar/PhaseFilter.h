@@ -54,7 +54,10 @@ class SquaresInRow {
   std::vector<Lanes> m_columns;   // transformed columns of the strip, by group of vertical frequencies, then by column
   std::vector<Lanes> m_spectrum;  // by group of vertical frequencies, then by horizontal frequency
   std::vector<double> m_inverseWeights, m_magnitudes, m_sums, m_weights;
-  std::vector<Lanes> m_part, m_lines, m_result;
+  // Steps of the inverse transform, with real and imaginary parts swapped:
+  std::vector<Lanes> m_part;    // the centre's columns, for one group of vertical frequencies
+  std::vector<Lanes> m_lines;   // by group of the centre's columns, then by vertical frequency
+  std::vector<Lanes> m_result;  // by group of the centre's columns, then by row
 };
 
 }  // namespace tovi

@@ -98,7 +98,7 @@ Satellite SatelliteNamed(const String& sensor) {
   return Satellite::None;
 }
 
-// Factors that depend on the place in the image. Powers are multiplied or divided by them.
+// Factors that depend on the position in the image. Powers are multiplied or divided by them.
 enum class Term { None, Sine, Tangent, Cosine, ScalePolynomial };
 
 double TermOfAngle(Term term, double degrees) {
@@ -159,7 +159,8 @@ class RadarCalibrationFunction final : public RadarFunction {
   // For all other satellites: power × factor, then multiplied or divided by the term.
   double m_factor = 1;
   Term m_term = Term::None;
-  bool m_divides = false, m_holdsPowers = false, m_makesAmplitudes = false;
+  bool m_divides = false, m_holdsPowers = false;
+  bool m_makesAmplitudes = false;  // if a complex output is read as real numbers
   WKSPoint m_corner{};
   // Source of the term: the first of these that exists.
   std::optional<ScaleFactors> m_scale;

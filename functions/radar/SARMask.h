@@ -12,12 +12,12 @@ namespace tovi {
 struct SARMaskSources {
   ComPtr<Raster> image;  // with native pixels
   RadarUtil::S1Bursts bursts;
-  bool isGeocoded = false;           // its pixels are on the map
-  ComPtr<ISpatialReference> ground;  // spatial reference of the image on the map
-  ComPtr<Raster> elevation;          // or null
-  bool correctsGeoid = false;        // the elevation is above sea level, else above the ellipsoid
-  ComPtr<IFeatureClass> features;    // or null; polygons that replace the land
-  bool masksInside = false;          // masks the inside of the polygons
+  bool isGeocoded = false;                 // the image's pixels are on the map
+  ComPtr<ISpatialReference> mapReference;  // spatial reference of the image on the map
+  ComPtr<Raster> elevation;                // or null
+  bool correctsGeoid = false;              // the elevation is above sea level, else above the ellipsoid
+  ComPtr<IFeatureClass> features;          // or null; polygons that replace the land
+  bool masksInside = false;                // masks the inside of the polygons
 };
 
 class SARMask {
@@ -47,7 +47,7 @@ class SARMask {
   std::optional<Cells> m_cells;             // for a geocoded image, in place of m_area
   std::optional<PolygonRasterizer> m_area;  // in the image's own coordinates
   bool m_masksInside = false;
-  ComPtr<ISpatialReference> m_ground;
+  ComPtr<ISpatialReference> m_mapReference;
   BurstLines m_lines;
   WKSPoint m_corner;  // of the whole image
 };
