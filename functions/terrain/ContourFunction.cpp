@@ -159,7 +159,7 @@ using ContourObject = FunctionObject<ContourFunction>;
 const FunctionEntry<about, Args, ContourObject> entry({.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid,
                                                        .supportsErrorInfo = false},
                                                       {Args::PSPower, Args::PSZFactor,
-                                                       Args::SlopeType});  // contours have no slope
+                                                       Args::SlopeType});  // left out, because contours have no slope
 
 }  // namespace
 }  // namespace tovi
