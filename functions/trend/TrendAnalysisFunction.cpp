@@ -21,7 +21,7 @@ void PutTestResults(MannKendallTest& test, std::span<double> results) {
                     results.begin());
 }
 
-bool IsWhole(std::span<const double> series) {
+bool HasAllValues(std::span<const double> series) {
   return std::ranges::none_of(series, [](double value) { return std::isnan(value); });
 }
 
@@ -64,7 +64,7 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadModel(binding));
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices || slices->cube.SliceCount() == 0)
-    return binding.Refuse(Args::Raster, E_INVALIDARG, u"It needs slices along a dimension.");
+    return binding.Refuse(Args::Raster, E_INVALIDARG, u"The raster needs slices along a dimension.");
   RETURN_IF_FAILED(ChooseDimension(binding, slices->cube));
   RETURN_IF_FAILED(ReadCycle(binding, slices->cube));
   RETURN_IF_FAILED(CheckModel(binding, slices->cube));
@@ -264,7 +264,7 @@ HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request&
     for (const auto& [season, positions] : seasons) {
       ofSeason.clear();
       for (const std::size_t position : positions) ofSeason.push_back(series[position]);
-      if (m_options.ignoresGaps || IsWhole(ofSeason)) test.AddSeries(ofSeason);
+      if (m_options.ignoresGaps || HasAllValues(ofSeason)) test.AddSeries(ofSeason);
     }
     if (!test.HasPairs()) return false;
     PutTestResults(test, results);
