@@ -32,7 +32,8 @@ class Transforms {
 // Filters squares that lie side by side. Overlapping squares share the transforms of their columns.
 class SquaresInRow {
  public:
-  // `outer` is the side of the squares, and `inner` that of their centres, which are the result. Both are even.
+  // `outer` is the side of the squares, and `inner` that of their centres, which are the result. Both are even. `alpha`
+  // is the exponent of the weights.
   SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha);
 
   // Loads a strip that begins at this pixel of the block, and is as high as a square.

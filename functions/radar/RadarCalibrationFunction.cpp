@@ -212,7 +212,7 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
   const std::optional<double> factor = keys.Number(u"SAR_Product_CalibrationFactor");
   if (!factor) return binding.Refuse(Args::Raster, E_FAIL, u"The product has no calibration factor.");
   const bool isCapella = m_satellite == Satellite::Capella;
-  m_factor = isCapella ? *factor * *factor : *factor;
+  m_factor = isCapella ? *factor * *factor : *factor;  // Capella states a factor of amplitudes, not of powers
   const bool isSigma =
       isCapella ? isProduct(u"GEO") || isProduct(u"GEC") : m_satellite == Satellite::WithFactor && isProduct(u"GRD");
   ChooseTerm(isSigma);

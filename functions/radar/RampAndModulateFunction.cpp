@@ -115,7 +115,7 @@ HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& sam
         rows[i] = static_cast<double>(place.row + row) - rows[i];
       }
       m_operator.ComputeDerampingDemodulationPhase(columns, rows, phases);
-      RETURN_IF_FAILED(RemovePhase(samples, first, phases));
+      RETURN_IF_FAILED(RemovePhase(samples, first, phases));  // which deramping has added
     }
     return S_OK;
   });

@@ -86,15 +86,17 @@ HRESULT MaskBuilder::PlaceImage() {
     elevation = m_sources.elevation->Copy();
     Grid& grid = elevation->view.grid;
     PointPair pixel, cell = CellOf(grid);
-    const auto withoutElevation = RadarUtil::GetSARXform2(dataset, model, nullptr, !m_sources.correctsGeoid, 0);
+    const auto withoutElevation =
+        RadarUtil::GetSARXform2(dataset, model, nullptr, !m_sources.correctsGeoid, /*constantZ=*/0);
     if (withoutElevation && Succeeded(withoutElevation->put_SpatialReference(grid.reference)) &&
         Succeeded(FindPixelSize(withoutElevation, pixel)))
       cell = {std::max(cell.x, pixelsOfElevationCell * pixel.x), std::max(cell.y, pixelsOfElevationCell * pixel.y)};
-    RETURN_IF_FAILED(CutIntoCells(grid.extent, cell, grid.reference, 0.5, grid));
+    RETURN_IF_FAILED(CutIntoCells(grid.extent, cell, grid.reference, /*rounding=*/0.5, grid));
   }
   // Pixels without elevation are sea, so their height is 0. NaN would stand for the height that the product states,
   // that of the ground at the image's centre, which could move a coast below mountains by a kilometre.
-  m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid, 0);
+  m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid,
+                                        /*constantZ=*/0);
   if (!m_transform) return ChainError(E_FAIL, {}, u"Raster", u"The product does not state the position of its image.");
   return m_transform->put_SpatialReference(m_reference);
 }
@@ -119,7 +121,7 @@ HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>
   if (!m_transform) return S_OK;
   const auto move = [&](std::span<WKSPoint> points) {
     return ParallelParts(
-        static_cast<std::int64_t>(points.size()), 1, minimumPoints,
+        static_cast<std::int64_t>(points.size()), /*step=*/1, minimumPoints,
         [&](std::int64_t first, std::int64_t end) -> HRESULT {
           const auto part = points.subspan(static_cast<std::size_t>(first), static_cast<std::size_t>(end - first));
           RETURN_IF_FAILED(

@@ -31,8 +31,8 @@ class SARMask {
     Grid grid;
     SAROceanUtil::MaskCells values;
   };
-  // An image with bursts shows some ground twice. The area is stored in lines of a continuous image; the offset of a
-  // burst leads from the stacked rows to these lines.
+  // The rows of an image with bursts are those of one burst after another, and some of them show the same ground. The
+  // mask's area is stored in lines of a continuous image: line = row + offset of the row's burst.
   struct BurstLines {
     std::int32_t linesPerBurst = 0;
     std::vector<std::int64_t> offsets;  // empty for a continuous image

@@ -196,7 +196,7 @@ HRESULT RemoveHazeFunction::EstimateAirlight(const Input& slice, Airlight& out) 
   const std::int32_t radius = window / 2;
   const auto image = PixelBlock::Create(grid.columns, grid.rows, sample.BandCount(), sample.PixelType());
   DarkChannel dark(grid.columns, grid.rows, {.side = window, .left = radius, .above = radius});
-  RETURN_IF_FAILED(ReadWithBorder(sample, {0, 0, nullptr, grid}, radius, 1, *image, dark, m_blackValue));
+  RETURN_IF_FAILED(ReadWithBorder(sample, {0, 0, nullptr, grid}, radius, /*cellSide=*/1, *image, dark, m_blackValue));
   return FindAirlight(*LoadColours(*image, m_blackValue), dark, out);
 }
 

@@ -213,7 +213,8 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
 
 // Returns the positions in the series that belong to each season of the year. Without seasons, there is a single one.
 TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const double> positions) const {
-  const double kind = RecurringValue(m_season, 1, 0).start;  // encodes that each month or day is a season
+  // Encodes that each month or day is a season.
+  const double kind = RecurringValue(m_season, /*interval=*/1, /*season=*/0).start;
   Seasons seasons;
   for (std::size_t i = 0; i < positions.size(); ++i)
     if (const std::int32_t season =
