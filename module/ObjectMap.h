@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-// A constant of this type adds its class to the object map when the library is loaded. Two classes with the same
-// identifier or name prevent the library from being loaded.
+// A constant of this type adds its class to the object map when the library is loaded. If two classes have the same
+// identifier or name, toviDllRegisterServer fails, so that hosts cannot use the library.
 struct ObjectMapEntry : NotCopied {
   explicit ObjectMapEntry(const Class& described, const GUID& ofCategory = {});
 
