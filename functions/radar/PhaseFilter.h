@@ -16,9 +16,9 @@ struct Lanes {
 };
 
 // Fourier transforms, eight at a time.
-class Transforms {
+class FourierTransforms {
  public:
-  explicit Transforms(std::size_t length);  // a power of 2, at least 2
+  explicit FourierTransforms(std::size_t length);  // a power of 2, at least 2
   // Computes out[k - first] = sum of in[n] · e^(2πi·k·n / length), for first <= k < end. To invert the transform, swap
   // real and imaginary parts before and after.
   void Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end);
@@ -50,7 +50,7 @@ class SquaresInRow {
 
   const std::size_t m_outer, m_inner, m_groups;  // m_groups: the number of Lanes along a side
   const double m_alpha;
-  Transforms m_transforms;
+  FourierTransforms m_transforms;
   std::vector<bool> m_isEmpty;    // for each column of the strip
   std::vector<Lanes> m_columns;   // transformed columns of the strip, by group of vertical frequencies, then by column
   std::vector<Lanes> m_spectrum;  // by group of vertical frequencies, then by horizontal frequency
