@@ -182,7 +182,7 @@ HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::i
   RETURN_IF_FAILED(heights.Read(column, row, *block));
 
   std::vector<WKSPoint> places;
-  std::vector<double> found;
+  std::vector<double> cellHeights;
   std::vector<std::uint8_t*> cells;
   const BitMask mask = block->Mask(0);
   for (std::int64_t i = 0; i < block->Count(); ++i) {
@@ -190,22 +190,22 @@ HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::i
     const std::int64_t c = column + i % block->Width(), r = row + i / block->Width();
     places.push_back({grid.extent.xmin + (static_cast<double>(c) + 0.5) * grid.CellWidth(),
                       grid.extent.ymax - (static_cast<double>(r) + 0.5) * grid.CellHeight()});
-    found.push_back(block->Pixels<double>(0)[i]);
+    cellHeights.push_back(block->Pixels<double>(0)[i]);
     cells.push_back(&out.At(c, r));
   }
-  if (!m_sources.correctsGeoid && !found.empty()) {
+  if (!m_sources.correctsGeoid && !cellHeights.empty()) {
     RETURN_IF_FAILED(Project(places, m_reference, WorldReference()));
     std::vector<double> x, y;
     for (const WKSPoint& place : places) {
       x.push_back(place.x);
       y.push_back(place.y);
     }
-    if (!SARUtilCoordSys::GetOrthometricHeights(y.data(), x.data(), found.data(),
-                                                static_cast<std::int64_t>(found.size()), found.data()))
+    if (!SARUtilCoordSys::GetOrthometricHeights(y.data(), x.data(), cellHeights.data(),
+                                                static_cast<std::int64_t>(cellHeights.size()), cellHeights.data()))
       return ChainError(E_FAIL, {}, u"DEM",
                         u"The heights cannot be compared with the sea level, because the geoid is not available.");
   }
-  for (std::size_t i = 0; i < cells.size(); ++i) *cells[i] = std::abs(found[i]) > maximumSeaHeight ? land : sea;
+  for (std::size_t i = 0; i < cells.size(); ++i) *cells[i] = std::abs(cellHeights[i]) > maximumSeaHeight ? land : sea;
   return S_OK;
 }
 

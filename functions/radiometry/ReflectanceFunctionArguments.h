@@ -47,6 +47,7 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                      .help =
                          u"The offset that is added after ScaleFactor. Default: 0 if ScaleFactor is given or pixels "
                          u"have 8 bits, otherwise 5000.")
+  // BOA: bottom of atmosphere.
   ARGUMENT_WITHOUT_ACCESSORS(
       ILongArray*, BOA_Add_OffsetValues, .acceptsCatalogFields = false, .forEachBand = 1,
       .help =

@@ -252,8 +252,8 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
   const VectorXd limited = coefficients.cwiseMax(m_options.range.low).cwiseMin(m_options.range.high);
 
   double squares = limited == coefficients ? m_residuals.col(i).squaredNorm() : LimitedSquares(i, limited);
-  const double sizes = m_references[i] * m_references[i] * count + m_values.col(i).squaredNorm();
-  const double roundingSquares = rounding * rounding * sizes;
+  const double squaresOfValues = m_references[i] * m_references[i] * count + m_values.col(i).squaredNorm();
+  const double roundingSquares = rounding * rounding * squaresOfValues;
   if (squares <= roundingSquares) squares = 0;
 
   std::ranges::copy(limited, results.begin());
