@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-// A constant of this type adds its class to the object map when the library is loaded. Two classes with the same
-// identifier or name prevent the library from being loaded.
+// A constant of this type adds its class to the object map when the library is loaded. If two classes have the same
+// identifier or name, toviDllRegisterServer fails, so that hosts cannot use the library.
 struct ObjectMapEntry : NotCopied {
   explicit ObjectMapEntry(const Class& described, const GUID& ofCategory = {});
 
@@ -69,7 +69,8 @@ consteval FunctionClass Complete() {
 //   const FunctionEntry<about, Args, SlopeFunction> entry;
 //
 // Args is a struct of ARGUMENT_WITHOUT_ACCESSORS lines, or a class of arguments, whose own description can be passed in
-// parentheses. For a function with further interfaces or its own fields, name its FunctionObject.
+// parentheses. `without` lists arguments of a shared interface that the function does not have. For a function with
+// further interfaces or its own fields, name its FunctionObject.
 template <const FunctionClass& about, class Args, class T = BasicFunction>
 class FunctionEntry {
   using Object = std::conditional_t<std::is_base_of_v<RasterFunction, T>, BasicFunction, T>;

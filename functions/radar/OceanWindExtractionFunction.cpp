@@ -55,7 +55,7 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   const std::int32_t band = FindBand(*m_image.raster, settings.isHorizontal);
   if (band == noBand)
     return binding.Refuse(Args::Raster, E_POLARIZATION,
-                          u"It needs a band with the polarisation VV or HH as its description.");
+                          u"The image needs a band with the description VV or HH, its polarisation.");
   m_image.raster = m_image.raster->WithBands({&band, 1});
   RETURN_IF_FAILED(DescribeCells(binding, settings));
 

@@ -11,16 +11,17 @@ constexpr std::size_t lanes = Lanes::count;
 constexpr std::size_t neighboursPerSide = 2;  // number of frequencies on each side that are averaged
 constexpr std::array<double, 2 * neighboursPerSide + 1> neighbourWeights{1, 2, 3, 2, 1};
 
+// Returns how many Lanes contain `count` numbers. The last one may be partly empty.
 static std::size_t GroupsOf(std::size_t count) { return (count + lanes - 1) / lanes; }
 
-Transforms::Transforms(std::size_t length) : m_length(length) {
+FourierTransforms::FourierTransforms(std::size_t length) : m_length(length) {
   for (std::size_t i = 0; i < length; ++i)
     m_roots.push_back(std::polar(1.0, 2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(length)));
   for (std::vector<Lanes>& scratch : m_scratch) scratch.resize(length);
 }
 
 // Stockham's FFT with radix 4: each pass writes its results in the order in which the next one reads them.
-ALSO_FOR_AVX2 void Transforms::Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end) {
+ALSO_FOR_AVX2 void FourierTransforms::Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end) {
   std::size_t length = m_length, step = 1;
   Lanes* next = m_scratch[0].data();
   Lanes* other = m_scratch[1].data();

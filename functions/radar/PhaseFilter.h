@@ -16,9 +16,9 @@ struct Lanes {
 };
 
 // Fourier transforms, eight at a time.
-class Transforms {
+class FourierTransforms {
  public:
-  explicit Transforms(std::size_t length);  // a power of 2, at least 2
+  explicit FourierTransforms(std::size_t length);  // a power of 2, at least 2
   // Computes out[k - first] = sum of in[n] · e^(2πi·k·n / length), for first <= k < end. To invert the transform, swap
   // real and imaginary parts before and after.
   void Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end);
@@ -32,7 +32,8 @@ class Transforms {
 // Filters squares that lie side by side. Overlapping squares share the transforms of their columns.
 class SquaresInRow {
  public:
-  // `outer` is the side of the squares, and `inner` that of their centres, which are the result. Both are even.
+  // `outer` is the side of the squares, and `inner` that of their centres, which are the result. Both are even. `alpha`
+  // is the exponent of the weights.
   SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha);
 
   // Loads a strip that begins at this pixel of the block, and is as high as a square.
@@ -49,12 +50,15 @@ class SquaresInRow {
 
   const std::size_t m_outer, m_inner, m_groups;  // m_groups: the number of Lanes along a side
   const double m_alpha;
-  Transforms m_transforms;
+  FourierTransforms m_transforms;
   std::vector<bool> m_isEmpty;    // for each column of the strip
   std::vector<Lanes> m_columns;   // transformed columns of the strip, by group of vertical frequencies, then by column
   std::vector<Lanes> m_spectrum;  // by group of vertical frequencies, then by horizontal frequency
   std::vector<double> m_inverseWeights, m_magnitudes, m_sums, m_weights;
-  std::vector<Lanes> m_part, m_lines, m_result;
+  // Steps of the inverse transform, with real and imaginary parts swapped:
+  std::vector<Lanes> m_part;    // the centre's columns, for one group of vertical frequencies
+  std::vector<Lanes> m_lines;   // by group of the centre's columns, then by vertical frequency
+  std::vector<Lanes> m_result;  // by group of the centre's columns, then by row
 };
 
 }  // namespace tovi

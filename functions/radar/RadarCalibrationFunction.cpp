@@ -98,7 +98,7 @@ Satellite SatelliteNamed(const String& sensor) {
   return Satellite::None;
 }
 
-// Factors that depend on the place in the image. Powers are multiplied or divided by them.
+// Factors that depend on the position in the image. Powers are multiplied or divided by them.
 enum class Term { None, Sine, Tangent, Cosine, ScalePolynomial };
 
 double TermOfAngle(Term term, double degrees) {
@@ -159,7 +159,8 @@ class RadarCalibrationFunction final : public RadarFunction {
   // For all other satellites: power × factor, then multiplied or divided by the term.
   double m_factor = 1;
   Term m_term = Term::None;
-  bool m_divides = false, m_holdsPowers = false, m_makesAmplitudes = false;
+  bool m_divides = false, m_holdsPowers = false;
+  bool m_makesAmplitudes = false;  // if a complex output is read as real numbers
   WKSPoint m_corner{};
   // Source of the term: the first of these that exists.
   std::optional<ScaleFactors> m_scale;
@@ -211,7 +212,7 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
   const std::optional<double> factor = keys.Number(u"SAR_Product_CalibrationFactor");
   if (!factor) return binding.Refuse(Args::Raster, E_FAIL, u"The product has no calibration factor.");
   const bool isCapella = m_satellite == Satellite::Capella;
-  m_factor = isCapella ? *factor * *factor : *factor;
+  m_factor = isCapella ? *factor * *factor : *factor;  // Capella states a factor of amplitudes, not of powers
   const bool isSigma =
       isCapella ? isProduct(u"GEO") || isProduct(u"GEC") : m_satellite == Satellite::WithFactor && isProduct(u"GRD");
   ChooseTerm(isSigma);

@@ -26,12 +26,12 @@ static void StatePowerUnit(Binding& binding) {
   binding.DefineKeyProperty(c_name_Unit, IsReal(binding.PixelType()) ? u"Intensity" : u"Complex");
 }
 
-HRESULT DescribePower(Binding& binding, Input& image, bool areChanged) {
+HRESULT DescribePower(Binding& binding, Input& image, bool changesSamples) {
   RETURN_IF_FAILED(DescribeRadar(binding, image,
                                  {.values = ResultValues::NewQuantity,
                                   .pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
                                   .onlyRequestedBands = true}));
-  if (areChanged) StatePowerUnit(binding);
+  if (changesSamples) StatePowerUnit(binding);
   return S_OK;
 }
 

@@ -25,7 +25,7 @@ class RadarFunction : public RasterFunction {
   Input m_image;
 };
 
-// Returns the metadata of the image's product.
+// Returns the metadata of the image's product. `bound` is null before Bind.
 HRESULT GetRadarPropertiesOf(const RadarFunction* bound, IRadarAdapter** out);
 
 // The function object that hosts use.
@@ -42,8 +42,8 @@ class RadarObject final : public FunctionObject<Function, IRadarRasterFunction> 
 // NoData value of radar rasters.
 HRESULT DescribeRadar(Binding& binding, Input& image, Output output);
 // Same for an output of power: F32, or complex for a complex image, unless the host has asked for another type. Its
-// unit becomes "Intensity" or "Complex", unless the samples do not change.
-HRESULT DescribePower(Binding& binding, Input& image, bool areChanged = true);
+// unit becomes "Intensity" or "Complex", unless the function returns the samples unchanged.
+HRESULT DescribePower(Binding& binding, Input& image, bool changesSamples = true);
 
 // Call this after Describe if the output's pixels are not the image's: `transform` places them on the map.
 HRESULT PlaceOnMap(Binding& binding, IGeodataXform& transform, const Grid& pixels);

@@ -16,7 +16,7 @@ struct IRampAndModulateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A6BA4B14-4EA9-4FD7-B67A-FC7285DCEFA8"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IUnknown*, SecondaryRaster, .need = Need::OnceUsed, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
-           .help = u"The image with the original bursts of the pixels.")
+           .help = u"The image with bursts from which Raster was resampled.")
   ARGUMENT(IUnknown*, MappingRaster, .need = Need::OnceUsed, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
            .help = u"The original position of each pixel in SecondaryRaster, from CoregistrationMapping.")
   ARGUMENT(String, Operation, .texts = rampOperations, .need = Need::Always,
@@ -115,7 +115,7 @@ HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& sam
         rows[i] = static_cast<double>(place.row + row) - rows[i];
       }
       m_operator.ComputeDerampingDemodulationPhase(columns, rows, phases);
-      RETURN_IF_FAILED(RemovePhase(samples, first, phases));
+      RETURN_IF_FAILED(RemovePhase(samples, first, phases));  // which deramping has added
     }
     return S_OK;
   });

@@ -40,7 +40,7 @@ SARMask::BurstLines LinesOf(const RadarUtil::S1Bursts& bursts) {
 // Builds the mask in the reference of the elevation or, for features, in that of the image.
 class MaskBuilder {
  public:
-  explicit MaskBuilder(const SARMaskSources& sources) : m_sources(sources), m_reference(sources.ground) {
+  explicit MaskBuilder(const SARMaskSources& sources) : m_sources(sources), m_reference(sources.mapReference) {
     if (sources.features) return;
     const ComPtr<ISpatialReference>& own = sources.elevation->view.grid.reference;
     if (IsValidSpatialReference(own)) m_reference = own;
@@ -72,7 +72,7 @@ HRESULT MaskBuilder::FindPixelSize(IGeodataXform* transform, PointPair& out) con
   const Grid& grid = ImageGrid();
   out = CellOf(grid);
   return transform ? TransformCellSize(*transform, toviNativeToMap, MiddleOf(grid.extent), out)
-                   : ProjectCellSize(grid.extent, m_sources.ground, m_reference, out);
+                   : ProjectCellSize(grid.extent, m_sources.mapReference, m_reference, out);
 }
 
 HRESULT MaskBuilder::PlaceImage() {
@@ -86,14 +86,17 @@ HRESULT MaskBuilder::PlaceImage() {
     elevation = m_sources.elevation->Copy();
     Grid& grid = elevation->view.grid;
     PointPair pixel, cell = CellOf(grid);
-    const auto level = RadarUtil::GetSARXform2(dataset, model, nullptr, !m_sources.correctsGeoid, 0);
-    if (level && Succeeded(level->put_SpatialReference(grid.reference)) && Succeeded(FindPixelSize(level, pixel)))
+    const auto withoutElevation =
+        RadarUtil::GetSARXform2(dataset, model, nullptr, !m_sources.correctsGeoid, /*constantZ=*/0);
+    if (withoutElevation && Succeeded(withoutElevation->put_SpatialReference(grid.reference)) &&
+        Succeeded(FindPixelSize(withoutElevation, pixel)))
       cell = {std::max(cell.x, pixelsOfElevationCell * pixel.x), std::max(cell.y, pixelsOfElevationCell * pixel.y)};
-    RETURN_IF_FAILED(CutIntoCells(grid.extent, cell, grid.reference, 0.5, grid));
+    RETURN_IF_FAILED(CutIntoCells(grid.extent, cell, grid.reference, /*rounding=*/0.5, grid));
   }
-  // Places without elevation are sea, at height 0. The product's own height, that of the ground at the image's centre,
-  // could move a coast below mountains by a kilometre.
-  m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid, 0);
+  // Pixels without elevation are sea, so their height is 0. NaN would stand for the height that the product states,
+  // that of the ground at the image's centre, which could move a coast below mountains by a kilometre.
+  m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid,
+                                        /*constantZ=*/0);
   if (!m_transform) return ChainError(E_FAIL, {}, u"Raster", u"The product does not state the position of its image.");
   return m_transform->put_SpatialReference(m_reference);
 }
@@ -107,7 +110,7 @@ HRESULT MaskBuilder::FindFootprint(ComPtr<IGeometry>& out) const {
   const auto toMap = [&](std::span<WKSPoint> points) {
     return m_transform
                ? m_transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(points.size()), points.data())
-               : Project(points, m_sources.ground, m_reference);
+               : Project(points, m_sources.mapReference, m_reference);
   };
   RETURN_IF_FAILED(MoveArea(extent, 2 * (box.Width() + box.Height()) / edgesOfBorder, toMap, m_reference, out));
   return out ? S_OK : ChainError(E_FAIL, {}, u"Raster", u"The image is not georeferenced.");
@@ -118,7 +121,7 @@ HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>
   if (!m_transform) return S_OK;
   const auto move = [&](std::span<WKSPoint> points) {
     return ParallelParts(
-        static_cast<std::int64_t>(points.size()), 1, minimumPoints,
+        static_cast<std::int64_t>(points.size()), /*step=*/1, minimumPoints,
         [&](std::int64_t first, std::int64_t end) -> HRESULT {
           const auto part = points.subspan(static_cast<std::size_t>(first), static_cast<std::size_t>(end - first));
           RETURN_IF_FAILED(
@@ -149,7 +152,7 @@ HRESULT MaskBuilder::ChooseCells(Grid& out) const {
   WKSEnvelope image = ImageGrid().extent, box = model.extent;
   PointPair pixel;
   RETURN_IF_FAILED(m_transform ? TransformExtent(*m_transform, toviNativeToMap, image)
-                               : Project(image, m_sources.ground, m_reference));
+                               : Project(image, m_sources.mapReference, m_reference));
   RETURN_IF_FAILED(FindPixelSize(m_transform, pixel));
   const auto widen = [](double cell, double pixels) { return cell * std::max(std::round(pixels / cell), 1.0); };
   const double width = widen(model.CellWidth(), pixelsOfCell * pixel.x);
@@ -179,7 +182,7 @@ HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::i
   RETURN_IF_FAILED(heights.Read(column, row, *block));
 
   std::vector<WKSPoint> places;
-  std::vector<double> found;
+  std::vector<double> cellHeights;
   std::vector<std::uint8_t*> cells;
   const BitMask mask = block->Mask(0);
   for (std::int64_t i = 0; i < block->Count(); ++i) {
@@ -187,22 +190,22 @@ HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::i
     const std::int64_t c = column + i % block->Width(), r = row + i / block->Width();
     places.push_back({grid.extent.xmin + (static_cast<double>(c) + 0.5) * grid.CellWidth(),
                       grid.extent.ymax - (static_cast<double>(r) + 0.5) * grid.CellHeight()});
-    found.push_back(block->Pixels<double>(0)[i]);
+    cellHeights.push_back(block->Pixels<double>(0)[i]);
     cells.push_back(&out.At(c, r));
   }
-  if (!m_sources.correctsGeoid && !found.empty()) {
+  if (!m_sources.correctsGeoid && !cellHeights.empty()) {
     RETURN_IF_FAILED(Project(places, m_reference, WorldReference()));
     std::vector<double> x, y;
     for (const WKSPoint& place : places) {
       x.push_back(place.x);
       y.push_back(place.y);
     }
-    if (!SARUtilCoordSys::GetOrthometricHeights(y.data(), x.data(), found.data(),
-                                                static_cast<std::int64_t>(found.size()), found.data()))
+    if (!SARUtilCoordSys::GetOrthometricHeights(y.data(), x.data(), cellHeights.data(),
+                                                static_cast<std::int64_t>(cellHeights.size()), cellHeights.data()))
       return ChainError(E_FAIL, {}, u"DEM",
                         u"The heights cannot be compared with the sea level, because the geoid is not available.");
   }
-  for (std::size_t i = 0; i < cells.size(); ++i) *cells[i] = std::abs(found[i]) > maximumSeaHeight ? land : sea;
+  for (std::size_t i = 0; i < cells.size(); ++i) *cells[i] = std::abs(cellHeights[i]) > maximumSeaHeight ? land : sea;
   return S_OK;
 }
 
@@ -329,7 +332,7 @@ HRESULT SARMask::Build(const SARMaskSources& sources) {
   if (!sources.elevation && !sources.features)
     return ChainError(E_FAIL, {}, u"DEM", u"A mask needs an elevation model or a feature class.");
   m_masksInside = sources.features && sources.masksInside;
-  m_ground = sources.ground;
+  m_mapReference = sources.mapReference;
   m_lines = LinesOf(sources.bursts);
   m_corner = RadarUtil::CornerOf(*sources.image->view.Dataset());
 
@@ -395,7 +398,7 @@ HRESULT SARMask::SelectByCells(const Request& request, BitMask& validPixels) con
   validPixels.SetAllValid();
   for (std::int32_t r = 0; r < validPixels.GetHeight(); ++r) {
     for (std::size_t c = 0; c < row.size(); ++c) row[c] = {request.X(static_cast<double>(c) + 0.5), request.Y(r + 0.5)};
-    RETURN_IF_FAILED(Project(row, m_ground, grid.reference));
+    RETURN_IF_FAILED(Project(row, m_mapReference, grid.reference));
     for (std::size_t c = 0; c < row.size(); ++c) {
       if (row[c].IsEmpty()) continue;
       double u = (row[c].x - grid.extent.xmin) / grid.CellWidth() - 0.5;

@@ -12,12 +12,12 @@ namespace tovi {
 struct SARMaskSources {
   ComPtr<Raster> image;  // with native pixels
   RadarUtil::S1Bursts bursts;
-  bool isGeocoded = false;           // its pixels are on the map
-  ComPtr<ISpatialReference> ground;  // spatial reference of the image on the map
-  ComPtr<Raster> elevation;          // or null
-  bool correctsGeoid = false;        // the elevation is above sea level, else above the ellipsoid
-  ComPtr<IFeatureClass> features;    // or null; polygons that replace the land
-  bool masksInside = false;          // masks the inside of the polygons
+  bool isGeocoded = false;                 // the image's pixels are on the map
+  ComPtr<ISpatialReference> mapReference;  // spatial reference of the image on the map
+  ComPtr<Raster> elevation;                // or null
+  bool correctsGeoid = false;              // the elevation is above sea level, else above the ellipsoid
+  ComPtr<IFeatureClass> features;          // or null; polygons that replace the land
+  bool masksInside = false;                // masks the inside of the polygons
 };
 
 class SARMask {
@@ -31,8 +31,8 @@ class SARMask {
     Grid grid;
     SAROceanUtil::MaskCells values;
   };
-  // An image with bursts shows some ground twice. The area is stored in lines of a continuous image; the offset of a
-  // burst leads from the stacked rows to these lines.
+  // The rows of an image with bursts are those of one burst after another, and some of them show the same ground. The
+  // mask's area is stored in lines of a continuous image: line = row + offset of the row's burst.
   struct BurstLines {
     std::int32_t linesPerBurst = 0;
     std::vector<std::int64_t> offsets;  // empty for a continuous image
@@ -47,7 +47,7 @@ class SARMask {
   std::optional<Cells> m_cells;             // for a geocoded image, in place of m_area
   std::optional<PolygonRasterizer> m_area;  // in the image's own coordinates
   bool m_masksInside = false;
-  ComPtr<ISpatialReference> m_ground;
+  ComPtr<ISpatialReference> m_mapReference;
   BurstLines m_lines;
   WKSPoint m_corner;  // of the whole image
 };

@@ -28,7 +28,8 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<ISARMaskingFunctionArguments>;
 
-// Describes the output's extent by its transform, in longitudes and latitudes.
+// Describes the output's extent by its transform, in longitudes and latitudes. `reference` is the image's spatial
+// reference on the map.
 HRESULT PlaceInDegrees(Binding& binding, const Grid& image, ComPtr<ISpatialReference>& reference) {
   ComPtr<IGeodataXform> given, own;
   binding.info->get_GeodataXform(&given);
@@ -95,7 +96,8 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   m_sources.image = m_image.raster;
   m_sources.elevation = elevation.raster;
   if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};
-  RETURN_IF_FAILED(binding.Check(Args::Raster, PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.ground)));
+  RETURN_IF_FAILED(
+      binding.Check(Args::Raster, PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.mapReference)));
   RecordMasking(binding, product);
   return ConvertToMetres(binding, Args::DEM, m_sources.elevation);
 }

@@ -1,6 +1,6 @@
 // Interpolates radar images by cubic convolution over 6 × 6 pixels. Missing pixels are NaN. If the result is not
-// between the two nearest values, cubic convolution over 4 values is used, and if that is not either, linear
-// interpolation.
+// between the two nearest values, it is computed by cubic convolution over 4 values. If this result is not between them
+// either, it is interpolated linearly.
 //
 // Keys, "Cubic Convolution Interpolation for Digital Image Processing", 1981.
 #pragma once

@@ -14,7 +14,7 @@ class SpeckleFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT ReadPairs(const Request& request, const PixelBlock& samples, PixelBlock& out) const;
+  HRESULT ReadComplex(const Request& request, const PixelBlock& samples, PixelBlock& out) const;
 
   Input m_image;
   SpeckleFilter m_filter{};
@@ -72,13 +72,14 @@ HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> samples;
   RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
   MaskInfinite(*samples);  // for example the logarithm of 0, which would spoil the means around it
-  return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadPairs(request, *samples, out);
+  return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadComplex(request, *samples, out);
 }
 
-HRESULT SpeckleFunction::ReadPairs(const Request& request, const PixelBlock& samples, PixelBlock& out) const {
+HRESULT SpeckleFunction::ReadComplex(const Request& request, const PixelBlock& samples, PixelBlock& out) const {
   const std::int32_t width = out.Width(), height = out.Height(), bands = out.Bands();
   const auto powers = PixelBlock::Create(samples.Width(), samples.Height(), bands, rstF64);
-  RETURN_IF_FAILED(MapPower(samples, false, *powers, Store::RoundClamp, [](const PowerRun&) { return S_OK; }));
+  RETURN_IF_FAILED(
+      MapPower(samples, /*arePowers=*/false, *powers, Store::RoundClamp, [](const PowerRun&) { return S_OK; }));
   MaskInfinite(*powers);
   const auto filtered = PixelBlock::Create(width, height, bands, rstF64);
   RETURN_IF_FAILED(m_filter.Compute(*powers, request, *filtered));
@@ -86,7 +87,7 @@ HRESULT SpeckleFunction::ReadPairs(const Request& request, const PixelBlock& sam
   const auto inner = PixelBlock::Create(width, height, bands, samples.Type());
   CopyWindow(samples, m_filter.Border(), m_filter.Border(), *inner, 0, 0, width, height);
   for (std::int32_t band = 0; band < bands; ++band) inner->Mask(band).Intersect(filtered->Mask(band));
-  return MapPower(*inner, false, out, Store::RoundClamp, [&](const PowerRun& run) {
+  return MapPower(*inner, /*arePowers=*/false, out, Store::RoundClamp, [&](const PowerRun& run) {
     const std::int64_t first = std::int64_t{run.row} * width + run.column;
     LoadPixels(*filtered, run.band, first, std::ssize(run.power), run.power.data());
     return S_OK;

@@ -43,9 +43,10 @@ class S1ThermalNoiseRemovalFunction final : public NoiseRemoval {
     // The noise of integer samples is not that low. Early processors stated about 1e-9, in an unknown scale.
     constexpr double minimumNoise = 1e-3;
     if (MaximumNoise() >= minimumNoise) return S_OK;
-    return binding.Refuse(Args::Raster, E_FAIL,
-                          u"The product states almost no noise, like those created before July 2015. Download a newer "
-                          u"version of the image.");
+    return binding.Refuse(
+        Args::Raster, E_FAIL,
+        u"The product states almost no noise, like products created before July 2015. Download a newer "
+        u"version of the image.");
   }
 };
 
@@ -82,7 +83,7 @@ constexpr FunctionClass aboutSentinel1{
     .help = u"Removes the thermal noise of Sentinel-1 images.",
     .documentVersion = 9,
 };
-constexpr FunctionClass aboutOthers{
+constexpr FunctionClass aboutOtherSatellites{
     .clsid = "6A010865-33D7-4E89-B964-0F9ABC1449DF"_guid,
     .name = u"ThermalNoiseRemovalFunction",
     .title = u"SAR Thermal Noise Removal Function",
@@ -92,7 +93,7 @@ constexpr FunctionClass aboutOthers{
 };
 
 const FunctionEntry<aboutSentinel1, Args, RadarObject<S1ThermalNoiseRemovalFunction>> entryOfSentinel1;
-const FunctionEntry<aboutOthers, Args, RadarObject<ThermalNoiseRemovalFunction>> entryOfOthers;
+const FunctionEntry<aboutOtherSatellites, Args, RadarObject<ThermalNoiseRemovalFunction>> entryOfOtherSatellites;
 
 }  // namespace
 }  // namespace tovi

@@ -7,7 +7,7 @@
 namespace tovi {
 
 HRESULT CameraImage::Open(const Binding& binding, const char16_t* argument) {
-  RasterOpenOptions options;
+  RasterOpenOptions options;  // apply to all files that are opened before this function returns
   options.SetOption(u"JPEG_READ_FLIR", u"YES");
   RETURN_IF_FAILED(binding.Open(argument, input));
   if (BasicRasterDataset* const dataset = input.raster->view.Dataset())

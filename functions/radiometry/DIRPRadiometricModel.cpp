@@ -25,7 +25,7 @@ struct ThermalLibrary {
   std::int32_t (*getResolution)(void* image, std::int32_t* widthAndHeight) = nullptr;
   std::int32_t (*getOriginalRaw)(void* image, std::uint16_t* counts, std::int32_t bytes) = nullptr;
   std::int32_t (*measure)(void* image, float* celsius, std::int32_t bytes) = nullptr;
-  std::int32_t (*setParameters)(void* image, const void* parameters) = nullptr;
+  std::int32_t (*setParameters)(void* image, const void* parameters) = nullptr;  // must exist, but is not called
   std::int32_t (*getParameters)(void* image, void* parameters) = nullptr;
 
   // Null if the library or one of its functions is missing. It is loaded only once.
@@ -78,7 +78,7 @@ HRESULT ReadImage(const ThermalLibrary& library, const String& path, ThermalImag
   const std::int64_t pixels = std::int64_t{out.size.width} * out.size.height;
   if (out.size.width < 1 || out.size.height < 1 || pixels > maximumPixels)
     return Fail(u"Failed to get image resolution information.");
-  std::uint8_t parameters[20] = {};
+  std::uint8_t parameters[20] = {};  // not used, but an image without them is refused
   if (library.getParameters(image, parameters) != 0)
     return Fail(u"Failed to get orignial temperature measurement parameters.");
   out.counts.resize(static_cast<std::size_t>(pixels));

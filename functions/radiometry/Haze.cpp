@@ -46,7 +46,7 @@ std::int64_t CountFaulty(std::int64_t pixels) {
 }
 
 struct Candidate {
-  double darkness;
+  double haze;  // the dark channel
   std::int64_t pixel;
 };
 
@@ -62,10 +62,9 @@ std::vector<Candidate> HaziestPixels(const PixelBlock& colours, const DarkChanne
       if (mask.IsValid(pixel)) all.push_back({dark.At(column, row), pixel});
   const auto wanted = static_cast<std::size_t>(static_cast<double>(all.size()) * share);
   const std::size_t count = std::min(std::max(wanted, minimumCount), all.size());
-  std::partial_sort(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(count), all.end(),
-                    [](const Candidate& a, const Candidate& b) {
-                      return a.darkness != b.darkness ? a.darkness > b.darkness : a.pixel < b.pixel;
-                    });
+  std::partial_sort(
+      all.begin(), all.begin() + static_cast<std::ptrdiff_t>(count), all.end(),
+      [](const Candidate& a, const Candidate& b) { return a.haze != b.haze ? a.haze > b.haze : a.pixel < b.pixel; });
   all.resize(count);
   return all;
 }
@@ -110,15 +109,15 @@ DarkestOfTiles::DarkestOfTiles(std::int32_t tiles, std::int32_t tileSide)
       m_keptPixels(static_cast<std::size_t>(CountFaulty(std::int64_t{tileSide} * tileSide) + 1)),
       m_results(static_cast<std::size_t>(tiles) * static_cast<std::size_t>(tiles)) {}
 
-void DarkestOfTiles::Add(Tile& tile, double darkness) {
+void DarkestOfTiles::Add(Tile& tile, double value) {
   ++tile.pixels;
-  if (darkness >= tile.limit) return;
-  tile.darkness.push_back(darkness);
-  if (tile.darkness.size() < 2 * m_keptPixels) return;
-  const auto last = tile.darkness.begin() + static_cast<std::ptrdiff_t>(m_keptPixels) - 1;
-  std::ranges::nth_element(tile.darkness, last);
+  if (value >= tile.limit) return;
+  tile.lowestValues.push_back(value);
+  if (tile.lowestValues.size() < 2 * m_keptPixels) return;
+  const auto last = tile.lowestValues.begin() + static_cast<std::ptrdiff_t>(m_keptPixels) - 1;
+  std::ranges::nth_element(tile.lowestValues, last);
   tile.limit = *last;
-  tile.darkness.resize(m_keptPixels);
+  tile.lowestValues.resize(m_keptPixels);
 }
 
 void DarkestOfTiles::AddRows(const PixelBlock& colours) {
@@ -128,8 +127,8 @@ void DarkestOfTiles::AddRows(const PixelBlock& colours) {
     for (std::int32_t column = 0; column < m_tiles; ++column, pixel += m_tileSide) {
       FindDarkest(colours, pixel, m_tileSide, {1, 1, 1}, dark.data());
       Tile& tile = m_results[static_cast<std::size_t>(m_row / m_tileSide * m_tiles + column)];
-      for (const double darkness : dark)
-        if (darkness != infinity) Add(tile, darkness);
+      for (const double value : dark)
+        if (value != infinity) Add(tile, value);
     }
 }
 
@@ -140,8 +139,8 @@ std::vector<double> DarkestOfTiles::Find() {
       darkest.push_back(unknownNumber);
       continue;
     }
-    const auto wanted = tile.darkness.begin() + CountFaulty(tile.pixels);
-    std::ranges::nth_element(tile.darkness, wanted);
+    const auto wanted = tile.lowestValues.begin() + CountFaulty(tile.pixels);
+    std::ranges::nth_element(tile.lowestValues, wanted);
     darkest.push_back(*wanted);
   }
   return darkest;
@@ -235,7 +234,7 @@ void SubtractHazeLayer(PixelBlock& colours, const DarkChannel& layer, bool retur
 HRESULT FindAirlight(const PixelBlock& colours, const DarkChannel& dark, Airlight& out) {
   const std::vector<Candidate> candidates = HaziestPixels(colours, dark);
   out.reset();
-  if (candidates.empty() || candidates.front().darkness == 0) return S_OK;
+  if (candidates.empty() || candidates.front().haze == 0) return S_OK;
   return FindBrightest(colours, candidates, out.emplace()) ? S_OK : E_FAIL;
 }
 

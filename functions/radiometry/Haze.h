@@ -24,11 +24,11 @@ class DarkestOfTiles {
 
  private:
   struct Tile {
-    std::int64_t pixels = 0;       // valid ones
-    std::vector<double> darkness;  // of the darkest pixels, in no order
-    double limit = std::numeric_limits<double>::infinity();
+    std::int64_t pixels = 0;                                 // valid ones
+    std::vector<double> lowestValues;                        // of the darkest pixels, in no order
+    double limit = std::numeric_limits<double>::infinity();  // only lower values are added
   };
-  void Add(Tile& tile, double darkness);
+  void Add(Tile& tile, double value);
 
   const std::int32_t m_tiles, m_tileSide;
   const std::size_t m_keptPixels;  // of each tile
@@ -71,7 +71,7 @@ class DarkChannel {
   const std::int32_t m_radius, m_columns, m_rows;  // in cells; columns and rows are those of the block
   std::int32_t m_row = 0;                          // the next one, counted from the first strip
   std::vector<double> m_minima;                    // the minimum around each cell of the block, so far
-  std::vector<double> m_sinceBorder;               // in each column
+  std::vector<double> m_sinceBorder;               // minima of the last rows in each column, see AddCellRow
 };
 
 void SubtractHazeLayer(PixelBlock& colours, const DarkChannel& layer, bool returnsHaze);

@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* source = u"RadiometricFunction";
+constexpr const char16_t* functionInErrors = u"RadiometricFunction";
 constexpr double zeroCelsius = 273.15;
 
 // Returns the number in a property, also from a text like "20.0 C".
@@ -241,14 +241,14 @@ void RadiometricModel::SetSupported(const char16_t* name, std::int32_t quantitie
 }
 
 HRESULT CreateRadiometricModel(IPropertySet* properties, std::unique_ptr<RadiometricModel>& out) {
-  constexpr std::pair<const char16_t*, std::unique_ptr<RadiometricModel> (*)()> makers[] = {
+  constexpr std::pair<const char16_t*, std::unique_ptr<RadiometricModel> (*)()> models[] = {
       {u"RedEdge", MakeModel<RedEdgeRadiometricModel>}, {u"Altum", MakeModel<AltumRadiometricModel>},
       {u"RJPEG", MakeModel<RJPEGRadiometricModel>},     {u"DIRP", MakeDIRPRadiometricModel},
       {u"WIRIS", MakeModel<WIRISRadiometricModel>},
   };
   const Variant name = PropertyOf(properties, u"Model");
   std::unique_ptr<RadiometricModel> model;
-  for (const auto& [known, make] : makers)
+  for (const auto& [known, make] : models)
     if (name.vt == VT_BSTR && EqualNoCase(View(name.bstrVal), known)) model = make();
   if (!model) model = MakeModel<BasicRadiometricModel>();
   RETURN_IF_FAILED(model->Init(properties));
@@ -257,7 +257,7 @@ HRESULT CreateRadiometricModel(IPropertySet* properties, std::unique_ptr<Radiome
 }
 
 HRESULT RefuseProperty(const char16_t* name, HRESULT code) {
-  return ChainError(code, source, {},
+  return ChainError(code, functionInErrors, {},
                     FormatString(u"Required radiometric property is missing or invalid: %s.", String(name)));
 }
 

@@ -53,7 +53,7 @@ class RadiometricModel {
   const char16_t* m_name = u"";
   std::int32_t m_supported = 0, m_quantity = 0;
   TemperatureUnit m_unit = toviCelsius;
-  rstPixelType m_numberType = rstU16;
+  rstPixelType m_numberType = rstU16;  // of raw values
 };
 
 // Creates the model that the property "Model" names. If it is missing or unknown, the model returns raw values.

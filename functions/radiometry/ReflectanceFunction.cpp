@@ -113,7 +113,7 @@ class ReflectanceFunction final : public RasterFunction {
   Input m_input;
   std::vector<ReflectancePacking> m_packings;  // empty: m_calibrations are used
   std::vector<Calibration> m_calibrations;
-  bool m_isAlbedo = false;
+  bool m_isAlbedo = false;           // the output is not scaled to integers
   bool m_hasUnits = false;           // some bands are not reflectances
   double m_scale = 1, m_offset = 0;  // for reflectances that are stored as integers
 };
@@ -351,8 +351,8 @@ HRESULT ReflectanceFunction::Read(const Request& request, PixelBlock& out) const
                       });
 }
 
-// Computes the statistics and histograms of the output from the bins of the input's histograms. Without these, states
-// only the possible range.
+// Computes the statistics and histograms of the output from the bins of the input's histograms. If one is missing,
+// states only the possible range.
 HRESULT ReflectanceFunction::SummarizeOutput(const Binding& binding) const {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
     BandHistogram before, after;

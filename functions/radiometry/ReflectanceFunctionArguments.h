@@ -24,6 +24,7 @@ struct IReflectanceFunctionArguments : ArgumentsInterface {
                u"Whether the output has reflectances, mostly from 0 to 1. Otherwise, it has whole numbers (see "
                u"ScaleFactor), except for Sentinel-2.")
 };
+// Has the same members, but hosts may ask for either identifier.
 struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments> {
   static constexpr GUID iid = "B94271DA-7FEE-4AA7-B695-44A77382C093"_guid;
 };
@@ -46,6 +47,7 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                      .help =
                          u"The offset that is added after ScaleFactor. Default: 0 if ScaleFactor is given or pixels "
                          u"have 8 bits, otherwise 5000.")
+  // BOA: bottom of atmosphere.
   ARGUMENT_WITHOUT_ACCESSORS(
       ILongArray*, BOA_Add_OffsetValues, .acceptsCatalogFields = false, .forEachBand = 1,
       .help =

@@ -27,7 +27,7 @@ struct IRemoveHazeFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .codeIfAbsent = S_OK,
            .help =
                u"How haze is estimated: as the darkest colour of each tile, as the darkest colour around each pixel, "
-               u"or as a veil that hides more of bright areas.")
+               u"or by the dark channel prior, which also restores the contrast.")
   ARGUMENT(std::int32_t, WindowSize, .low = 0,
            .help =
                u"The width of a tile, or of the window around each pixel, in pixels. 0 is 1000 for tiles, and 15 for "
@@ -92,14 +92,14 @@ void IntersectValidPixels(PixelBlock& block) {
   for (std::int32_t band = 1; band < block.Bands(); ++band) block.Mask(band).Intersect(common);
 }
 
-// Returns the first three bands as doubles, minus `darkness`.
-ComPtr<PixelBlock> LoadColours(PixelBlock& image, double darkness = 0) {
+// Returns the first three bands as doubles, minus `blackValue`.
+ComPtr<PixelBlock> LoadColours(PixelBlock& image, double blackValue = 0) {
   IntersectValidPixels(image);
   const ComPtr<PixelBlock> colours = PixelBlock::Create(image.Width(), image.Height(), colourCount, rstF64);
   for (std::int32_t i = 0; i < colours->Bands(); ++i) {
     double* const values = colours->Pixels<double>(i);
     LoadPixels(image, i, 0, image.Count(), values);
-    for (std::int64_t pixel = 0; pixel < image.Count(); ++pixel) values[pixel] -= darkness;
+    for (std::int64_t pixel = 0; pixel < image.Count(); ++pixel) values[pixel] -= blackValue;
     colours->Mask(i).Intersect(image.Mask(0));
   }
   return colours;
@@ -125,7 +125,7 @@ class RemoveHazeFunction final : public RasterFunction {
   Input m_input;
   toviHazeMethod m_method = toviHazeTileMinimum;
   std::int32_t m_windowSize = 1;
-  double m_darkness = 0;  // the value of black, which the dark channel method subtracts
+  double m_blackValue = 0;  // which the dark channel method subtracts from the pixels
   LazyBySlice<Airlight> m_lights;
   LazyBySlice<std::vector<double>> m_darkest;  // the darkest colours of the tiles
 };
@@ -147,7 +147,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(PutColoursFirst(binding, m_input));
   binding.KeepColours(m_input);
   const bool usesDarkChannel = m_method == toviHazeDarkChannel;
-  if (usesDarkChannel) m_darkness = FindDarkValue(*m_input.raster);
+  if (usesDarkChannel) m_blackValue = FindDarkValue(*m_input.raster);
   KeepPacking(binding, m_input, usesDarkChannel ? 0 : colourCount);
   return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = Only(m_input.PixelType())});
 }
@@ -162,7 +162,7 @@ std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
 
 // Reads a block and finds its dark channel. The pixels around the block are read in strips.
 HRESULT ReadWithBorder(const Input& input, const Request& request, const Border& border, std::int32_t cellSide,
-                       PixelBlock& image, DarkChannel& dark, double darkness) {
+                       PixelBlock& image, DarkChannel& dark, double blackValue) {
   constexpr std::int64_t pixelsAtOnce = 1 << 19;
   const std::int64_t rows = std::max<std::int64_t>(pixelsAtOnce / (image.Width() + border.Columns()), 1);
   const auto rowsAtOnce = static_cast<std::int32_t>((rows + cellSide - 1) / cellSide * cellSide);
@@ -174,7 +174,7 @@ HRESULT ReadWithBorder(const Input& input, const Request& request, const Border&
     ComPtr<PixelBlock> strip;
     RETURN_IF_FAILED(input.ReadNewBlock(request, image, image.Bands(), image.Type(), strip,
                                         Border{border.left, -row, border.right, below}));
-    dark.AddRows(*LoadColours(*strip, darkness));
+    dark.AddRows(*LoadColours(*strip, blackValue));
     CopyWindow(*strip, border.left, 0, image, 0, row, image.Width(), strip->Height());
   }
   return S_OK;
@@ -196,8 +196,8 @@ HRESULT RemoveHazeFunction::EstimateAirlight(const Input& slice, Airlight& out) 
   const std::int32_t radius = window / 2;
   const auto image = PixelBlock::Create(grid.columns, grid.rows, sample.BandCount(), sample.PixelType());
   DarkChannel dark(grid.columns, grid.rows, {.side = window, .left = radius, .above = radius});
-  RETURN_IF_FAILED(ReadWithBorder(sample, {0, 0, nullptr, grid}, radius, 1, *image, dark, m_darkness));
-  return FindAirlight(*LoadColours(*image, m_darkness), dark, out);
+  RETURN_IF_FAILED(ReadWithBorder(sample, {0, 0, nullptr, grid}, radius, /*cellSide=*/1, *image, dark, m_blackValue));
+  return FindAirlight(*LoadColours(*image, m_blackValue), dark, out);
 }
 
 // Finds the darkest colours of `tiles` × `tiles` tiles, from this pixel on. They are cached for all blocks.
@@ -283,8 +283,8 @@ HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image
     for (std::size_t i = 0; i < window.factors.size() && *light; ++i) window.factors[i] = 1 / (**light)[i];
   }
   DarkChannel dark(image.Width(), image.Height(), window);
-  RETURN_IF_FAILED(ReadWithBorder(m_input, request, border, cellSide, image, dark, m_darkness));
-  colours = LoadColours(image, m_darkness);
+  RETURN_IF_FAILED(ReadWithBorder(m_input, request, border, cellSide, image, dark, m_blackValue));
+  colours = LoadColours(image, m_blackValue);
   if (!light) SubtractHazeLayer(*colours, dark, returnsHaze);
   else if (*light) RemoveAirlight(*colours, **light, dark);
   return S_OK;
@@ -303,7 +303,7 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
   RETURN_IF_FAILED(RemoveHaze(request, *image, returnsHaze, colours));
   for (std::int32_t i = 0; i < (returnsHaze ? 1 : colours->Bands()); ++i) {
     double* const values = colours->Pixels<double>(i);
-    for (std::int64_t pixel = 0; pixel < image->Count(); ++pixel) values[pixel] += m_darkness;
+    for (std::int64_t pixel = 0; pixel < image->Count(); ++pixel) values[pixel] += m_blackValue;
     StorePixels(values, *image, i, 0, image->Count(), Store::TruncateClamp);
   }
   CopyWindow(*image, 0, 0, out, 0, 0, out.Width(), out.Height());

@@ -370,6 +370,7 @@ void Regions<bands>::Merge(detail::LabelForest& joined) {
   m_sizes = std::move(sizes);
 }
 
+// Returns a union-find structure in which no regions are joined yet.
 template <int bands>
 detail::LabelForest Regions<bands>::SingleRegions() const {
   detail::LabelForest forest;

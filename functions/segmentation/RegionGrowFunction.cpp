@@ -23,7 +23,7 @@ struct PlacedSeed {
   double maxGrowthRadius, similarityThreshold, fillValue;
 };
 
-std::int64_t CellAt(double cells) { return static_cast<std::int64_t>(std::floor(cells)); }
+std::int64_t FloorToInteger(double cells) { return static_cast<std::int64_t>(std::floor(cells)); }
 
 // A dataset with the regions on the input's grid, so that they can be resampled for readers with other cells.
 class GrownDataset final : public NativeRasterDataset {
@@ -138,7 +138,7 @@ HRESULT RegionGrowFunction::Bind(Binding& binding) {
                                               .cells = Cells::OfReaderOnAnyMap}));
   if (!IsEmpty(Args::NoDataValue.Value(binding))) m_noData = Args::NoDataValue(binding);
   RETURN_IF_FAILED(WarnOfCutFillValues(binding));
-  if (fills && IsReal(binding.PixelType()))  // which may be wider, to store the fill values
+  if (fills && IsReal(binding.PixelType()))  // the output's type may be wider, to store the fill values
     m_input.raster->view.pixelType = CommonPixelType(m_input.PixelType(), binding.PixelType());
   return S_OK;
 }
@@ -195,8 +195,8 @@ HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const 
   for (std::size_t i = 0; i < seeds.size(); ++i) {
     const double radius = 2 * seeds[i].maxGrowthRadius / (cell.x + cell.y);
     if (places[i].IsEmpty() || !(radius > 0)) continue;
-    out.push_back({CellAt((places[i].x - grid.extent.xmin) / grid.CellWidth()),
-                   CellAt((grid.extent.ymax - places[i].y) / grid.CellHeight()), CellAt(radius + 0.5),
+    out.push_back({FloorToInteger((places[i].x - grid.extent.xmin) / grid.CellWidth()),
+                   FloorToInteger((grid.extent.ymax - places[i].y) / grid.CellHeight()), FloorToInteger(radius + 0.5),
                    seeds[i].similarityThreshold, seeds[i].fillValue});
   }
   return S_OK;

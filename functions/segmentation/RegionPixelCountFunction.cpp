@@ -79,7 +79,7 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
 // counted. Returns false if there is no such region. A region that crosses a border of m_maximumPixels is always too
 // large.
 bool RegionPixelCountFunction::WidenBorders(const Regions& regions, const PixelBlock& block, Borders& borders) const {
-  std::vector<bool> isOpen(regions.all.size());
+  std::vector<bool> isOpen(regions.all.size());  // by label: in the block, and not too large yet
   for (std::int64_t row = 0; row < block.Height(); ++row)
     for (std::int64_t column = 0; column < block.Width(); ++column) {
       const std::int32_t label = regions.LabelAt(borders.left + column, borders.top + row);

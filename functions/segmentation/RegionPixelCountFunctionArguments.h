@@ -6,8 +6,8 @@
 namespace tovi {
 
 enum toviPixelNeighborhood : std::int32_t {
-  toviFourNeighbors = 0,   // pixels that share a side are connected; also for all numbers except 1
-  toviEightNeighbors = 1,  // or a corner
+  toviFourNeighbors = 0,   // pixels that share a side are connected; any number except 1 means this
+  toviEightNeighbors = 1,  // pixels that share a corner are connected, too
 };
 inline constexpr Choice pixelNeighborhoods[] = {{u"Four", toviFourNeighbors}, {u"Eight", toviEightNeighbors}};
 

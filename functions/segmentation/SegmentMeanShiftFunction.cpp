@@ -87,7 +87,7 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
   // Large segments have different colours in different tiles. So a raster with no more cells than four tiles is a
-  // single one: four tiles would be computed at the same time, and need as much memory.
+  // single tile: four tiles would be computed at the same time, and need as much memory.
   PointPair OwnTiles() const override {
     const double columns = std::max(tileSide, m_cells.columns), rows = std::max(tileSide, m_cells.rows);
     return columns * rows <= 4.0 * tileSide * tileSide ? PointPair{columns, rows} : PointPair{tileSide, tileSide};

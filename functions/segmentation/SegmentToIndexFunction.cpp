@@ -71,7 +71,7 @@ HRESULT SegmentToIndexFunction::NumberSegments(const SegmentIndexes& segments, c
                                                std::int32_t width, std::vector<std::int32_t>& out) {
   const std::int64_t columns = request.grid.columns, rows = request.grid.rows;
   if (columns * rows > std::numeric_limits<std::uint32_t>::max())
-    return ChainError(E_INVALIDARG, {}, Args::Raster, u"The raster has more cells than there are numbers.");
+    return ChainError(E_INVALIDARG, {}, Args::Raster, u"The raster has more cells than 32-bit numbers can count.");
   for (const std::int64_t first : segments.firstPixels) {
     const std::int64_t cell = (request.row + first / width) * columns + request.column + first % width;
     out.push_back(static_cast<std::int32_t>(static_cast<std::uint32_t>(cell + 1)));

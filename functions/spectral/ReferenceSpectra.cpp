@@ -24,7 +24,7 @@ static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, In
   RETURN_IF_FAILED(polygons.Query<IFeatureClass>()->get_ShapeType(&shape));
   if (shape != toviGeometryPolygon) return E_TRAINING_SHAPE;
   if (!ClassFieldOf(*polygons)) return E_TRAINING_FIELDS;
-  RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, 0, input));
+  RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, /*outputBands=*/0, input));
   if (!input.raster->Slices()) {
     RETURN_IF_FAILED(ComputeClassMeans(input, polygons, out));
     const auto gap = std::ranges::find_if(out.values, [](double value) { return std::isnan(value); });
@@ -101,7 +101,7 @@ static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool remov
                            ReferenceSpectra& out, String& reason) {
   ComPtr<ISpectralLibrary> library;
   RETURN_IF_FAILED(ReadSpectralLibrary({definition, reason}, library));
-  if (const HRESULT result = library->MatchToRaster(input.raster, 0); Failed(result)) {
+  if (const HRESULT result = library->MatchToRaster(input.raster, /*reserved=*/0); Failed(result)) {
     reason =
         u"Without wavelengths of the raster's bands and of the library, each spectrum needs a value for each band.";
     return result;

@@ -90,14 +90,14 @@ void SpectralAngleMapperFunction::MeasureAngles(const ReferenceSpectra& classes,
     if (lengths[i] == 0) mask.SetInvalid(run.first + i);
     lengths[i] = std::sqrt(lengths[i]);
   }
-  const double* weight = classes.values.data();
+  const double* classValue = classes.values.data();
   for (std::int32_t k = 0; k < run.outputs; ++k) {
     double* const angles = run.Out(k);
-    const double length = LengthOf({weight, static_cast<std::size_t>(run.inputs)});
+    const double length = LengthOf({classValue, static_cast<std::size_t>(run.inputs)});
     std::fill_n(angles, run.count, 0.0);
-    for (std::int32_t band = 0; band < run.inputs; ++band, ++weight) {
+    for (std::int32_t band = 0; band < run.inputs; ++band, ++classValue) {
       const double* const values = run.In(band);
-      for (std::int64_t i = 0; i < run.count; ++i) angles[i] += values[i] * *weight;
+      for (std::int64_t i = 0; i < run.count; ++i) angles[i] += values[i] * *classValue;
     }
     for (std::int64_t i = 0; i < run.count; ++i)
       angles[i] = std::acos(std::clamp(angles[i] / length / lengths[i], -1.0, 1.0));

@@ -38,7 +38,7 @@ class SpectralConversionFunction final : public RasterFunction {
       return binding.Refuse(Args::ConversionMatrix, E_INVALIDARG,
                             u"The matrix needs a row and a column for each band of the raster.");
     if (Args::IsPseudoColorOutput(binding) && bands <= std::size(pseudoBands)) {
-      binding.PassBandProperties(m_input, std::vector<std::int32_t>(bands, -1));
+      binding.PassBandProperties(m_input, std::vector<std::int32_t>(bands, -1));  // -1: no band of the input
       for (std::size_t i = 0; i < bands; ++i) {
         const auto band = static_cast<std::int32_t>(i);
         binding.State(band, &BandFacts::name, pseudoBands[i].name);

@@ -98,7 +98,8 @@ HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const 
   return S_OK;
 }
 
-// The last fraction is 1 minus the stored values of the others. Pixels with infinite fractions become invalid.
+// If the fractions sum to 1, the last one is 1 minus the other fractions as they are stored. Pixels with infinite
+// fractions become invalid.
 void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run,
                                              PixelRange range) const {
   double rest[pixelsPerRun], isFiniteFlags[pixelsPerRun];

@@ -28,7 +28,7 @@ class NonNegativeUnmixing {
   // Computes the products of each spectrum with many pixels. Band b of pixel i is at values[b * stride + i], and its
   // product with spectrum k goes to products[k * stride + i].
   void Project(const double* values, std::int64_t stride, std::int64_t count, double* products) const;
-  // Solves pixels that contain some of every spectrum, because their fractions are positive without that condition.
+  // Solves pixels that contain some of every spectrum: plain least squares already gives them positive fractions.
   // Replaces their products by the fractions, and marks them in `isSolved`.
   void SolveFull(double* products, std::int64_t stride, std::int64_t count, std::vector<char>& isSolved) const;
   // Solves any single pixel. Returns false if its spectrum has a missing value.

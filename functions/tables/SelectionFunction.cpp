@@ -123,7 +123,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   } else {
     RETURN_IF_FAILED(SelectByTable(binding));
   }
-  m_markedAsTwo = {Args::MaxValOIDs(binding), true};
+  m_markedAsTwo = {Args::MaxValOIDs(binding), /*selectsFractions=*/true};
   const ResultValues result = m_marksAsOne ? ResultValues::Codes : ResultValues::SomeFromInput;
   if (!showsCells) return binding.Describe(m_input, {.values = result, .pixelDecision = PixelDecision::Validity});
   return binding.Describe(m_input,

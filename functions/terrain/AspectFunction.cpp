@@ -26,8 +26,8 @@ class AspectFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const char16_t* name = Args::Raster.alias;
-    for (const char16_t* earlier : {Args::Raster.name, u"$$RasterValue"})
-      if (binding.arguments.Has(earlier)) name = earlier;
+    for (const char16_t* preferred : {Args::Raster.name, u"$$RasterValue"})  // the latter is from a template
+      if (binding.arguments.Has(preferred)) name = preferred;
     RETURN_IF_FAILED(OpenElevation(binding, binding.arguments.Value(name), Args::Raster, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_INVALIDARG);
     // All three devices are accepted, but the CPU always computes.

@@ -87,7 +87,7 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   const Grid& grid = slice.raster->view.grid;
   if (SamplesAllPixels(*slice.raster)) {
     const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
-    RETURN_IF_FAILED(Smooth(slice, {0, 0, slice.raster, grid}, *surface, 0));
+    RETURN_IF_FAILED(Smooth(slice, {0, 0, slice.raster, grid}, *surface, /*border=*/0));
     out = RangeOf(*surface);
     return S_OK;
   }
@@ -117,10 +117,10 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
     out.Clear();
     return S_FALSE;
   }
-  if (m_type == toviContourSmoothSurface) return Smooth(m_input, request, out, 0);
+  if (m_type == toviContourSmoothSurface) return Smooth(m_input, request, out, /*border=*/0);
 
   const auto surface = PixelBlock::Create(out.Width() + 2, out.Height() + 2, 1, rstF64);
-  RETURN_IF_FAILED(Smooth(m_input, request, *surface, 1));
+  RETURN_IF_FAILED(Smooth(m_input, request, *surface, /*border=*/1));
   PixelRange range = RangeOf(*surface);
   if (m_contourCount > 0 || m_type == toviContourFill) {
     const Input slice = m_input.SliceOf(request);
@@ -159,7 +159,7 @@ using ContourObject = FunctionObject<ContourFunction>;
 const FunctionEntry<about, Args, ContourObject> entry({.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid,
                                                        .supportsErrorInfo = false},
                                                       {Args::PSPower, Args::PSZFactor,
-                                                       Args::SlopeType});  // contours have no slope
+                                                       Args::SlopeType});  // left out, because contours have no slope
 
 }  // namespace
 }  // namespace tovi

@@ -33,7 +33,7 @@ struct IContourFunctionArguments : ArgumentsInterface {
            .help = u"The contour interval, in the unit of the heights after ZFactor.")
   ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raisesToLowest = true,
            .onlyWith = {u"ContourType", {toviContourLines}},
-           .help = u"Every how many contours one is bold, counted from ZBase. 0: none.")
+           .help = u"The number of contours from one bold contour to the next, counted from ZBase. 0: none is bold.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
            .help = u"Factor for the heights, for example 3.28084 for contours in feet from heights in metres.")
 };

@@ -42,7 +42,8 @@ struct Marks {
   std::int16_t here = noValue, right = noValue, below = noValue;
 };
 
-// Returns the lowest and the highest zone of a pixel and its right and lower neighbours.
+// Returns the lowest and the highest zone of a pixel and its right and lower neighbours. `below` is the offset of the
+// lower one.
 std::pair<std::int32_t, std::int32_t> ZonesAround(const std::int32_t* zone, std::ptrdiff_t below) {
   const auto at = [&](std::ptrdiff_t neighbour) { return zone[neighbour] == noZone ? *zone : zone[neighbour]; };
   return std::minmax({*zone, at(1), at(below)});

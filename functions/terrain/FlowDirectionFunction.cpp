@@ -13,13 +13,13 @@ namespace tovi {
 namespace {
 
 enum toviFlowDirectionType : std::int32_t {
-  toviFlowDirectionD8 = 1,   // the steepest of eight directions
-  toviFlowDirectionDrop,     // the descent along it in percent
-  toviFlowDirectionWeights,  // eight weights
-  toviFlowDirectionVector,   // azimuth and descent
-  toviFlowDirectionPartition,
-  toviFlowDirectionPattern,
-  toviFlowDirectionAllPatterns,
+  toviFlowDirectionD8 = 1,       // the steepest of eight directions
+  toviFlowDirectionDrop,         // the descent along it in percent
+  toviFlowDirectionWeights,      // eight weights
+  toviFlowDirectionVector,       // azimuth and descent
+  toviFlowDirectionPartition,    // the share of the water that flows in each direction
+  toviFlowDirectionPattern,      // rise and run in the steepest direction
+  toviFlowDirectionAllPatterns,  // rise and run in each direction
 };
 constexpr Choice flowDirectionTypes[] = {
     {u"D8", toviFlowDirectionD8},
@@ -40,7 +40,8 @@ struct IFlowDirectionFunctionArguments : ArgumentsInterface {
                u"D8 returns the steepest of eight directions: 1 is east, 2 southeast, 4 south and so on to 128 for "
                u"northeast. If several are equally steep, it returns the first of them. If none leads down, it returns "
                u"the sum of the level ones. Drop returns the descent in percent. Vector returns both, or 0 if several "
-               u"are equally steep. The others return records for all eight directions.")
+               u"are equally steep. The other types return records, for example with the share of the water that flows "
+               u"in each direction.")
   ARGUMENT(bool, ForceFlow, .acceptsCatalogFields = false,
            .help =
                u"Whether water beside NoData cells always flows towards them. Otherwise, it does so only if no other "

@@ -49,7 +49,8 @@ ALSO_FOR_AVX2 Counts CountAround(std::span<const double> values, double low, dou
 
 // Floyd-Rivest selection (1975): reduces the values to a few that contain the one with this rank. A sample gives two
 // limits between which this value very probably lies. One pass counts the values below and between them, and another
-// moves those between to the front. Returns false if the values cannot be reduced in this way.
+// moves those between to the front. With `needsPrevious`, these also contain the value with the previous rank. Returns
+// false if the values cannot be reduced in this way.
 bool NarrowToRank(std::span<double>& values, std::size_t& rank, bool needsPrevious) {
   // `reach` is the distance of both limits from the expected rank in the sample.
   constexpr std::size_t sampleSize = 512, reach = 40, minimumCount = 4 * sampleSize;

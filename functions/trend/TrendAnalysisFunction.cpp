@@ -21,7 +21,7 @@ void PutTestResults(MannKendallTest& test, std::span<double> results) {
                     results.begin());
 }
 
-bool IsWhole(std::span<const double> series) {
+bool HasAllValues(std::span<const double> series) {
   return std::ranges::none_of(series, [](double value) { return std::isnan(value); });
 }
 
@@ -64,7 +64,7 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadModel(binding));
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices || slices->cube.SliceCount() == 0)
-    return binding.Refuse(Args::Raster, E_INVALIDARG, u"It needs slices along a dimension.");
+    return binding.Refuse(Args::Raster, E_INVALIDARG, u"The raster needs slices along a dimension.");
   RETURN_IF_FAILED(ChooseDimension(binding, slices->cube));
   RETURN_IF_FAILED(ReadCycle(binding, slices->cube));
   RETURN_IF_FAILED(CheckModel(binding, slices->cube));
@@ -213,7 +213,8 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
 
 // Returns the positions in the series that belong to each season of the year. Without seasons, there is a single one.
 TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const double> positions) const {
-  const double kind = RecurringValue(m_season, 1, 0).start;  // encodes that each month or day is a season
+  // Encodes that each month or day is a season.
+  const double kind = RecurringValue(m_season, /*interval=*/1, /*season=*/0).start;
   Seasons seasons;
   for (std::size_t i = 0; i < positions.size(); ++i)
     if (const std::int32_t season =
@@ -264,7 +265,7 @@ HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request&
     for (const auto& [season, positions] : seasons) {
       ofSeason.clear();
       for (const std::size_t position : positions) ofSeason.push_back(series[position]);
-      if (m_options.ignoresGaps || IsWhole(ofSeason)) test.AddSeries(ofSeason);
+      if (m_options.ignoresGaps || HasAllValues(ofSeason)) test.AddSeries(ofSeason);
     }
     if (!test.HasPairs()) return false;
     PutTestResults(test, results);

@@ -202,7 +202,7 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
 
 // Reads the values of the dimension for which the trend is predicted. `own` is the input's dimension, or null.
 HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& predicted) const {
-  CubeDimension known{m_trend.dimension};  // its unit, and whether it recurs, determine how texts are parsed
+  CubeDimension known{m_trend.dimension};  // its name, and whether it recurs, determine how texts are parsed
   bool recurs = false;
   if (own) GetBoolProperty(own->properties.Set(), c_name_MdInfo_Dimension_Recurring, recurs);
   known.properties.Put(c_name_MdInfo_Dimension_Recurring, recurs);

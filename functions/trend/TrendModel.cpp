@@ -252,8 +252,8 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
   const VectorXd limited = coefficients.cwiseMax(m_options.range.low).cwiseMin(m_options.range.high);
 
   double squares = limited == coefficients ? m_residuals.col(i).squaredNorm() : LimitedSquares(i, limited);
-  const double sizes = m_references[i] * m_references[i] * count + m_values.col(i).squaredNorm();
-  const double roundingSquares = rounding * rounding * sizes;
+  const double squaresOfValues = m_references[i] * m_references[i] * count + m_values.col(i).squaredNorm();
+  const double roundingSquares = rounding * rounding * squaresOfValues;
   if (squares <= roundingSquares) squares = 0;
 
   std::ranges::copy(limited, results.begin());
@@ -270,8 +270,8 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
     const double freedom = count - static_cast<double>(terms);
     // Even a perfect fit has rounding errors, which must not look like a trend.
     const double error = std::sqrt(slopeRow.squaredNorm() * std::max(squares, roundingSquares) / freedom);
-    const double forZeros = 1, none = std::numeric_limits<double>::quiet_NaN();
-    *next++ = !(freedom > 0) ? none : error > 0 ? BothTailsOfStudent(limited[0] / error, freedom) : forZeros;
+    const double ofConstantZero = 1, none = std::numeric_limits<double>::quiet_NaN();
+    *next++ = !(freedom > 0) ? none : error > 0 ? BothTailsOfStudent(limited[0] / error, freedom) : ofConstantZero;
   }
   return true;
 }
@@ -298,7 +298,7 @@ bool TrendModel::Batch::FitSeparately(Index i, std::span<double> results) const 
   }
   std::uint8_t valid = 0x80;  // the bit of one pixel
   const BitMask mask(&valid, 1, 1);
-  const PixelSeries series{values.data(), false, values.size()};
+  const PixelSeries series{values.data(), /*isSingle=*/false, values.size()};
   TrendModel(m_model.m_parameters, positions).Fit({0, 1, {&series, 1}, m_run.outputs, results.data(), mask}, m_options);
   return mask.IsValid(0);
 }

@@ -130,7 +130,8 @@ HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParamet
   for (const CubeVariable& variable : slices->cube.variables)
     if (!dimension) dimension = variable.Find(trend.dimension);
   if (!dimension || dimension->values.empty() || (!m_isChangeAnalysis && dimension->values.size() != 1))
-    return binding.Refuse(Args::Raster, E_INVALIDARG, u"The trend has no single place on its dimension.");
+    return binding.Refuse(Args::Raster, E_INVALIDARG,
+                          u"The raster must have one slice along the dimension of its trend.");
   m_dimension = dimension->name;
   m_position = dimension->values.front().start;
 

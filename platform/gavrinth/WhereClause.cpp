@@ -124,8 +124,8 @@ class Parser {
 
   bool Test(SqlNode& out) {
     if (IsSymbol(u"(") && !IsSelect()) {
-      const Level level(*this);
-      return level.fits && AcceptSymbol(u"(") && Or(out) && AcceptSymbol(u")");
+      const DepthScope scope(*this);
+      return scope.fits && AcceptSymbol(u"(") && Or(out) && AcceptSymbol(u")");
     }
     SqlNode value;
     if (!Value(value)) return false;
@@ -185,8 +185,8 @@ class Parser {
     }
     if (token.kind == Token::QuotedName) return Name(out);
     if (IsSymbol(u"(")) return Select(out);
-    const Level level(*this);
-    if (!level.fits) return false;
+    const DepthScope scope(*this);
+    if (!scope.fits) return false;
     if (AcceptSymbol(u"-")) {
       out = {Sql::Negative, std::vector<SqlNode>(1)};
       return Value(out.parts[0]);
@@ -226,8 +226,8 @@ class Parser {
     return select;
   }
   bool Select(SqlNode& out) {
-    const Level level(*this);
-    if (!level.fits || !AcceptSymbol(u"(") || !AcceptWord(u"SELECT")) return false;
+    const DepthScope scope(*this);
+    if (!scope.fits || !AcceptSymbol(u"(") || !AcceptWord(u"SELECT")) return false;
     if (!IsWord(u"MIN") && !IsWord(u"MAX")) return false;
     out = {IsWord(u"MIN") ? Sql::Minimum : Sql::Maximum, std::vector<SqlNode>(2)};
     Next();
@@ -236,9 +236,10 @@ class Parser {
     return (!AcceptWord(u"WHERE") || Or(out.parts.emplace_back())) && AcceptSymbol(u")");
   }
 
-  struct Level {
-    explicit Level(Parser& parser) : depth(parser.m_depth), fits(++depth <= deepest) {}
-    ~Level() { --depth; }
+  // Counts nested parts of the clause while they are parsed.
+  struct DepthScope {
+    explicit DepthScope(Parser& parser) : depth(parser.m_depth), fits(++depth <= deepest) {}
+    ~DepthScope() { --depth; }
     int& depth;
     bool fits;
   };

@@ -43,7 +43,7 @@ enum class Sql {
 struct SqlNode {
   Sql kind = Sql::And;
   std::vector<SqlNode> parts = {};
-  String text = {};        // a number as written, a text, a name without quotes, or the date format for LIKE
+  String text = {};        // a number or a date as written, a text, or a name without quotes
   double number = 0;       // the value of a number or a date
   double last = number;    // for a date that means a whole day, month or year: its last moment
   std::size_t column = 0;  // the index in ColumnNames

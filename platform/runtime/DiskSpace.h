@@ -10,8 +10,8 @@ namespace tovi {
 // Fails, with a message that names the size, if the disk has no space for a new file of this size.
 HRESULT CheckDiskSpace(const std::string& file, std::uint64_t bytes);
 
-// These functions are for files written by a library that crashes if a write fails.
-//
+// These functions are for the netCDF library, which can neither continue nor close a file after a failed write.
+
 // Reserves disk space for a file of this size. Throws a filesystem_error if there is not enough space, or if the file
 // may not grow so large. Creates the file if necessary, and does not change its size. Truncating the file releases the
 // space.

@@ -7,6 +7,7 @@
 
 namespace tovi {
 
+// A date and time as written in a text. Only a calendar can convert it to a moment.
 struct NamedTime {
   int year = 1;
   unsigned month = 1, day = 1;

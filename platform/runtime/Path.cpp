@@ -3,7 +3,8 @@
 namespace tovi {
 namespace {
 
-constexpr TextView separators = u"/\\", longPrefix = u"\\\\?\\";
+constexpr TextView separators = u"/\\",
+                   longPathPrefix = u"\\\\?\\";  // Windows writes long paths as "\\?\C:\data\a.tif"
 
 bool IsSeparator(char16_t c) { return separators.find(c) != TextView::npos; }
 bool HasDrive(TextView path) {
@@ -19,7 +20,8 @@ struct Root {
 };
 Root RootOf(TextView path) {
   Root root;
-  if (path.starts_with(longPrefix) && HasDrive(path.substr(longPrefix.size()))) root.length = longPrefix.size() + 2;
+  if (path.starts_with(longPathPrefix) && HasDrive(path.substr(longPathPrefix.size())))
+    root.length = longPathPrefix.size() + 2;
   else if (path.starts_with(u"\\\\")) root.length = std::min(path.find_first_of(separators, 2), path.size());
   else if (HasDrive(path)) root.length = 2;
   root.name = path.substr(0, root.length);
@@ -89,8 +91,8 @@ String WithExtension(TextView path, TextView extension) {
 String JoinPath(TextView folder, TextView name) {
   String path(folder);
   if (folder.empty() || IsSeparator(folder.back())) return path += name;
-  const std::size_t known = folder.find_first_of(separators);
-  path += known == TextView::npos ? u'/' : folder[known];
+  const std::size_t existing = folder.find_first_of(separators);
+  path += existing == TextView::npos ? u'/' : folder[existing];
   return path += name;
 }
 
@@ -132,9 +134,9 @@ String GetSecurePath(TextView path) {
 }
 
 String RelativePath(TextView path, TextView folder) {
-  if (path.starts_with(longPrefix) && folder.starts_with(longPrefix)) {
-    path.remove_prefix(longPrefix.size());
-    folder.remove_prefix(longPrefix.size());
+  if (path.starts_with(longPathPrefix) && folder.starts_with(longPathPrefix)) {
+    path.remove_prefix(longPathPrefix.size());
+    folder.remove_prefix(longPathPrefix.size());
   }
   const Root from = RootOf(folder), to = RootOf(path);
   if (from.name != to.name || from.isAbsolute != to.isAbsolute) return {};

@@ -5,7 +5,7 @@
 
 namespace tovi::ServerLogger {
 
-inline constexpr std::int32_t levelError = 2, levelDetail = 5;
+inline constexpr std::int32_t levelError = 2, levelDetail = 5;  // less important messages have higher levels
 
 // Receives lines "level source code text", from any thread. Without a sink, they go to standard error. Messages above
 // `mostLevel` are not even formatted.

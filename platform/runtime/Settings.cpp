@@ -23,8 +23,8 @@ class EnvironmentSettings final : public Object<IEnvironmentSettings> {
 
 }  // namespace
 
-ScopedRasterEnvironmentSetting::ScopedRasterEnvironmentSetting() noexcept : m_before(settings.size()) {}
-ScopedRasterEnvironmentSetting::~ScopedRasterEnvironmentSetting() { settings.resize(m_before); }
+ScopedRasterEnvironmentSetting::ScopedRasterEnvironmentSetting() noexcept : m_outerCount(settings.size()) {}
+ScopedRasterEnvironmentSetting::~ScopedRasterEnvironmentSetting() { settings.resize(m_outerCount); }
 void ScopedRasterEnvironmentSetting::put(TextView name, Variant value) {
   settings.push_back({String(name), std::move(value)});
 }

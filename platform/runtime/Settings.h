@@ -15,7 +15,7 @@ class ScopedRasterEnvironmentSetting : NotCopied {
   void put(TextView name, Variant value);
 
  private:
-  std::size_t m_before;
+  std::size_t m_outerCount;  // number of settings of the outer scopes
 };
 
 struct IEnvironmentSettings : Interface<> {

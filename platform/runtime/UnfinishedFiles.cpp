@@ -17,15 +17,15 @@ Known& All() {
 
 }  // namespace
 
-UnfinishedFiles::Moving UnfinishedFiles::LockMoves() { return Moving(All().mutex); }
+UnfinishedFiles::MoveLock UnfinishedFiles::LockMoves() { return MoveLock(All().mutex); }
 
 UnfinishedFiles::UnfinishedFiles(std::function<void()> discard) {
-  const Moving lock = LockMoves();
+  const MoveLock lock = LockMoves();
   m_discard = All().discards.insert(All().discards.end(), std::move(discard));
 }
 
 UnfinishedFiles::~UnfinishedFiles() {
-  const Moving lock = LockMoves();
+  const MoveLock lock = LockMoves();
   All().discards.erase(m_discard);
 }
 

@@ -16,8 +16,8 @@ class UnfinishedFiles : NotCopied {
   ~UnfinishedFiles();  // destroy this after the files were moved or deleted
 
   // Hold this lock while moving files, so that either all of them or none get their final names.
-  using Moving = std::unique_lock<std::recursive_mutex>;
-  static Moving LockMoves();
+  using MoveLock = std::unique_lock<std::recursive_mutex>;
+  static MoveLock LockMoves();
   // Call this last before the process ends: it deletes the files, and from then on blocks every thread that tries to
   // move one.
   static void DiscardAll();

@@ -154,7 +154,7 @@ class Unknown : NotCopied {
 
   // Returns the number of living objects in the process, including those of all libraries.
   static std::int32_t LiveCount() noexcept;
-  static void CountServerLock(bool lock) noexcept;
+  static void CountServerLock(bool lock) noexcept;  // for IClassFactory::LockServer, which counts like an object
 
  protected:
   Unknown() noexcept;
@@ -245,7 +245,7 @@ struct IClone : Interface<> {
   static constexpr GUID iid = "9BFF8AEB-E415-11D0-943C-080009EEBECB"_guid;
   virtual HRESULT Clone(IClone** out) = 0;
   virtual HRESULT Assign(IClone* source) = 0;
-  virtual HRESULT IsEqual(IClone* other, std::int16_t* out) = 0;
+  virtual HRESULT IsEqual(IClone* other, std::int16_t* out) = 0;  // VARIANT_TRUE (-1) or VARIANT_FALSE (0)
   // Returns whether both are the same object; S_FALSE if not.
   virtual HRESULT IsIdentical(IClone* other, std::int16_t* out) {
     if (!out || !other) return E_POINTER;

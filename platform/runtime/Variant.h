@@ -28,7 +28,7 @@ enum : VARTYPE {
   VT_INT = 22,
   VT_UINT = 23,
   VT_ARRAY = 0x2000,
-  VT_BYREF = 0x4000,
+  VT_BYREF = 0x4000,  // only for arrays whose memory belongs to another object
 };
 
 using VARIANT_BOOL = std::int16_t;

@@ -111,7 +111,7 @@ HRESULT InterferogramFlatEarthPhaseGenOperator::ProcessBlock(RadarUtil::ImagePla
     std::vector<double> phases(static_cast<std::size_t>(block.Width()));
     for (std::int32_t row = begin; row < end; ++row) {
       if (IsCancelled()) return E_CANCELLED;
-      m_delays.AtSeaLevel(place.column, place.row + row, phases);
+      m_delays.AtSeaLevel(place.column, place.row + row, phases);  // in metres, which the next line converts
       for (double& phase : phases) phase = m_delays.PhaseOf(phase);
       RETURN_IF_FAILED(RemovePhase(block, std::int64_t{row} * block.Width(), phases));
     }
@@ -146,7 +146,7 @@ HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace
       RETURN_IF_FAILED(m_terrain.ToEllipsoid(points, heights));
       for (const double* height = heights.data(); row < next; ++row) {
         if (IsCancelled()) return E_CANCELLED;
-        m_delays.AtSeaLevel(place.column, place.row + row, phases);
+        m_delays.AtSeaLevel(place.column, place.row + row, phases);  // in metres, which the loop converts
         for (std::size_t c = 0; c < width; ++c) {
           const SARGeometry::LineOfSight sight = image.LineOfSightTo(
               static_cast<double>(place.column) + static_cast<double>(c), static_cast<double>(place.row + row));

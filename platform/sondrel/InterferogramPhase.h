@@ -12,7 +12,7 @@
 
 namespace tovi {
 
-// Rotates complex samples back by one phase each, from pixel `first` on. Samples whose phase is NaN become NoData.
+// Rotates complex samples back by one phase each, from pixel `first` on. Samples whose phase is NaN become invalid.
 HRESULT RemovePhase(PixelBlock& block, std::int64_t first, std::span<const double> phases);
 
 // Distance of the ground from the satellite of the secondary image, minus that from the satellite of the reference.

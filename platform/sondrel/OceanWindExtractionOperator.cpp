@@ -147,12 +147,13 @@ HRESULT OceanWindExtractionOperator::Create(Settings settings) {
   const Grid& pixels = image.view.grid;
   BasicRasterDataset* const dataset = image.view.Dataset();
   const SARProperties keys(image);
-  const bool isPlaced = m_settings.transform || IsValidSpatialReference(pixels.reference);
+  const bool isGeoreferenced = m_settings.transform || IsValidSpatialReference(pixels.reference);
   if (!dataset || !keys || Failed(ReadSARGeometry(keys, SARRows::OfImage, m_geometry)) ||
-      (!isPlaced && !RadarUtil::HasPixelsOfProduct(*dataset)))
+      (!isGeoreferenced && !RadarUtil::HasPixelsOfProduct(*dataset)))
     return refuse(u"The product does not state the position of these pixels on the ground.");
   if (!m_geometry.Image().bursts.empty()) return refuse(u"The bursts of the image have to be joined first.");
-  if (!isPlaced) m_settings.cells.extent = {-0.5, 0.5 - pixels.rows, pixels.columns - 0.5, 0.5};
+  // In pixels, with centres at whole numbers.
+  if (!isGeoreferenced) m_settings.cells.extent = {-0.5, 0.5 - pixels.rows, pixels.columns - 0.5, 0.5};
 
   constexpr double lowest = 4e9, highest = 8e9;  // C band, in hertz
   const double frequency = keys.Number(u"SAR_Product_RadarFrequency").value_or(lowest);

@@ -20,7 +20,7 @@ class OceanWindExtractionOperator {
     ComPtr<Raster> image;       // one band, in VV or HH
     bool isHorizontal = false;  // the band is HH
     Grid cells;                 // of the output; they cover the image
-    // Georeferences the cells. Null on a map, and for images that only have key properties.
+    // Georeferences the cells. Null if they are on a map, or if only the image's key properties state its position.
     ComPtr<IGeodataXform> transform;
     std::vector<OutputChannel> bands;
   };

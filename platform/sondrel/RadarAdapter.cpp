@@ -58,10 +58,10 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
 
   ComPtr<IRasterDataset3> m_dataset;
   ComPtr<IRasterKeyProperties> m_keys;
-  ComPtr<IPropertySet> m_input;
+  ComPtr<IPropertySet> m_input;  // values that take precedence over `m_keys`; may be null
 };
 
-const ClassRegistration row(CLSID_RadarAdapter, u"RadarAdapter", CreateObject<RadarAdapter>);
+const ClassRegistration radarAdapter(CLSID_RadarAdapter, u"RadarAdapter", CreateObject<RadarAdapter>);
 
 }  // namespace
 }  // namespace tovi

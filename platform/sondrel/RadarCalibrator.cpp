@@ -3,7 +3,7 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* noiseOfSamples = u"noiseLut";
+constexpr const char16_t* noiseOfSamples = u"noiseLut";  // name of the noise before calibration, in the tables
 
 // Values of the tables for a run of pixels. Null if a table is not used.
 struct TermsOfRun {

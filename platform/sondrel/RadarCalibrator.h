@@ -40,10 +40,10 @@ class RadarCalibrator {
     std::int32_t existingType = toviNoCalibration;  // according to the image's history
     bool isComplex = false;
   };
-  // new power = (power + offset) / gain - noise / gain of noise. Tables with an empty name are not used.
+  // new power = (power + offset) / gain² - noise / gainOfNoise². Tables with an empty name are not used.
   struct Formula {
     String gain, offset, noise, gainOfNoise;
-    bool squaresGain = true;
+    bool squaresGain = true;  // if false, `gain` is not squared
   };
   virtual Formula FormulaFor(const Settings& settings) const = 0;
 

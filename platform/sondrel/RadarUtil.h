@@ -62,7 +62,7 @@ ComPtr<IPropertySet> GetDespeckleProcessingHistory(std::int32_t filterType, std:
 bool HasPixelsOfProduct(BasicRasterDataset& dataset);
 WKSPoint CornerOf(const BasicRasterDataset& dataset);  // upper left corner of the whole image
 // Returns column and row of a block's first pixel in the whole image at full resolution, even if `output` is a clip of
-// it. `corner` is the upper left corner of the whole image.
+// it. `corner` is the upper left corner of the whole image. "TLC" is the top left corner of the block.
 WKSPoint AdjustTLC(WKSPoint topLeft, const Raster& output, WKSPoint corner);
 // Does the same for the block that a function has to compute.
 struct ImagePlace {

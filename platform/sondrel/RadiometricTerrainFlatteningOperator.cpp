@@ -300,7 +300,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
       const double row = (vertex.time - tile.firstTime) / m_geometry.Image().lineInterval;
       return WKSPoint{vertex.column, row + static_cast<double>(tile.row)};
     };
-    tile.Add({place(a), place(b), place(c)}, isKnown ? area : noCoordinate);
+    tile.Add({place(a), place(b), place(c)}, isKnown ? area : noCoordinate);  // NaN makes the pixels invalid
   };
   const auto width = static_cast<std::size_t>(cells.columns);
   for (std::size_t row = 0; row + 1 < static_cast<std::size_t>(cells.rows); ++row) {

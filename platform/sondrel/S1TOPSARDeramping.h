@@ -28,7 +28,7 @@ class S1TOPSARDerampingDemodulationOperator {
     double At(double echo) const;
   };
   struct Burst {
-    Estimate rate, centroid;
+    Estimate rate, centroid;                 // of the Doppler frequency, in Hz/s and Hz
     double steering = 0, referenceTime = 0;  // Doppler rate of the turning antenna in Hz/s, and seconds
   };
   // The phase of a burst in one column.

@@ -30,7 +30,7 @@ HRESULT SARGeometry::Create(SARImage image, Orbit orbit, SARGeometry& out) {
   out.m_image = std::move(image);
   out.m_orbit = std::move(orbit);
   out.m_middleTime = out.LineOfSightTo(0, out.m_image.rows / 2).time;
-  // In so small a part of the range, a cubic is exact to a millionth of that part.
+  // Patches are so small a part of the range that a cubic is exact to a millionth of their size.
   constexpr double patchesOfRange = 2000;
   out.m_patchHeight = out.m_image.nearRange / patchesOfRange;
   out.m_patchColumns = std::exp2(std::floor(std::log2(out.m_patchHeight / out.m_image.columnSpacing)));

@@ -23,8 +23,8 @@ struct SARImage {
 
   double nearRange = 0;      // distance of the nearest column from the satellite
   double columnSpacing = 0;  // on the ground if there are conversions, otherwise along the line of sight
-  // ground range = sum of toGround[i] * (range - slantOrigin)^i, and range that of toSlant[i] * (ground -
-  // groundOrigin)^i
+  // ground range = sum of toGround[i] * (range - slantOrigin)^i
+  // range = sum of toSlant[i] * (ground range - groundOrigin)^i
   struct RangeConversion {
     double time = 0, slantOrigin = 0, groundOrigin = 0;
     std::vector<double> toGround, toSlant;

@@ -44,7 +44,7 @@ HRESULT MaskUtilities::EnforceMinPatchSize(MaskCells& cells, std::int32_t minimu
 HRESULT MaskUtilities::buildIndexSpacePolygons(const MaskCells& cells, std::uint8_t value, ComPtr<IGeometry>& out) {
   out = nullptr;
   if (cells.data.empty()) return S_OK;
-  // Cells with the value become 1. They are also the mask, so that no others are outlined.
+  // Cells with the value become 1. They are also the mask, so that no other cells are outlined.
   MaskCells isSelected = cells;
   for (std::uint8_t& cell : isSelected.data) cell = cell == value;
   const CellDataset dataset(isSelected);

@@ -18,7 +18,7 @@ HRESULT GetTwoDimensionalPolynomialCoefs(IJSONObject* polynomial, PolynomialRows
 // Does not change `value` if the polynomial is empty.
 void ComputeTwoDimensionalPolynomialValue(const PolynomialRows& rows, double x1, double x2, double& value);
 
-// Computes the variables of such polynomials: metres from the middle of the scene.
+// Computes the variables of such polynomials: metres from the middle of the scene, x1 downwards and x2 to the right.
 void ComputeIndicesGlobalRowColToImgSpatialCoordXRowYCol(double columnSpacing, double rowSpacing, double& x1,
                                                          double& x2, std::uint32_t column, std::uint32_t row,
                                                          std::int64_t middleColumn, std::int64_t middleRow);

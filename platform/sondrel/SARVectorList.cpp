@@ -147,11 +147,11 @@ SARVectorList::Place SARVectorList::Locate(const SARLineTimes::Moment& moment) c
   return {&before, &*next, (moment.time - timeOf(before)) / (timeOf(*next) - timeOf(before))};
 }
 
-void SARVectorList::InterpolateRow(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
-                                   std::span<double> out) const {
+void SARVectorList::InterpolateRow(std::int32_t nameIndex, const SARLineTimes::Moment& moment, double column,
+                                   double step, std::span<double> out) const {
   std::ranges::fill(out, 0.0);
   const auto add = [&](const Vector& vector, double weight) {
-    AddInterpolated(vector.columns, vector.values[static_cast<std::size_t>(name)], weight, column, step, out);
+    AddInterpolated(vector.columns, vector.values[static_cast<std::size_t>(nameIndex)], weight, column, step, out);
   };
   const auto [before, after, fraction] = Locate(moment);
   add(*before, 1 - fraction);
@@ -160,14 +160,14 @@ void SARVectorList::InterpolateRow(std::int32_t name, const SARLineTimes::Moment
 
 // ---- SARVectorBlock
 
-SARVectorBlock::SARVectorBlock(const SARVectorList& list, std::int32_t name, const SARLineTimes& times,
+SARVectorBlock::SARVectorBlock(const SARVectorList& list, std::int32_t nameIndex, const SARLineTimes& times,
                                std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) {
   const auto interpolate = [&](const SARVectorList::Vector* vector) {
     std::vector<double>& values = m_interpolated[vector];
     if (values.empty()) {
       values.resize(static_cast<std::size_t>(width));
-      AddInterpolated(vector->columns, vector->values[static_cast<std::size_t>(name)], 1, static_cast<double>(column),
-                      1, values);
+      AddInterpolated(vector->columns, vector->values[static_cast<std::size_t>(nameIndex)], 1,
+                      static_cast<double>(column), 1, values);
     }
     return values.data();
   };

@@ -22,12 +22,12 @@ class SARVectorList {
   static HRESULT Read(IJSONArray* list, SARVectorList& out, bool stacksBursts = true);
 
   const std::vector<String>& Names() const { return m_table.names; }
-  std::int32_t Find(TextView name) const;  // -1 if a vector lacks these values
+  std::int32_t Find(TextView name) const;  // returns the index of the name; -1 if a vector lacks its values
   const std::vector<Vector>& Vectors() const { return m_table.vectors; }
 
   // Returns the values of an image row, at `column` and every `step` columns. They are interpolated linearly along the
   // columns, then in time between two vectors, and constant before the first and after the last one.
-  void InterpolateRow(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
+  void InterpolateRow(std::int32_t nameIndex, const SARLineTimes::Moment& moment, double column, double step,
                       std::span<double> out) const;
 
   // The vectors before and after a moment, and its position between them, from 0 to 1.
@@ -51,7 +51,7 @@ class SARVectorList {
 class SARVectorBlock {
  public:
   // The block begins at (column, row) of the image.
-  SARVectorBlock(const SARVectorList& list, std::int32_t name, const SARLineTimes& times, std::int64_t column,
+  SARVectorBlock(const SARVectorList& list, std::int32_t nameIndex, const SARLineTimes& times, std::int64_t column,
                  std::int64_t row, std::int32_t width, std::int32_t height);
 
   // Returns the values of a row, from this column of the block on.

@@ -4,10 +4,11 @@
 namespace tovi {
 
 // key properties of a raster
-inline constexpr const char16_t* c_name_ABPP = u"ABPP";
+inline constexpr const char16_t* c_name_ABPP = u"ABPP";  // actual bits per pixel
 inline constexpr const char16_t* c_name_AcquisitionDate = u"AcquisitionDate";
 inline constexpr const char16_t* c_name_BandProperties = u"BandProperties";
-inline constexpr const char16_t* c_name_BOA_Quantification_Value = u"BOA_Quantification_Value";
+inline constexpr const char16_t* c_name_BOA_Quantification_Value =
+    u"BOA_Quantification_Value";  // stored for a reflectance of 1 at the bottom of the atmosphere
 inline constexpr const char16_t* c_name_ChangeAnalysisParameters = u"ChangeAnalysisParameters";
 inline constexpr const char16_t* c_name_CloudCover = u"CloudCover";
 inline constexpr const char16_t* c_name_DatasetTag = u"DatasetTag";
@@ -98,7 +99,7 @@ inline constexpr const char16_t* c_value_Vector_V = u"Vector_V";
 inline constexpr const char16_t* c_value_Vector_Magnitude = u"Vector_Magnitude";
 inline constexpr const char16_t* c_value_Vector_Direction = u"Vector_Direction";
 inline constexpr const char16_t* c_value_Flow_Direction = u"Flow_Direction";
-inline constexpr const char16_t* c_value_Flow_MFD = u"Flow_MFD";
+inline constexpr const char16_t* c_value_Flow_MFD = u"Flow_MFD";  // multiple flow directions
 inline constexpr const char16_t* c_value_Flow_Partition = u"Flow_Partition";
 inline constexpr const char16_t* c_value_Flow_Pattern = u"Flow_Pattern";
 

@@ -99,9 +99,9 @@ void Network::MeasureProperties(onnx::ModelProto& model) {
     Load(model);
     scores = Run(picture).clone();
   }
-  const bool isWhole = m_found.outputSize.width == input.width && m_found.outputSize.height == input.height;
+  const bool isAsLargeAsInput = m_found.outputSize.width == input.width && m_found.outputSize.height == input.height;
   // The reach cannot be measured if the output has classes instead of scores.
-  m_found.reach = isWhole && m_found.classes > 1 ? FindReach(picture, scores) : input;
+  m_found.reach = isAsLargeAsInput && m_found.classes > 1 ? FindReach(picture, scores) : input;
 }
 
 // An output of half the size can be the middle of the input, or all of it at half the resolution. If the input moves,
@@ -168,6 +168,7 @@ void Network::Classify(const float* tile, Size tileSize, float* result, Size res
   const std::int32_t windowsPerRow = (resultSize.width - 1) / output.width + 1;
   const std::int64_t count = std::int64_t{windowsPerRow} * ((resultSize.height - 1) / output.height + 1);
   cv::Mat windows = MakeInput(BatchFor(std::min<std::int64_t>(std::max(batch, 1), count)));
+  // Returns the column and row at which a window begins, as width and height.
   const auto corner = [&](std::int64_t window) {
     return Size{
         std::min(static_cast<std::int32_t>(window % windowsPerRow) * output.width, resultSize.width - output.width),

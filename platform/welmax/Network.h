@@ -56,8 +56,8 @@ class Network {
   cv::dnn::Net m_net;
   Findings m_found;
   bool m_hasBandsLast = false;
-  std::int32_t m_mostAtOnce = 1;
-  Size m_margin;  // unused scores on the left and at the top
+  std::int32_t m_mostAtOnce = 1;  // windows in one run, if the network accepts any number
+  Size m_margin;                  // unused scores on the left and at the top
 };
 
 }  // namespace tovi::welmax

@@ -75,7 +75,7 @@ bool ReadFindings(const std::string& text, Findings& out) {
                      &out.outputSize.height, &out.spacing, &out.reach.width, &out.reach.height) == fields;
 }
 
-// Encodes the findings as the answer of that process.
+// Encodes the findings as the answer of the separate process.
 std::string TextOf(const Findings& findings) {
   char text[100];
   const auto& [batch, classes, outputSize, spacing, reach] = findings;
@@ -88,7 +88,7 @@ Findings TryInOtherProcess(std::string_view file) {
   const Descriptor model(memfd_create("network", MFD_CLOEXEC));
   int ends[2];
   if (model.number < 0 || !WriteAll(model.number, file) || pipe2(ends, O_CLOEXEC) != 0)
-    throw std::runtime_error("There is no room to try the network.");
+    throw std::runtime_error("There is not enough memory to try the network, or too many files are open.");
   const Descriptor answer(ends[0]);
   Descriptor writeEnd(ends[1]);
   posix_spawn_file_actions_t actions;

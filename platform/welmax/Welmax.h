@@ -19,8 +19,8 @@ std::int32_t Welmax_DeleteContext(std::uint64_t* handle);  // sets the handle to
 // a failure, the context has no network.
 std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* bytes, std::int64_t count, std::int32_t device);
 
-// For that process: loads a network and runs it. Returns its properties, or the reason for a failure. A damaged network
-// may crash the process.
+// For the separate process: loads a network and runs it. Returns its properties, or the reason for a failure. A damaged
+// network may crash the process.
 const char* Welmax_TryModel(const void* bytes, std::int64_t count);
 
 // Returns why this thread's last call failed. Valid until its next call.

@@ -29,11 +29,11 @@ static bool IsInPixelSpace(const Raster& raster) {
 // Copies the ground control points if an image is written in its native grid. False for any other raster.
 static bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDataset& file) {
   const BasicRasterDataset* const dataset = raster.view.transform ? nullptr : raster.view.Dataset();
-  IGeodataXform* const placed = dataset ? dataset->About().transform.Get() : nullptr;
-  const auto fitted = WithoutTolerance(placed).Query<IControlPointXform>();
+  IGeodataXform* const transform = dataset ? dataset->About().transform.Get() : nullptr;
+  const auto pointTransform = WithoutTolerance(transform).Query<IControlPointXform>();
   std::vector<WKSPoint> native, map;
   std::int32_t order = 0;
-  if (!fitted || Failed(fitted->GetControlPoints(native, map, order))) return false;
+  if (!pointTransform || Failed(pointTransform->GetControlPoints(native, map, order))) return false;
   std::vector<GDAL_GCP> points(native.size());
   for (std::size_t i = 0; i < points.size(); ++i) {
     points[i].pszId = points[i].pszInfo = const_cast<char*>("");
@@ -43,7 +43,8 @@ static bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDat
     points[i].dfGCPY = map[i].y;
   }
   StorePixelSpace(grid.extent, file);
-  return file.SetGCPs(static_cast<int>(points.size()), points.data(), OgrReference(MapReferenceOf(placed))) == CE_None;
+  return file.SetGCPs(static_cast<int>(points.size()), points.data(), OgrReference(MapReferenceOf(transform))) ==
+         CE_None;
 }
 
 static bool HasHeights(const GDALDataset& file) {
@@ -62,23 +63,23 @@ static void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBa
     out.SetMetadataItem(ToUtf8(unitsMetadata).c_str(), ToUtf8(ofDifferences).c_str());
 }
 
-constexpr ColourEntry withoutAlpha = MakeEntry(255, 255, 255, 0), withAlpha = MakeEntry(255, 255, 255);
+constexpr ColourEntry colourChannels = MakeEntry(255, 255, 255, 0), allChannels = MakeEntry(255, 255, 255);
 
 // Whether the colormap has the wanted colours in these channels. Ignores colours that are fully transparent.
-static bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted, ColourEntry parts) {
+static bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted, ColourEntry channels) {
   const ColourTable found(colormap), wantedTable(wanted);
   for (std::int64_t value = wantedTable.first; value < wantedTable.first + std::ssize(wantedTable.colours); ++value)
     // In files, the colour of NoData becomes transparent, even if it was opaque.
     if (const ColourEntry colour = wantedTable.At(value),
-        compared = AlphaOf(colour) == 255 ? parts & withoutAlpha : parts;
+        compared = AlphaOf(colour) == 255 ? channels & colourChannels : channels;
         AlphaOf(colour) > 0 && ((colour ^ found.At(value)) & compared))
       return false;
   return true;
 }
 
-template <class List>
-static void KeepProperties(GDALMajorObject& object, const List& list) {
-  for (const auto& [name, value] : CollectNamedValues(list)) WriteKeyProperty(object, name, value);
+template <class GetAll>
+static void KeepProperties(GDALMajorObject& object, const GetAll& getAll) {
+  for (const auto& [name, value] : CollectNamedValues(getAll)) WriteKeyProperty(object, name, value);
 }
 
 Packing DeclaredPacking(const Raster& raster, std::int32_t band) { return PackingOf(raster, band).value_or(Packing()); }
@@ -122,8 +123,8 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   for (std::int32_t band = 0; band < m_raster.BandCount() && lost.empty(); ++band)
     if (isPacked(band) && (m_format.IsText() || !hasScale(band))) lost.push_back(Finding::LostScale);
   const ComPtr<IRasterColormap> colours = ColormapOf(*written), wanted = m_colormap ? m_colormap : m_lostColormap;
-  if (wanted && !(colours && HoldsColours(*colours, *wanted, withoutAlpha))) lost.push_back(Finding::LostColours);
-  else if (wanted && !HoldsColours(*colours, *wanted, withAlpha)) lost.push_back(Finding::LostOpacity);
+  if (wanted && !(colours && HoldsColours(*colours, *wanted, colourChannels))) lost.push_back(Finding::LostColours);
+  else if (wanted && !HoldsColours(*colours, *wanted, allChannels)) lost.push_back(Finding::LostOpacity);
   if (m_classes && !written->AttributeTable()) lost.push_back(Finding::LostNames);
   return lost;
 }

@@ -9,8 +9,8 @@ class GDALDataset;
 
 namespace tovi {
 
-// Returns the scale and offset that files declare. Those that are only known from names are not written, because a copy
-// would not make them more certain.
+// Returns the scale and offset that the raster's files declare; 1 and 0 if there are none. Scales that only the names
+// of bands suggest are not written, because programs would trust the copy.
 Packing DeclaredPacking(const Raster& raster, std::int32_t band);
 
 class RasterDescription {
@@ -34,7 +34,8 @@ class RasterDescription {
   bool CountsClasses() const;  // whether the table of classes contains the number of pixels
   void WriteClasses(GDALDataset& file, const PixelCounts& counts) const;
   void WriteRadar(GDALDataset& file) const;
-  void WriteKinds(GDALDataset& file) const;  // call it after the pixels were read, because some may be needed for it
+  // Marks bands of codes. Call it after the pixels were read, because some may be needed to recognise codes.
+  void WriteKinds(GDALDataset& file) const;
 
  private:
   void DescribeBand(std::int32_t band, GDALDataset& file) const;

@@ -50,7 +50,7 @@ struct SaveOptions {
   std::function<void(BasicRasterDataset& variable)> showSource = {};
 };
 
-// Stored in a file that replaces a raster with another pixel type.
+// The metadata item with the raster's pixel type, in a file that replaces the raster but has another type.
 inline constexpr const char16_t* typeNote = u"PixelType";
 
 struct IRasterStorageDef;
@@ -64,6 +64,7 @@ std::vector<String> FilesToProtect(const Raster& raster, TextView target, const 
 extern ProvidedFunction<std::vector<String>(const Raster& raster, TextView target)>
     sourceFilesOfRaster;                                          // implemented by SourceFilesOf
 extern ProvidedFunction<void(RasterView& view)> showRadarPixels;  // implemented in SensorPixels.cpp
+// Opens a file that replaces a raster, with the raster's pixel type.
 HRESULT OpenReplacement(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the cells of the window, or all if it has no width
 rstPixelType WiderIntegerType(rstPixelType type);            // can hold all values of an integer type, and more

@@ -104,7 +104,7 @@ Validity::BlockValidity Validity::Inspect(PixelBlock& block) const {
   return found;
 }
 
-BitMask Validity::Counted(PixelBlock& block, std::int32_t band) const {
+BitMask Validity::MaskForStatistics(PixelBlock& block, std::int32_t band) const {
   return block.Mask(m_supported.alpha ? block.Bands() - 1 : band);
 }
 
@@ -141,7 +141,8 @@ ComPtr<PixelBlock> Validity::Read(const PlainPixels& file, const Part& part) con
   return block;
 }
 
-// Call it while exactly the invalid pixels have the value.
+// Represents the invalid pixels of earlier blocks in another way, because a valid pixel of the next block has their
+// value.
 void Validity::ReplaceNoData(PlainPixels& file) {
   const bool hasNaN = IsFloating(file.Type()) && m_supported.nan;
   for (Part& part : m_parts) {
@@ -200,8 +201,8 @@ bool Validity::Finish(PlainPixels& file) {
     }
   }
   if (hasBoth) return true;
-  const bool needsWiderType =
-      m_supported.defaultValue && !m_supported.mask && m_isInteger;  // text files can store any value
+  // The caller then tries a wider type, which has unused values.
+  const bool needsWiderType = m_supported.defaultValue && !m_supported.mask && m_isInteger;
   if (needsWiderType || (m_masksDiffer && !m_supported.commonMask)) return false;
   m_losesPixels = m_masksDiffer;
   WriteMask(file);

@@ -37,7 +37,8 @@ class Validity {
   };
   // These three are thread-safe. Call them in this order.
   BlockValidity Inspect(PixelBlock& block) const;
-  BitMask Counted(PixelBlock& block, std::int32_t band) const;  // transparent pixels are not counted
+  BitMask MaskForStatistics(PixelBlock& block, std::int32_t band) const;  // without transparent pixels
+  // Sets the value of invalid pixels, and `isAmbiguous`. `tallies` are the statistics of the bands.
   void Fill(PixelBlock& block, std::span<const Tally> tallies, BlockValidity& found) const;
 
   // Also writes the pixels of the block.

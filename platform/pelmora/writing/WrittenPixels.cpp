@@ -27,7 +27,7 @@ WrittenPixels::WrittenPixels(PlainPixels file, Validity validity, PixelCounts co
   if (!colours) return;
   m_colourTable.emplace(*colours);
   const auto listed = std::ssize(m_colourTable->colours) - std::ranges::count(m_colourTable->colours, noColour);
-  m_mostOthers = std::max(m_mostOthers, static_cast<std::size_t>(listed) + m_colourTable->others.size());
+  m_maxUncoloured = std::max(m_maxUncoloured, static_cast<std::size_t>(listed) + m_colourTable->others.size());
 }
 
 WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
@@ -50,13 +50,14 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
     }
     std::vector<double> codes(part.colours.coloured < part.colours.valid ? colours.size() : 0);
     LoadPixelsOrNaN(pixels, 0, 0, std::ssize(codes), codes.data());
-    for (std::size_t i = 0; i < codes.size() && part.colours.others.size() <= m_mostOthers; ++i)
-      if (colours[i] == noColour && codes[i] == codes[i]) part.colours.others.insert(codes[i]);
+    for (std::size_t i = 0; i < codes.size() && part.colours.uncoloured.size() <= m_maxUncoloured; ++i)
+      if (colours[i] == noColour && codes[i] == codes[i]) part.colours.uncoloured.insert(codes[i]);
   }
   part.validity = m_validity.Inspect(pixels);
   part.counts = m_counts.EmptyCopy();
   const std::int32_t counted = !IsReal(type) ? 0 : pixels.Bands() - (m_validity.HasAlpha() ? 1 : 0);
-  for (std::int32_t band = 0; band < counted; ++band) part.counts.Add(pixels, band, m_validity.Counted(pixels, band));
+  for (std::int32_t band = 0; band < counted; ++band)
+    part.counts.Add(pixels, band, m_validity.MaskForStatistics(pixels, band));
   m_validity.Fill(pixels, part.counts.Tallies(), part.validity);
   return part;
 }
@@ -67,7 +68,7 @@ void WrittenPixels::Write(std::int32_t column, std::int32_t row, Part part) {
   m_colours.valid += part.colours.valid;
   m_colours.coloured += part.colours.coloured;
   m_colours.opaque += part.colours.opaque;
-  m_colours.others.merge(part.colours.others);
+  m_colours.uncoloured.merge(part.colours.uncoloured);
   m_counts.Add(part.counts);
   m_allFit = m_allFit && part.fits;
 }

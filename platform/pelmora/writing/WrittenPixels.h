@@ -19,7 +19,7 @@ class WrittenPixels {
   // The number of valid pixels, and how many of them have a colour in the colormap.
   struct ColourCount {
     std::int64_t valid = 0, coloured = 0, opaque = 0;
-    std::set<double> others = {};  // values without a colour, or the first of them
+    std::set<double> uncoloured = {};  // values without a colour; not all if there are many
   };
   // A block, with information that is collected before its turn to be written.
   struct Part {
@@ -48,7 +48,7 @@ class WrittenPixels {
   bool AnyTranslucent() const { return m_colours.opaque < m_colours.coloured; }
   // Whether the colormap has no colour for many pixels or values, which would be missing or black in a picture.
   bool LackColours() const {
-    return m_colours.coloured < m_colours.valid - m_colours.valid / 10 || m_colours.others.size() > m_mostOthers;
+    return m_colours.coloured < m_colours.valid - m_colours.valid / 10 || m_colours.uncoloured.size() > m_maxUncoloured;
   }
 
  private:
@@ -56,7 +56,7 @@ class WrittenPixels {
   Validity m_validity;
   PixelCounts m_counts;
   std::optional<ColourTable> m_colourTable;
-  std::size_t m_mostOthers = 8;  // a list of classes may lack this many values
+  std::size_t m_maxUncoloured = 8;  // a list of classes may lack this many values
   ColourCount m_colours;
   bool m_allFit = true;  // the file's type can hold all pixels unchanged
 };

@@ -21,7 +21,7 @@ py::object Block::Pixels() {
   for (std::int32_t band = 0; band < m_block->Bands(); ++band) {
     const py::array pixels(type, shape, {}, m_block->Pixels(band), OwnerCapsule(m_block));
     if (!m_isOutput) MakeReadOnly(pixels);
-    if (m_isOutput && IsInteger(m_block->Type())) bands.append(pixels.attr("view")(Guidance("WholePixels")));
+    if (m_isOutput && IsInteger(m_block->Type())) bands.append(pixels.attr("view")(Guidance("IntegerPixels")));
     else bands.append(pixels);
   }
   return m_pixels = Guidance("Bands")(bands);

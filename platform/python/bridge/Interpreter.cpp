@@ -50,14 +50,15 @@ static void LoadNumpy() {
   }
 }
 
-static py::cpp_function IsOwnFile() {  // for Python: whether a file belongs to a function, and not to a package
+// Returns a Python function that tests whether a file belongs to a raster function, and not to a package.
+static py::cpp_function MakeOwnFileTest() {
   return {[](const std::string& path) { return !TrustedModule(FromUtf8(path)).empty(); }};
 }
 
 static void EndPython() {
   const py::gil_scoped_acquire lock;
   try {
-    Guidance("end")(py::cpp_function(DropClasses), IsOwnFile());
+    Guidance("end")(py::cpp_function(DropClasses), MakeOwnFileTest());
   } catch (py::error_already_set& error) {
     error.discard_as_unraisable("the end of Python");
   }
@@ -89,7 +90,7 @@ void StartInterpreter() {
 HRESULT ChainException(const py::error_already_set& error) {
   try {
     const py::object trace = error.trace() ? error.trace() : py::object(py::none());
-    const py::object place = Guidance("place_of")(error.value(), trace, IsOwnFile());
+    const py::object place = Guidance("place_of")(error.value(), trace, MakeOwnFileTest());
     const py::str where = place.is_none() ? py::str("") : py::str("{}, line {}").format(*place);
     return ChainError(E_PYTHON, {}, FromUtf8(where.cast<std::string>()),
                       FromUtf8(Guidance("text_of")(error.value()).cast<std::string>()));

@@ -1,5 +1,5 @@
-// The only Python interpreter of the process. It starts with the first module. When the process ends, it does what
-// Python does at its end, but it is not destroyed, because the library may still refer to its objects.
+// The only Python interpreter of the process. It starts when the first Python class is loaded. When the process ends,
+// it does what Python does at its end, but it is not destroyed, because the library may still refer to its objects.
 #pragma once
 
 #include <pybind11/embed.h>

@@ -33,10 +33,10 @@ constexpr const char* loadedFilePrefix = "_quarnel_module_";  // of the names th
 
 // While this object exists, imports in this thread search the folder first. If a file there is a link to another
 // folder, that folder must be trusted, too. Only one thread at a time can have such a folder, and the others wait.
-class ImportsFrom : NotCopied {
+class ImportFolder : NotCopied {
  public:
-  explicit ImportsFrom(const std::string& folder);
-  ~ImportsFrom();
+  explicit ImportFolder(const std::string& folder);
+  ~ImportFolder();
 
  private:
   void DropChanged() const;
@@ -71,7 +71,7 @@ py::dict Modules() { return py::module_::import("sys").attr("modules"); }
 bool IsBelow(const std::string& path, const std::string& folder) {
   return path.size() > folder.size() && path.starts_with(folder) && path[folder.size()] == '/';
 }
-bool IsBelowAny(const std::string& path) {
+bool IsBelowModuleFolder(const std::string& path) {
   if (folderOfThread && IsBelow(path, *folderOfThread)) return true;
   return std::ranges::any_of(Helpers(), [&](const auto& helper) { return IsBelow(path, helper.second.folder); });
 }
@@ -86,7 +86,7 @@ py::object FindModule(const py::str& name, py::object path, const py::object& ta
       py::module_::import("importlib.machinery").attr("PathFinder").attr("find_spec")(name, path, target);
   if (found.is_none() || !py::isinstance<py::str>(found.attr("origin"))) return found;
   const auto file = found.attr("origin").cast<std::string>();
-  if (IsBelowAny(file) && TrustedModule(FromUtf8(file)).empty())
+  if (IsBelowModuleFolder(file) && TrustedModule(FromUtf8(file)).empty())
     throw py::import_error(file + " leads to a folder that is not trusted to run code.");
   return found;
 }
@@ -107,7 +107,7 @@ std::string FileOf(py::handle module) {
   return py::isinstance<py::str>(file) ? file.cast<std::string>() : std::string();
 }
 
-ImportsFrom::ImportsFrom(const std::string& folder)
+ImportFolder::ImportFolder(const std::string& folder)
     : m_lock(importing, std::defer_lock), m_outer(folderOfThread), m_folder(folder) {
   {
     const py::gil_scoped_release release;  // the thread that holds the lock needs the interpreter for its import
@@ -124,7 +124,7 @@ ImportsFrom::ImportsFrom(const std::string& folder)
 }
 
 // Modules of one folder may have copied values from each other, so all are imported again if one has changed.
-void ImportsFrom::DropChanged() const {
+void ImportFolder::DropChanged() const {
   const auto isOurs = [&](const auto& helper) { return helper.second.folder == m_folder; };
   const auto hasChanged = [&](const auto& helper) {
     return isOurs(helper) && TimeOf(helper.second.file) != helper.second.written;
@@ -136,7 +136,7 @@ void ImportsFrom::DropChanged() const {
   });
 }
 
-ImportsFrom::~ImportsFrom() {
+ImportFolder::~ImportFolder() {
   folderOfThread = m_outer;
   try {
     const py::dict modules = Modules();
@@ -172,7 +172,7 @@ py::object RunFile(const String& file) {
   const py::object module = util.attr("module_from_spec")(spec);
   modules[name] = module;  // classes search here for their module
   module.attr("__dict__")["__ending__"] = Guidance("Ending")(module.attr("__dict__"));
-  const ImportsFrom folder(ToFileName(FolderOf(file)));
+  const ImportFolder folder(ToFileName(FolderOf(file)));
   try {
     if (isSource)
       py::module_::import("builtins")

@@ -47,8 +47,8 @@ bool IsDate(py::handle value) { return py::isinstance(value, py::module_::import
 
 Variant DateFromPython(py::handle value) {
   const auto part = [&](const char* name) { return value.attr(name).cast<int>(); };
-  return Variant::Date(
-      FieldsToDate({part("year"), part("month"), 0, part("day"), part("hour"), part("minute"), part("second")}));
+  return Variant::Date(FieldsToDate(
+      {part("year"), part("month"), /*dayOfWeek=*/0, part("day"), part("hour"), part("minute"), part("second")}));
 }
 
 Variant IntegerFromPython(py::handle value) {

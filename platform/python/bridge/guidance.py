@@ -152,19 +152,19 @@ OTHER_WORDS = {"default": "Value", "defaultvalue": "Value", "properties": "attri
 
 # ---- mistakes
 
-def placed(error, culprit, *signs):
-    """Returns the error with a place: the last line of a class or method that contains one of the signs, or the first."""
+def placed(error, culprit, *fragments):
+    """Returns the error with a place: the last line of the culprit with one of the fragments, or its first line."""
     try:
         lines, first = inspect.getsourcelines(culprit)
-        found = [index for index, line in enumerate(lines) if any(sign in line for sign in signs)]
+        found = [index for index, line in enumerate(lines) if any(fragment in line for fragment in fragments)]
         error.place = inspect.getsourcefile(culprit), first + (found[-1] if found else 0)
     except (OSError, TypeError):  # there is no source, or the method is not written in Python
         pass
     return error
 
 
-def mistake(culprit, text, *signs):
-    return placed(TypeError(text), culprit, *signs)
+def mistake(culprit, text, *fragments):
+    return placed(TypeError(text), culprit, *fragments)
 
 
 def place_answer(error, method):
@@ -461,7 +461,7 @@ class Bands(tuple):
 shown_warnings = {}  # the warnings that were shown, in the form in which Python stores them for each module
 
 
-class WholePixels(numpy.ndarray):
+class IntegerPixels(numpy.ndarray):
     """An array of integers that detects assigned values which numpy would change silently."""
 
     def __setitem__(self, place, values):
