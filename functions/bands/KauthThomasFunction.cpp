@@ -173,7 +173,7 @@ class KauthThomasFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (Components() == InputBands() && out.Bands() != Components()) {
+    if (Components() == InputBands() && out.Bands() != Components()) {  // hosts expect NoData and S_FALSE here
       out.Clear();
       return S_FALSE;
     }
