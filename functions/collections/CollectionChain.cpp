@@ -41,7 +41,7 @@ class SliceChain {
 
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
-  IUnknown* const m_arguments;
+  IUnknown* const m_arguments;                              // null during Read
   mutable std::optional<std::int64_t> m_farthestReference;  // the largest distance in a slice reference so far
 };
 
