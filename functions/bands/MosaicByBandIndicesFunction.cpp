@@ -113,6 +113,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
        {{u"Raster", position}, {u"Raster2", 1.0f}, {u"Operation", additionOperation}, {u"AdjustPixelType", false}},
        rstS32},
       position));
+  // Takes each pixel from the raster at its position.
   inputs.insert(inputs.begin(), position);
   RETURN_IF_FAILED(binding.OpenResult(Args::Rasters,
                                       {u"StoredPixelsOperation",
