@@ -155,7 +155,7 @@ void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const 
     return a.end < b.start || b.end < a.start;
   };
   if (std::ranges::adjacent_find(periods, areApart) != periods.end())
-    binding.Warn(u"Positions count anew in each raster. Use Rasters='a.nc;b.nc' to read the files as one series.");
+    binding.Warn(u"Positions start at 0 in each raster. Use Rasters='a.nc;b.nc' to read the files as one series.");
 }
 
 // Whether pixels may get the code for ties (UndefinedClass) among their results.
