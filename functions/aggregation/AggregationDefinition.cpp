@@ -55,6 +55,7 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT get_MinNamespaceSupported(BSTR* out) override { return CopyToOut(c_xml_ns_tovi_107, out); }
 
+  // Hosts expect the quotation marks.
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.AggregationDefinition\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
