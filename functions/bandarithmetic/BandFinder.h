@@ -11,7 +11,7 @@ class BandFinder {
  public:
   BandFinder(const Binding& binding, const Raster& raster) : m_binding(binding), m_raster(raster) {}
 
-  // Returns the band with this name, or the fourth band for "B4" and "4". Warns if the name of another band has this 4.
+  // Returns the band with this name, or the fourth one for "B4" and "4". Warns if another band has the 4 in its name.
   std::int32_t FindByName(TextView word) const;
   String MissingBandMessage(TextView word) const;  // like "There is no band NIR, only 1 (Red) and 2 (Green)"
 
