@@ -40,6 +40,7 @@ void ExpectSubsets(const ComPtr<Raster>& input, const Named& settings, std::init
   }
 }
 
+// SubsetBands omits a missing band, or uses the one with the nearest wavelength. With MissingBandAction 1, it fails.
 Named Lenient(std::int32_t method) { return {{u"Method", method}}; }
 Named Strict(std::int32_t method) { return {{u"Method", method}, {u"MissingBandAction", 1}}; }
 
@@ -147,7 +148,7 @@ TEST(SubsetBandsTest, ExcludesBadBands) {
   ExpectSubsets(input, {}, {{u"1;3", S_OK, {1, 3}}});
 }
 
-TEST(BadBands, MakeNoOutputOfOtherNumbersBad) {
+TEST(BadBands, DoNotMakeBandsBadThatAreComputedFromOthers) {
   const auto input = Described(NumberedBands(3), {{c_name_IsBadBand, {1, {}, {}}}});
   EXPECT_TRUE(IsBadBand(*Apply("IdentityFunction", {{u"Raster", ValueOf(input)}}), 0));
   EXPECT_FALSE(IsBadBand(
