@@ -153,7 +153,7 @@ TEST_F(Bands, HaveTheColormapAndTheTableOfTheirDataset) {
   EXPECT_EQ(found, (std::vector<double>{-2, 1, 7, 3}));
 }
 
-TEST_F(Bands, AreFoundCollectedAndSaved) {
+TEST_F(Bands, AreFoundByNameAndFormNewRasters) {
   ComPtr<IRasterBand> found;
   ASSERT_EQ(chain->get_BandByName(u"Band_2", &found), S_OK);
   EXPECT_EQ(found, band);

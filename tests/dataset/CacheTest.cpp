@@ -76,7 +76,7 @@ TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
   EXPECT_EQ(reads(other, 1, 3, 7), 0);  // the same cells on another grid
 }
 
-TEST(BufferedRasterFunctionTest, GivesTheSamePictureInAnyBlocks) {
+TEST(BufferedRasterFunctionTest, ReadsAreConsistent) {
   ExpectConsistentReads(Apply("BufferedRasterFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
 }
 
@@ -101,7 +101,7 @@ class CachedRasterFunctionTest : public FolderTest {
   }
 };
 
-TEST_F(CachedRasterFunctionTest, GivesTheSamePictureInAnyBlocks) {
+TEST_F(CachedRasterFunctionTest, ReadsAreConsistent) {
   const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
   ExpectConsistentReads(chain->FullRaster());
   ASSERT_EQ(Refresh(chain), S_OK);
@@ -222,8 +222,7 @@ TEST_F(CachedRasterFunctionTest, KeepsItsNameInTheArguments) {
   EXPECT_LT(Bind("CachedRasterFunction", Cache({{u"CacheBaseName", u"../a"}}), chain), 0);
 }
 
-// A cache has all the properties of its source.
-TEST_F(CachedRasterFunctionTest, IsLikeItsSource) {
+TEST_F(CachedRasterFunctionTest, HasAllPropertiesOfItsSource) {
   const Values pixels[] = {{0, hole, 255}, {hole, 7, 8}};
   Store(u"b.tif", {.columns = 3,
                    .rows = 1,

@@ -20,7 +20,7 @@ class ChainFile : public FolderTest {
   Named Sum() const { return {{u"Raster", PathOf(u"old/data/a.tif")}, {u"Raster2", 10}}; }
 };
 
-TEST_F(ChainFile, OpensElsewhereWithItsData) {
+TEST_F(ChainFile, OpensAfterItMovedWithItsData) {
   for (const TextView file : {u"sum.zfr", u"sum.zmd", u"sum.ZFRX"}) {
     SCOPED_TRACE(ToUtf8(file));
     const auto chain = Chain("ArithmeticFunction", Sum());
@@ -301,7 +301,7 @@ TEST_F(ChainFile, ADatasetRefusesItselfAsItsInput) {
 }
 
 // A raster of floats with missing pixels has NaN as its NoData value, which JSON cannot represent.
-TEST_F(ChainFile, WritesTheNameOfAWholeRasterIntoJson) {
+TEST_F(ChainFile, WritesTheNameOfARasterIntoJsonEvenIfNoDataIsNaN) {
   Store(u"holes.tif", {.columns = 2, .rows = 1, .type = rstF32, .bands = {{1, hole}}});
   const auto chain = Chain("IdentityFunction", {{u"Raster", ValueOf(Open(u"holes.tif")->FullRaster())}});
   ComPtr<IName> name;

@@ -14,7 +14,7 @@ class FunctionWithSettings final : public ForeignFunction<IRasterFunction3, ILea
   FunctionWithSettings() : ForeignFunction(CreateFunction("IdentityFunction")) {}
 
   VARIANT_BOOL needsMask = VARIANT_TRUE;
-  HRESULT answer = S_OK;
+  HRESULT answer = S_OK;  // the result of get_NeedsNoDataMask
   std::atomic<int> readsLeft = 1000;
   rstResamplingTypes lastResampling = rstMajority;
   std::int32_t pyramidLevels = 0;

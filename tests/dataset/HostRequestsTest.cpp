@@ -88,21 +88,21 @@ TEST_F(HostRequests, TheNameObjectIsUpdatedWithTheDataset) {
 }
 
 TEST_F(HostRequests, IsSavedInItsWorkspaceAndKnowsWhenItHasChanged) {
-  const auto hidden = chain.Query<IRasterDatasetPrivate>();
+  const auto internals = chain.Query<IRasterDatasetPrivate>();
   const auto hasChanged = [&] {
     VARIANT_BOOL changed = VARIANT_FALSE;
-    EXPECT_EQ(hidden->get_Changed(&changed), S_OK);
+    EXPECT_EQ(internals->get_Changed(&changed), S_OK);
     return changed == VARIANT_TRUE;
   };
-  ASSERT_EQ(hidden->put_Workspace(Workspace(u"out")), S_OK);
+  ASSERT_EQ(internals->put_Workspace(Workspace(u"out")), S_OK);
   EXPECT_TRUE(hasChanged());
   ASSERT_EQ(chain.Query<ITemporaryDataset>()->MakePermanent(), S_OK);
   const String file = u"out/" + String(FileOf(CompleteNameOf(chain)));
   EXPECT_FALSE(hasChanged());
   chain->SetProperty(u"Sensor", Variant(u"eye"));
-  EXPECT_EQ(hidden->UpdateTableItem(VARIANT_FALSE), S_FALSE);
+  EXPECT_EQ(internals->UpdateTableItem(VARIANT_FALSE), S_FALSE);
   EXPECT_TRUE(hasChanged());
-  ASSERT_EQ(hidden->UpdateTableItem(VARIANT_TRUE), S_OK);
+  ASSERT_EQ(internals->UpdateTableItem(VARIANT_TRUE), S_OK);
   EXPECT_EQ(To<String>(Open(file)->FullRaster()->Property(u"Sensor")), u"eye");
 }
 
@@ -203,13 +203,13 @@ TEST_F(HostRequests, CannotReadItselfByItsOwnNames) {
       const std::int32_t alive = Unknown::LiveCount();
       {
         const auto own = Chain("IdentityFunction", {{u"Raster", ValueOf(inner->FullRaster())}});
-        const auto parts = own.Query<IFunctionRasterDataset>();
+        const auto editable = own.Query<IFunctionRasterDataset>();
         ComPtr<IName> name;
         ComPtr<IRasterFunction> function;
         ASSERT_EQ((byBand ? own->Band(0).Query<IDataset>() : own.Query<IDataset>())->get_FullName(&name), S_OK);
-        parts->get_Function(&function);
-        if (!byInit) parts->putref_Arguments(name);
-        EXPECT_EQ(byInit ? parts->Init(function, name) : parts->Refresh(), E_INVALIDARG);
+        editable->get_Function(&function);
+        if (!byInit) editable->putref_Arguments(name);
+        EXPECT_EQ(byInit ? editable->Init(function, name) : editable->Refresh(), E_INVALIDARG);
       }
       ClearErrors();  // releases the thread's error, which would be counted as a live object
       EXPECT_EQ(Unknown::LiveCount(), alive) << byBand << byInit;

@@ -106,9 +106,9 @@ TEST_F(Keeping, ACopyContainsTheRastersOfListsAndCatalogs) {
 }
 
 TEST_F(Keeping, ACopyStaysInItsFolderWhateverTheOriginalPaths) {
-  const String winding = u"/../.." + PathOf(u"data/a.tif");
+  const String pathWithParents = u"/../.." + PathOf(u"data/a.tif");
   ComPtr<IDataset> copy;
-  ASSERT_EQ(Chain("ArithmeticFunction", SumOf(winding))->Copy(u"copy", Workspace(u"deep/er/out"), &copy), S_OK);
+  ASSERT_EQ(Chain("ArithmeticFunction", SumOf(pathWithParents))->Copy(u"copy", Workspace(u"deep/er/out"), &copy), S_OK);
   EXPECT_EQ(PathsOf(copy), std::vector{PathOf(u"deep/er/out") + PathOf(u"data/a.tif")});
 }
 

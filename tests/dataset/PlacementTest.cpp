@@ -26,7 +26,7 @@ class Placement : public FolderTest {
   ComPtr<BasicRasterDataset> chain;
 };
 
-TEST_F(Placement, ReferenceAndTransformAreKept) {
+TEST_F(Placement, ChangesOfReferenceAndTransformAreSaved) {
   const auto edit = chain.Query<IGeoDatasetSchemaEdit2>();
   ASSERT_EQ(edit->AlterSpatialReference(ReferenceOfCode("EPSG:32634")), S_OK);
   const auto opened = Open(u"chain.zfr");

@@ -29,7 +29,7 @@ class Products : public FolderTest {
   }
 };
 
-TEST_F(Products, AreReadByTheirItems) {
+TEST_F(Products, HaveItemsThatOpenByTheirPath) {
   ExpectValues(Read(Open(u"data/pages.tif\\2")->FullRaster()), {11, 12});
   ExpectValues(Read(OpenProduct(u"3")->FullRaster()), {21, 22});
   ComPtr<BasicRasterDataset> none;
@@ -73,7 +73,7 @@ TEST_F(Products, AreContainersOfTheirItems) {
   EXPECT_EQ(count, 3);
 }
 
-TEST_F(Products, HaveStatisticsComputedForTheirRasters) {
+TEST_F(Products, StatisticsOfAContainerAreStoredWithItsRasters) {
   const auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/pages.tif")}});
   ASSERT_EQ(plain.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
   EXPECT_EQ(Open(u"data/pages.tif")->Statistics(0), nullptr);

@@ -124,7 +124,7 @@ TEST_F(Statistics, CanBeComputedFromASampleOfOneBand) {
   EXPECT_FALSE(has);
 }
 
-TEST_F(Statistics, OfBandsWithoutPixels) {
+TEST_F(Statistics, OfBandsWithoutPixelsAreInvalid) {
   const String file = Store(u"empty.tif", {.columns = 2, .rows = 1, .type = rstU16, .bands = {{hole, hole}}});
   const auto chain = Chain("IdentityFunction", {{u"Raster", file}});
   ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
@@ -168,8 +168,7 @@ TEST_F(Statistics, ColormapsAreChangedAndDeleted) {
   EXPECT_NE(Open(u"coloured.zfr")->Colormap(), nullptr);
 }
 
-// Chains use the statistics that are stored with their input.
-TEST_F(Statistics, OfStoredRasters) {
+TEST_F(Statistics, StoredWithTheInputAreUsedByChains) {
   const String file = StoreNoise(rstU8, 90, 10, false);
   const std::vector<double> expected = ComputeWithNumpy(file);
   ASSERT_EQ(std::system(("gdalinfo -stats -hist " + ToNative(file) + " > /dev/null").c_str()), 0);

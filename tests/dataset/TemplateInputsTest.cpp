@@ -113,7 +113,7 @@ TEST_P(TemplateInputs, AreListedMovedAndGivenPyramids) {
   EXPECT_EQ(Open(u"new/a.tif")->About().overviews.size(), 1u);
 }
 
-TEST_P(TemplateInputs, AreUpdated) {
+TEST_P(TemplateInputs, AreReadAgainAfterAnUpdate) {
   const auto arguments = CreateArguments("ArithmeticFunction", {{u"Raster", PathOf(u"data/a.tif")}, {u"Raster2", 1}});
   ComPtr<BasicRasterDataset> inner;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("ArithmeticFunction"), arguments, inner), S_OK);

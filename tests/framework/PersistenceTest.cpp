@@ -379,7 +379,7 @@ TEST(PersistenceTest, JSONHasTheLevelsOfStoredRasters) {
   EXPECT_EQ(std::make_pair(x, y), std::make_pair(2.0, 3.0));
 }
 
-TEST(PersistenceTest, OlderDocumentsHoldOlderVersions) {
+TEST(PersistenceTest, RasterInfosAreWrittenInTheVersionOfTheDocument) {
   const std::pair<std::int32_t, std::int16_t> written[] = {{3, 0}, {4, 6}, {5, 7}, {7, 7}, {8, 8}, {370, 8}};
   for (const auto& [document, expected] : written) {
     const auto info = MakeRasterInfo();
@@ -404,7 +404,7 @@ TEST(PersistenceTest, OlderDocumentsHoldOlderVersions) {
   }
 }
 
-TEST(PersistenceTest, OlderDocumentsHoldLessOfATemplate) {
+TEST(PersistenceTest, OlderDocumentsContainFewerFieldsOfATemplate) {
   const auto original = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   original->put_Help(u"3");
   original->put_Tag(u"4");
@@ -700,7 +700,7 @@ ComPtr<IRasterFunctionArguments2> ArgumentsFrom(const char16_t* json) {
   return arguments->FromJSON(ParseJSONObject(json), nullptr) == S_OK ? arguments : nullptr;
 }
 
-TEST(ArgumentsJSONTest, TakesConstantsTextsAndOpenInputs) {
+TEST(ArgumentsJSONTest, AcceptsConstantsAndVariablesAsRasters) {
   const auto raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{10}, {20}}});
   const auto compute = [&](const char16_t* json) {
     const auto arguments = ArgumentsFrom(json);

@@ -349,7 +349,7 @@ TEST(TemplateTest, MakesAVariableOfTheRasterThatJsonLacks) {
     EXPECT_EQ(Compute(FromText(text), Set({{u"Height", ValueOf(Cell(5))}})), 5) << ToUtf8(text);
 }
 
-TEST(TemplateTest, GivesAListOfRastersToAFunctionThatTakesOne) {
+TEST(TemplateTest, AcceptsAListOfRastersInsteadOfArguments) {
   const auto chain = FromText(
       uR"({"function": {"type": "AspectFunction"},
       "arguments": [{"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Height"}}]})");

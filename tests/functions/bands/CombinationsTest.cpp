@@ -175,7 +175,7 @@ Named OfSensor(const char16_t* sensor, const ComPtr<Raster>& raster, const BandP
 }
 
 // A pixel with 1 in its last band returns the last column of the coefficients.
-TEST(TasseledCapTest, KnowsItsSensors) {
+TEST(TasseledCapTest, HasTheCoefficientsOfEachSensor) {
   struct Case {
     const char16_t* sensor;
     rstPixelType type;
