@@ -39,7 +39,7 @@ Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, do
   return classes;
 }
 
-TEST(TileClassification, GivesWhatTheNetworkMakesOfTheWholeRaster) {
+TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
   const auto bytes = MakeSpeckledRaster(2, rstU8), integers = MakeSpeckledRaster(2, rstS16);
   const auto classes = Classify(bytes, network.ToOnnx(10, 12));
   EXPECT_EQ(classes->view.pixelType, rstU8);
