@@ -23,6 +23,7 @@ ComPtr<BasicTable> ThreeItems() {
       {item({1, 2, hole, 4, 5, 6}, u"b", 10), item({3, 5, 7, 3, 5, 7}, u"a", 20), item({5, 9, 9, 0, 0, 0}, u"b", 20)});
 }
 
+// In these templates, "$$" stands for the input, "@0" for the current slice, and "@-1" for the previous one.
 constexpr const char16_t* plusTen =
     uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":10,"Operation":1}})";
 constexpr const char16_t* sinceBefore =
@@ -193,7 +194,7 @@ TEST(RasterCollectionTest, JoinsSlicesOfACubeByIntervals) {
 }
 
 // Metadata that describe temperatures are kept for their means, but not for other results.
-TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
+TEST(RasterCollectionTest, VariablesKeepOnlyMetadataThatStillApply) {
   const auto day = [](double value) {
     return MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{value}}});
   };
@@ -228,7 +229,7 @@ TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
        u"degree_Celsius",
        u""},
       {"another unit of each", {{u"ProcessingFunction", inCelsius}}, {0, 30, 10}, u"Celsius", u""},
-      {"slices that only stand for themselves", {{u"ItemFunction", sinceDayBefore}}, {0, 30, -20}, u"", u""},
+      {"a difference of slices", {{u"ItemFunction", sinceDayBefore}}, {0, 30, -20}, u"", u""},
   };
   for (const auto& [what, settings, expected, unit, name] : cases) {
     SCOPED_TRACE(what);
@@ -246,7 +247,7 @@ TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
 }
 
 // The previous slice is the previous one in time, whatever the order of dimensions in the file.
-TEST(RasterCollectionTest, SlicesBeforeAreOfTheSameVariableAndMember) {
+TEST(RasterCollectionTest, ThePreviousSliceHasTheSameVariableAndMember) {
   CubeDimension step{u"step", {{3, 3}, {6, 6}}}, days{u"StdTime", {{1, 1}, {2, 2}}};
   step.properties.Put(u"Unit", Variant(u"hours"));
   const CubeDimension member{u"number", {{0, 0}, {1, 1}}}, depth{u"depth", {{5, 5}, {10, 10}}},
@@ -282,7 +283,7 @@ TEST(RasterCollectionTest, SlicesBeforeAreOfTheSameVariableAndMember) {
   }
 }
 
-TEST(RasterCollectionTest, RefusesWhatMeansNothingTogether) {
+TEST(RasterCollectionTest, RefusesContradictingArguments) {
   const Variant series = ValueOf(MakeSpeckledCube(3));
   ExpectRefusal({{u"RasterCollection", series}, {u"AggregationDefinition", uR"({"dimension": "StdTime"})"}},
                 E_INVALIDARG, u"AggregationFunction: It is missing.");
@@ -505,7 +506,7 @@ TEST(RasterCollectionTest, TemplatesPersist) {
   EXPECT_EQ(reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0], 13);
 }
 
-TEST(RasterCollectionTest, JsonHoldsTemplatesByText) {
+TEST(RasterCollectionTest, JsonContainsTemplatesAsText) {
   const auto read = [](const char16_t* text, const ComPtr<IUnknown>& function) {
     return function.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr,
                                                                          ParseJSONObject(text).Query<IJSONObjectEx>());
