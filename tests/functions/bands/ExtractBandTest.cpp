@@ -115,15 +115,15 @@ TEST(ExtractBandTest, ReadsOnlyTheChosenBands) {
 
 TEST(ExtractBandTest, IsActiveWithNamesOrWavelengths) {
   const auto function = CreateFunction(extract);
-  const auto asked = function.Query<IRasterFunction2>();
+  const auto function2 = function.Query<IRasterFunction2>();
   VARIANT_BOOL isActive = VARIANT_FALSE;
-  EXPECT_EQ(asked->get_IsActive(&isActive), E_INVALIDARG);
+  EXPECT_EQ(function2->get_IsActive(&isActive), E_INVALIDARG);
   EXPECT_TRUE(isActive);
   const auto arguments = CreateArguments(extract, With(Sensor(), {{u"BandIDs", Longs({1})}}));
   for (const bool hasNames : {false, true}) {
     if (hasNames) arguments->PutValue(u"BandNames", Texts({}));
     ASSERT_EQ(function->Bind(arguments), S_OK);
-    EXPECT_EQ(asked->get_IsActive(&isActive), S_OK);
+    EXPECT_EQ(function2->get_IsActive(&isActive), S_OK);
     EXPECT_EQ(isActive, ToVariantBool(hasNames));
   }
 }
@@ -213,7 +213,7 @@ TEST_F(SimplifyTest, MergesExtractionsByIndex) {
   }
 }
 
-TEST(WavelengthServiceTest, GivesTheListsThatAllBandsHave) {
+TEST(WavelengthServiceTest, ReturnsOnlyListsWithAValueForEachBand) {
   const auto service = Create<IRasterWavelengths>(CLSID_RasterWavelengths);
   const auto input = Described(Sensor(), {{c_name_Wavelength, {480.0}}});
   BString sensor;

@@ -73,7 +73,7 @@ TEST(GSDTest, TerrainShortensThePixelsThatFaceTheCamera) {
   ExpectRefusal(gsd, With(image, {{u"DEM", u"/no/such.tif"}}), E_DEM, "DEM");
 }
 
-TEST(GSDTest, AnswersForSinglePointsInTheirOwnUnits) {
+TEST(GSDTest, ComputesSinglePointsInTheUnitsOfTheirReference) {
   const auto function = CreateFunction(gsd);
   const auto arguments = CreateArguments(gsd, With(Photograph()));
   const auto point = MakePoint(222639, 6274861, MakeSpatialReference("EPSG:3857"));

@@ -4,7 +4,7 @@
 namespace tovi::test {
 namespace {
 
-TEST(IdentityFunctionTest, ShowsItsInput) {
+TEST(IdentityFunctionTest, PassesOnItsInput) {
   for (const rstPixelType type : {rstU8, rstS16, rstF64}) {
     const auto input = MakeSpeckledRaster(3, type);
     const auto output = Apply("IdentityFunction", {{u"Raster", ValueOf(input)}});

@@ -92,7 +92,7 @@ TEST(MaskTest, ComparesUnpackedValues) {
   ExpectValues(Read(Apply(mask, With(Described(depths, known), {Ranges({0, 5}), NoData({u"1"})}))), {hole, 5, hole});
 }
 
-TEST(MaskTest, EmptyTextsKeepTheirPlacesInJson) {
+TEST(MaskTest, JsonListsKeepEmptyTexts) {
   const std::vector<String> expected{u"", u"0 1"};
   for (const char16_t* text : {uR"({"NoDataValues": ["", "0 1"]})", uR"({"NoDataValues": {"value": ["", "0 1"]}})"}) {
     const auto arguments = CreateArguments(mask, {}).Query<BasicFunctionArguments>();

@@ -207,11 +207,11 @@ TEST(PansharpeningTest, PrecomputesTheStatisticsOfItsImages) {
     ComPtr<BasicRasterDataset> dataset;
     const Named images{{u"MSImage", ValueOf(MakeRaster(threeColours))}, {u"PanImage", ValueOf(grey)}};
     ASSERT_EQ(MakeFunctionDataset(function, CreateArguments(c.function, images + c.type), dataset), S_OK);
-    const auto asked = function.Query<IRasterFunctionImpl>();
+    const auto functionImpl = function.Query<IRasterFunctionImpl>();
     ComPtr<IArray> datasets;
-    EXPECT_EQ(asked->QueryDatasetsForPrecomputingStats(&datasets), S_OK);
+    EXPECT_EQ(functionImpl->QueryDatasetsForPrecomputingStats(&datasets), S_OK);
     EXPECT_EQ(ElementsOf(datasets.Get()).size(), c.images);
-    EXPECT_EQ(asked->ComputeStatsHistogram(VARIANT_FALSE), S_OK);
+    EXPECT_EQ(functionImpl->ComputeStatsHistogram(VARIANT_FALSE), S_OK);
     EXPECT_EQ(grey->view.Dataset()->Statistics(0) != nullptr, c.images > 0);
   }
 }

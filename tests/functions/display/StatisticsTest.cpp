@@ -96,7 +96,7 @@ TEST(FocalStatistics, Refuse) {
   ExpectRefused(focal, On(input, Window(3, 3, INT32_MAX)), "Rows");
 }
 
-TEST(FocalStatistics, HaveOtherNamesInJson) {
+TEST(FocalStatistics, ArgumentsHaveOtherNamesInJson) {
   const auto arguments =
       FromJson<BasicFunctionArguments>(focal, uR"({"StatisticsType": "median", "KernelColumns": 5, "KernelRows": 7})");
   EXPECT_EQ(arguments->Get<std::int32_t>(u"Type"), 5);

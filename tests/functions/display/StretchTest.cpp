@@ -135,11 +135,11 @@ TEST(Stretch, SamplesBandsWithoutStatistics) {
 }
 
 TEST(Stretch, NoStretchedValueIsTakenForNoData) {
-  const auto stretched = [](double noData, rstPixelType asked, double high) {
+  const auto stretched = [](double noData, rstPixelType outputType, double high) {
     const auto input = Line(rstU16, {{1, 65535, noData}});
     input->view.noData = noData;
     const auto function = CreateFunction(stretch);
-    function->put_PixelType(asked);
+    function->put_PixelType(outputType);
     return Output(function, CreateArguments(stretch, On(input, Type(5, With(estimated, {{u"Max", high}})))));
   };
   ExpectValues(Read(stretched(0, rstUnknown, 255)), {0, 255, hole});

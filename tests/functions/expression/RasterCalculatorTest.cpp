@@ -242,7 +242,7 @@ TEST(RasterCalculatorTest, KeepsTheGridWhateverComesFirst) {
 }
 
 // Values above the range of the signed type are kept.
-TEST(RasterCalculatorTest, ReadsMixedSigns) {
+TEST(RasterCalculatorTest, CombinesSignedAndUnsignedInputs) {
   ExpectValues(Read(Calculate({{u"A", Row(rstU16, {65535})}, {u"B", Row(rstS16, {-1})}}, u"A + B")), {65534});
   ExpectValues(Read(Calculate({{u"A", Row(rstU8, {255})}, {u"B", Row(rstS8, {-1})}}, u"max(A, B)")), {255});
 }

@@ -75,7 +75,7 @@ TEST(RasterizeTest, BurnsEachKindOfShape) {
 }
 
 // Draws shapes on 8 × 8 cells around the origin of a projection.
-TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
+TEST(RasterizeTest, BurnsThePartOfAShapeThatTheMapShows) {
   constexpr const char16_t *world = u"[[-180,-90],[-180,90],[180,90],[180,-90],[-180,-90]]",
                            *north = u"[[-180,0],[-180,90],[180,90],[180,0],[-180,0]]",
                            *acrossDateLine = u"[[150,-40],[150,40],[220,40],[220,-40],[150,-40]]",

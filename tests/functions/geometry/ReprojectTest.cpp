@@ -328,7 +328,7 @@ TEST(GeometryPersistenceTest, OlderDocumentsCannotHoldTheFunctions) {
 using CoarseViews = FolderTest;
 
 // Every fourth column is 100 and the others are 0, so that averages are 25. At the centre of each coarse cell is a 0.
-TEST_F(CoarseViews, OfMovedPixelsComeFromOverviews) {
+TEST_F(CoarseViews, OfFunctionsUseTheOverviewsOfTheirInput) {
   constexpr std::int32_t columns = 600, rows = 300;
   Values lines(static_cast<std::size_t>(columns) * rows);
   for (std::size_t i = 0; i < lines.size(); ++i) lines[i] = i % 4 == 0 ? 100 : 0;

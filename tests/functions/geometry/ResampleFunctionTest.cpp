@@ -30,7 +30,7 @@ TEST(ResampleFunctionTest, GridKeepsTheUpperLeftCorner) {
   ExpectRefusal("ResampleFunction", {}, E_INVALIDARG, u"Raster");
 }
 
-TEST(ResampleFunctionTest, MethodsOverPairsOfCells) {
+TEST(ResampleFunctionTest, CombinesPairsOfCellsByEachMethod) {
   const Values cells = {1, 2, -4, -1, 9, hole, hole, hole};
   Values twoRows = cells;
   twoRows.insert(twoRows.end(), cells.begin(), cells.end());

@@ -95,7 +95,7 @@ TEST(HeightsAboveDifferentLevels, CauseAWarningIfTheyAreCombined) {
 
 // Degrees of longitude are shorter than those of latitude. The finest raster is the one with the smallest cells on the
 // ground.
-TEST(MixedCells, AreSquareAndThoseOfTheFinestRaster) {
+TEST(MixedCells, AreSquareAndAsSmallAsThoseOfTheFinestRaster) {
   const auto metres = Square(500000, 5000000, 10, "EPSG:32633"), degrees = Square(15, 45.153, 1.1e-4, "EPSG:4326");
   const auto coarse = Square(500000, 5000000, 30, "EPSG:32633");
   const auto cellOf = [](const char* function, const std::vector<ComPtr<Raster>>& rasters) {

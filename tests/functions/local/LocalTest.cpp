@@ -219,7 +219,7 @@ TEST(TransposeBitsTest, IgnoresTheNoDataValueOfTheInput) {
   ExpectValues(Read(output), {hole, 1, hole});
 }
 
-TEST(TransposeBitsTest, WarnsOfIdleArguments) {
+TEST(TransposeBitsTest, WarnsOfArgumentsWithoutEffect) {
   const Variant flags = ValueOf(Row(rstU8, {1}));
   const auto warnings = [&](const Named& more) {
     Named all{{u"Raster", flags}};
@@ -471,17 +471,18 @@ TEST(UnitConversionTest, UsesTheAmplitudeOfComplexNumbers) {
 
 TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndRoundFractionsLikeOtherConversions) {
   const struct {
-    rstPixelType own, wanted;
+    rstPixelType inputType, requestedType;
     Values input, expected;
   } cases[] = {{rstS16, rstS16, {-40, 7}, {-40, 7}},
                {rstS16, rstS32, {-40, 7}, {-40, 7}},
                {rstF32, rstS16, {2.6, -1.7}, {3, -1}},
                {rstF32, rstU8, {255.6, -2}, {0, 255}}};
-  for (const auto& [own, wanted, input, expected] : cases) {
+  for (const auto& [inputType, requestedType, input, expected] : cases) {
     const auto same = ComputedIn(
-        Apply(units, {{u"Raster", ValueOf(Row(own, input))}, {u"FromUnit", toviCelsius}, {u"ToUnit", toviCelsius}}),
-        wanted);
-    const auto block = PixelBlock::Create(2, 1, 1, wanted);
+        Apply(units,
+              {{u"Raster", ValueOf(Row(inputType, input))}, {u"FromUnit", toviCelsius}, {u"ToUnit", toviCelsius}}),
+        requestedType);
+    const auto block = PixelBlock::Create(2, 1, 1, requestedType);
     ASSERT_EQ(same->Read(0, 0, *block), S_OK);
     ExpectValues(Read(MakeMemoryDataset(same->view.grid, block)->FullRaster()), expected);
   }
@@ -515,7 +516,7 @@ TEST(AnomalyDetectionTest, ScoresAPixel) {
   EXPECT_TRUE(std::isnan(ScoreOfSpot(0, {}, 0.9)));
 }
 
-TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
+TEST(AnomalyDetectionTest, IgnoresMissingPixelsAndBadBands) {
   // With two pixels, the mean is 2, each deviates by 1, and the scatter is 2. A single pixel has no scatter.
   const auto raster = MakeRaster({.columns = 4, .rows = 1, .bands = {{1, 3, hole, 7}, {1, 1, 1, 1}}});
   const std::int32_t first[] = {0};

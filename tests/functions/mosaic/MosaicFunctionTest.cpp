@@ -70,7 +70,7 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
   }
 }
 
-TEST(MosaicFunctionTest, NamesRastersThatDoNotOpenOnlyWhenNoneDoes) {
+TEST(MosaicFunctionTest, NamesMissingRastersOnlyIfNoneCanBeOpened) {
   const CatalogItem there{MakeRaster({.columns = 1, .rows = 1, .bands = {{7}}})};
   const CatalogItem gone{there.raster, {{u"Raster", u"/nowhere.tif"}}};
   ClearErrors();
@@ -501,7 +501,7 @@ TEST(MosaicFunctionTest, CutsItemsToFootprintsWithLongEdges) {
   ExpectValues(onMap(true), onMap(false));
 }
 
-TEST(MosaicFunctionTest, CutsItemsAndItself) {
+TEST(MosaicFunctionTest, ClipsItemsToTheirFootprintsOrBoundingBoxes) {
   const auto item = [](double value, double right) {
     return CatalogItem{MakeRaster({.columns = 4, .rows = 1, .bands = {Values(4, value)}}),
                        {{u"Category", 1}},

@@ -314,7 +314,7 @@ TEST(RasterCollectionTest, RefusesIntervalsOfNoKnownUnit) {
 }
 
 // Three images side by side, each with a single value, and cells of size 1 from (0, 0) on.
-TEST(RasterCollectionTest, GeometriesSelectWhatTheyTouch) {
+TEST(RasterCollectionTest, GeometriesSelectTheImagesThatTheyTouch) {
   const auto image = [](double left, double value) {
     return CatalogItem{
         MakeRaster({.columns = 2, .rows = 2, .type = rstS16, .bands = {Values(4, value)}, .left = left, .top = 2})};
@@ -347,9 +347,9 @@ TEST(RasterCollectionTest, SlicesCanBeGiven) {
 }
 
 // Hosts show what is known of a collection even if its data are missing.
-TEST(RasterCollectionTest, TemplatesDescribeWhatDoesNotOpen) {
+TEST(RasterCollectionTest, TemplatesDescribeACollectionThatDoesNotOpen) {
   const auto function = CreateFunction("RasterCollectionFunction");
-  const auto expect = [&](const Named& templates, rstPixelType wanted, std::int32_t wantedBands) {
+  const auto expect = [&](const Named& templates, rstPixelType expectedType, std::int32_t expectedBands) {
     Named arguments = templates;
     arguments.emplace_back(u"RasterCollection", u"/no/such.tif");
     EXPECT_EQ(function->Bind(CreateArguments("RasterCollectionFunction", arguments)), E_FILE_NOT_FOUND);
@@ -363,8 +363,8 @@ TEST(RasterCollectionTest, TemplatesDescribeWhatDoesNotOpen) {
     ASSERT_EQ(function->get_RasterInfo(&info), S_OK);
     info->get_PixelType(&type);
     info->get_BandCount(&bands);
-    EXPECT_EQ(type, wanted);
-    EXPECT_EQ(bands, wantedBands);
+    EXPECT_EQ(type, expectedType);
+    EXPECT_EQ(bands, expectedBands);
   };
   const auto bound = [](rstPixelType type, const std::vector<Values>& bands) {
     const auto made = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
