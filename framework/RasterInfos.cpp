@@ -1,4 +1,4 @@
-// A list of raster infos that can be stored in all forms.
+// A list of raster infos that can be stored in streams, XML and JSON.
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
 
@@ -61,7 +61,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
   HRESULT AddObject(IUnknown* object) override { return Add(Query<IRasterInfo>(object)); }
 
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_RasterInfos, out); }
-  HRESULT IsDirty() override { return m_isDirty ? -1 : S_OK; }
+  HRESULT IsDirty() override { return m_isDirty ? -1 : S_OK; }  // unlike in COM, S_OK means that nothing has changed
   HRESULT IsSupportedAtVersion(std::int32_t document, VARIANT_BOOL* out) override {
     return SetOut(ToVariantBool(document >= firstDocumentVersion), out);
   }
@@ -103,7 +103,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
 HRESULT RasterInfos::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   for (const auto& element : m_elements)
-    if (!element) return E_UNEXPECTED;  // could not be loaded
+    if (!element) return E_UNEXPECTED;  // because Load refuses null elements
   RETURN_IF_FAILED(Write(stream, version));
   RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(m_elements.size())));
   for (const auto& element : m_elements) RETURN_IF_FAILED(SaveObject(element, stream, clearDirty));
@@ -181,7 +181,7 @@ HRESULT RasterInfos::DeserializeJSONArray(IPropertySet* options, IJSONArrayEx* j
     for (const Variant& member : ElementsOf(json)) {
       ComPtr<IUnknown> element;
       if (member.vt == VT_UNKNOWN && Failed(ObjectFromJSON(member.punkVal, nullptr, element)))
-        ObjectFromJSON(member.punkVal, elementName, element);
+        ObjectFromJSON(member.punkVal, elementName, element);  // if it has no "type"
       if (const auto info = element.Query<IRasterInfo>()) Add(info);
       else if (ignore.vt != VT_BOOL || !ignore.boolVal) return element ? E_NOINTERFACE : E_FAIL;
     }

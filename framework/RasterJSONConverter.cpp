@@ -16,8 +16,8 @@ namespace {
 constexpr const char16_t* objectId = u"_object_id";
 constexpr const char16_t* referenceId = u"_object_ref_id";
 // The maximum number of objects in a document, with all objects that it refers to. Because referenced objects can
-// contain references too, a short document could otherwise stand for more objects than fit into memory. Shared records
-// count once, because documents contain them only once.
+// contain references too, a short document could otherwise stand for more objects than fit into memory. Shared records,
+// like templates, count once, because documents contain them only once.
 constexpr std::uint64_t maximumSize = 1'000'000;
 
 // Stops objects that contain themselves.
@@ -243,7 +243,7 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
     const auto has = [&](const char16_t* name) { return TryGet(object.Get(), name, member); };
     if (type.empty() && TryGet(object.Get(), u"x", x) && TryGet(object.Get(), u"y", y)) {
       object->get_Count(&count);
-      if (count == (has(objectId) ? 3 : 2)) {  // no further members, which a point may have
+      if (count == (has(objectId) ? 3 : 2)) {  // x and y alone are a pair of numbers, and not a point on a map
         out = Make<Pnt>(x, y).Query<IUnknown>();
         return S_OK;
       }

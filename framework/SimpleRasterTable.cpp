@@ -31,7 +31,7 @@ class SimpleRasterTableCursor final : public BasicCursor {
     }
     return S_FALSE;
   }
-  // Skips rows that are not listed.
+  // Skips rows whose identifiers the filter does not list.
   bool HasNext() {
     if (const IdentifierSet* listed = m_rowFilter.Identifiers()) {
       const auto next = listed->values.lower_bound(m_next);

@@ -24,7 +24,8 @@ static ComPtr<IUnknown> WithProperties(const ComPtr<IUnknown>& arguments, IPrope
 // Returns the object in the form in which documents contain it.
 static ComPtr<IUnknown> Converted(Archive& archive, IUnknown* object) {
   Variant converted;
-  if (object) archive.Note(ConvertFunctionArgument(Variant(object), archive.form != Archive::Stream, converted));
+  if (object)
+    archive.Note(ConvertFunctionArgument(Variant(object), /*asText=*/archive.form != Archive::Stream, converted));
   return ObjectOf<IUnknown>(converted);
 }
 

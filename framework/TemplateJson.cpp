@@ -10,7 +10,7 @@
 
 namespace tovi {
 
-constexpr const char16_t* wrappedValue = u"$$RasterValue";
+constexpr const char16_t* wrappedValue = u"$$RasterValue";  // names the input of a function without an arguments class
 constexpr const char16_t* rasterVariable = u"$$RasterVariable";  // names the member that is the raster
 
 // Gets a member by its JSON name, or by the name that XML documents use.
@@ -55,7 +55,7 @@ static HRESULT ReadPlainArguments(IRasterFunction* function, IJSONObject* json, 
 }
 
 // Reads the input of a function that has no arguments class: the first raster among the members or, if there is none,
-// the one that the template is applied to.
+// "$$", which is the raster that the template is applied to.
 static HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTemplateMapper* mapper,
                           IRasterFunctionArguments& out) {
   Variant member, value;
@@ -75,7 +75,7 @@ static HRESULT ReadArguments(IJSONObject* json, String variable, bool isTemplate
   if (variable.empty()) variable = hasList ? u"Rasters" : u"Raster";
   if (!json) members->AddValue(variable.c_str(), Variant(u"$$"));
   if (isTemplate) members->AddValue(rasterVariable, Variant(variable));
-  for (const ArgumentRow& row : sliceRules) {
+  for (const ArgumentRow& row : sliceRules) {  // how several multidimensional rasters are combined
     Variant value;
     if (!TryGet(members.Get(), row.name, member)) continue;
     RETURN_IF_FAILED(ReadMember({}, row, member, mapper, value));
@@ -167,7 +167,7 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   if (!hasClass) arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
   bool blocksModules = false;
   GetBoolProperty(m_properties, c_name_BlockUntrustedModules, blocksModules);
-  std::optional<HomeModulesOnly> whileReading;  // Python functions load their modules to read the parameters
+  std::optional<HomeModulesOnly> whileReading;  // because Python functions already load their modules here
   if (blocksModules) whileReading.emplace();
   const HRESULT result = hasClass || isTemplate ? ReadArguments(members, variable, isTemplate, mapper, *arguments)
                                                 : WrapRaster(members, variable, mapper, *arguments);

@@ -74,7 +74,7 @@ HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source) {
   return ForeachDatasetName(
       arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
         if (const auto variable = Query<IRasterFunctionVariable>(object)) {
-          // A nested template resolves its own arguments.
+          // Nested templates are variables, too. UpdateValue also resolves their arguments, so these are skipped here.
           const HRESULT result = variable->UpdateValue(source);
           return Failed(result) ? result : S_FALSE;
         }

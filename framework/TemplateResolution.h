@@ -13,7 +13,7 @@ HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source);
 bool HoldsNamedValues(IUnknown* source);
 Variant NamedValue(IUnknown* source, const char16_t* name);
 
-// Raises `type` to the highest function type among the templates in the arguments.
+// Raises `type`, a toviFunctionType, to the highest one among the templates in the arguments.
 HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type);
 
 // XML documents and streams do not store for each variable whether it is public. Instead, the only alias of the

@@ -7,7 +7,7 @@ namespace tovi::test {
 
 // At height 0 the centre of the first pixel lies at 2° east, 49° north, and pixels are 0.001° apart:
 //   column = 1000 (longitude - 2) + height / 100,  row = 1000 (49 - latitude).
-// `height` is the HEIGHT_OFF of the model. The formulas hold for any.
+// `height` is the HEIGHT_OFF of the model. The formulas hold for any value of it.
 inline std::vector<String> TiltedCamera(double height = 0) {
   const String noMore = u" 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0";
   return {u"LINE_OFF=0",

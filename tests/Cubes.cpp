@@ -18,9 +18,9 @@ class CubeInMemory final : public BasicRasterDataset {
       block.Clear();
       return S_OK;
     }
-    std::int64_t place = first[0].index;
-    for (std::size_t i = 0; i < first[0].variable; ++i) place += m_about.slices->cube.variables[i].SliceCount();
-    const ComPtr<Raster>& slice = m_slices[static_cast<std::size_t>(place)];
+    std::int64_t position = first[0].index;
+    for (std::size_t i = 0; i < first[0].variable; ++i) position += m_about.slices->cube.variables[i].SliceCount();
+    const ComPtr<Raster>& slice = m_slices[static_cast<std::size_t>(position)];
     RasterView view = raster.view;
     view.slices = {};
     for (BandOf& band : view.bands) band.dataset = slice->view.bands[static_cast<std::size_t>(band.index)].dataset;

@@ -13,7 +13,7 @@ struct CubePicture {
 ComPtr<Raster> MakeCube(const CubePicture& picture);
 // Makes a cube of rasters of the same size, type and bands: all slices of the first variable, then of the next one.
 ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> slices, CubeInfo cube);
-// Makes a cube of such rasters, one for each day from 1 on.
+// Makes a cube with one variable from rasters of the days 1, 2, 3 …
 ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> days);
 // Makes a cube of MakeSpeckledRaster for this number of times, which are `days` apart and begin with day 1.
 ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type = rstF32, double days = 1);

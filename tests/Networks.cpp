@@ -19,7 +19,8 @@ std::string Bytes(std::uint32_t field, const std::string& value) {
 }
 
 // The field numbers below are those of onnx.proto.
-constexpr std::int64_t float32 = 1, integers = 7;
+constexpr std::int64_t float32 = 1;                // a type of tensors
+constexpr std::int64_t integer = 2, integers = 7;  // types of attributes
 
 std::string Tensor(const std::string& name, std::initializer_list<std::int32_t> sizes,
                    const std::vector<float>& values) {
@@ -29,7 +30,7 @@ std::string Tensor(const std::string& name, std::initializer_list<std::int32_t> 
   return tensor + Integer(2, float32) + Bytes(8, name) + Bytes(9, raw);
 }
 
-std::string Described(const std::string& name, std::initializer_list<std::int32_t> sizes) {
+std::string TensorDescription(const std::string& name, std::initializer_list<std::int32_t> sizes) {
   std::string shape;
   for (const std::int32_t size : sizes) shape += Bytes(1, size > 0 ? Integer(1, size) : Bytes(2, "N"));
   return Bytes(1, name) + Bytes(2, Bytes(1, Integer(1, float32) + Bytes(2, shape)));
@@ -70,7 +71,7 @@ std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns
     last = "bands first";
     nodes = reorder("image", "bands first", {0, 3, 1, 2});
   }
-  std::int32_t reach = 0;
+  std::int32_t lostAtEdges = 0;  // rows and columns that the scores lack, without padding
   for (std::size_t i = 0; i < m_layers.size(); ++i) {
     const Layer& layer = m_layers[i];
     const std::string number = std::to_string(i), scores = i + 1 < m_layers.size() ? "sum" + number : "scores";
@@ -89,34 +90,37 @@ std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns
     weights +=
         Bytes(5, Tensor("weights" + number, {layer.outputs, layer.inputs, layer.side, layer.side}, layer.weights));
     weights += Bytes(5, Tensor("offsets" + number, {layer.outputs}, layer.offsets));
-    if (!form.keepsSize) reach += layer.side - 1;
+    if (!form.keepsSize) lostAtEdges += layer.side - 1;
   }
   if (form.isNewer) weights += Bytes(5, Tensor("zero", {}, {0}));
-  const auto left = [&](std::int32_t side) { return side > 0 ? (side - reach) / (form.isCoarse ? 2 : 1) : 0; };
+  const auto outputSize = [&](std::int32_t side) {
+    return side > 0 ? (side - lostAtEdges) / (form.isCoarse ? 2 : 1) : 0;
+  };
   if (form.isCoarse) {
     std::string twice;
     for (const char* const name : {"kernel_shape", "strides"})
       twice += Bytes(5, Bytes(1, name) + Integer(8, 2) + Integer(8, 2) + Integer(20, integers));
     nodes += Bytes(1, Node("AveragePool", {"scores"}, "means", twice));
   }
-  std::string output =
-      Described(form.isCoarse ? "means" : "scores", {batch, m_layers.back().outputs, left(rows), left(columns)});
+  std::string output = TensorDescription(form.isCoarse ? "means" : "scores",
+                                         {batch, m_layers.back().outputs, outputSize(rows), outputSize(columns)});
   if (form.choosesClass) {
     const auto attribute = [](const char* name, std::int64_t value) {
-      return Bytes(5, Bytes(1, name) + Integer(3, value) + Integer(20, 2));
+      return Bytes(5, Bytes(1, name) + Integer(3, value) + Integer(20, integer));
     };
     nodes += Bytes(1, Node("ArgMax", {"scores"}, "classes", attribute("axis", 1) + attribute("keepdims", 0)));
-    output = Described("classes", {batch, left(rows), left(columns)});
+    output = TensorDescription("classes", {batch, outputSize(rows), outputSize(columns)});
   } else if (form.hasBandsLast) {
     nodes += reorder("scores", "bands last", {0, 2, 3, 1});
-    output = Described("bands last", {batch, left(rows), left(columns), m_layers.back().outputs});
+    output = TensorDescription("bands last", {batch, outputSize(rows), outputSize(columns), m_layers.back().outputs});
   }
   const std::string graph =
       nodes + Bytes(2, "network") + weights +
-      Bytes(11, form.hasBandsLast ? Described("image", {batch, rows, columns, m_layers[0].inputs})
-                                  : Described("image", {batch, m_layers[0].inputs, rows, columns})) +
+      Bytes(11, form.hasBandsLast ? TensorDescription("image", {batch, rows, columns, m_layers[0].inputs})
+                                  : TensorDescription("image", {batch, m_layers[0].inputs, rows, columns})) +
       Bytes(12, output);
-  return Integer(1, 7) + Bytes(7, graph) + Bytes(8, Integer(2, 11));
+  constexpr std::int64_t formatVersion = 7, operatorVersion = 11;
+  return Integer(1, formatVersion) + Bytes(7, graph) + Bytes(8, Integer(2, operatorVersion));
 }
 
 BandImage ConvolutionalNetwork::Run(BandImage image) const {

@@ -33,7 +33,7 @@ class ConvolutionalNetwork {
   struct Form {
     bool keepsSize = false;     // zero padding around the input of each convolution
     bool choosesClass = false;  // the output is the channel with the highest score (argmax)
-    bool isNewer = false;       // limits are inputs of the layer instead of attributes, as in files since 2019
+    bool isNewer = false;  // contains Clip layers instead of ReLU, with their limit as an input, as in files since 2019
     bool hasBandsLast = false;  // of the image and of the scores
     bool isCoarse = false;      // the output has one score for each 2 x 2 pixels, their mean
   };

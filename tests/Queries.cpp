@@ -94,7 +94,7 @@ void ExpectAnswers(ITable* table) {
     EXPECT_EQ(Sorted(IdentifiersOf(cursor)), query[3]) << asked;
     ComPtr<ISelectedRows> selection;
     std::int64_t count = -1;
-    ASSERT_EQ(table->Select(filter, 1, 3, nullptr, &selection), S_OK) << asked;
+    ASSERT_EQ(table->Select(filter, /*type=*/1, /*option=*/3, /*workspace=*/nullptr, &selection), S_OK) << asked;
     selection->get_Count(&count);
     EXPECT_EQ(count, static_cast<std::int64_t>(Numbers<std::int64_t>(query[3]).size())) << asked;
   }

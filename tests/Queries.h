@@ -12,7 +12,7 @@ std::vector<RowValues> QueryRows();
 
 ComPtr<BasicTable> QueryTable();
 
-// Runs the queries on a table with these rows.
+// Checks that the queries find the rows that SQLite finds, in a table with the rows of QueryRows.
 void ExpectAnswers(ITable* table);
 
 // Returns the queries that consist of a where clause only, with the rows that they find.

@@ -16,6 +16,7 @@ inline StateVector CircularState(double time) {
   return {time, {orbitRadius * c, 0, orbitRadius * s}, {-speed * s, 0, speed * c}};
 }
 
+// Returns when this satellite is nearest to the point, and the distance then.
 inline SARGeometry::LineOfSight CircularSight(const Vector3& p) {
   const double fromAxis = std::sqrt(p.x * p.x + p.z * p.z) - orbitRadius;
   return {std::atan2(p.z, p.x) / orbitTurn, std::sqrt(fromAxis * fromAxis + p.y * p.y)};

@@ -31,9 +31,9 @@ Variant ColoursOf(std::span<const std::int32_t> colours) {
 }
 
 // Returns the transform of an image that is rotated, or georeferenced by control points.
-ComPtr<IUnknown> MakePlacement(const char16_t* placement) {
+ComPtr<IUnknown> MakeImageTransform(const char16_t* georeferencing) {
   ComPtr<BasicRasterDataset> dataset;
-  const String image = u"<VRTDataset rasterXSize='4' rasterYSize='2'>" + String(placement) +
+  const String image = u"<VRTDataset rasterXSize='4' rasterYSize='2'>" + String(georeferencing) +
                        u"<VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
   EXPECT_EQ(OpenRasterDataset(image, dataset), S_OK);
   return AsUnknown(dataset->About().transform);
@@ -48,8 +48,7 @@ ComPtr<IUnknown> MakeRadarTransform(const GUID& clsid) {
   return AsUnknown(settings);
 }
 
-// A transform of two steps.
-ComPtr<IGeodataXform> MakeMap() {
+ComPtr<IGeodataXform> MakeTwoStepTransform() {
   return MakeCompositeTransform(
       {MakeRectangleTransform({0, 0, 4, 2}, {10, 20, 50, 40}, nullptr), MakeIdentityTransform(nullptr)});
 }
@@ -61,8 +60,8 @@ ComPtr<IRasterFunctionCollection> MakeCollection() {
   return collection;
 }
 
-// A template inside a template, with variables.
-ComPtr<IUnknown> MakeChain() {
+// The inner template has a variable.
+ComPtr<IUnknown> MakeNestedTemplate() {
   const auto inner = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate),
              outer = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   const auto variable = Create<IRasterFunctionVariable2>(CLSID_RasterFunctionVariable);
@@ -166,7 +165,7 @@ Variant SampleValue(const ArgumentRow& row) {
     }
     case ArgumentKind::Statistics:
       return listOf(AsUnknown(MakeStatistics({.isValid = true, .minimum = -3, .maximum = 7.5})));
-    case ArgumentKind::Transforms: return Variant(MakeMap());
+    case ArgumentKind::Transforms: return Variant(MakeTwoStepTransform());
     case ArgumentKind::Object:
     case ArgumentKind::RasterInfo:
     case ArgumentKind::Function:
@@ -300,11 +299,11 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(MakeRasterInfo()),
       AsUnknown(infos),
       AsUnknown(MakeIdentityTransform(wgs84)),
-      MakePlacement(u"<GeoTransform>10, 1, 0.5, 40, 0.5, -1</GeoTransform>"),
-      MakePlacement(
+      MakeImageTransform(u"<GeoTransform>10, 1, 0.5, 40, 0.5, -1</GeoTransform>"),
+      MakeImageTransform(
           u"<GCPList Projection='EPSG:4326'><GCP Id='' Pixel='0' Line='0' X='1' Y='2'/>"
           u"<GCP Id='' Pixel='4' Line='0' X='5' Y='2.5'/><GCP Id='' Pixel='0' Line='2' X='1' Y='0'/></GCPList>"),
-      AsUnknown(MakeMap()),
+      AsUnknown(MakeTwoStepTransform()),
       AsUnknown(
           MakeToleranceTransform(MakeSplineTransform({{{0, 0}, {4, 0}, {0, -2}}, {{1, 2}, {5, 3}, {1, 0}}, wgs84}), 2)),
       AsUnknown(MakeRationalTransform(TiltedCamera())),
@@ -316,7 +315,7 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(CreateFunction("ArithmeticFunction")),
       AsUnknown(CreateArguments("ArithmeticFunction",
                                 {{u"Raster", u"a.tif"}, {u"Raster2", 2.5}, {u"AdjustPixelType", false}})),
-      MakeChain(),
+      MakeNestedTemplate(),
       AsUnknown(MakeCollection()),
       AsUnknown(MakeRecordSet(MakeTowns())),
       MakeFilter(),

@@ -12,7 +12,7 @@ namespace tovi::test {
 namespace {
 
 // What a block contains before the read.
-enum class Before { New, SoiledAndInvalid, SoiledAndValid };
+enum class Before { New, GarbageAndInvalid, GarbageAndValid };
 
 struct Size {
   std::int32_t columns, rows;
@@ -25,18 +25,18 @@ struct Way {
 };
 
 std::string Describe(const Way& way) {
-  const char* const states[] = {"new", "soiled, all invalid", "soiled, all valid"};
+  const char* const states[] = {"new", "garbage, all invalid", "garbage, all valid"};
   return "in blocks of " + std::to_string(way.block.columns) + " x " + std::to_string(way.block.rows) + " (" +
          states[static_cast<int>(way.before)] + ")";
 }
 
 ComPtr<PixelBlock> MakeBlock(const Raster& raster, const Way& way) {
-  constexpr int soil = 0x5A;
+  constexpr int garbage = 0x5A;
   auto block = PixelBlock::Create(way.block.columns, way.block.rows, raster.BandCount(), raster.view.pixelType);
   if (way.before == Before::New) return block;
   for (std::int32_t band = 0; band < block->Bands(); ++band) {
-    std::memset(block->Pixels(band), soil, static_cast<std::size_t>(block->Count()) * block->BytesPerPixel());
-    if (way.before == Before::SoiledAndInvalid) block->Mask(band).SetAllInvalid();
+    std::memset(block->Pixels(band), garbage, static_cast<std::size_t>(block->Count()) * block->BytesPerPixel());
+    if (way.before == Before::GarbageAndInvalid) block->Mask(band).SetAllInvalid();
   }
   return block;
 }
@@ -121,8 +121,8 @@ void CheckThreads(const Raster& raster, const Way& way) {
   for (auto& reader : readers) Compare(*reader.get(), *alone, "by several threads");
 }
 
-void CheckSoiledBlocks(const Raster& raster, Size size, const PixelBlock& expected) {
-  for (const Before before : {Before::SoiledAndInvalid, Before::SoiledAndValid})
+void CheckUsedBlocks(const Raster& raster, Size size, const PixelBlock& expected) {
+  for (const Before before : {Before::GarbageAndInvalid, Before::GarbageAndValid})
     Compare(*ReadAll(raster, {size, before}), expected, Describe({size, before}));
 }
 
@@ -130,22 +130,22 @@ void CheckSingleBands(const Raster& raster, Size size, const PixelBlock& expecte
   if (raster.BandCount() == 1) return;
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
     const std::int32_t only[] = {band};
-    Compare(*ReadAll(*raster.WithBands(only), {size, Before::SoiledAndValid}), expected, "as the only band", band);
+    Compare(*ReadAll(*raster.WithBands(only), {size, Before::GarbageAndValid}), expected, "as the only band", band);
   }
 }
 
-void CheckSoundness(const Raster& raster, Blocks blocks) {
+void CheckReads(const Raster& raster, Blocks blocks) {
   const Size whole{raster.view.grid.columns, raster.view.grid.rows};
   constexpr Size small{7, 5}, single{1, 1};
   constexpr std::int64_t mostPixelsToReadSingly = 1000;
   CheckThreads(raster, {small, Before::New});
   const auto expected = ReadAll(raster, {whole, Before::New});
-  CheckSoiledBlocks(raster, whole, *expected);
+  CheckUsedBlocks(raster, whole, *expected);
   CheckSingleBands(raster, whole, *expected);
-  if (blocks == Blocks::Matter) return CheckSoiledBlocks(raster, small, *ReadAll(raster, {small, Before::New}));
-  CheckSoiledBlocks(raster, small, *expected);
+  if (blocks == Blocks::Matter) return CheckUsedBlocks(raster, small, *ReadAll(raster, {small, Before::New}));
+  CheckUsedBlocks(raster, small, *expected);
   if (expected->Count() > mostPixelsToReadSingly) return;
-  const Way singly{single, Before::SoiledAndValid};
+  const Way singly{single, Before::GarbageAndValid};
   Compare(*ReadAll(raster, singly), *expected, Describe(singly));
 }
 
@@ -153,9 +153,9 @@ void CheckSoundness(const Raster& raster, Blocks blocks) {
 
 void ExpectConsistentReads(const ComPtr<Raster>& raster, Blocks blocks) {
   try {
-    CheckSoundness(*raster, blocks);
+    CheckReads(*raster, blocks);
   } catch (const std::runtime_error& fault) {
-    ADD_FAILURE() << "The raster is not sound: " << fault.what();
+    ADD_FAILURE() << "The reads are not consistent: " << fault.what();
   }
 }
 
@@ -166,15 +166,15 @@ void ExpectSamePixels(const ComPtr<Raster>& actual, const ComPtr<Raster>& expect
   ASSERT_EQ(actual->view.grid.rows, expected->view.grid.rows);
   const Way whole{{expected->view.grid.columns, expected->view.grid.rows}, Before::New};
   try {
-    Compare(*ReadAll(*actual, whole), *ReadAll(*expected, whole), "from the one raster");
+    Compare(*ReadAll(*actual, whole), *ReadAll(*expected, whole), "from the actual raster");
   } catch (const std::runtime_error& fault) {
     ADD_FAILURE() << "The rasters differ: " << fault.what();
   }
 }
 
-void ExpectDecided(const ComPtr<Raster>& raster) {
+void ExpectEveryPixelSet(const ComPtr<Raster>& raster) {
   const Size whole{raster->view.grid.columns, raster->view.grid.rows};
-  const Way invalidBefore{whole, Before::SoiledAndInvalid}, validBefore{whole, Before::SoiledAndValid};
+  const Way invalidBefore{whole, Before::GarbageAndInvalid}, validBefore{whole, Before::GarbageAndValid};
   ComPtr<PixelBlock> first;
   try {
     first = ReadAll(*raster, invalidBefore);
@@ -184,7 +184,7 @@ void ExpectDecided(const ComPtr<Raster>& raster) {
   try {
     Compare(*ReadAll(*raster, validBefore), *first, Describe(validBefore));
   } catch (const std::runtime_error& fault) {
-    ADD_FAILURE() << "Pixels are not decided: " << fault.what();
+    ADD_FAILURE() << "Pixels are neither set nor marked invalid: " << fault.what();
   }
 }
 

@@ -77,6 +77,6 @@ void ExpectConsistentReads(const ComPtr<Raster>& raster, Blocks blocks = Blocks:
 void ExpectSamePixels(const ComPtr<Raster>& actual, const ComPtr<Raster>& expected);
 
 // Checks that a read of the whole raster either fails, or sets every pixel or marks it invalid.
-void ExpectDecided(const ComPtr<Raster>& raster);
+void ExpectEveryPixelSet(const ComPtr<Raster>& raster);
 
 }  // namespace tovi::test

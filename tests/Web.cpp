@@ -83,13 +83,13 @@ std::string MakeZip(const std::vector<ZipEntry>& entries) {
   std::string files, directory;
   for (const auto& [name, content, mode, statedSize, isLarge] : entries) {
     const auto size = static_cast<std::uint32_t>(content.size()), length = static_cast<std::uint32_t>(name.size());
-    constexpr std::uint32_t elsewhere = 0xFFFFFFFF;
+    constexpr std::uint32_t inExtraField = 0xFFFFFFFF;
     std::string extra;
     if (isLarge) extra = LittleEndian(1, 2) + LittleEndian(16, 2) + LittleEndian(size, 8) + LittleEndian(size, 8);
     // Version, flags, method, time and date; then checksum and sizes; then the lengths of the name and the extra field.
     const std::string about = LittleEndian(20, 2) + LittleEndian(0, 2) + LittleEndian(0, 2) + LittleEndian(0, 4) +
-                              LittleEndian(CheckSum(content), 4) + LittleEndian(isLarge ? elsewhere : size, 4) +
-                              LittleEndian(isLarge      ? elsewhere
+                              LittleEndian(CheckSum(content), 4) + LittleEndian(isLarge ? inExtraField : size, 4) +
+                              LittleEndian(isLarge      ? inExtraField
                                            : statedSize ? statedSize
                                                         : size,
                                            4) +

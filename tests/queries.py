@@ -3,6 +3,8 @@
 
 Lines of the table:   identifier, i, r, s, d (a day number), x, y; empty for null
 Lines of the queries: where clause, identifiers or "-", envelope or "-", identifiers found
+
+date, value_of, test and clause return two texts with the same meaning: for us, and for SQLite.
 """
 import os
 import random

@@ -38,9 +38,9 @@ def write(name, values, valid=None, placement=(500000, 10, 0, 5200000, 0, -10), 
 def write_hdf4(name, arrays, attributes):
     """Writes a file with HDF4's own library. `arrays` has values and their calibration by name."""
     hdf = ctypes.CDLL("libmfhdfalt.so.0")  # comes with GDAL
-    file = hdf.SDstart(f"{FOLDER}/{name}".encode(), 4)
+    file = hdf.SDstart(f"{FOLDER}/{name}".encode(), 4)  # 4: a new file
     for key, text in attributes.items():
-        hdf.SDsetattr(file, key.encode(), 4, len(text), text.encode())
+        hdf.SDsetattr(file, key.encode(), 4, len(text), text.encode())  # 4: characters
     for key, (numbers, scale, offset) in arrays.items():
         sizes = (ctypes.c_int32 * 2)(*numbers.shape)
         array = hdf.SDcreate(file, key.encode(), 22, 2, sizes)  # 22: 16-bit integers

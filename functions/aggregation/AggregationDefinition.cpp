@@ -55,6 +55,7 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT get_MinNamespaceSupported(BSTR* out) override { return CopyToOut(c_xml_ns_tovi_107, out); }
 
+  // Hosts expect the quotation marks.
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.AggregationDefinition\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
@@ -68,7 +69,8 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   bool ReadBound(const Variant& written, Side side, double& out);
   ComPtr<IDoubleArray> ReadBounds(IJSONObject* json, const char16_t* name, Side side);
 
-  String m_dimension, m_fault;
+  String m_dimension;
+  String m_fault;  // an error message about the document that was read; empty if it is valid
   toviTimeUnits m_units = toviTimeUnknown;
   double m_interval = 0, m_minimum = unsetBound, m_maximum = unsetBound, m_duration = -1;
   ComPtr<IDoubleArray> m_starts, m_ends;
@@ -96,7 +98,7 @@ void AggregationDefinition::Persist(Archive& archive) {
   if (archive.reads || m_starts) PersistLists(archive);
 }
 
-// Dates may be texts, or whole numbers like 2020 and 20200131. A date for the last side means its end.
+// Dates may be texts, or whole numbers like 2020 and 20200131. As the last bound, 2020 means the end of that year.
 bool AggregationDefinition::ReadBound(const Variant& written, Side side, double& out) {
   String text = written.vt == VT_BSTR ? String(View(written.bstrVal)) : String();
   if (written.vt != VT_BSTR) {

@@ -51,7 +51,7 @@ HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInpu
     bytesOfPixel += layer.input.BandCount() * static_cast<std::int64_t>(PixelSize(layer.input.PixelType()));
   std::vector<ComPtr<PixelBlock>> blocks(inputs.size());  // reused, since most parts have the same size
   return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel), [&](const Request& part, PixelBlock& block) {
-    const UncachedRead uncached(bytesOfPixel * block.Count());
+    const UncachedRead uncached(bytesOfPixel * block.Count());  // because caching is useless if many files take turns
     std::vector<StackLayer> layers;
     for (std::size_t i = 0; i < inputs.size(); ++i) {
       const auto& [input, position] = inputs[i];
@@ -76,6 +76,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   HRESULT ReadArguments(const Binding& binding);
   bool UsesRange() const { return m_statistic.type == toviDuration || m_statistic.type == toviRangeCount; }
   HRESULT ChooseInputType(const Binding& binding);
+  // Returns the slices that are compared with each other; null if the output keeps them.
   ComPtr<MultidimensionalInfo> StackedSlices(const Input& input) const {
     return m_keepsSlices ? nullptr : input.raster->Slices();
   }
@@ -120,6 +121,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
+// Makes the output contain values of this dimension, like dates, instead of positions.
 void ArgStatisticsFunction::ReturnValuesOf(const CubeDimension& dimension) {
   const bool isRecurring = To<bool>(dimension.properties.Get(c_name_MdInfo_Dimension_Recurring));
   m_givesDimensionValues = true;
@@ -153,7 +155,7 @@ void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const 
     return a.end < b.start || b.end < a.start;
   };
   if (std::ranges::adjacent_find(periods, areApart) != periods.end())
-    binding.Warn(u"Positions count anew in each raster. Use Rasters='a.nc;b.nc' to read the files as one series.");
+    binding.Warn(u"Positions start at 0 in each raster. Use Rasters='a.nc;b.nc' to read the files as one series.");
 }
 
 // Whether pixels may get the code for ties (UndefinedClass) among their results.
@@ -172,7 +174,7 @@ bool ArgStatisticsFunction::HasMeans() const {
 
 void ArgStatisticsFunction::DescribeValues(Binding& binding) const {
   if (!m_givesDates) return;
-  binding.DefineKeyProperty(c_name_DataType, Variant(m_dimension));
+  binding.DefineKeyProperty(c_name_DataType, Variant(m_dimension));  // tells hosts that the pixels are dates
   if (m_statistic.type != toviArgMedianValue)
     binding.DefineKeyProperty(Args::UndefinedClass, Variant(m_statistic.undefinedClass));
 }

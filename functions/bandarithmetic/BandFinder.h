@@ -11,7 +11,7 @@ class BandFinder {
  public:
   BandFinder(const Binding& binding, const Raster& raster) : m_binding(binding), m_raster(raster) {}
 
-  // Returns the band with this number or name, as BandOfWord does. Warns if another band has this number in its name.
+  // Returns the band with this name, or the fourth one for "B4" and "4". Warns if another band has the 4 in its name.
   std::int32_t FindByName(TextView word) const;
   String MissingBandMessage(TextView word) const;  // like "There is no band NIR, only 1 (Red) and 2 (Green)"
 
@@ -19,7 +19,7 @@ class BandFinder {
   bool HasWavelengths() { return !Bands().empty(); }
   // Returns the index of the band that matches the wavelength best; noBand if there is none. Ignores bad bands.
   std::int32_t FindByWavelength(double nanometres);
-  // Calls CheckFoundBands for all bands that FindByWavelength has found.
+  // Warns about requested wavelengths that no band has. Fails if FindByWavelength has found one band for two of them.
   HRESULT CheckFound(const char16_t* argument) const;
 
  private:

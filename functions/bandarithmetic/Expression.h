@@ -8,7 +8,7 @@ namespace tovi {
 
 class Expression {
  public:
-  // Bands are given as in BandOfWord, or by wavelength: N650 in nanometres, U0.65 in micrometres. ^ has a higher
+  // Bands are given like B4, by name, or by wavelength: N650 in nanometres, U0.65 in micrometres. ^ has a higher
   // precedence than unary minus, which precedes * and /. On failure, `message` explains what is wrong, and where.
   static HRESULT Parse(TextView text, BandFinder& finder, Expression& out, String& message);
 

@@ -151,7 +151,7 @@ struct BandIndex : Choice {
 };
 
 inline constexpr std::int32_t userDefined = 0, ndvi = 1;
-inline constexpr bool with32Bits = true;
+inline constexpr bool with32Bits = true, without32Bits = false;
 inline constexpr std::array<std::int8_t, 6> firstTwo = {1, 2}, lastToFirst = {3, 2, 1};
 
 // Documents contain these numbers, so never change them.
@@ -163,8 +163,8 @@ inline constexpr BandIndex table[] = {
     {{u"MSAVI", 4, u"NIR, red"}, modifiedSoilAdjusted},
     {{u"GEMI", 5, u"NIR, red"}, globalMonitoring},
     {{u"PVI", 6, u"NIR, red; slope and intercept of the soil line"}, perpendicular},
-    {{u"GVI", 7, u"blue, green, red, NIR, SWIR 1, SWIR 2"}, greenness, {1, 2, 3, 4, 5, 7}, false, rstF64},
-    {{u"Sultan", 8, u"blue, red, NIR, SWIR 1, SWIR 2"}, rockRatios, {1, 3, 4, 5, 6}, false, rstU8, 3},
+    {{u"GVI", 7, u"blue, green, red, NIR, SWIR 1, SWIR 2"}, greenness, {1, 2, 3, 4, 5, 7}, without32Bits, rstF64},
+    {{u"Sultan", 8, u"blue, red, NIR, SWIR 1, SWIR 2"}, rockRatios, {1, 3, 4, 5, 6}, without32Bits, rstU8, 3},
     {{u"VARI", 9, u"red, green, blue"}, atmosphericallyResistant, lastToFirst, with32Bits},
     {{u"GNDVI", 10, u"NIR, green"}, normalizedDifference, firstTwo},
     {{u"SR", 11, u"NIR, red"}, ratio, firstTwo},

@@ -59,6 +59,7 @@ class ExtractBandFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+  // Hosts expect false if the bands are selected by index.
   bool IsActive() const override { return m_hasNames || m_hasWavelengths; }
 
  private:
@@ -117,7 +118,8 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
       return binding.Refuse(Args::Raster, E_BAND_INDEX, NoSuchBand(band + first, count, first));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t nearest = std::clamp(band, 0, count - 1);
-    const bool wasNamed = band == noBand && IsActive();  // ChooseBands has already warned of missing names
+    // ChooseBands has already warned of missing names and wavelengths.
+    const bool wasNamed = band == noBand && (m_hasNames || m_hasWavelengths);
     if (!wasNamed && !std::exchange(hasWarned, true))
       binding.Warn(FormatString(u"There is no band %d, so %d is taken. BandIDs%s count from %d to %d.", band + first,
                                 nearest + first, first ? u" as a text" : u"", first, count - 1 + first));

@@ -85,11 +85,11 @@ HRESULT Args::Update(IRow* row, IPropertySet* properties, IRasterFunctionArgumen
   return Guard([&]() -> HRESULT {
     ComPtr<IArray> found;
     RETURN_IF_FAILED(FindMemberFunctionsArgumentsByCLSID(templates, About().clsid, &found));
-    const auto source = ElementsOf(found).at(0).Query<IRasterFunctionArguments>();
+    const auto ofTemplate = ElementsOf(found).at(0).Query<IRasterFunctionArguments>();
     std::vector<const char16_t*> unused;
     for (const char16_t* list : lists) {
       Variant value;
-      source->GetValue(list, &value);
+      ofTemplate->GetValue(list, &value);
       if (IsEmpty(value)) unused.push_back(list);
     }
     if (unused.size() == std::size(lists)) return E_FAIL;

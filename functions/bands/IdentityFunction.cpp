@@ -28,7 +28,8 @@ WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, b
 class IdentityFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const Variant item = binding.arguments.Value(u"$$RasterValue");  // from a template
+    // Templates use this name for the input of functions without an arguments class.
+    const Variant item = binding.arguments.Value(u"$$RasterValue");
     RETURN_IF_FAILED(binding.Open(Args::Raster, IsEmpty(item) ? Args::Raster(binding) : item, m_input));
     const ComPtr<IEnvelope> extent = Args::Extent(binding);
     RasterView& view = m_input.raster->view;
@@ -43,6 +44,7 @@ class IdentityFunction final : public RasterFunction {
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
     auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding));
+    // The items of a mosaic may form slices, for instance by their dates.
     if (ComPtr<MultidimensionalInfo> infoOfItems; !dimensions && !m_input.raster->Slices()) {
       RETURN_IF_FAILED(binding.Check(Args::Raster, DescribeItems(m_input.raster, infoOfItems)));
       dimensions = infoOfItems;

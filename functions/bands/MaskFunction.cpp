@@ -122,7 +122,8 @@ class MaskFunction final : public RasterFunction {
     const std::int32_t bands = m_input.BandCount();
     JoinForOneBand(bands, ranges);
     JoinForOneBand(bands, values);
-    if (bands > 1) RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, bands, ends, 2));
+    constexpr std::size_t endsOfRange = 2;
+    if (bands > 1) RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, bands, ends, endsOfRange));
     RETURN_IF_FAILED(RefuseSurplus(binding, Args::NoDataValues, bands, values));
     if (!ranges.empty() || !values.empty()) m_tests.resize(static_cast<std::size_t>(bands));
     if (!values.empty()) binding.RequireUnpacked();

@@ -55,7 +55,8 @@ HRESULT OpenItems(const Binding& binding, std::vector<Input>& inputs) {
   const auto catalog = only->view.Dataset() ? Query<IImageCatalog>(only->view.Dataset()->Identity()) : nullptr;
   if (!catalog) return S_OK;
   ComPtr<IVariantArray> items;
-  RETURN_IF_FAILED(binding.Check(Args::Rasters, catalog->GetFieldValues(nullptr, u"Raster", -1, &items)));
+  constexpr std::int32_t noLimit = -1;
+  RETURN_IF_FAILED(binding.Check(Args::Rasters, catalog->GetFieldValues(nullptr, u"Raster", noLimit, &items)));
   const std::vector<Variant> rasters = ElementsOf(items);
   if (rasters.empty()) return S_OK;
   inputs = std::vector<Input>(rasters.size());
@@ -105,13 +106,14 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                                         {u"IgnoreNoData", true},
                                         {u"KeepSlices", true}}},
                                       position));
-  // Adds 1, because the mosaic expects positions from 1. The pixel type can hold one more than the statistics return.
+  // Adds 1, because the mosaic expects positions from 1. The pixel type of the statistics may be too small for the sum.
   RETURN_IF_FAILED(binding.OpenResult(
       Args::MosaicCriteria,
       {u"ArithmeticFunction",
        {{u"Raster", position}, {u"Raster2", 1.0f}, {u"Operation", additionOperation}, {u"AdjustPixelType", false}},
        rstS32},
       position));
+  // Takes each pixel from the raster at its position.
   inputs.insert(inputs.begin(), position);
   RETURN_IF_FAILED(binding.OpenResult(Args::Rasters,
                                       {u"StoredPixelsOperation",

@@ -61,11 +61,12 @@ HRESULT FindDefaultBands(const Binding& binding, const Input& image, BandPair& o
   std::vector<std::int32_t> found, usual;
   const BandQuery byWavelength{.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}};
   RETURN_IF_FAILED(ComputeBandIndexes(*image.raster, byWavelength, usual));
-  const bool failsOnMismatch = usual[0] == usual[1];  // because the usual bands are only a guess
-  if (failsOnMismatch) usual = UsualIndices(image.BandCount());
+  const bool isGuess = usual[0] == usual[1];  // if no wavelengths tell red and infrared apart
+  if (isGuess) usual = UsualIndices(image.BandCount());
   constexpr const char16_t* remedy = u"Set others with VisibleBandID and InfraredBandID, which count from 0.";
   RETURN_IF_FAILED(FindSpectralBands(
-      binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, failsOnMismatch}, found));
+      binding, image, {{c_band_Red, c_band_NearInfrared}, std::move(usual), remedy, /*failsOnMismatch=*/isGuess},
+      found));
   out = {found[0], found[1]};
   return S_OK;
 }

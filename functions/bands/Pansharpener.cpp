@@ -170,7 +170,7 @@ HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {
       return S_OK;
     };
   };
-  RETURN_IF_FAILED(PrepareTiles(parts, {}, rstF64, {tileSide, tileSide}, prepare));
+  RETURN_IF_FAILED(PrepareTiles(parts, /*window=*/{}, rstF64, {tileSide, tileSide}, prepare));
   out = all.Summarise();
   return S_OK;
 }

@@ -101,7 +101,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
   if (alignOnMap && !PansharpeningSwitches::AllowQuickOpen(binding)) {
     std::vector images{pan.raster, colour.raster};
     if (infrared.raster) images.push_back(infrared.raster);
-    constexpr bool showOnePlace = true;
+    constexpr bool showOnePlace = true;  // even if the images were given different constant heights
     RETURN_IF_FAILED(binding.Check(colour.argument, ShareTerrain(images, showOnePlace)));
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));

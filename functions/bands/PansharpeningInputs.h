@@ -13,8 +13,9 @@ struct PansharpeningSwitches : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(
       bool, AllowQuickOpen, .acceptsCatalogFields = false,
       .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, EnforceGlobal, .acceptsCatalogFields = false,
-                             .help = u"Whether all pixels are compared to align the images, instead of a sample.")
+  ARGUMENT_WITHOUT_ACCESSORS(
+      bool, EnforceGlobal, .acceptsCatalogFields = false,
+      .help = u"Whether weights and brightness are estimated from all pixels, not from a sample.")
 };
 
 // The base of both classes of arguments. Adds the settings above, and rejects null as Weights.

@@ -28,6 +28,7 @@ HRESULT ReadMasked(const Input& input, const Request& request, PixelBlock& out,
     RETURN_IF_FAILED(markInvalid(*pixels));
     return Convert(*pixels, out);
   }
+  // Resampled integers have fractions, which the output keeps. They are rounded only for `markInvalid`.
   RETURN_IF_FAILED(input.Read(request, out));
   const auto rounded = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), input.PixelType());
   RETURN_IF_FAILED(Convert(out, *rounded));

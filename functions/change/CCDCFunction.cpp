@@ -28,7 +28,8 @@ class CCDCFunction final : public RasterFunction {
 
   ImageSeries m_series;
   std::vector<double> m_dates;  // in days
-  std::vector<std::int32_t> m_bands, m_tmaskBands;
+  std::vector<std::int32_t> m_bands;
+  std::vector<std::int32_t> m_tmaskBands;  // for Tmask, which finds clouds and shadows in a time series
   CCDCSettings m_settings;
 };
 

@@ -175,7 +175,7 @@ std::vector<std::int32_t> BandsForSegmentChanges() { return {landTrendrMagnitude
 void FindModelChanges(const ChangeSearch& search, std::span<const double> times, Histories bands,
                       std::span<double> results) {
   const bool isLatest = search.type == toviLatestChange;
-  const std::size_t fewestSlices = isLatest ? 3 : 1;
+  const std::size_t fewestSlices = isLatest ? 3 : 1;  // hosts expect no latest change among two slices
   const std::vector<std::size_t> slices = CompleteSlices(bands);
   if (slices.size() < fewestSlices) return;
   // `bands` are those of BandsForModelChanges.

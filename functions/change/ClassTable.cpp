@@ -10,6 +10,7 @@
 namespace tovi {
 namespace {
 
+// A row tells which class the pixels with one value belong to. Several rows can have the same class value.
 struct Columns {
   std::int32_t count = -1, classValue = -1, pixelValue = -1, name = -1;
 };

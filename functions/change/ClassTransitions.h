@@ -37,8 +37,8 @@ class ClassTransitions {
 
   ClassLookup m_from, m_to;
   std::vector<ClassRecord> m_classes;
-  std::int32_t m_newValue = 0;  // larger than the values of all input classes
-  std::int32_t m_other = -1, m_changed = -1;
+  std::int32_t m_newValue = 0;                // larger than the values of all input classes
+  std::int32_t m_other = -1, m_changed = -1;  // codes of the classes that several pairs share; -1 if there is none
   // The code of each pair of classes, in row-major order: a row for each earlier class, a column for each later one. If
   // all changes share a class, m_unchanged with one entry per row is used instead.
   std::vector<std::int32_t> m_pairs;

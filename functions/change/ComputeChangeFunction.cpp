@@ -136,7 +136,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SharePacking(binding, {&m_before, &m_after}));
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
-  // The two rasters may contain classes, and .
+  // The rasters may contain classes. FromFormula, because their differences are codes, too, and must not be averaged.
   const ResultValues otherwise = ComparesAllBands(m_method) ? ResultValues::NewQuantity : ResultValues::FromFormula;
   RETURN_IF_FAILED(binding.Describe(m_before, {.values = givesCodes ? ResultValues::Codes : otherwise,
                                                .pixelType = Forced(givesCodes ? rstU16 : rstF32),

@@ -109,7 +109,7 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
     const std::int32_t count = Args::MaxNumberChanges(binding);
     if (count < 1 || count > mostChanges) return binding.Refuse(Args::MaxNumberChanges, E_INVALIDARG);
     for (std::int32_t k = 1; k <= count; ++k) names.push_back(FormatString(u"%s_%d", name, k));
-    binding.DefineKeyProperty(c_name_DataType, Variant(timeDimension));
+    binding.DefineKeyProperty(c_name_DataType, Variant(timeDimension));  // tells hosts that the pixels are dates
   }
   binding.NameBands(names);
 

@@ -219,7 +219,8 @@ HRESULT GeometricMedianFunction::BindList(Binding& binding) {
     input.raster->view.slicesAreFixed = true;  // the output has no slices; each raster contributes its first one
     bands += input.BandCount();
   }
-  RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.rounding = 0.8}));
+  constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
+  RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.rounding = rounding}));
   if (bands % m_inputs.front().BandCount() != 0) return binding.Refuse(Args::Rasters, E_FAIL, incompleteVectors);
   RETURN_IF_FAILED(SharePacking(binding, m_inputs));
   RETURN_IF_FAILED(Describe(binding, m_inputs.front()));

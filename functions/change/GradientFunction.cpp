@@ -156,7 +156,7 @@ HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
   return m_output.variables.empty() ? binding.Refuse(nullptr, E_EMPTY_SELECTION) : S_OK;
 }
 
-// Cells in degrees are measured at the equator.
+// Cells in degrees are measured at the equator of the Earth, or of another planet.
 HRESULT GradientFunction::MeasureCells(const Binding& binding) {
   if (m_direction == Direction::AlongDimension || !EqualNoCase(m_unit, gradientUnits::cellSize)) return S_OK;
   ComPtr<ISpatialReference> reference;
@@ -215,7 +215,9 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
     return S_OK;
   }
   const CubeVariable& variable = *m_slices.Find(m_output.variables[first[0].variable].name);
-  Slice slice{static_cast<std::size_t>(&variable - m_slices.variables.data()), first[0].values, -1};
+  Slice slice{.variable = static_cast<std::size_t>(&variable - m_slices.variables.data()),
+              .values = first[0].values,
+              .index = -1};
   const CubeDimension& dimension = *variable.Find(m_dimension);
   const auto along = static_cast<std::size_t>(&dimension - variable.dimensions.data());
   const std::size_t position = slice.values[along];

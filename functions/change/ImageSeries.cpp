@@ -36,7 +36,7 @@ HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::sp
   models.dimensions.front().PutValues(std::move(times));
   const auto slices = Make<MultidimensionalInfo>(
       CubeInfo{.variables = {std::move(models)}, .properties = input.raster->Slices()->cube.properties});
-  slices->layout = LayoutSeries;
+  slices->layout = LayoutSeries;  // because models are fitted to all images of a pixel at once
   const Variant stated = input.raster->view.noData;
   return binding.Describe(input,
                           {.values = ResultValues::Codes,

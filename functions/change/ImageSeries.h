@@ -11,7 +11,7 @@ namespace tovi {
 struct ImageSeries {
   Input input;
   CubeVariable variable;
-  // The input's NoData value, else the default of its pixel type.
+  // The default NoData value of the pixel type, if the input states none; else NaN, because its mask marks NoData.
   double noData = std::numeric_limits<double>::quiet_NaN();
 
   HRESULT Open(const Binding& binding, const char16_t* argument);

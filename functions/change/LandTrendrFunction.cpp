@@ -25,7 +25,7 @@ class LandTrendrFunction final : public RasterFunction {
 
   ImageSeries m_series;
   std::vector<double> m_times, m_years;  // times of the images and of the output's slices
-  String m_snappingDate;
+  String m_snappingDate;                 // m_settings refers to this text
   LandTrendrSettings m_settings{};
 };
 

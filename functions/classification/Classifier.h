@@ -96,7 +96,7 @@ std::unique_ptr<Classification> ClassifyPixels(const ClassifiedRasters& rasters,
 HRESULT ClassifySegments(const Binding& binding, const ClassifiedRasters& rasters,
                          const ClassifierDefinition& definition, std::unique_ptr<Classifier> classifier,
                          std::unique_ptr<Classification>& out);
-// Classifies pixels by a neural network, which the definition must own.
+// Classifies pixels by the neural network that the definition contains.
 HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
                       std::unique_ptr<Classification>& out);
 

@@ -85,10 +85,10 @@ HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {
   String fault;
   const ComPtr<IJSONObject> definition =
       FindDefinition(binding, Args::ClassifierDefinitionFile, Args::ClassifierDefinition, fault);
-  const char16_t* const source = Args::Holder(binding);
-  if (!definition) return binding.Refuse(source, E_NO_DEFINITION, fault);
+  const char16_t* const argument = Args::Holder(binding);  // the file or the JSON
+  if (!definition) return binding.Refuse(argument, E_NO_DEFINITION, fault);
   if (Failed(ReadClassifierDefinition(definition, m_definition, fault)))
-    return binding.Refuse(source, E_DEFINITION, fault);
+    return binding.Refuse(argument, E_DEFINITION, fault);
   m_definition.source = Args::HolderAndPath(binding);
   return S_OK;
 }

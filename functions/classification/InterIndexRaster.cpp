@@ -67,7 +67,7 @@ HRESULT InterIndexRaster::Read(const Request& request, PixelBlock& numbers) cons
 }
 
 HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock& block,
-                                       std::span<const std::int32_t> sorted, PixelBox& out) const {
+                                       std::span<const std::int32_t> segmentNumbers, PixelBox& out) const {
   const Grid& grid = m_input.raster->view.grid;
   const std::int64_t left = std::llround((grid.extent.xmin - request.grid.extent.xmin) / request.grid.CellWidth());
   const std::int64_t top = std::llround((request.grid.extent.ymax - grid.extent.ymax) / request.grid.CellHeight());
@@ -85,7 +85,7 @@ HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock&
            std::min(left + (east + 1) * m_tileSize, whole.right),
            std::min(top + (south + 1) * m_tileSize, whole.bottom)};
     if (extraTiles == mostExtraTiles) break;
-    RETURN_IF_FAILED(DoSegmentsContinue(request, out, whole, sorted, segmentsContinue));
+    RETURN_IF_FAILED(DoSegmentsContinue(request, out, whole, segmentNumbers, segmentsContinue));
     --west;
     --north;
     ++east;
@@ -96,7 +96,7 @@ HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock&
 
 // Reads only the pixels along the sides, because a connected segment leaves the box through them.
 HRESULT InterIndexRaster::DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& whole,
-                                             std::span<const std::int32_t> sorted, bool& out) const {
+                                             std::span<const std::int32_t> segmentNumbers, bool& out) const {
   const PixelBox left{box.left, box.top, box.left + 1, box.bottom};
   const PixelBox right{box.right - 1, box.top, box.right, box.bottom};
   const PixelBox top{box.left, box.top, box.right, box.top + 1};
@@ -110,19 +110,21 @@ HRESULT InterIndexRaster::DoSegmentsContinue(const Request& request, const Pixel
     const auto numbers = PixelBlock::Create(static_cast<std::int32_t>(side.right - side.left),
                                             static_cast<std::int32_t>(side.bottom - side.top), 1, rstS32);
     RETURN_IF_FAILED(Read({side.left, side.top, request.output, request.grid}, *numbers));
-    out = NumbersToIndexes(sorted, *numbers);
+    out = NumbersToIndexes(segmentNumbers, *numbers);
   }
   return S_OK;
 }
 
-bool NumbersToIndexes(std::span<const std::int32_t> sorted, PixelBlock& numbers) {
+bool NumbersToIndexes(std::span<const std::int32_t> segmentNumbers, PixelBlock& numbers) {
   std::int32_t last = 0, index = 0;  // most pixels have the same number as the previous one
   bool found = false;
   for (std::int32_t& number : std::span(numbers.Pixels<std::int32_t>(0), static_cast<std::size_t>(numbers.Count()))) {
     if (number != last) {
       last = number;
-      const auto match = std::ranges::lower_bound(sorted, number);
-      index = match != sorted.end() && *match == number ? static_cast<std::int32_t>(match - sorted.begin()) + 1 : 0;
+      const auto match = std::ranges::lower_bound(segmentNumbers, number);
+      index = match != segmentNumbers.end() && *match == number
+                  ? static_cast<std::int32_t>(match - segmentNumbers.begin()) + 1
+                  : 0;
     }
     number = index;
     found = found || index > 0;

@@ -21,21 +21,23 @@ class InterIndexRaster {
   // Fills an S32 block, in which 0 means no segment. Returns E_FAIL if a number is too large.
   HRESULT Read(const Request& request, PixelBlock& numbers) const;
   // Returns the tiles under a block, and up to two more on each side as long as one of the segments continues there.
-  // Pixels further away do not affect the class, because a sea would make each block read the whole raster.
-  HRESULT FindSegments(const Request& request, const PixelBlock& block, std::span<const std::int32_t> sorted,
+  // Pixels further away do not affect the class, because a sea would make each block read the whole raster. The numbers
+  // of the segments must be in ascending order.
+  HRESULT FindSegments(const Request& request, const PixelBlock& block, std::span<const std::int32_t> segmentNumbers,
                        PixelBox& out) const;
 
  private:
   HRESULT ReadInfo();
   bool HasCellsOf(const Grid& segments) const;
   HRESULT DoSegmentsContinue(const Request& request, const PixelBox& box, const PixelBox& whole,
-                             std::span<const std::int32_t> sorted, bool& out) const;
+                             std::span<const std::int32_t> segmentNumbers, bool& out) const;
 
   Input m_input;
   std::int32_t m_tileSize = 0, m_segmentCount = 0;
 };
 
-// Replaces each number by its position in the list, counted from 1, or by 0. Returns false if all pixels become 0.
-bool NumbersToIndexes(std::span<const std::int32_t> sorted, PixelBlock& numbers);
+// Replaces each number by its position in the ascending list, counted from 1, or by 0 if it is not there. Returns false
+// if all pixels become 0.
+bool NumbersToIndexes(std::span<const std::int32_t> segmentNumbers, PixelBlock& numbers);
 
 }  // namespace tovi

@@ -145,11 +145,11 @@ HRESULT SegmentClassification::ComputeAttributes(const Request& request, const P
 HRESULT SegmentClassification::Classify(const SegmentAttributes& attributes, std::int32_t count,
                                         const PixelBlock& indexes, const Request& request, PixelBlock& out) const {
   const std::int32_t features = m_definition.bandCount;
-  std::vector<double> numbers, samples(static_cast<std::size_t>(std::int64_t{count} * features));
+  std::vector<double> values, samples(static_cast<std::size_t>(std::int64_t{count} * features));
   for (std::int32_t index = 0; index < count; ++index) {
-    attributes.GetActiveAttributes(index, numbers);
+    attributes.GetActiveAttributes(index, values);
     for (std::int64_t feature = 0; feature < features; ++feature)
-      samples[static_cast<std::size_t>(feature * count + index)] = numbers[static_cast<std::size_t>(feature)];
+      samples[static_cast<std::size_t>(feature * count + index)] = values[static_cast<std::size_t>(feature)];
   }
   std::vector<double> classes(static_cast<std::size_t>(count));
   m_classifier->Classify({samples.data(), count, count, features}, classes.data());

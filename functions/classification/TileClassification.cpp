@@ -51,9 +51,9 @@ class NetworkRunner {
       if (m_context == 0) return Fail(u"There is no room for a network.");
       if (m_runner.loadModel(m_context, model.data(), std::ssize(model), m_runner.m_device) != 0)
         return Fail(u"The model is not a supported network. " + FromUtf8(m_runner.getReason()));
-      auto& [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = dimensions;
+      auto& [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, paddingX, paddingY] = dimensions;
       const std::int32_t result = m_runner.getDimensions(m_context, &inputWidth, &inputHeight, &bands, &outputWidth,
-                                                         &outputHeight, &classes, &x, &y);
+                                                         &outputHeight, &classes, &paddingX, &paddingY);
       if (result != 0) return Fail(u"The network has no dimensions.");
       if (classes == 1) DetectFractions();
       return S_OK;
@@ -204,13 +204,13 @@ class TileClassification final : public Classification {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const auto [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = m_dimensions;
+    const auto [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, paddingX, paddingY] = m_dimensions;
     const auto roundUp = [](std::int32_t side, std::int32_t output) { return (side + output - 1) / output * output; };
     Result result{roundUp(out.Width(), outputWidth), roundUp(out.Height(), outputHeight)};
-    Tile tile{result.width + 2 * x, result.height + 2 * y, 0, {}};
+    Tile tile{.width = result.width + 2 * paddingX, .height = result.height + 2 * paddingY, .bands = 0, .values = {}};
     const auto validity = PixelBlock::Create(tile.width, tile.height, 1, rstU8);
     BitMask valid = validity->Mask(0);
-    RETURN_IF_FAILED(ReadTile(request.WithBorder(x, y), tile, valid));
+    RETURN_IF_FAILED(ReadTile(request.WithBorder(paddingX, paddingY), tile, valid));
     if (!valid.AnyValid()) return S_FALSE;
 
     RETURN_IF_FAILED(m_network->Classify(m_batchSize, tile, result));
@@ -219,14 +219,14 @@ class TileClassification final : public Classification {
     for (std::int32_t row = 0; row < out.Height(); ++row) {
       float* const values = result.values.data() + std::int64_t{row} * result.width;
       for (std::int32_t column = 0; column < out.Width(); ++column) {
-        const std::int64_t pixel = std::int64_t{row + y} * tile.width + column + x;
+        const std::int64_t pixel = std::int64_t{row + paddingY} * tile.width + column + paddingX;
         if (valid.IsValid(pixel) && IsClass(values[column])) continue;
         valid.SetInvalid(pixel);
         values[column] = 0;
       }
       StorePixels(values, out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::RoundWrap);
     }
-    mask.Copy(valid, 0, 0, x, y, out.Width(), out.Height());
+    mask.Copy(valid, 0, 0, paddingX, paddingY, out.Width(), out.Height());
     return S_OK;
   }
 

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// See LoadRasterFunction. The error message quotes the text.
+// Loads a function template by its name or file, or from its XML or JSON. The error message quotes the text.
 HRESULT LoadTemplate(TextView text, ComPtr<IRasterFunction>& out);
 // Accepts a function, or a template's JSON, name or file. Returns null for any other value.
 HRESULT ReadTemplate(const Variant& value, ComPtr<IRasterFunction>& out);

@@ -41,7 +41,7 @@ class SliceChain {
 
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
-  IUnknown* const m_arguments;
+  IUnknown* const m_arguments;                              // null during Read
   mutable std::optional<std::int64_t> m_farthestReference;  // the largest distance in a slice reference so far
 };
 
@@ -91,7 +91,7 @@ HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, c
   return S_OK;
 }
 
-// Returns the mosaic of these items of the catalog.
+// Returns the mosaic of these items of the catalog. A slice can also select them by the column of their identifiers.
 HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const {
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(m_plan.catalog->get_Fields(&fields));

@@ -6,8 +6,9 @@
 namespace tovi {
 
 using Args = RasterCollectionFunctionArguments;
-constexpr std::int32_t mostValues = 2000000;  // of a property that is no column
+constexpr std::int32_t mostValues = 2000000;  // the most values that are read if the group field is not a column
 
+// The group of the aggregation template names the field by which a catalog's items are grouped.
 static String GroupFieldOf(IRasterFunction* aggregation) {
   return String(CallGetter(Query<IRasterFunctionTemplate>(aggregation), &IRasterFunctionTemplate::get_Group).Text());
 }

@@ -253,14 +253,14 @@ static String CombineCollectionClauses(TextView catalogClause, TextView givenCla
                       : CombineQueryExpression(catalogClause, givenClause);
 }
 
-HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source) {
+HRESULT QueryCollection(const Binding& binding, const String& assignedClause, CollectionSource& source) {
   RasterLogMessage("RasterCollectionFunction::Bind - has image catalog");
   RasterLogMessage("RasterCollectionFunction::Bind - variable = " + ToUtf8(source.variable) +
                    ", dimensionNames = " + ToUtf8(source.dimensions));
   const auto log = [](const char* what, TextView text) {
     if (!text.empty()) RasterLogMessage("RasterCollectionFunction::Bind - " + std::string(what) + ToUtf8(text));
   };
-  const String givenClause = definition.empty() ? Args::WhereClause(binding) : definition;
+  const String givenClause = assignedClause.empty() ? Args::WhereClause(binding) : assignedClause;
   log("where clause = ", givenClause);
   BString catalogClause;
   source.catalog->get_WhereClause(&catalogClause);

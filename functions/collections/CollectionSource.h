@@ -28,8 +28,9 @@ struct CollectionSource {
 
 // Opens a raster, a table of rasters, or its name. A single dated image becomes a series if isMultidimensional is set.
 HRESULT OpenCollection(const Variant& value, CollectionSource& out);
-// Selects items by the arguments and the catalog's where clause. `definition` replaces the argument WhereClause.
-HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source);
+// Selects items by the arguments and the catalog's where clause. `assignedClause`, which the host has assigned to the
+// function, replaces the argument WhereClause.
+HRESULT QueryCollection(const Binding& binding, const String& assignedClause, CollectionSource& source);
 // Selects items in a copy of the mosaic, because other functions use the catalog, too. `operation` is the code of a
 // mosaic operator, the operator object, or empty.
 HRESULT SelectItems(const Variant& operation, CollectionSource& source);

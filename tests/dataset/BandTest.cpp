@@ -67,7 +67,7 @@ TEST_F(Bands, AreInputsOfOtherChainsButNotOfTheirOwn) {
 
 TEST_F(Bands, ReadTheirPixelsOnTheGridOfTheDataset) {
   const auto props = band.Query<IRasterProps>();
-  std::int32_t columns = 0, left = -1;
+  std::int32_t columns = 0, stillInUse = -1;
   ComPtr<IEnvelope> extent;
   EXPECT_EQ(props->get_Width(&columns), S_OK);
   EXPECT_EQ(columns, 2);
@@ -86,8 +86,8 @@ TEST_F(Bands, ReadTheirPixelsOnTheGridOfTheDataset) {
   EXPECT_EQ(read->Bands(), 1);
   EXPECT_FALSE(read->Mask(0).IsValid(0));
   EXPECT_EQ(read->Pixels<std::uint8_t>(0)[1], 4);
-  EXPECT_EQ(pixels->ReturnCache(cache, &left), S_OK);
-  EXPECT_EQ(left, 0);
+  EXPECT_EQ(pixels->ReturnCache(cache, &stillInUse), S_OK);
+  EXPECT_EQ(stillInUse, 0);
   EXPECT_EQ(pixels->Write(Make<Pnt>(0, 0), block), E_NOTIMPL);
   EXPECT_EQ(band.Query<IRawBlocks>(), nullptr);
 }
@@ -117,11 +117,11 @@ TEST_F(Bands, ReportTheirKind) {
     EXPECT_EQ(dataset->Band(0).Query<IFunctionRasterBand>()->get_BandKind(&kind), S_OK);
     return kind;
   };
-  EXPECT_EQ(kindOf(chain), 0);
-  EXPECT_EQ(kindOf(Chain("SAIFunction", {{u"Raster", PathOf(u"a.tif")}})), 33);
+  EXPECT_EQ(kindOf(chain), 0);                                                   // an ordinary band
+  EXPECT_EQ(kindOf(Chain("SAIFunction", {{u"Raster", PathOf(u"a.tif")}})), 33);  // slope aspect index
 }
 
-TEST_F(Bands, ShowTheColoursAndTheTableThatTheirDatasetKeeps) {
+TEST_F(Bands, HaveTheColormapAndTheTableOfTheirDataset) {
   Store(u"classes.tif", {.columns = 5, .rows = 1, .type = rstS16, .bands = {{7, -2, 7, hole, 7}}});
   const auto classes = SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"classes.tif")}}), u"classes.zfr");
   EXPECT_EQ(classes->Band(0)->HasTable(nullptr), S_FALSE);
@@ -153,7 +153,7 @@ TEST_F(Bands, ShowTheColoursAndTheTableThatTheirDatasetKeeps) {
   EXPECT_EQ(found, (std::vector<double>{-2, 1, 7, 3}));
 }
 
-TEST_F(Bands, AreFoundCollectedAndSaved) {
+TEST_F(Bands, AreFoundByNameAndFormNewRasters) {
   ComPtr<IRasterBand> found;
   ASSERT_EQ(chain->get_BandByName(u"Band_2", &found), S_OK);
   EXPECT_EQ(found, band);

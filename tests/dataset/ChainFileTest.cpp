@@ -20,7 +20,7 @@ class ChainFile : public FolderTest {
   Named Sum() const { return {{u"Raster", PathOf(u"old/data/a.tif")}, {u"Raster2", 10}}; }
 };
 
-TEST_F(ChainFile, OpensElsewhereWithItsData) {
+TEST_F(ChainFile, OpensAfterItMovedWithItsData) {
   for (const TextView file : {u"sum.zfr", u"sum.zmd", u"sum.ZFRX"}) {
     SCOPED_TRACE(ToUtf8(file));
     const auto chain = Chain("ArithmeticFunction", Sum());
@@ -258,7 +258,7 @@ TEST_F(ChainFile, NamesKeepTheExtensionsOfChains) {
   EXPECT_EQ(name->put_Path(PathOf(u"missing/a.zfr").c_str()), E_FAIL);
 }
 
-TEST_F(ChainFile, TravelsInXmlAndJson) {
+TEST_F(ChainFile, NamesContainTheChainInJson) {
   const auto chain = Chain("ArithmeticFunction", Sum());
   ComPtr<IName> name;
   chain->get_FullName(&name);
@@ -266,7 +266,7 @@ TEST_F(ChainFile, TravelsInXmlAndJson) {
   ASSERT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(nullptr, json), S_OK);
   BString text;
   json->ToText(0, &text);
-  // In the short form that users write.
+  // Users write function names without "Function".
   const String written = ReplaceNoCase(text, u"\"ArithmeticFunction\"", u"\"Arithmetic\"");
   EXPECT_NE(written, text.Text());
   const auto read = Create<IJSONRasterSerialize>(CLSID_FunctionRasterDatasetName);
@@ -287,7 +287,7 @@ TEST_F(ChainFile, ThreadsOpenOneName) {
       }
       --opening;
     });
-  // Opening replaces the chain of the name, which others may read.
+  // Opening replaces the chain of the name while this thread reads it.
   const auto chain = name.Query<IFunctionRasterDatasetName>();
   while (opening > 0) wrong += !CallGetter(chain, &IFunctionRasterDatasetName::get_Function);
   for (std::thread& thread : threads) thread.join();
@@ -300,8 +300,8 @@ TEST_F(ChainFile, ADatasetRefusesItselfAsItsInput) {
   EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Init(CreateFunction("ArithmeticFunction"), own), E_INVALIDARG);
 }
 
-// A raster of floats with missing pixels has NaN as its NoData value.
-TEST_F(ChainFile, WritesTheNameOfAWholeRasterIntoJson) {
+// A raster of floats with missing pixels has NaN as its NoData value, which JSON cannot represent.
+TEST_F(ChainFile, WritesTheNameOfARasterIntoJsonEvenIfNoDataIsNaN) {
   Store(u"holes.tif", {.columns = 2, .rows = 1, .type = rstF32, .bands = {{1, hole}}});
   const auto chain = Chain("IdentityFunction", {{u"Raster", ValueOf(Open(u"holes.tif")->FullRaster())}});
   ComPtr<IName> name;

@@ -1,4 +1,4 @@
-// A function chain that one thread edits while many others read it.
+// A function chain that one thread edits while many other threads read it.
 #include <set>
 #include <thread>
 
@@ -7,7 +7,7 @@
 namespace tovi::test {
 namespace {
 
-// Returns the differences between the pixels and the input's.
+// Returns the differences between the valid pixels and those of the input, which are their column numbers.
 std::set<double> ShiftsIn(const PixelBlock& block) {
   std::set<double> shifts;
   for (std::int64_t pixel = 0; pixel < block.Count(); ++pixel)
@@ -89,7 +89,7 @@ class SlowToBind final : public RasterFunction {
   Input m_input;
 };
 
-TEST(Editing, OthersReadWhileASlowFunctionIsBoundAgain) {
+TEST(Editing, OtherThreadsReadWhileASlowFunctionIsBoundAgain) {
   const auto input = MakeRaster({.columns = 2, .rows = 1, .bands = {{4, 9}}});
   SlowToBind::waitForReader = [] {};
   const auto function = Make<BasicFunction>(SlowToBind::about);
@@ -118,7 +118,7 @@ TEST(Editing, OthersReadWhileASlowFunctionIsBoundAgain) {
   ExpectValues(Read(outer->FullRaster()), {5, 10});
 }
 
-TEST(Editing, AnotherFunctionIsReadOnceItIsBound) {
+TEST(Editing, ANewFunctionTakesEffectAfterRefresh) {
   const auto input = MakeRaster({.columns = 2, .rows = 1, .bands = {{4, 9}}});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(Bind("ArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Raster2", 1.0}}, dataset), S_OK);

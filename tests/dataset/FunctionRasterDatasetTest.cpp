@@ -20,7 +20,7 @@ TEST(FunctionRasterDatasetTest, ShowsTheBandsThatARasterAsksFor) {
   ExpectValues(Read(picked, 1), {1, 2});
 }
 
-TEST(FunctionRasterDatasetTest, MixesItsBandsWithThoseOfOthers) {
+TEST(FunctionRasterDatasetTest, ARasterCanAlsoHaveBandsOfOtherDatasets) {
   const auto source = ThreeBands();
   const auto output = Apply("ArithmeticFunction", {{u"Raster", ValueOf(source)}, {u"Raster2", 10}});
   const auto mixed = output->Copy();
@@ -43,7 +43,7 @@ TEST(FunctionRasterDatasetTest, AFailedBindLeavesNothingBound) {
   EXPECT_NE(ErrorText().find(u"Function Read Error"), String::npos);
 }
 
-TEST(FunctionRasterDatasetTest, ABandKeepsItsDatasetUntilThatCloses) {
+TEST(FunctionRasterDatasetTest, ABandKeepsItsDatasetAliveUntilTheDatasetIsClosed) {
   ComPtr<IRasterBand> band;
   {
     const auto output = Apply("ArithmeticFunction", {{u"Raster", ValueOf(ThreeBands())}, {u"Raster2", 1}});
@@ -60,7 +60,7 @@ TEST(FunctionRasterDatasetTest, ABandKeepsItsDatasetUntilThatCloses) {
   EXPECT_EQ(band->get_Bandname(&name), E_FAIL);
 }
 
-TEST(FunctionRasterDatasetTest, StopsWhenTheHostAsksItTo) {
+TEST(FunctionRasterDatasetTest, StopsIfTheHostCancels) {
   const auto output = Apply("ArithmeticFunction", {{u"Raster", ValueOf(ThreeBands())}, {u"Raster2", 1}});
   SetCancelCallback([](void*) { return true; }, nullptr);
   const HRESULT result = output->Read(0, 0, *PixelBlock::Create(1, 1, 3, rstU16));

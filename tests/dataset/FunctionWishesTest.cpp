@@ -9,12 +9,12 @@ namespace tovi::test {
 namespace {
 
 // An identity function implemented by a host, with settings that the tests change.
-class WishingFunction final : public ForeignFunction<IRasterFunction3, ILeafRasterFunction> {
+class FunctionWithSettings final : public ForeignFunction<IRasterFunction3, ILeafRasterFunction> {
  public:
-  WishingFunction() : ForeignFunction(CreateFunction("IdentityFunction")) {}
+  FunctionWithSettings() : ForeignFunction(CreateFunction("IdentityFunction")) {}
 
   VARIANT_BOOL needsMask = VARIANT_TRUE;
-  HRESULT answer = S_OK;
+  HRESULT answer = S_OK;  // the result of get_NeedsNoDataMask
   std::atomic<int> readsLeft = 1000;
   rstResamplingTypes lastResampling = rstMajority;
   std::int32_t pyramidLevels = 0;
@@ -31,20 +31,20 @@ class WishingFunction final : public ForeignFunction<IRasterFunction3, ILeafRast
   }
 };
 
-class FunctionWishes : public FolderTest {
+class FunctionSettings : public FolderTest {
  protected:
-  FunctionWishes() { Store(u"a.tif", {.columns = 2, .rows = 1, .type = rstU16, .bands = {{256, 512}, {768, 1024}}}); }
-  ComPtr<BasicRasterDataset> Over(IRasterFunction* wishing, const Named& more = {}) const {
+  FunctionSettings() { Store(u"a.tif", {.columns = 2, .rows = 1, .type = rstU16, .bands = {{256, 512}, {768, 1024}}}); }
+  ComPtr<BasicRasterDataset> DatasetOf(IRasterFunction* applied, const Named& more = {}) const {
     Named values{{u"Raster", PathOf(u"a.tif")}};
     values.insert(values.end(), more.begin(), more.end());
     ComPtr<BasicRasterDataset> dataset;
-    EXPECT_EQ(MakeFunctionDataset(wishing, CreateArguments("IdentityFunction", values), dataset), S_OK);
+    EXPECT_EQ(MakeFunctionDataset(applied, CreateArguments("IdentityFunction", values), dataset), S_OK);
     return dataset;
   }
-  const ComPtr<WishingFunction> function = Make<WishingFunction>();
+  const ComPtr<FunctionWithSettings> function = Make<FunctionWithSettings>();
 };
 
-TEST_F(FunctionWishes, NoDataIsMaskedUnlessTheFunctionSaysNo) {
+TEST_F(FunctionSettings, NoDataIsMaskedUnlessTheFunctionNeedsNoMask) {
   const struct {
     VARIANT_BOOL needsMask;
     HRESULT answer;
@@ -54,16 +54,16 @@ TEST_F(FunctionWishes, NoDataIsMaskedUnlessTheFunctionSaysNo) {
   for (const auto& [needsMask, answer, expected] : cases) {
     function->needsMask = needsMask;
     function->answer = answer;
-    const auto dataset = Over(function);
+    const auto dataset = DatasetOf(function);
     ASSERT_EQ(dataset.Query<IRasterDatasetImpl>()->AlterNoDataValue(Variant(256)), S_OK);
     ExpectValues(Read(dataset->FullRaster()), expected);
   }
 }
 
-TEST_F(FunctionWishes, TheDatasetHasThePyramidLevelsThatTheFunctionStates) {
+TEST_F(FunctionSettings, TheDatasetHasThePyramidLevelsThatTheFunctionDeclares) {
   function->pyramidLevels = 3;
   std::int32_t levels = 0;
-  EXPECT_EQ(Over(function)->get_MaximumPyramidLevel(&levels), S_OK);
+  EXPECT_EQ(DatasetOf(function)->get_MaximumPyramidLevel(&levels), S_OK);
   EXPECT_EQ(levels, 3);
 }
 
@@ -80,8 +80,8 @@ class HighByte final : public Object<IPixelConverter, INearestReadsConverter> {
   }
 };
 
-TEST_F(FunctionWishes, AConverterMakesPixelsOfAnotherType) {
-  const auto dataset = Over(function);
+TEST_F(FunctionSettings, AConverterMakesPixelsOfAnotherType) {
+  const auto dataset = DatasetOf(function);
   const auto converter = Make<HighByte>();
   ASSERT_EQ(dataset.Query<IPixelConversion>()->putref_PixelConverter(converter), S_OK);
   const std::int32_t second[] = {1};
@@ -90,15 +90,15 @@ TEST_F(FunctionWishes, AConverterMakesPixelsOfAnotherType) {
   EXPECT_EQ(function->lastResampling, rstNearest);
   raster->view.pixelType = rstU8;
   ExpectValues(Read(raster), {3, 4});
-  converter->answer = S_FALSE;
+  converter->answer = S_FALSE;  // so the default conversion is used
   ExpectValues(Read(raster), {255, 255});
 }
 
-TEST_F(FunctionWishes, ALeafHasTheRawBlocksOfItsInputAtEachLevel) {
+TEST_F(FunctionSettings, ALeafHasTheRawBlocksOfItsInputAtEachLevel) {
   Store(u"a.tif",
         {.columns = 8, .rows = 2, .type = rstU8, .bands = {{1, 1, 2, 2, 3, 3, 4, 4, 1, 1, 2, 2, 3, 3, 4, 4}}});
-  ASSERT_EQ(Over(function).Query<IRasterPyramid2>()->Build(1, rstNearest), S_OK);
-  const auto blocks = Over(function).Query<IRawBlocks>();
+  ASSERT_EQ(DatasetOf(function).Query<IRasterPyramid2>()->Build(1, rstNearest), S_OK);
+  const auto blocks = DatasetOf(function).Query<IRawBlocks>();
   const auto block = PixelBlock::Create(3, 1, 1, rstU8);
   ASSERT_EQ(blocks->ReadBlock(1, 0, 1, block), S_OK);
   EXPECT_EQ(block->Pixels<std::uint8_t>(0)[0], 4);
@@ -108,17 +108,17 @@ TEST_F(FunctionWishes, ALeafHasTheRawBlocksOfItsInputAtEachLevel) {
 }
 
 // Each pass reads two blocks, since a single one would be cached for the second pass.
-TEST_F(FunctionWishes, StatisticsSayWhichPassFailed) {
+TEST_F(FunctionSettings, StatisticsSayWhichPassFailed) {
   Store(u"a.tif", {.columns = 1025, .rows = 1, .type = rstU16, .bands = {Values(1025, 7)}});
-  const auto edit = Over(function).Query<IRasterDatasetEdit3>();
+  const auto edit = DatasetOf(function).Query<IRasterDatasetEdit3>();
   for (const auto& [reads, expected] : {std::pair(0, E_STATISTICS), std::pair(2, E_HISTOGRAMS), std::pair(4, S_OK)}) {
     function->readsLeft = reads;
     EXPECT_EQ(edit->ComputeStatistics(0), expected);
   }
 }
 
-TEST_F(FunctionWishes, StatisticsRememberTheValuesThatTheyLeftOut) {
-  const auto chain = SaveChain(Over(CreateFunction("IdentityFunction")), u"chain.zfr");
+TEST_F(FunctionSettings, StatisticsAreStoredWithTheValuesThatTheyIgnore) {
+  const auto chain = SaveChain(DatasetOf(CreateFunction("IdentityFunction")), u"chain.zfr");
   ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, Variant(256), VARIANT_TRUE), S_OK);
   BandStatistics values;
   ASSERT_EQ(Open(u"chain.zfr")->Statistics(0)->get_Values(&values), S_OK);
@@ -126,11 +126,11 @@ TEST_F(FunctionWishes, StatisticsRememberTheValuesThatTheyLeftOut) {
   EXPECT_EQ(values.ignoredValues, std::vector<double>{256});
 }
 
-TEST_F(FunctionWishes, EachInvalidPropertyIsDroppedForGood) {
-  for (const std::int32_t invalid : {0, 1, 2, 4, 8}) {
+TEST_F(FunctionSettings, EachInvalidPropertyIsDroppedForGood) {
+  for (const std::int32_t invalid : {0, 1, 2, 4, 8}) {  // the flags of InvalidDatasetProperties
     SCOPED_TRACE(invalid);
     const auto identity = CreateFunction("IdentityFunction");
-    const auto dataset = Over(identity);
+    const auto dataset = DatasetOf(identity);
     dataset->SetProperty(u"Sensor", Variant(u"eye"));
     ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
     const auto doubled = MakeRectangleTransform({0, -1, 2, 0}, {0, -2, 4, 0}, nullptr);
@@ -146,27 +146,27 @@ TEST_F(FunctionWishes, EachInvalidPropertyIsDroppedForGood) {
   }
 }
 
-TEST_F(FunctionWishes, ARasterInfoAmongTheArgumentsGivesStatisticsAndNoData) {
+TEST_F(FunctionSettings, ARasterInfoAmongTheArgumentsGivesStatisticsAndNoData) {
   const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
   info->put_Statistics(0, MakeStatistics({.isValid = true, .maximum = 9}));
   info->put_NoData(Variant(512));
-  const auto dataset = Over(CreateFunction("IdentityFunction"), {{u"RasterInfo", Variant(info)}});
+  const auto dataset = DatasetOf(CreateFunction("IdentityFunction"), {{u"RasterInfo", Variant(info)}});
   ExpectValues(Read(dataset->FullRaster()), {256, hole});
   EXPECT_NE(dataset->Statistics(0), nullptr);
   ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->DeleteStatsHistograms(), S_OK);
   EXPECT_EQ(dataset->Statistics(0), nullptr);
 }
 
-TEST_F(FunctionWishes, ATemplateGetsNewPropertiesWithoutTheStatistics) {
+TEST_F(FunctionSettings, ATemplateKeepsNewPropertiesOfItsDatasetButNoStatistics) {
   const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   chain->put_Function(CreateFunction("IdentityFunction"));
   chain->put_Arguments(CreateArguments("IdentityFunction", {{u"Raster", PathOf(u"a.tif")}}));
-  const auto dataset = Over(chain.Query<IRasterFunction>());
+  const auto dataset = DatasetOf(chain.Query<IRasterFunction>());
   const ComPtr<IPropertySet> given = MakePropertySet();
   given->SetProperty(u"Sensor", Variant(u"eye"));
   ASSERT_EQ(dataset.Query<IFunctionRasterDataset>()->putref_Properties(given), S_OK);
   ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
-  const auto next = Over(chain.Query<IRasterFunction>());
+  const auto next = DatasetOf(chain.Query<IRasterFunction>());
   EXPECT_EQ(To<String>(next->FullRaster()->Property(u"Sensor")), u"eye");
   EXPECT_EQ(next->Statistics(0), nullptr);
 }

@@ -10,7 +10,7 @@
 namespace tovi::test {
 namespace {
 
-String PlaceOf(IRasterDataset* dataset) {
+String CompleteNameOf(IRasterDataset* dataset) {
   BString path;
   EXPECT_EQ(dataset->get_CompleteName(&path), S_OK);
   return String(path.Text());
@@ -29,15 +29,15 @@ class HostRequests : public FolderTest {
 };
 
 TEST_F(HostRequests, ANewDatasetGetsAPathInItsWorkspace) {
-  const String place = PlaceOf(chain);
-  EXPECT_TRUE(HasExtension(place, u"zfr"));
-  EXPECT_FALSE(FileExists(place));
-  EXPECT_NE(place, PlaceOf(inner));
+  const String completeName = CompleteNameOf(chain);
+  EXPECT_TRUE(HasExtension(completeName, u"zfr"));
+  EXPECT_FALSE(FileExists(completeName));
+  EXPECT_NE(completeName, CompleteNameOf(inner));
   BString name, browseName, format;
   chain->get_Name(&name);
   chain->get_BrowseName(&browseName);
-  EXPECT_EQ(name.Text(), FileOf(place));
-  EXPECT_EQ(browseName.Text(), FileOf(place));
+  EXPECT_EQ(name.Text(), FileOf(completeName));
+  EXPECT_EQ(browseName.Text(), FileOf(completeName));
   ComPtr<IRasterInfo3> info;
   ASSERT_EQ(chain.Query<IRawBlocks>()->get_RasterInfo(&info), S_OK);
   info->get_Format(&format);
@@ -65,7 +65,7 @@ TEST_F(HostRequests, APathThatWasOnlyReservedStaysOutOfDocuments) {
   EXPECT_EQ(ElementsOf(paths), std::vector{PathOf(u"data/a.tif")});
 }
 
-TEST_F(HostRequests, TheNameFollowsTheDataset) {
+TEST_F(HostRequests, TheNameObjectIsUpdatedWithTheDataset) {
   ComPtr<IName> name, again;
   ASSERT_EQ(chain->get_FullName(&name), S_OK);
   dataset->putref_Function(CreateFunction("IdentityFunction"));
@@ -88,25 +88,25 @@ TEST_F(HostRequests, TheNameFollowsTheDataset) {
 }
 
 TEST_F(HostRequests, IsSavedInItsWorkspaceAndKnowsWhenItHasChanged) {
-  const auto hidden = chain.Query<IRasterDatasetPrivate>();
+  const auto internals = chain.Query<IRasterDatasetPrivate>();
   const auto hasChanged = [&] {
     VARIANT_BOOL changed = VARIANT_FALSE;
-    EXPECT_EQ(hidden->get_Changed(&changed), S_OK);
+    EXPECT_EQ(internals->get_Changed(&changed), S_OK);
     return changed == VARIANT_TRUE;
   };
-  ASSERT_EQ(hidden->put_Workspace(Workspace(u"out")), S_OK);
+  ASSERT_EQ(internals->put_Workspace(Workspace(u"out")), S_OK);
   EXPECT_TRUE(hasChanged());
   ASSERT_EQ(chain.Query<ITemporaryDataset>()->MakePermanent(), S_OK);
-  const String file = u"out/" + String(FileOf(PlaceOf(chain)));
+  const String file = u"out/" + String(FileOf(CompleteNameOf(chain)));
   EXPECT_FALSE(hasChanged());
   chain->SetProperty(u"Sensor", Variant(u"eye"));
-  EXPECT_EQ(hidden->UpdateTableItem(VARIANT_FALSE), S_FALSE);
+  EXPECT_EQ(internals->UpdateTableItem(VARIANT_FALSE), S_FALSE);
   EXPECT_TRUE(hasChanged());
-  ASSERT_EQ(hidden->UpdateTableItem(VARIANT_TRUE), S_OK);
+  ASSERT_EQ(internals->UpdateTableItem(VARIANT_TRUE), S_OK);
   EXPECT_EQ(To<String>(Open(file)->FullRaster()->Property(u"Sensor")), u"eye");
 }
 
-TEST_F(HostRequests, ClosesWithTheWorkspaceOfAMemberWhileItListens) {
+TEST_F(HostRequests, ClosesWithTheWorkspaceOfAMemberIfItsEventsAreEnabled) {
   for (const bool listens : {false, true}) {
     const auto control = chain.Query<IRasterWorkspaceEventControl>();
     ASSERT_EQ(control->put_WorkspaceEventsEnabled(VARIANT_TRUE), S_OK);
@@ -153,7 +153,7 @@ TEST_F(HostRequests, ListenersComeAndGoOnSeveralThreads) {
   EXPECT_EQ(Unknown::LiveCount(), alive);
 }
 
-// Both release the chain, and must not cause a deadlock.
+// The edit and the closing workspace both release the chain, and must not cause a deadlock.
 TEST_F(HostRequests, IsEditedWhileTheWorkspaceOfAMemberCloses) {
   for (int round = 0; round < 500; ++round) {
     const auto edited = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
@@ -203,13 +203,13 @@ TEST_F(HostRequests, CannotReadItselfByItsOwnNames) {
       const std::int32_t alive = Unknown::LiveCount();
       {
         const auto own = Chain("IdentityFunction", {{u"Raster", ValueOf(inner->FullRaster())}});
-        const auto parts = own.Query<IFunctionRasterDataset>();
+        const auto editable = own.Query<IFunctionRasterDataset>();
         ComPtr<IName> name;
         ComPtr<IRasterFunction> function;
         ASSERT_EQ((byBand ? own->Band(0).Query<IDataset>() : own.Query<IDataset>())->get_FullName(&name), S_OK);
-        parts->get_Function(&function);
-        if (!byInit) parts->putref_Arguments(name);
-        EXPECT_EQ(byInit ? parts->Init(function, name) : parts->Refresh(), E_INVALIDARG);
+        editable->get_Function(&function);
+        if (!byInit) editable->putref_Arguments(name);
+        EXPECT_EQ(byInit ? editable->Init(function, name) : editable->Refresh(), E_INVALIDARG);
       }
       ClearErrors();  // releases the thread's error, which would be counted as a live object
       EXPECT_EQ(Unknown::LiveCount(), alive) << byBand << byInit;
@@ -224,7 +224,7 @@ TEST_F(HostRequests, ANameThatReadsItselfIsRefusedAsAnInput) {
   EXPECT_EQ(Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset)
                 ->Init(CreateFunction("IdentityFunction"), name.Query<IUnknown>()),
             E_INVALIDARG);
-  own.Query<IRasterFunctionArguments>()->Remove(u"Raster");
+  own.Query<IRasterFunctionArguments>()->Remove(u"Raster");  // otherwise the two would keep each other alive
 }
 
 TEST_F(HostRequests, ARasterOutlivesTheBandsThatItShows) {
@@ -257,9 +257,9 @@ TEST_F(HostRequests, ListsItsMembersAndFunctions) {
           .Query<IFunctionRasterDataset>();
   ComPtr<IArray> found;
   ASSERT_EQ(all->get_MemberDatasets(&found), S_OK);
-  std::vector<String> places;
-  for (const auto& member : ElementsOf(found)) places.push_back(PlaceOf(member.Query<IRasterDataset>()));
-  EXPECT_EQ(places, (std::vector<String>{PathOf(u"data/a.tif"), PathOf(u"b.tif"), u""}));
+  std::vector<String> memberNames;
+  for (const auto& member : ElementsOf(found)) memberNames.push_back(CompleteNameOf(member.Query<IRasterDataset>()));
+  EXPECT_EQ(memberNames, (std::vector<String>{PathOf(u"data/a.tif"), PathOf(u"b.tif"), u""}));
   ASSERT_EQ(all->get_MemberDatasetNames(&found), S_OK);
   EXPECT_EQ(ElementsOf(found).size(), 2u);
   ASSERT_EQ(all->FindMemberFunctionsByName(u"arithmetic function", &found), S_OK);
@@ -327,7 +327,7 @@ TEST_F(HostRequests, BuildsPyramidsDownToASizeAndReportsItsLevels) {
   ASSERT_EQ(plain->get_LODInfos(&infos), S_OK);
   ASSERT_EQ(infos->GetCellSize(2, &cell.x, &cell.y), S_OK);
   EXPECT_EQ(cell.x, 40);
-  EXPECT_EQ(range(), std::pair(0.0, 0.0));  // unknown for a stored raster
+  EXPECT_EQ(range(), std::pair(0.0, 0.0)) << "with levels, it is that of the input, and files do not know theirs";
 }
 
 TEST_F(HostRequests, WithoutAChainItHasNoRasters) {

@@ -25,9 +25,9 @@ class Listener final : public Object<IFunctionRasterDatasetEvents> {
   }
 };
 
-class Identity : public FolderTest {
+class DatasetIdentity : public FolderTest {
  protected:
-  Identity() {
+  DatasetIdentity() {
     Store(u"data/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
     chain = SaveChain(Chain("ArithmeticFunction", {{u"Raster", PathOf(u"data/a.tif")}, {u"Raster2", 10}}), u"sum.zfr");
     EXPECT_EQ(chain->Synchronize(), S_OK);  // creates the side file
@@ -48,7 +48,7 @@ class Identity : public FolderTest {
   const ComPtr<Listener> first = Make<Listener>(), second = Make<Listener>();
 };
 
-TEST_F(Identity, ClosesAndOpensAgain) {
+TEST_F(DatasetIdentity, ClosesAndOpensAgain) {
   first->throws = true;
   const auto dataset = chain.Query<IRasterDataset4>();
   ASSERT_EQ(dataset->Close(), S_OK);
@@ -63,7 +63,7 @@ TEST_F(Identity, ClosesAndOpensAgain) {
   ExpectHeard({"CLOSE sum.zfr", "REOPEN sum.zfr"});
 }
 
-TEST_F(Identity, IsRenamedWithItsSideFile) {
+TEST_F(DatasetIdentity, IsRenamedWithItsSideFile) {
   ASSERT_EQ(chain->Rename(u"total"), S_OK);
   EXPECT_TRUE(Has(u"total.zfr") && Has(u"total.zfr.xml"));
   EXPECT_FALSE(Has(u"sum.zfr") || Has(u"sum.zfr.xml"));
@@ -77,7 +77,7 @@ TEST_F(Identity, IsRenamedWithItsSideFile) {
       {"RENAME_BEGIN sum.zfr", "RENAME_SUCCEEDED total.zfr", "RENAME_BEGIN total.zfr", "RENAME_SUCCEEDED total.zmd"});
 }
 
-TEST_F(Identity, RefusesANameThatIsTaken) {
+TEST_F(DatasetIdentity, RefusesANameThatIsTaken) {
   Store(u"b.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{9}}});
   SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"b.tif")}}), u"other.zfr");
   const std::string other = BytesOf(u"other.zfr");
@@ -89,7 +89,7 @@ TEST_F(Identity, RefusesANameThatIsTaken) {
   EXPECT_EQ(chain->Rename(u"../sum"), E_INVALIDARG);
 }
 
-TEST_F(Identity, IsRenamedBeforeItHasAFile) {
+TEST_F(DatasetIdentity, IsRenamedBeforeItHasAFile) {
   const auto name = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
   ASSERT_EQ(name->put_Path(PathOf(u"first.zfr").c_str()), S_OK);
   const auto unsaved = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
@@ -101,7 +101,7 @@ TEST_F(Identity, IsRenamedBeforeItHasAFile) {
   EXPECT_FALSE(Has(u"first.zfr"));
 }
 
-TEST_F(Identity, IsDeletedWithoutItsData) {
+TEST_F(DatasetIdentity, IsDeletedWithoutItsData) {
   ASSERT_EQ(chain->Delete(), S_OK);
   EXPECT_FALSE(Has(u"sum.zfr") || Has(u"sum.zfr.xml"));
   EXPECT_TRUE(Has(u"data/a.tif"));
@@ -111,7 +111,7 @@ TEST_F(Identity, IsDeletedWithoutItsData) {
 }
 
 // A dataset that is no longer permanent deletes its file, but never one that it was saved to later.
-TEST_F(Identity, ATemporaryFileGoesWithItsDataset) {
+TEST_F(DatasetIdentity, ATemporaryDatasetDeletesItsOwnFileOnly) {
   chain.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
   SaveChain(chain, u"kept.zfr");
   chain = nullptr;
@@ -127,7 +127,7 @@ TEST_F(Identity, ATemporaryFileGoesWithItsDataset) {
   EXPECT_FALSE(Has(u"sum.zfr"));
 }
 
-TEST_F(Identity, ATemporaryDatasetLeavesTheFileOfItsNewNameAlone) {
+TEST_F(DatasetIdentity, ATemporaryDatasetLeavesTheFileOfItsNewNameAlone) {
   ComPtr<IName> other;
   SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}}), u"other.zfr")->get_FullName(&other);
   chain.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
@@ -137,7 +137,7 @@ TEST_F(Identity, ATemporaryDatasetLeavesTheFileOfItsNewNameAlone) {
   ExpectValues(Read(Open(u"other.zfr")->FullRaster()), {1, 2});
 }
 
-TEST_F(Identity, ATemporaryDatasetBelongsToTheFileThatItIsSavedAs) {
+TEST_F(DatasetIdentity, ATemporaryDatasetBelongsToTheFileThatItIsSavedAs) {
   const std::string before = BytesOf(u"sum.zfr");
   ComPtr<IName> taken;
   Open(u"sum.zfr")->get_FullName(&taken);
@@ -153,7 +153,7 @@ TEST_F(Identity, ATemporaryDatasetBelongsToTheFileThatItIsSavedAs) {
   EXPECT_FALSE(Has(u"plain.zfr"));
 }
 
-TEST_F(Identity, KeepsWhatNoFileHoldsWhenItCannotBeRenamedOrDeleted) {
+TEST_F(DatasetIdentity, KeepsUnsavedChangesIfItCannotBeRenamedOrDeleted) {
   SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}}), u"other.zfr");
   ASSERT_EQ(chain->SetProperty(u"Note", Variant(u"unsaved")), S_OK);
   EXPECT_EQ(chain->Rename(u"other"), E_FAIL);
@@ -164,7 +164,7 @@ TEST_F(Identity, KeepsWhatNoFileHoldsWhenItCannotBeRenamedOrDeleted) {
   ExpectValues(Read(chain->FullRaster()), {11, 12});
 }
 
-TEST_F(Identity, IsNotReplacedByAChainThatReadsItsBandByName) {
+TEST_F(DatasetIdentity, IsNotReplacedByAChainThatReadsItsBandByName) {
   const std::string before = BytesOf(u"sum.zfr");
   ComPtr<IName> band;
   ASSERT_EQ(chain->Band(0).Query<IDataset>()->get_FullName(&band), S_OK);
@@ -175,7 +175,7 @@ TEST_F(Identity, IsNotReplacedByAChainThatReadsItsBandByName) {
 }
 
 // The file may come from a later version, or be damaged, so it is not replaced.
-TEST_F(Identity, LeavesAFileAloneThatItCannotOpen) {
+TEST_F(DatasetIdentity, LeavesAFileAloneThatItCannotOpen) {
   std::ofstream(ToNative(PathOf(u"new.zfr"))) << "\xb1\x03, a version to come";
   const std::string before = BytesOf(u"new.zfr");
   for (const VARIANT_BOOL isPermanent : {VARIANT_TRUE, VARIANT_FALSE}) {
@@ -189,7 +189,7 @@ TEST_F(Identity, LeavesAFileAloneThatItCannotOpen) {
   }
 }
 
-TEST_F(Identity, AClosedDatasetDoesNotReplaceItsFile) {
+TEST_F(DatasetIdentity, AClosedDatasetDoesNotReplaceItsFile) {
   const std::string before = BytesOf(u"sum.zfr");
   chain.Query<IRasterDataset4>()->Close();
   ComPtr<IDataset> saved;
@@ -197,7 +197,7 @@ TEST_F(Identity, AClosedDatasetDoesNotReplaceItsFile) {
   EXPECT_EQ(BytesOf(u"sum.zfr"), before);
 }
 
-TEST_F(Identity, IsCopiedWithItsStatistics) {
+TEST_F(DatasetIdentity, IsCopiedWithItsStatistics) {
   ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
   ComPtr<IDataset> copy;
   ASSERT_EQ(chain->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK);
@@ -209,7 +209,7 @@ TEST_F(Identity, IsCopiedWithItsStatistics) {
   EXPECT_NE(copy.Query<BasicRasterDataset>()->Histogram(0), nullptr);
 }
 
-TEST_F(Identity, AStoredRasterIsCopiedOverNoOther) {
+TEST_F(DatasetIdentity, ACopyOfAStoredRasterReplacesNoFile) {
   Store(u"other.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{9}}});
   ComPtr<BasicRasterDataset> stored;
   ASSERT_EQ(OpenRasterDataset(PathOf(u"data/a.tif"), stored), S_OK);
@@ -220,7 +220,7 @@ TEST_F(Identity, AStoredRasterIsCopiedOverNoOther) {
   ExpectValues(Read(copy.Query<BasicRasterDataset>()->FullRaster()), {1, 2});
 }
 
-TEST_F(Identity, IsCopiedWithItsData) {
+TEST_F(DatasetIdentity, IsCopiedWithItsData) {
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 100}});
   const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);
   copies->AddCopy(u"/old/a.tif", u"/new/a.tif", u"/new");  // left from an earlier copy
@@ -233,7 +233,7 @@ TEST_F(Identity, IsCopiedWithItsData) {
   ExpectValues(Read(Open(u"moved/copy.zfr")->FullRaster()), {111, 112});
 }
 
-TEST_F(Identity, IsCopiedWithTheChainsThatItReadsFromFiles) {
+TEST_F(DatasetIdentity, IsCopiedWithTheChainsThatItReadsFromFiles) {
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"sum.zfr")}, {u"Raster2", 100}});
   ComPtr<IDataset> copy;
   ASSERT_EQ(outer->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK) << ToUtf8(ErrorText());
@@ -243,7 +243,7 @@ TEST_F(Identity, IsCopiedWithTheChainsThatItReadsFromFiles) {
   ExpectValues(Read(Open(u"moved/copy.zfr")->FullRaster()), {111, 112});
 }
 
-TEST_F(Identity, EachCopyHasTheDataOfItsTime) {
+TEST_F(DatasetIdentity, EachCopyHasTheDataFromTheTimeOfCopying) {
   ComPtr<IDataset> copy;
   ASSERT_EQ(chain->Copy(u"first", Workspace(u"copies"), &copy), S_OK);
   Store(u"data/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{7, 8}}});
@@ -252,7 +252,7 @@ TEST_F(Identity, EachCopyHasTheDataOfItsTime) {
   ExpectValues(Read(Open(u"copies/second.zfr")->FullRaster()), {17, 18});
 }
 
-TEST_F(Identity, ReadsFromOtherPaths) {
+TEST_F(DatasetIdentity, ReadsFromReplacedPaths) {
   Store(u"new/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{5, 6}}});
   const auto paths = chain.Query<IItemPaths>();
   ComPtr<IStringArray> found;
@@ -277,7 +277,7 @@ TEST_F(Identity, ReadsFromOtherPaths) {
   ExpectValues(Read(chain->FullRaster()), {15, 16});
 }
 
-TEST_F(Identity, FindsDataAgainThatWentElsewhere) {
+TEST_F(DatasetIdentity, FindsMovedDataAfterTheirPathWasReplaced) {
   std::filesystem::rename(ToNative(PathOf(u"data")), ToNative(PathOf(u"elsewhere")));
   const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   ASSERT_LT(dataset->OpenFromPath(PathOf(u"sum.zfr").c_str()), 0);

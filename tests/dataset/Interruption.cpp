@@ -52,7 +52,8 @@ bool Continue(pid_t child, int& status) {
   }
 }
 
-// Returns false if the process made fewer such calls.
+// Runs the action in a new process, and disturbs the call with this number among those that change files. Returns false
+// if there were fewer such calls.
 bool RunDisturbed(const std::function<bool()>& action, int call, Harm harm, Outcome& outcome) {
   const pid_t child = fork();
   if (child == 0) {
@@ -72,19 +73,19 @@ bool RunDisturbed(const std::function<bool()>& action, int call, Harm harm, Outc
   while (Continue(child, status)) {  // stopped before a system call
     user_regs_struct registers;
     ptrace(PTRACE_GETREGS, child, nullptr, &registers);
-    const bool isIt = !disturbed && ChangesFiles(registers) && call-- == 0;
-    disturbed = disturbed || isIt;
-    if (isIt && harm == Harm::Kill) {
+    const bool isTarget = !disturbed && ChangesFiles(registers) && call-- == 0;
+    disturbed = disturbed || isTarget;
+    if (isTarget && harm == Harm::Kill) {
       kill(child, SIGKILL);
       waitpid(child, &status, 0);
       break;
     }
-    if (isIt) {
+    if (isTarget) {
       registers.orig_rax = ~0ull;  // skips the call
       ptrace(PTRACE_SETREGS, child, nullptr, &registers);
     }
     if (!Continue(child, status)) break;  // stops after the call
-    if (isIt) {
+    if (isTarget) {
       registers.rax = static_cast<unsigned long long>(-ENOSPC);
       ptrace(PTRACE_SETREGS, child, nullptr, &registers);
     }

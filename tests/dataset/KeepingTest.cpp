@@ -37,7 +37,7 @@ ComPtr<IName> NameOf(const ComPtr<BasicRasterDataset>& dataset) {
 
 // ---- copies
 
-TEST_F(Keeping, ACopyReadsNoOtherFileThatLiesAtItsPlace) {
+TEST_F(Keeping, ACopyDoesNotReadADifferentFileAtThePathOfItsData) {
   const String place = JoinPath(GetNewPath(PathOf(u"out"), PathOf(u"data/a.tif")), u"a.tif");
   MakeFolder(FolderOf(place));
   ASSERT_EQ(CopyFile(StorePixels(u"other.tif", 50), place), S_OK);
@@ -51,20 +51,20 @@ TEST_F(Keeping, ACopyReadsNoOtherFileThatLiesAtItsPlace) {
   EXPECT_EQ(PathsOf(copy), std::vector{place});
 }
 
-TEST_F(Keeping, ACopyNeitherReplacesNorAdoptsTheSideFilesOfOthers) {
+TEST_F(Keeping, ACopyNeitherReplacesNorUsesASideFileThatIsAlreadyThere) {
   const auto scaledBy = [](int scale) {
     return "<PAMDataset><PAMRasterBand band='1'><Scale>" + std::to_string(scale) +
            "</Scale></PAMRasterBand></PAMDataset>";
   };
   for (const bool hasOwn : {false, true}) {
-    const String folder = hasOwn ? u"replaces" : u"adopts";
-    const String strange = folder + PathOf(u"data/a.tif.aux.xml");
-    MakeFolder(FolderOf(PathOf(strange)));
-    std::ofstream(ToNative(PathOf(strange))) << scaledBy(7);
+    const String folder = hasOwn ? u"replaces" : u"uses";
+    const String existing = folder + PathOf(u"data/a.tif.aux.xml");
+    MakeFolder(FolderOf(PathOf(existing)));
+    std::ofstream(ToNative(PathOf(existing))) << scaledBy(7);
     if (hasOwn) std::ofstream(ToNative(PathOf(u"data/a.tif.aux.xml"))) << scaledBy(2);
     ComPtr<IDataset> copy;
     ASSERT_EQ(Sum()->Copy(u"copy", Workspace(folder), &copy), S_OK) << ToUtf8(ErrorText());
-    EXPECT_EQ(BytesOf(strange), scaledBy(7));
+    EXPECT_EQ(BytesOf(existing), scaledBy(7));
     EXPECT_EQ(FileExists(PathsOf(copy).at(0) + u".aux.xml"), hasOwn);
     // without a side file of its own, a.tif has no scale
     ExpectValues(PixelsOf(copy), hasOwn ? Values{12, 14} : Values{11, 12});
@@ -82,7 +82,7 @@ TEST_F(Keeping, ACopyOfAVirtualRasterFindsItsOwnSources) {
   ExpectValues(PixelsOf(Open(u"out/copy.zfr")->Identity()), {21, 23});
 }
 
-TEST_F(Keeping, ACopyTakesWhatListsAndCatalogsLeadTo) {
+TEST_F(Keeping, ACopyContainsTheRastersOfListsAndCatalogs) {
   const std::string command = "cd " + ToNative(PathOf(u"data")) +
                               " && gdal_translate -q -a_srs EPSG:32632 -a_ullr 0 10 20 0 a.tif b.tif && "
                               "gdaltindex index.gpkg b.tif > /dev/null";
@@ -105,10 +105,10 @@ TEST_F(Keeping, ACopyTakesWhatListsAndCatalogsLeadTo) {
   EXPECT_EQ(cases[0].chain->Copy(u"list", Workspace(u"out"), &copy), E_FILE_EXISTS);
 }
 
-TEST_F(Keeping, NoPathLeadsACopyOutOfItsFolder) {
-  const String winding = u"/../.." + PathOf(u"data/a.tif");
+TEST_F(Keeping, ACopyStaysInItsFolderWhateverTheOriginalPaths) {
+  const String pathWithParents = u"/../.." + PathOf(u"data/a.tif");
   ComPtr<IDataset> copy;
-  ASSERT_EQ(Chain("ArithmeticFunction", SumOf(winding))->Copy(u"copy", Workspace(u"deep/er/out"), &copy), S_OK);
+  ASSERT_EQ(Chain("ArithmeticFunction", SumOf(pathWithParents))->Copy(u"copy", Workspace(u"deep/er/out"), &copy), S_OK);
   EXPECT_EQ(PathsOf(copy), std::vector{PathOf(u"deep/er/out") + PathOf(u"data/a.tif")});
 }
 
@@ -150,7 +150,7 @@ class Packer final : public Object<ICopyRelocation> {
 };
 const ClassRegistration packerClass{CLSID_CopyRelocation, u"Packer", CreateObject<Packer>};
 
-TEST_F(Keeping, AHostsServiceSaysWhereTheDataOfACopyGo) {
+TEST_F(Keeping, AHostsServiceCanRelocateTheDataOfACopy) {
   StorePixels(u"packed/a.tif", 30);
   StorePixels(u"three.Cache/a.tif", 40);
   const struct {
@@ -173,13 +173,13 @@ TEST_F(Keeping, AHostsServiceSaysWhereTheDataOfACopyGo) {
   }
 }
 
-TEST_F(Keeping, PixelsDoNotReplaceWhatTheyAreReadFrom) {
+TEST_F(Keeping, PixelsDoNotReplaceTheFileThatTheyAreReadFrom) {
   const std::string before = BytesOf(u"data/a.tif");
   EXPECT_LT(SaveRaster(*Sum()->FullRaster(), PathOf(u"data/a.tif")), 0);
   EXPECT_EQ(BytesOf(u"data/a.tif"), before);
 }
 
-TEST_F(Keeping, AHostsServiceSaysWhereTheCacheOfACopyGoes) {
+TEST_F(Keeping, AHostsServiceCanRelocateTheCacheOfACopy) {
   StorePixels(u"packed/a.tif", 1);
   const auto chain =
       Chain("CachedRasterFunction",
@@ -195,7 +195,7 @@ TEST_F(Keeping, AHostsServiceSaysWhereTheCacheOfACopyGoes) {
   EXPECT_FALSE(FileExists(PathOf(u"cache")));
 }
 
-TEST_F(Keeping, TheCatalogAndAProductGoAlongWithACopy) {
+TEST_F(Keeping, AnExportIncludesTheCatalogAndAProduct) {
   std::ofstream(ToNative(PathOf(u"data/scene.txt"))) << "sensor";
   const auto chain = Sum();
   chain->SetProperty(u"CatalogPath", Variant(PathOf(u"data/scene.txt\\T1")));
@@ -239,7 +239,7 @@ TEST_F(Keeping, AChainWithPixelsInMemoryListsAndChangesItsPaths) {
 
 // ---- files and streams
 
-TEST_F(Keeping, IsSavedInTheFormatAndStorageComputedIn) {
+TEST_F(Keeping, IsSavedInTheRequestedFormatAndStorage) {
   Values pixels(40 * 40, 3);
   pixels[41] = hole;
   const auto chain = Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {40, 40, rstU8, {pixels}})}});
@@ -317,8 +317,9 @@ TEST_F(Keeping, BuildsPyramidsAsAStorageDefinitionSays) {
   EXPECT_EQ(levels, 2);
 }
 
-// A stream that was not written for a file does not contain paths relative to that file.
-TEST_F(Keeping, ASideFileFindsItsDataFromWhereItsCatalogLay) {
+// The stream was not written for a file, so it contains full paths. The old path of its catalog shows which folder was
+// moved.
+TEST_F(Keeping, ASideFileFindsDataThatMovedWithItsCatalog) {
   const auto chain = Chain("ArithmeticFunction", SumOf(MakeRasterDatasetName(StorePixels(u"old/data/a.tif", 1))));
   chain->SetProperty(u"CatalogPath", Variant(PathOf(u"old/cat.zfrx\\T1")));
   chain->SetProperty(u"ParentTemplate", Variant(u"t1"));
@@ -337,7 +338,7 @@ TEST_F(Keeping, ASideFileFindsItsDataFromWhereItsCatalogLay) {
 // A function with a result that it wants to save.
 class Learner final : public Extended<BasicFunction, IPersistProperties> {
  public:
-  class ClosestApproach final : public RasterFunction {
+  class PassThrough final : public RasterFunction {
     HRESULT Bind(Binding& binding) override {
       RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
       binding.DefineKeyProperty(u"KnownAtBind", binding.FunctionAs<Learner>().known);
@@ -347,7 +348,7 @@ class Learner final : public Extended<BasicFunction, IPersistProperties> {
     Input m_input;
   };
   static constexpr FunctionClass about{
-      "6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid, u"Learner", u"", u"", u"", MakeFunction<ClosestApproach>};
+      "6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid, u"Learner", u"", u"", u"", MakeFunction<PassThrough>};
 
   Learner() : Extended(about) {}
   HRESULT SaveProperties(IPropertySet* set) override { return set->SetProperty(u"Learnt", Variant(known)); }
@@ -373,7 +374,7 @@ TEST_F(Keeping, ResultsOfAFunctionAreSavedWithItsDatasetAndItsName) {
 
 // ---- names
 
-TEST_F(Keeping, ArgumentsPutIntoANameCountBeforeThoseOfItsFile) {
+TEST_F(Keeping, ArgumentsOfANameReplaceThoseInItsFile) {
   const auto name = NameOf(SaveChain(Sum(), u"x.zfr"));
   const std::string before = BytesOf(u"x.zfr");
   const auto other = CreateArguments("ArithmeticFunction", SumOf(StorePixels(u"b.tif", 5)));
@@ -387,7 +388,7 @@ TEST_F(Keeping, ArgumentsPutIntoANameCountBeforeThoseOfItsFile) {
   EXPECT_EQ(BytesOf(u"x.zfr"), before);
 }
 
-TEST_F(Keeping, ANameReachesTheMetadataOfItsDataset) {
+TEST_F(Keeping, ANameReadsAndWritesTheMetadataOfItsDataset) {
   const auto metadata = NameOf(SaveChain(Sum(), u"x.zfr")).Query<IMetadata>();
   ComPtr<IMetadataDocument> document = MakeMetadataDocument();
   document->SetValue(u"Author", Variant(u"me"));
@@ -401,7 +402,7 @@ TEST_F(Keeping, ANameReachesTheMetadataOfItsDataset) {
   EXPECT_EQ(To<String>(function), u"Arithmetic Function");
 }
 
-TEST_F(Keeping, DocumentsOfANameHoldItsMetadataAndPlace) {
+TEST_F(Keeping, DocumentsOfANameContainItsExtentAndMetadata) {
   const auto chain =
       Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {2, 1, rstU8, {{1, 2}}, 7, 50, 1, "EPSG:4326"})}});
   String xml;
@@ -428,7 +429,7 @@ TEST_F(Keeping, DocumentsOfANameHoldItsMetadataAndPlace) {
   EXPECT_EQ(LoadFromXmlString(xml, read), E_INVALIDARG);
 }
 
-TEST_F(Keeping, ACatalogOpensTheStoragesOfItsItems) {
+TEST_F(Keeping, SignedConnectionsOfACatalogAreRegistered) {
   std::ofstream(ToNative(PathOf(u"signed.zstac"))) << R"({"connections": [{"path": "/vsiaz/scenes?sv=1&sig=open"}]})";
   std::ofstream(ToNative(PathOf(u"plain.zstac"))) << R"({"connections": [{"path": "/vsiaz/scenes"}]})";
   EXPECT_EQ(RegisterConnectionsInZSTAC(PathOf(u"signed.zstac")), S_OK);

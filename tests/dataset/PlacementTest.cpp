@@ -26,7 +26,7 @@ class Placement : public FolderTest {
   ComPtr<BasicRasterDataset> chain;
 };
 
-TEST_F(Placement, ReferenceAndTransformAreKept) {
+TEST_F(Placement, ChangesOfReferenceAndTransformAreSaved) {
   const auto edit = chain.Query<IGeoDatasetSchemaEdit2>();
   ASSERT_EQ(edit->AlterSpatialReference(ReferenceOfCode("EPSG:32634")), S_OK);
   const auto opened = Open(u"chain.zfr");
@@ -42,11 +42,11 @@ TEST_F(Placement, ReferenceAndTransformAreKept) {
   ExpectValues(Read(Open(u"chain.zfr")->FullRaster()), {1, 2, 3, 4, 5, 6, 7, 8});
 }
 
-TEST_F(Placement, Footprint) {
+TEST_F(Placement, FootprintIsTheExtent) {
   ComPtr<IGeometry> outline;
   ComPtr<IMapPoint> center;
   const auto dataset = chain.Query<IFunctionRasterDataset>();
-  ASSERT_EQ(dataset->ComputeFootprintAndCenter(24, &outline, &center), S_OK);
+  ASSERT_EQ(dataset->ComputeFootprintAndCenter(/*pointsOfSide=*/24, &outline, &center), S_OK);
   ComPtr<IEnvelope> box;
   outline->get_Envelope(&box);
   const WKSEnvelope bounds = CoordsOf(box);
@@ -61,7 +61,7 @@ TEST_F(Placement, Footprint) {
   EXPECT_EQ(y, 40);
 }
 
-TEST_F(Placement, BlocksAreCountedBySize) {
+TEST_F(Placement, ReadBlockCountsInBlocksOfTheRequestedSize) {
   const auto blocks = chain.Query<IRawBlocks>();
   const auto block = PixelBlock::Create(3, 1, 1, rstU8);
   ASSERT_EQ(blocks->ReadBlock(1, 1, 0, block), S_OK);
@@ -92,7 +92,7 @@ TEST_F(Placement, SimplerChainsGiveTheSamePixels) {
   EXPECT_EQ(sum(ValueOf(chain->FullRaster())).Query<IFunctionRasterDataset>()->Simplify(), S_FALSE);
 }
 
-TEST_F(Placement, PyramidsOfTheRastersBelow) {
+TEST_F(Placement, PyramidsOfItsInputsAreCompleteOrMissingAfterAnInterruption) {
   Values ramp(600 * 300);
   for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = static_cast<double>(i % 600 / 2 % 100);
   Store(u"big.tif", {.columns = 600, .rows = 300, .type = rstU8, .bands = {ramp}});
@@ -117,8 +117,7 @@ TEST_F(Placement, PyramidsOfTheRastersBelow) {
   EXPECT_EQ(BytesOf(u"big.tif"), before);
 }
 
-// Also through a chain that is given by its file.
-TEST_F(Placement, FilesAndPyramidsBelowOtherChains) {
+TEST_F(Placement, InputsOfAnInnerChainFileAreListedAndGetPyramids) {
   Values ramp(600 * 2);
   for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = static_cast<double>(i % 600 / 2 % 100);
   Store(u"a.tif", {.columns = 600, .rows = 2, .type = rstU8, .bands = {ramp}});

@@ -29,7 +29,7 @@ class Products : public FolderTest {
   }
 };
 
-TEST_F(Products, AreReadByTheirItems) {
+TEST_F(Products, HaveItemsThatOpenByTheirPath) {
   ExpectValues(Read(Open(u"data/pages.tif\\2")->FullRaster()), {11, 12});
   ExpectValues(Read(OpenProduct(u"3")->FullRaster()), {21, 22});
   ComPtr<BasicRasterDataset> none;
@@ -39,7 +39,7 @@ TEST_F(Products, AreReadByTheirItems) {
     EXPECT_LT(dataset->OpenFromPath(PathOf(wrong).c_str()), 0) << ToUtf8(wrong);
 }
 
-TEST_F(Products, ListWhatIsInThem) {
+TEST_F(Products, AreContainersOfTheirItems) {
   const auto whole = OpenProduct(u"container");
   const auto container = whole.Query<IRasterDatasetContainer>();
   ASSERT_NE(container, nullptr);
@@ -73,7 +73,7 @@ TEST_F(Products, ListWhatIsInThem) {
   EXPECT_EQ(count, 3);
 }
 
-TEST_F(Products, HaveStatisticsComputedForTheirRasters) {
+TEST_F(Products, StatisticsOfAContainerAreStoredWithItsRasters) {
   const auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/pages.tif")}});
   ASSERT_EQ(plain.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
   EXPECT_EQ(Open(u"data/pages.tif")->Statistics(0), nullptr);
@@ -85,7 +85,7 @@ TEST_F(Products, HaveStatisticsComputedForTheirRasters) {
   EXPECT_EQ(values.mean, 1.5);
 }
 
-TEST_F(Products, KeepWhatIsKnownBesideTheFile) {
+TEST_F(Products, KeepStatisticsAndNoDataInASideFile) {
   const std::string before = BytesOf(u"data/pages.tif");
   ASSERT_EQ(OpenProduct(u"2").Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(BytesOf(u"data/pages.tif"), before);
@@ -112,7 +112,7 @@ TEST_F(Products, KeepWhatIsKnownBesideTheFile) {
   EXPECT_NE(other->Statistics(0), nullptr);
 }
 
-TEST_F(Products, NoTemplatesNameLeadsOutOfTheirFolder) {
+TEST_F(Products, TheNameOfATemplateCannotMoveTheirSideFileToAnotherFolder) {
   ComPtr<IRasterFunctionTemplate> chain;
   ASSERT_EQ(
       LoadRasterFunction(uR"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$$"}})", chain),
@@ -127,7 +127,7 @@ TEST_F(Products, NoTemplatesNameLeadsOutOfTheirFolder) {
   EXPECT_FALSE(FileExists(PathOf(u"out_pages.zfrx")));
 }
 
-TEST_F(Products, GoWhereTheirFileGoes) {
+TEST_F(Products, AreFoundAfterTheirFileMovedWithTheChain) {
   const String full = PathOf(u"data/pages.tif"), relative = RelativePath(full, FullPath(u"."));
   for (const String& file : {full, relative}) {
     SaveChain(Chain("ArithmeticFunction", {{u"Raster", file + u"\\2"}, {u"Raster2", 100}}), u"data/sum.zfr");
@@ -184,7 +184,7 @@ TEST_F(Products, OnlyTheSignatureIsTakenFromAnAddress) {
   }
 }
 
-TEST_F(Products, AreShownThroughRegisteredTemplates) {
+TEST_F(Products, CanHaveRegisteredTemplatesAsItems) {
   ComPtr<IRasterFunctionTemplate> chain;
   ASSERT_EQ(
       LoadRasterFunction(
@@ -212,7 +212,7 @@ TEST_F(Products, AreShownThroughRegisteredTemplates) {
   ExpectValues(Read(dataset->FullRaster()), {11, 12});
 }
 
-TEST_F(Products, ASharpenedItemLeavesStatisticsToItsRasters) {
+TEST_F(Products, StatisticsOfAPansharpenedItemAreStoredWithItsRasters) {
   ComPtr<IRasterFunctionTemplate> chain;
   ASSERT_EQ(
       LoadRasterFunction(

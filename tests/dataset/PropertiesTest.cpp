@@ -26,7 +26,7 @@ class Properties : public FolderTest {
   ComPtr<BasicRasterDataset> stored, chain;
 };
 
-TEST_F(Properties, OwnOnesComeBeforeTheChains) {
+TEST_F(Properties, OwnOnesOverrideThoseOfTheInput) {
   EXPECT_EQ(To<String>(Get(*chain, u"sensor")), u"file");
   ASSERT_EQ(chain->SetProperty(u"Sensor", Variant(u"own")), S_OK);
   EXPECT_EQ(To<String>(Get(*chain, u"Sensor")), u"own");
@@ -71,7 +71,7 @@ TEST_F(Properties, BandsHaveTheirOwnNoData) {
   ExpectValues(Read(Open(u"chain.zfr")->FullRaster(), 2), {5, hole});
 }
 
-TEST_F(Properties, ACacheKeepsWhatOneBandCallsNoData) {
+TEST_F(Properties, ACacheKeepsTheNoDataValueOfASingleBand) {
   const auto band = [](const char* number, const char* noData) {
     return std::string("<VRTRasterBand dataType='Byte' band='") + number + "'>" + noData +
            "<SimpleSource><SourceFilename relativeToVRT='1'>a.tif</SourceFilename><SourceBand>1</SourceBand>"
@@ -87,8 +87,8 @@ TEST_F(Properties, ACacheKeepsWhatOneBandCallsNoData) {
   ExpectValues(Read(cached->FullRaster(), 1), {1, 2});
 }
 
-// Also if a raster has only some of a dataset's bands, or bands of several datasets.
-TEST_F(Properties, NoDataGoesWithItsBand) {
+// A raster can have only some of a dataset's bands, or bands of several datasets.
+TEST_F(Properties, NoDataStaysWithItsBand) {
   const auto band = [&](int source, const char16_t* noData) {
     return u"<VRTRasterBand dataType='Byte'>" + String(noData) + u"<SimpleSource><SourceFilename>" + PathOf(u"a.tif") +
            FormatString(u"</SourceFilename><SourceBand>%d</SourceBand></SimpleSource></VRTRasterBand>", source);
@@ -119,7 +119,7 @@ TEST_F(Properties, NoDataGoesWithItsBand) {
   EXPECT_EQ(statistics.pixelCount, 2);
 }
 
-TEST_F(Properties, ABandStaysValidUntilThereAreFewer) {
+TEST_F(Properties, ABandObjectStaysValidUntilTheDatasetHasFewerBands) {
   const auto band = chain->Band(2);
   for (const double noData : {5, 6}) ASSERT_EQ(band.Query<IRasterProps>()->put_NoDataValue(Variant(noData)), S_OK);
   ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
@@ -135,7 +135,7 @@ TEST_F(Properties, AreInTheMetadata) {
   sum->SetProperty(u"Tag", Variant(u"a\u0001\tb"));
   sum->SetProperty(u"1/a:b", Variant(7));  // would be a path in XML
   const auto saved = SaveChain(sum, u"chain.zfr");
-  for (int i = 0; i < 2; ++i) ASSERT_EQ(saved->Synchronize(), S_OK);
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(saved->Synchronize(), S_OK);  // the second time, entries are replaced
   ComPtr<IMetadataDocument> document;
   ASSERT_EQ(saved->get_Metadata(&document), S_OK);
   const auto text = [&](const char16_t* path) {
@@ -185,9 +185,9 @@ TEST_F(Properties, NameTheFunctionsInsideTemplates) {
   ASSERT_EQ(saved->get_Metadata(&document), S_OK);
   const std::pair<const char16_t*, const char16_t*> expected[] = {
       {u"Sum", u""}, {u"Arithmetic Function", u"100"}, {u"Arithmetic Function", u"10"}, {u"", u""}};
-  int place = 0;
+  int position = 0;
   for (const auto& [name, added] : expected) {
-    const String path = FormatString(u"Tovi/DataProperties/RasterProperties/Functions/Function[%ld]/", ++place);
+    const String path = FormatString(u"Tovi/DataProperties/RasterProperties/Functions/Function[%ld]/", ++position);
     Variant values[2];
     document->GetValue((path + u"Name").c_str(), &values[0]);
     document->GetValue((path + u"Arguments/Raster2").c_str(), &values[1]);

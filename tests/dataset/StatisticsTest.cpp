@@ -36,7 +36,7 @@ print(*(repr(float(x)) for x in (v.min(), v.max(), v.mean(), v.std(), v.size, ed
 
 class Statistics : public FolderTest {
  protected:
-  std::vector<double> AskNumpy(const String& file, const std::string& more = {}) const {
+  std::vector<double> ComputeWithNumpy(const String& file, const std::string& more = {}) const {
     const std::string script = ToNative(PathOf(u"summary.py")), result = ToNative(PathOf(u"numbers"));
     std::ofstream(script) << numpy;
     const std::string command = "/usr/bin/python3 " + script + " " + ToNative(file) + " " + more + " > " + result;
@@ -72,7 +72,7 @@ class Statistics : public FolderTest {
   }
 };
 
-TEST_F(Statistics, EqualNumpys) {
+TEST_F(Statistics, EqualThoseOfNumpy) {
   const struct {
     rstPixelType type;
     double mean, spread;
@@ -83,7 +83,7 @@ TEST_F(Statistics, EqualNumpys) {
     const auto chain = Chain("IdentityFunction", {{u"Raster", file}});
     EXPECT_EQ(chain->Statistics(0), nullptr);
     ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
-    Expect(*chain, AskNumpy(file));
+    Expect(*chain, ComputeWithNumpy(file));
   }
 }
 
@@ -92,10 +92,10 @@ TEST_F(Statistics, OmitIgnoredValues) {
   const auto chain = Chain("IdentityFunction", {{u"Raster", file}});
   const double ignored[] = {0, 2};
   ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, MakeArray(ignored), VARIANT_TRUE), S_OK);
-  Expect(*chain, AskNumpy(file, "0 2"));
+  Expect(*chain, ComputeWithNumpy(file, "0 2"));
 }
 
-TEST_F(Statistics, ComeFromASampleAndABand) {
+TEST_F(Statistics, CanBeComputedFromASampleOfOneBand) {
   Values wide(64);
   for (std::size_t i = 0; i < 64; ++i) wide[i] = static_cast<double>(i / 16 * 2 + i % 8 / 4);  // cells of 4 x 2 pixels
   const auto chain =
@@ -124,7 +124,7 @@ TEST_F(Statistics, ComeFromASampleAndABand) {
   EXPECT_FALSE(has);
 }
 
-TEST_F(Statistics, OfBandsWithoutPixels) {
+TEST_F(Statistics, OfBandsWithoutPixelsAreInvalid) {
   const String file = Store(u"empty.tif", {.columns = 2, .rows = 1, .type = rstU16, .bands = {{hole, hole}}});
   const auto chain = Chain("IdentityFunction", {{u"Raster", file}});
   ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
@@ -168,10 +168,9 @@ TEST_F(Statistics, ColormapsAreChangedAndDeleted) {
   EXPECT_NE(Open(u"coloured.zfr")->Colormap(), nullptr);
 }
 
-// Chains use the statistics that are stored with their input.
-TEST_F(Statistics, OfStoredRasters) {
+TEST_F(Statistics, StoredWithTheInputAreUsedByChains) {
   const String file = StoreNoise(rstU8, 90, 10, false);
-  const std::vector<double> expected = AskNumpy(file);
+  const std::vector<double> expected = ComputeWithNumpy(file);
   ASSERT_EQ(std::system(("gdalinfo -stats -hist " + ToNative(file) + " > /dev/null").c_str()), 0);
   for (const auto& dataset : {Open(u"noise.tif"), Chain("IdentityFunction", {{u"Raster", file}})}) {
     BandStatistics statistics;

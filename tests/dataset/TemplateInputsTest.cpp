@@ -12,6 +12,7 @@ ComPtr<IRasterFunction> MakeTemplate(const char* function, const Named& values) 
   return made.Query<IRasterFunction>();
 }
 
+// Where the template stores its input.
 enum class Held { InArguments, InVariable, InNestedTemplate };
 
 class TemplateInputs : public FolderTest, public ::testing::WithParamInterface<Held> {
@@ -32,7 +33,8 @@ class TemplateInputs : public FolderTest, public ::testing::WithParamInterface<H
     if (GetParam() == Held::InNestedTemplate) raster = MakeTemplate("IdentityFunction", {{u"Raster", raster}});
     return MakeTemplate("ArithmeticFunction", {{u"Raster", raster}, {u"Raster2", 10}});
   }
-  static ComPtr<BasicRasterDataset> Over(const Variant& raster) {
+  // Binds PlusTen.
+  static ComPtr<BasicRasterDataset> MakeSum(const Variant& raster) {
     ComPtr<BasicRasterDataset> dataset;
     EXPECT_EQ(MakeFunctionDataset(PlusTen(raster), MakePropertySet(), dataset), S_OK) << ToUtf8(ErrorText());
     return dataset;
@@ -43,12 +45,12 @@ INSTANTIATE_TEST_SUITE_P(All, TemplateInputs,
 
 TEST_P(TemplateInputs, AreNotReplacedByTheChain) {
   SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}}), u"base.zfr");
-  SaveChain(Over(PathOf(u"base.zfr")), u"middle.zfr");
+  SaveChain(MakeSum(PathOf(u"base.zfr")), u"middle.zfr");
   const std::string before = BytesOf(u"base.zfr");
   for (const TextView input : {u"base.zfr", u"middle.zfr"}) {
     ComPtr<IDataset> saved;
     EXPECT_EQ(
-        Over(PathOf(input)).Query<ITemporaryDataset>()->MakePermanentAs(u"base.zfr", Workspace(), nullptr, &saved),
+        MakeSum(PathOf(input)).Query<ITemporaryDataset>()->MakePermanentAs(u"base.zfr", Workspace(), nullptr, &saved),
         E_FAIL);
     EXPECT_EQ(BytesOf(u"base.zfr"), before);
   }
@@ -60,13 +62,13 @@ TEST_P(TemplateInputs, CannotBeTheDatasetItself) {
             E_INVALIDARG);
 }
 
-TEST_P(TemplateInputs, HaveTheirCachesKept) {
+TEST_P(TemplateInputs, HaveCachesThatAreRefreshedAndCleared) {
   const Named cache{{u"Raster", PathOf(u"data/a.tif")}, {u"CacheLocation", PathOf(u"cache")}, {u"CacheBaseName", u"a"}};
   SaveChain(Chain("CachedRasterFunction", cache), u"cached.zfr");
   for (const Variant& cached : {Variant(MakeTemplate("CachedRasterFunction", cache)), Variant(PathOf(u"cached.zfr")),
                                 ValueOf(Apply("CachedRasterFunction", cache))}) {
     StoreSource(u"data/a.tif", 1);
-    const auto chain = Over(cached);
+    const auto chain = MakeSum(cached);
     const auto dataset = chain.Query<IFunctionRasterDataset>();
     const auto isStale = [&] {
       VARIANT_BOOL stale = VARIANT_FALSE;
@@ -87,7 +89,7 @@ TEST_P(TemplateInputs, HaveTheirCachesKept) {
 }
 
 TEST_P(TemplateInputs, MakeACacheAboveThemStale) {
-  SaveChain(Over(PathOf(u"data/a.tif")), u"sum.zfr");
+  SaveChain(MakeSum(PathOf(u"data/a.tif")), u"sum.zfr");
   const auto dataset =
       Chain("CachedRasterFunction", {{u"Raster", PathOf(u"sum.zfr")}, {u"CacheLocation", PathOf(u"cache")}})
           .Query<IFunctionRasterDataset>();
@@ -100,7 +102,7 @@ TEST_P(TemplateInputs, MakeACacheAboveThemStale) {
 
 TEST_P(TemplateInputs, AreListedMovedAndGivenPyramids) {
   Store(u"new/a.tif", {.columns = 600, .rows = 2, .type = rstU8, .bands = {Values(1200, 7)}});
-  const auto chain = Over(PathOf(u"data/a.tif"));
+  const auto chain = MakeSum(PathOf(u"data/a.tif"));
   ComPtr<IStringArray> files;
   ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->GetFiles(nullptr, &files), S_OK);
   EXPECT_EQ(ElementsOf(files), std::vector{PathOf(u"data/a.tif")});
@@ -111,11 +113,11 @@ TEST_P(TemplateInputs, AreListedMovedAndGivenPyramids) {
   EXPECT_EQ(Open(u"new/a.tif")->About().overviews.size(), 1u);
 }
 
-TEST_P(TemplateInputs, AreUpdated) {
+TEST_P(TemplateInputs, AreReadAgainAfterAnUpdate) {
   const auto arguments = CreateArguments("ArithmeticFunction", {{u"Raster", PathOf(u"data/a.tif")}, {u"Raster2", 1}});
   ComPtr<BasicRasterDataset> inner;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("ArithmeticFunction"), arguments, inner), S_OK);
-  const auto chain = Over(Variant(inner->Identity()));
+  const auto chain = MakeSum(Variant(inner->Identity()));
   arguments->PutValue(u"Raster2", Variant(100));
   ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->Update(), S_OK);
   ExpectValues(Read(chain->FullRaster()), {111, 112});

@@ -33,8 +33,9 @@ class EnumRecordSetTest : public ::testing::Test {
     }
   }
 
-  // Returns the query that the item's function received, which it returns as its record.
-  static std::string Asked(IRecordSet* records) {
+  // Returns the query that the item's function received, which it returns as its record: the identifier before its
+  // first record, which is the item's number times 2^20, and the clause.
+  static std::string ReceivedQuery(IRecordSet* records) {
     ComPtr<ICursor> cursor;
     ComPtr<IRow> row;
     Variant base, clause;
@@ -57,35 +58,35 @@ class EnumRecordSetTest : public ::testing::Test {
   ComPtr<IRecordSet> found;
 };
 
-TEST_F(EnumRecordSetTest, HandsOutTheRecordsOfOneItemAfterTheOther) {
+TEST_F(EnumRecordSetTest, ReturnsTheRecordsOfOneItemAfterTheOther) {
   EXPECT_EQ(records->Next(&found), E_PENDING);
   VARIANT_BOOL isFiltered = VARIANT_TRUE;
   ASSERT_EQ(init->Init(items, nullptr, nullptr), S_OK);
   EXPECT_EQ(functions->get_IsFiltered(&isFiltered), S_OK);
   EXPECT_FALSE(isFiltered);
   ASSERT_EQ(records->Next(&found), S_OK);
-  EXPECT_EQ(Asked(found), "1048576 ");
+  EXPECT_EQ(ReceivedQuery(found), "1048576 ");
   ASSERT_EQ(records->Next(&found), S_OK);
-  EXPECT_EQ(Asked(found), "3145728 ");
+  EXPECT_EQ(ReceivedQuery(found), "3145728 ");
   EXPECT_EQ(records->Next(&found), S_FALSE);
   EXPECT_EQ(records->Next(&found), E_PENDING);
 }
 
-TEST_F(EnumRecordSetTest, PassesOverItemsThatHoldNoWantedRecord) {
+TEST_F(EnumRecordSetTest, SkipsItemsWithoutSelectedRecords) {
   const auto filter = MakeQueryFilter({.whereClause = u"Depth > 1 OR Depth = 1"});
   VARIANT_BOOL isFiltered = VARIANT_FALSE;
   ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);
   EXPECT_EQ(functions->get_IsFiltered(&isFiltered), S_OK);
   EXPECT_TRUE(isFiltered);
   ASSERT_EQ(records->Next(&found), S_OK);
-  EXPECT_EQ(Asked(found), "3145728 Depth > 1 OR Depth = 1");
+  EXPECT_EQ(ReceivedQuery(found), "3145728 Depth > 1 OR Depth = 1");
   EXPECT_EQ(records->Next(&found), S_FALSE);
 
   const auto identifiers = Make<IdentifierSet>();
   identifiers->Add((std::int64_t{1} << 20) + 5);
   ASSERT_EQ(init->Init(items, MakeQueryFilter({.identifiers = identifiers}), nullptr), S_OK);
   ASSERT_EQ(records->Next(&found), S_OK);
-  EXPECT_EQ(Asked(found), "1048576 ");
+  EXPECT_EQ(ReceivedQuery(found), "1048576 ");
   EXPECT_EQ(records->Next(&found), S_FALSE);
 }
 
@@ -109,7 +110,7 @@ TEST_F(EnumRecordSetTest, TellsWhetherItemsReturnAllTheirRecords) {
   EXPECT_EQ(init->Init(items, MakeQueryFilter({.whereClause = u"Depth >"}), nullptr), E_WHERE_CLAUSE);
 }
 
-TEST_F(EnumRecordSetTest, BeginsTheQueriesOfItems) {
+TEST_F(EnumRecordSetTest, ReturnsFunctionsWhoseQueryHasBegun) {
   const auto filter = MakeQueryFilter({.whereClause = u"TrajectoryID = 3"});
   ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);
   ComPtr<IRow> item;

@@ -10,14 +10,16 @@
 namespace tovi::test {
 namespace {
 
-// The functions return the rows of a table as features. No point lies on the border of two cells.
+// Tables of features that functions find. Here, the features are the rows of a table, and no point lies on the border
+// of two cells. TestTileFunction searches them tile by tile. TestQueryFunction answers queries itself, so only it
+// implements IVectorizationFunction2.
 class FunctionTableTest : public ::testing::Test {
  protected:
   static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK); }
 
   static ComPtr<IRasterFunctionArguments> Features(const Named& more = {}) {
     const auto settings = MakePropertySet();
-    settings->SetProperty(u"tx", Variant(u"4"));
+    settings->SetProperty(u"tx", Variant(u"4"));  // columns and rows of a tile
     settings->SetProperty(u"ty", Variant(3));
     const char16_t* raster =
         u"<VRTDataset rasterXSize='11' rasterYSize='11'><GeoTransform>-0.1, 1, 0, 10.9, 0, -1</GeoTransform>"
@@ -81,13 +83,13 @@ TEST_F(FunctionTableTest, ReadsOnlyTheCellsInsideTheFilter) {
   EXPECT_EQ(Find(table, {.geometry = MakePoint(3, 5)}), "1") << "at the corner of four cells";
 }
 
-TEST_F(FunctionTableTest, KeepsToItsOwnClause) {
+TEST_F(FunctionTableTest, CombinesItsOwnClauseWithThatOfAQuery) {
   const auto table = MakeTable("TestTileFunction");
   EXPECT_EQ(table->put_WhereClause(u"OBJECTID IN (3, 4, 5)"), S_OK);
   const auto filter = MakeQueryFilter({.whereClause = u"OBJECTID > 3 OR OBJECTID = 1"});
   ComPtr<ISelectedRows> selection;
   std::int64_t count = 0;
-  ASSERT_EQ(table.Query<ITable>()->Select(filter, 1, 1, nullptr, &selection), S_OK);
+  ASSERT_EQ(table.Query<ITable>()->Select(filter, /*type=*/1, /*option=*/1, /*workspace=*/nullptr, &selection), S_OK);
   EXPECT_EQ(selection->get_Count(&count), S_OK);
   EXPECT_EQ(count, 2);
   EXPECT_EQ(filter->terms.whereClause, u"OBJECTID > 3 OR OBJECTID = 1");
@@ -156,7 +158,7 @@ TEST_F(FunctionTableTest, OpenCursorsKeepTheirFunction) {
   EXPECT_TRUE(next.Query<IVectorizationFunction2>()) << "a new function, and not the one that the cursor used";
 }
 
-TEST_F(FunctionTableTest, MergesNameTheSourceOfEachRow) {
+TEST_F(FunctionTableTest, MergedTablesHaveAFieldForTheSourceOfEachRow) {
   const auto function = CreateFunction("TestMergeFunction");
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ASSERT_EQ(table->Init(u"M", function, Features(), nullptr), S_OK);
@@ -228,7 +230,7 @@ TEST_F(FunctionTableTest, IsFoundByItsNameWhileItLives) {
   EXPECT_EQ(Find(opened.Query<ITable>(), u"OBJECTID = 7"), "7");
 }
 
-TEST_F(FunctionTableTest, NamesLeadToTheirOwnFeatures) {
+TEST_F(FunctionTableTest, NamesOpenTheirOwnTableEvenIfAnotherHasTheSameName) {
   const auto first = MakeTable("TestTileFunction"), second = MakeTable("TestQueryFunction");  // both called "T"
   const auto open = [](const auto& name) {
     ComPtr<IUnknown> opened;

@@ -8,6 +8,7 @@
 namespace tovi::test {
 namespace {
 
+// Returns whether the function computes on the grid of its caller: -1 yes, 0 no, -2 not decided by the host.
 std::int16_t ResamplingOf(IUnknown* function) {
   std::int16_t value = 99;
   EXPECT_EQ(Query<IRasterFunctionImpl>(function)->get_Resampling(&value), S_OK);
@@ -30,11 +31,11 @@ TEST(HostSettingsTest, ATemplateAndItsFunctionShareTheirSettings) {
   inner.Query<IRasterFunction2>()->put_InvalidDatasetProperties(InvalidStatistics);
   chain.Query<IRasterFunction2>()->put_InvalidDatasetProperties(InvalidTransform);
   chain.Query<IRasterFunction2>()->get_InvalidDatasetProperties(&invalid);
-  EXPECT_EQ(invalid, 3);
+  EXPECT_EQ(invalid, 3) << "both flags";
 }
 
 // Computes on the caller's grid if the host asks for that, and needs the statistics of its input.
-class Obliging final : public RasterFunction {
+class OnRequestedGrid final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
@@ -47,17 +48,17 @@ class Obliging final : public RasterFunction {
  private:
   Input m_input;
 };
-constexpr FunctionClass obliging{.clsid = {},
-                                 .name = u"Obliging",
-                                 .title = u"",
-                                 .description = u"",
-                                 .make = MakeFunction<Obliging>,
-                                 .processingCost = 2,
-                                 .workingBlockSize = {2048, 512}};
+constexpr FunctionClass onRequestedGrid{.clsid = {},
+                                        .name = u"OnRequestedGrid",
+                                        .title = u"",
+                                        .description = u"",
+                                        .make = MakeFunction<OnRequestedGrid>,
+                                        .processingCost = 2,
+                                        .workingBlockSize = {2048, 512}};
 
 TEST(HostSettingsTest, AFunctionDeclaresItsRequirements) {
   const auto input = Chain("IdentityFunction", {{u"Raster", ValueOf(MakeRaster({2, 1, rstU8, {{3, 9}}}))}});
-  const auto function = Make<BasicFunction>(obliging);
+  const auto function = Make<BasicFunction>(onRequestedGrid);
   for (const std::int16_t resampling : {-2, -1, 0}) {
     ComPtr<BasicRasterDataset> result;
     function->put_Resampling(resampling);

@@ -152,7 +152,7 @@ ComPtr<IUnknown> InVariable(const char16_t* name, const Variant& value) {
 }
 
 // Whether a template's JSON converts the value into another one, or needs a Python module, which is missing.
-bool BecomesAnother(TextView arguments, TextView name, bool isVariable) {
+bool ChangesInTemplate(TextView arguments, TextView name, bool isVariable) {
   if (arguments == u"ColormapFunctionArguments") return name.starts_with(u"ColorRamp") && !isVariable;
   return arguments.starts_with(u"Python") || name == u"AttributeTableAsRecordSet";
 }
@@ -182,7 +182,7 @@ TEST(PersistenceTest, EveryArgumentAloneKeepsAnyValueInEveryForm) {
           expectSame("XML", copy);
           const String json = FromUtf8(JSONOf(arguments.Query<IUnknown>()));
           expectSame("JSON", FromJSONText(json));
-          if (BecomesAnother(filled->About().name, row.name, isVariable)) continue;
+          if (ChangesInTemplate(filled->About().name, row.name, isVariable)) continue;
           const auto asTemplate = Create<BasicFunctionArguments>(filled->About().clsid);
           asTemplate->FromJSON(ParseJSONObject(json), nullptr);  // fails if the class has another required argument
           ClearErrors();
@@ -379,7 +379,7 @@ TEST(PersistenceTest, JSONHasTheLevelsOfStoredRasters) {
   EXPECT_EQ(std::make_pair(x, y), std::make_pair(2.0, 3.0));
 }
 
-TEST(PersistenceTest, OlderDocumentsHoldOlderVersions) {
+TEST(PersistenceTest, RasterInfosAreWrittenInTheVersionOfTheDocument) {
   const std::pair<std::int32_t, std::int16_t> written[] = {{3, 0}, {4, 6}, {5, 7}, {7, 7}, {8, 8}, {370, 8}};
   for (const auto& [document, expected] : written) {
     const auto info = MakeRasterInfo();
@@ -404,7 +404,7 @@ TEST(PersistenceTest, OlderDocumentsHoldOlderVersions) {
   }
 }
 
-TEST(PersistenceTest, OlderDocumentsHoldLessOfATemplate) {
+TEST(PersistenceTest, OlderDocumentsContainFewerFieldsOfATemplate) {
   const auto original = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   original->put_Help(u"3");
   original->put_Tag(u"4");
@@ -443,7 +443,8 @@ TEST(JSONConverterTest, WritesAnObjectOnceAndRefersToIt) {
   converter->put_UseObjectDictionary(VARIANT_FALSE);
   const auto a = ObjectOf<IScalar>(PropertyOf(read, u"A")), b = ObjectOf<IScalar>(PropertyOf(read, u"B"));
   EXPECT_TRUE(a && a == b);
-  EXPECT_FALSE(FromJSONText(u"{\"_object_ref_id\":1}")) << "forgotten";
+  EXPECT_FALSE(FromJSONText(u"{\"_object_ref_id\":1}"))
+      << "The dictionary was switched off, so its objects are forgotten.";
 }
 
 // A result that is used twice on each of 20 levels expands to a million objects, but only 20 of them are different.
@@ -518,11 +519,11 @@ TEST(JSONConverterTest, LimitsTheSizeOfReferencedObjects) {
            NumberToText(std::int64_t{i - 1}) + u"},\"_object_id\":" + NumberToText(std::int64_t{i}) + u"}";
   const auto read = FromJSONText(json);
   const auto stream = CreateMemoryStream();
-  EXPECT_EQ(SaveObject(read, stream), S_OK) << "and ends";
+  EXPECT_EQ(SaveObject(read, stream), S_OK) << "It would not end if it wrote 2^59 objects.";
   Create<IRasterJSONConverter>(CLSID_RasterJSONConverter)->put_UseObjectDictionary(VARIANT_FALSE);
 }
 
-TEST(JSONConverterTest, GivesNumbersOnlyToWhatCanBeFoundAgain) {
+TEST(JSONConverterTest, GivesNoNumbersToPlainJsonObjects) {
   const auto converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
   const auto plain = ParseJSONObject(u"{\"a\":1}");
   const auto size = Make<Pnt>(3, 4);
@@ -623,7 +624,7 @@ TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
   EXPECT_EQ(To<String>(PropertyOf(read, u"Message")), u"{\"messageType\":0,\"errorCode\":7,\"description\":\"\"}");
 }
 
-TEST(JSONConverterTest, KeepsWhatWorkspacesAreCalledAndHowTheyConnect) {
+TEST(JSONConverterTest, KeepsTheBrowseNamesAndConnectionsOfWorkspaces) {
   const String json =
       u"{\"factoryProgID\":\"toviDataSources.Database\",\"namestring\":\"/data\",\"path\":\"/data\","
       u"\"type\":\"WorkspaceName\",\"browsename\":\"Towns\","
@@ -699,7 +700,7 @@ ComPtr<IRasterFunctionArguments2> ArgumentsFrom(const char16_t* json) {
   return arguments->FromJSON(ParseJSONObject(json), nullptr) == S_OK ? arguments : nullptr;
 }
 
-TEST(ArgumentsJSONTest, TakesConstantsTextsAndOpenInputs) {
+TEST(ArgumentsJSONTest, AcceptsConstantsAndVariablesAsRasters) {
   const auto raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{10}, {20}}});
   const auto compute = [&](const char16_t* json) {
     const auto arguments = ArgumentsFrom(json);
@@ -721,7 +722,7 @@ TEST(ArgumentsJSONTest, TakesConstantsTextsAndOpenInputs) {
     EXPECT_FALSE(ArgumentsFrom(refused)) << ToUtf8(refused);
 }
 
-TEST(ArgumentsJSONTest, MakesObjectsOfWhatATemplateIsGiven) {
+TEST(ArgumentsJSONTest, ConvertsValuesByNameAndContent) {
   const auto arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
   const String box = u"{\"xmin\":0,\"ymin\":0,\"xmax\":2,\"ymax\":2}";
   const String doubled = FromUtf8(JSONOf(MakeRectangleTransform({0, 0, 1, 1}, {0, 0, 2, 2}, nullptr)));
@@ -747,7 +748,7 @@ TEST(ArgumentsJSONTest, MakesObjectsOfWhatATemplateIsGiven) {
     ASSERT_TRUE(transform);
     WKSPoint point{1, 3};
     EXPECT_EQ(transform->TransformPoints(toviNativeToMap, 1, &point), S_OK);
-    EXPECT_EQ(std::make_pair(point.x, point.y), std::make_pair(7.0, 11.0)) << "the first one first";
+    EXPECT_EQ(std::make_pair(point.x, point.y), std::make_pair(7.0, 11.0)) << "The first transform is applied first.";
     EXPECT_EQ(transform->TransformPoints(toviMapToNative, 1, &point), S_OK);
     EXPECT_EQ(std::make_pair(point.x, point.y), std::make_pair(1.0, 3.0));
   };
@@ -759,48 +760,48 @@ TEST(ArgumentsJSONTest, MakesObjectsOfWhatATemplateIsGiven) {
   check(copy.Query<IRasterFunctionArguments>());
 }
 
-TEST(ArgumentsTest, NameTheSourceOfErrorsButForSomeClasses) {
-  const std::set<TextView> silent{u"AnomalyDetection",
-                                  u"ArgStatistics",
-                                  u"Blend",
-                                  u"CCDC",
-                                  u"Colormap",
-                                  u"ColormapToRGB",
-                                  u"Contour",
-                                  u"Curvature",
-                                  u"DetectChange",
-                                  u"Downsample",
-                                  u"FlowDirection",
-                                  u"GCS360",
-                                  u"GSD",
-                                  u"Geometric",
-                                  u"GeometricMedian",
-                                  u"Gradient",
-                                  u"Hillshade",
-                                  u"InterpolateRasterByDimension",
-                                  u"LabelBadBands",
-                                  u"LandTrendr",
-                                  u"MergeRasters",
-                                  u"MosaicRasters",
-                                  u"PanSharpenGramSchmidt",
-                                  u"Pansharpening",
-                                  u"PrincipalComponentAnalysis",
-                                  u"RJPEG",
-                                  u"RasterCorrelation",
-                                  u"Reproject",
-                                  u"S1RadiometricCalibration",
-                                  u"SAI",
-                                  u"SegmentMeanShift",
-                                  u"Slope",
-                                  u"SpectralAngleMapper",
-                                  u"SpectralUnmixing",
-                                  u"SubsetBands",
-                                  u"Table",
-                                  u"TransposeBits",
-                                  u"Transpose",
-                                  u"TrendAnalysis",
-                                  u"TrendToRGB"};
-  const auto namesSource = [](TextView className) {
+TEST(ArgumentsTest, SupportErrorInfoExceptForSomeClasses) {
+  const std::set<TextView> exceptions{u"AnomalyDetection",
+                                      u"ArgStatistics",
+                                      u"Blend",
+                                      u"CCDC",
+                                      u"Colormap",
+                                      u"ColormapToRGB",
+                                      u"Contour",
+                                      u"Curvature",
+                                      u"DetectChange",
+                                      u"Downsample",
+                                      u"FlowDirection",
+                                      u"GCS360",
+                                      u"GSD",
+                                      u"Geometric",
+                                      u"GeometricMedian",
+                                      u"Gradient",
+                                      u"Hillshade",
+                                      u"InterpolateRasterByDimension",
+                                      u"LabelBadBands",
+                                      u"LandTrendr",
+                                      u"MergeRasters",
+                                      u"MosaicRasters",
+                                      u"PanSharpenGramSchmidt",
+                                      u"Pansharpening",
+                                      u"PrincipalComponentAnalysis",
+                                      u"RJPEG",
+                                      u"RasterCorrelation",
+                                      u"Reproject",
+                                      u"S1RadiometricCalibration",
+                                      u"SAI",
+                                      u"SegmentMeanShift",
+                                      u"Slope",
+                                      u"SpectralAngleMapper",
+                                      u"SpectralUnmixing",
+                                      u"SubsetBands",
+                                      u"Table",
+                                      u"TransposeBits",
+                                      u"Transpose",
+                                      u"TrendAnalysis",
+                                      u"TrendToRGB"};
+  const auto supportsErrorInfo = [](TextView className) {
     ComPtr<IUnknown> object;
     EXPECT_EQ(CreateByTypeName(className, object), S_OK) << ToUtf8(className);
     return object.Query<ISupportErrorInfo>() != nullptr;
@@ -808,15 +809,16 @@ TEST(ArgumentsTest, NameTheSourceOfErrorsButForSomeClasses) {
   for (const auto& arguments : FilledArguments()) {
     const TextView name = arguments->About().name, ending = u"FunctionArguments";
     if (!name.ends_with(ending)) continue;
-    EXPECT_EQ(namesSource(name), !silent.contains(name.substr(0, name.size() - ending.size()))) << ToUtf8(name);
+    EXPECT_EQ(supportsErrorInfo(name), !exceptions.contains(name.substr(0, name.size() - ending.size())))
+        << ToUtf8(name);
   }
   for (const char16_t* name : {u"AggregationDefinition", u"ArgumentArray", u"MosaicFunction"})
-    EXPECT_TRUE(namesSource(name)) << ToUtf8(name);
-  EXPECT_TRUE(Create<ISupportErrorInfo>("2C15AD58-9702-4AD3-9C1A-9822B53BFB61"_guid));
-  EXPECT_FALSE(namesSource(u"SlopeFunction"));
+    EXPECT_TRUE(supportsErrorInfo(name)) << ToUtf8(name);
+  EXPECT_TRUE(Create<ISupportErrorInfo>("2C15AD58-9702-4AD3-9C1A-9822B53BFB61"_guid)) << "the cache of Python modules";
+  EXPECT_FALSE(supportsErrorInfo(u"SlopeFunction"));
 }
 
-TEST(ArgumentsTest, ArePropertiesToo) {
+TEST(ArgumentsTest, OfTemplatesArePropertySets) {
   const auto set = Create<IPropertySet2>(CLSID_RasterFunctionTemplateArguments);
   ASSERT_TRUE(set);
   const auto other = MakePropertySet();
@@ -857,7 +859,7 @@ TEST(ArgumentsJSONTest, CallsSomeArgumentsByAnotherName) {
 
 // ---- limits of documents
 
-TEST(DocumentLimitsTest, KnowOnlyTheirClasses) {
+TEST(DocumentLimitsTest, CreateOnlyKnownClasses) {
   ComPtr<IUnknown> object;
   for (const char16_t* type : {u"", u"NoSuchClass", u"../x", u"a\\CLSID", u"{4F1E5FCA-2334-4280-B109-17B3CAF9290E}"})
     EXPECT_EQ(CreateByTypeName(type, object), REGDB_E_CLASSNOTREG) << ToUtf8(type);
@@ -865,7 +867,7 @@ TEST(DocumentLimitsTest, KnowOnlyTheirClasses) {
   EXPECT_TRUE(Failed(LoadFromXmlString(u"no XML", object)));
 }
 
-TEST(DocumentLimitsTest, NestOnlySoDeep) {
+TEST(DocumentLimitsTest, RefuseDeepNesting) {
   String open, close;
   for (int i = 0; i < 100000; ++i) {
     open += u"<Object>";
@@ -890,11 +892,11 @@ TEST(PathManagersTest, FollowFoldersThatMoved) {
   const auto resolved = [&](const char16_t* from) {
     return moved->ResolvePath(from, &path) == S_OK ? ToUtf8(path) : "stays";
   };
-  moved->AddPathMapping(u"D:\\Old\\Data\\", u"E:\\New\\Data", 1);
+  moved->AddPathMapping(u"D:\\Old\\Data\\", u"E:\\New\\Data", /*parents=*/1);
   EXPECT_EQ(resolved(u"d:\\old\\data\\Sub\\Img.TIF"), "E:\\New\\Data\\Sub\\Img.TIF");
   EXPECT_EQ(resolved(u"D:\\OLD\\other.tif"), "E:\\New\\other.tif");
   EXPECT_EQ(resolved(u"D:\\x.tif"), "stays");
-  moved->AddPathMapping(u"/old", u"/new/place", 0);
+  moved->AddPathMapping(u"/old", u"/new/place", /*parents=*/0);
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "/new/place/a/b.tif");
   EXPECT_EQ(resolved(u"/b.tif"), "stays");
   EXPECT_EQ(moved->RemovePathMapping(u"D:\\OLD\\data"), S_OK);

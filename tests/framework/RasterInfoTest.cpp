@@ -20,7 +20,7 @@ T Get(const ComPtr<IRasterInfo3>& info, HRESULT (IRasterInfo3::*getter)(T*)) {
   return value;
 }
 
-TEST(RasterInfoTest, CountsALastCellFromAFifthOn) {
+TEST(RasterInfoTest, CountsThePartialLastCellIfItIsAtLeastAFifth) {
   const auto info = NewInfo();
   std::int32_t columns = -1, rows = -1;
   EXPECT_EQ(info->get_Width(&columns), E_PENDING);
@@ -38,7 +38,7 @@ TEST(RasterInfoTest, CountsALastCellFromAFifthOn) {
   EXPECT_EQ(rows, -1);
 }
 
-TEST(RasterInfoTest, KeepsItsRules) {
+TEST(RasterInfoTest, HasDefaultsAndRefusesInvalidValues) {
   const auto info = NewInfo();
   EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BlockWidth), 2048);
   EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_MaximumPyramidLevel), 30);
@@ -95,7 +95,7 @@ TEST(RasterInfoTest, ACopyHasItsOwnExtentAndEqualsNothingElse) {
   EXPECT_EQ(Saved(full), saved);
 }
 
-TEST(RasterInfoTest, AnswersAsItsInterfacesSay) {
+TEST(RasterInfoTest, ReturnsTheDocumentedCodes) {
   const auto info = NewInfo();
   const auto persist = info.Query<IPersistStream>();
   const auto document = info.Query<IDocumentVersionSupport>();
@@ -114,7 +114,7 @@ TEST(RasterInfoTest, AnswersAsItsInterfacesSay) {
 }
 
 // Parts of an info, implemented by a host, that have properties to save.
-class Keeper final : public Object<IGeodataXform, IRasterStatistics, IItemPaths, IPersistProperties> {
+class PartWithProperties final : public Object<IGeodataXform, IRasterStatistics, IItemPaths, IPersistProperties> {
  public:
   HRESULT get_SpatialReference(ISpatialReference** out) override {
     *out = nullptr;
@@ -139,11 +139,11 @@ class Keeper final : public Object<IGeodataXform, IRasterStatistics, IItemPaths,
   HRESULT result = S_OK;
 };
 
-TEST(RasterInfoTest, LetsItsPartsKeepProperties) {
+TEST(RasterInfoTest, SavesAndLoadsThePropertiesOfItsParts) {
   const auto info = NewInfo();
   const auto properties = info.Query<IPersistProperties>();
   const auto paths = info.Query<IItemPaths2>();
-  const auto transform = Make<Keeper>(), statistics = Make<Keeper>();
+  const auto transform = Make<PartWithProperties>(), statistics = Make<PartWithProperties>();
   const auto set = MakePropertySet();
   EXPECT_EQ(paths->ReplacePaths(nullptr, nullptr), S_OK);
   info->put_GeodataXform(transform);
@@ -242,7 +242,7 @@ TEST_F(StoredRasterInfo, HasTheColoursOfItsFile) {
   }
 }
 
-TEST_F(StoredRasterInfo, IsThatOfAllBandsOrOfNone) {
+TEST_F(StoredRasterInfo, HasDefaultsIfTheBandsComeFromDifferentDatasets) {
   const auto small = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
   const auto large = MakeRaster({.columns = 3, .rows = 1, .type = rstU8, .bands = {{1, 2, 3}}});
   small->view.bands.push_back(large->view.bands[0]);
@@ -280,7 +280,7 @@ TEST(RasterFunctionHelperTest, InventedLevelsDistinguishCellSizes) {
   EXPECT_EQ(levels.Query<ISimpleRasterLODInfoImpl>()->SetSourceValue(1), S_FALSE) << "there is no source";
 }
 
-TEST(RasterInfosTest, AreAListThatKnowsItsBounds) {
+TEST(RasterInfosTest, AreAListWithCheckedIndices) {
   const auto infos = Create<IRasterInfos>(CLSID_RasterInfos);
   const auto objects = infos.Query<IXMLObjectArrayImpl>();
   const auto persist = infos.Query<IPersistStream>();
@@ -352,6 +352,7 @@ TEST(RasterInfoTest, AttributeTablesPersistUpToALimit) {
     row->put_Value(0, Variant(i));
     row->Store();
   }
+  // If the table has more rows than the limit, the first 200 are stored. A limit of 0 stores none.
   for (const auto& [limit, expected] : {std::pair(0, 0), {100, 200}, {1000, 500}}) {
     const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
     info->put_AttributeTable(table->Identity());

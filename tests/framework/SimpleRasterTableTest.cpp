@@ -7,6 +7,7 @@
 namespace tovi::test {
 namespace {
 
+// The rows of tests/Queries.h. Counts the values that the table reads.
 class QuerySource final : public Object<IRasterRowSource> {
  public:
   HRESULT get_Fields(IFields** out) override { return CopyToOut(m_fields, out); }
@@ -14,10 +15,10 @@ class QuerySource final : public Object<IRasterRowSource> {
   HRESULT get_OIDFieldName(BSTR* out) override { return CopyToOut(u"OBJECTID", out); }
   HRESULT get_RowCount(std::int32_t* out) override { return SetOut(static_cast<std::int32_t>(m_rows.size()), out); }
   HRESULT get_Value(std::int32_t row, std::int32_t field, VARIANT* out) override {
-    ++asked;
+    ++valuesRead;
     return VariantCopy(out, m_rows.at(static_cast<std::size_t>(row)).at(static_cast<std::size_t>(field)));
   }
-  int asked = 0;
+  int valuesRead = 0;
 
  private:
   const ComPtr<Fields> m_fields = QueryFields();
@@ -36,7 +37,7 @@ TEST_F(SimpleRasterTableTest, AnswersQueriesLikeSqlite) {
   ExpectAnswers(table);
 }
 
-TEST_F(SimpleRasterTableTest, AsksOnlyForListedRows) {
+TEST_F(SimpleRasterTableTest, ReadsOnlyListedRows) {
   Init();
   Variant identifiers = MakeArray(VT_I4, 4);
   const std::int32_t listed[] = {5, 2, 5, 1000};
@@ -44,7 +45,7 @@ TEST_F(SimpleRasterTableTest, AsksOnlyForListedRows) {
   ComPtr<ICursor> cursor;
   ASSERT_EQ(table->GetRows(identifiers, VARIANT_FALSE, &cursor), S_OK);
   EXPECT_EQ(IdentifiersOf(cursor), "2 5");
-  EXPECT_EQ(source->asked, 2 * 6);
+  EXPECT_EQ(source->valuesRead, 2 * 6);  // two rows with six fields
 }
 
 TEST_F(SimpleRasterTableTest, RefusesRowsThatItCannotHave) {
@@ -58,7 +59,7 @@ TEST_F(SimpleRasterTableTest, RefusesRowsThatItCannotHave) {
   wide->Add(std::int64_t{1} << 32);
   ComPtr<ICursor> cursor;
   EXPECT_EQ(table->Search(MakeQueryFilter({.identifiers = wide}), VARIANT_FALSE, &cursor), E_VALUE_32BIT);
-  EXPECT_EQ(source->asked, 0);
+  EXPECT_EQ(source->valuesRead, 0);
 }
 
 TEST_F(SimpleRasterTableTest, IsEmptyWithoutASource) {
@@ -73,7 +74,7 @@ TEST_F(SimpleRasterTableTest, IsEmptyWithoutASource) {
   EXPECT_EQ(table.Query<ISimpleRasterTable>()->Init(u"T", nullptr), E_INVALIDARG);
 }
 
-TEST_F(SimpleRasterTableTest, BecomesARealTable) {
+TEST_F(SimpleRasterTableTest, IsCopiedIntoMemory) {
   Init();
   ComPtr<IDataset> copy;
   ASSERT_EQ(table.Query<IDataset>()->Copy(u"Copy", nullptr, &copy), S_OK);
@@ -86,7 +87,7 @@ TEST_F(SimpleRasterTableTest, BecomesARealTable) {
 
 class TableInAFolder : public FolderTest {};
 
-TEST_F(TableInAFolder, IsAFileOfItsOwn) {
+TEST_F(TableInAFolder, IsCopiedIntoAFile) {
   const auto table = Create<ITable>(CLSID_SimpleRasterTable);
   ASSERT_EQ(table.Query<ISimpleRasterTable>()->Init(u"T", Make<QuerySource>()), S_OK);
   const auto dataset = table.Query<IDataset>();
@@ -115,7 +116,7 @@ TEST_F(SimpleRasterTableTest, RefusesChanges) {
   EXPECT_EQ(cursor->DeleteRow(), E_READONLY_CURSOR);
 }
 
-TEST_F(SimpleRasterTableTest, NamesAMissingOutPointer) {
+TEST_F(SimpleRasterTableTest, RefusesAMissingOutPointer) {
   Init();
   ComPtr<ICursor> cursor;
   ASSERT_EQ(table->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
@@ -123,7 +124,7 @@ TEST_F(SimpleRasterTableTest, NamesAMissingOutPointer) {
                              table->GetRow(0, nullptr),
                              table->RowCount(nullptr, nullptr),
                              table->FindField(u"i", nullptr),
-                             table->Select(nullptr, 1, 1, nullptr, nullptr),
+                             table->Select(nullptr, /*type=*/1, /*option=*/1, nullptr, nullptr),
                              cursor->Next(nullptr),
                              table.Query<IDataset>()->get_Type(nullptr)};
   for (const HRESULT result : results) EXPECT_EQ(result, E_POINTER);

@@ -189,7 +189,7 @@ ComPtr<IUnknown> ThroughJson(IUnknown* object) {
 class TemplateForms : public ::testing::TestWithParam<ComPtr<IUnknown> (*)(IUnknown*)> {};
 INSTANTIATE_TEST_SUITE_P(Forms, TemplateForms, ::testing::Values(ThroughStream, ThroughXml, ThroughJson));
 
-TEST_P(TemplateForms, KeepPixelsAndBytes) {
+TEST_P(TemplateForms, ComputeTheSameAndAreWrittenTheSame) {
   const auto chain = MakeChain();
   const String aliases[] = {u"First", u"Second"};
   chain->put_Help(u" how ");
@@ -222,7 +222,7 @@ TEST_P(TemplateForms, LeaveOutTheRasterOfTheLastUse) {
   EXPECT_EQ(Compute(GetParam()(chain).Query<IRasterFunctionTemplate>(), Cell(2)->Identity()), 5);
 }
 
-TEST_P(TemplateForms, KeepListsThatVariablesHold) {
+TEST_P(TemplateForms, KeepListsInVariables) {
   const auto flags = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{2}}});
   const auto chain = MakeTemplate("TransposeBitsFunction", {{u"Raster", MakeVariable(u"Raster")},
                                                             {u"InputBitPositions", MakeVariable(u"Bits", u"[1]")}});
@@ -278,7 +278,7 @@ TEST(TemplateTest, TakesItsWholeChainFromJson) {
   EXPECT_EQ(type, 3);
 }
 
-TEST(TemplateTest, ItsFunctionHasItsOwnTypeAgainWhenNoOtherIsAskedForAnyMore) {
+TEST(TemplateTest, ResettingItsPixelTypeRestoresThatOfItsFunction) {
   const auto values = Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}});
   for (const rstPixelType own : {rstUnknown, rstS32}) {
     const auto chain = MakeChain();
@@ -298,7 +298,7 @@ TEST(TemplateTest, ItsFunctionHasItsOwnTypeAgainWhenNoOtherIsAskedForAnyMore) {
   }
 }
 
-TEST(TemplateTest, WritesTheFirstFieldsOnlyForTheOldestHosts) {
+TEST(TemplateTest, WritesOnlyTheFirstFieldsInTheOldestVersion) {
   const auto chain = MakeChain();
   chain->put_Help(u"how");
   String text;
@@ -335,7 +335,7 @@ TEST(TemplateTest, ReadsTheShortJsonThatPeopleWrite) {
   EXPECT_EQ(definition.Text(), u"d");
 }
 
-TEST(TemplateTest, LeavesTheRasterOpenThatJsonDoesNotName) {
+TEST(TemplateTest, MakesAVariableOfTheRasterThatJsonLacks) {
   for (const char16_t* text : {
            uR"({"rasterFunction": "Identity"})",
            uR"({"rasterFunction": "Identity", "rasterFunctionArguments": {}})",
@@ -349,7 +349,7 @@ TEST(TemplateTest, LeavesTheRasterOpenThatJsonDoesNotName) {
     EXPECT_EQ(Compute(FromText(text), Set({{u"Height", ValueOf(Cell(5))}})), 5) << ToUtf8(text);
 }
 
-TEST(TemplateTest, GivesAListOfRastersToAFunctionThatTakesOne) {
+TEST(TemplateTest, AcceptsAListOfRastersInsteadOfArguments) {
   const auto chain = FromText(
       uR"({"function": {"type": "AspectFunction"},
       "arguments": [{"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Height"}}]})");
@@ -360,7 +360,7 @@ TEST(TemplateTest, GivesAListOfRastersToAFunctionThatTakesOne) {
   EXPECT_EQ(Read(dataset->FullRaster())[4], 270) << "down to the west";
 }
 
-TEST(TemplateTest, TakesRastersInPlaceOfArgumentsOutOfTheirWrappers) {
+TEST(TemplateTest, AcceptsAVariableWithRastersInsteadOfArguments) {
   const String height = uR"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Height"}})";
   const auto inVariable = [](const String& value) {
     return uR"({"type": "RasterFunctionVariable", "name": "All", "value": )" + value + u"}";
@@ -380,7 +380,7 @@ TEST(TemplateTest, TakesRastersInPlaceOfArgumentsOutOfTheirWrappers) {
   }
 }
 
-TEST(TemplateTest, IsReplacedByTheOneRegisteredUnderItsName) {
+TEST(TemplateTest, CanCallRegisteredTemplatesByName) {
   const auto mapper = Create<IRasterJSONTypeMapper>(CLSID_RasterJSONTypeMapper);
   const char16_t* call = uR"({"rasterFunction": "Add", "rasterFunctionArguments": {"Raster": "$A", "Amount": 3}})";
   const auto early = FromText(call);
@@ -453,7 +453,7 @@ TEST_F(TemplateFiles, MoveWithTheirData) {
   EXPECT_TRUE(Failed(chain->SaveToFile((root / "nowhere/chain.xml").u16string().c_str())));
 }
 
-TEST_F(TemplateFiles, NameOtherFilesFromWhereTheyLie) {
+TEST_F(TemplateFiles, ContainPathsRelativeToTheirFolder) {
   std::ofstream(root / "there/chain.json")
       << R"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "height.asc", "Raster2": 1}})";
   EXPECT_EQ(ComputeFile(root / "there/chain.json"), 9);
@@ -507,7 +507,7 @@ TEST(TemplateTest, SaysWhereADocumentIsTooDeep) {
   EXPECT_NE(ErrorText().find(u"200 levels. See line 2, column 206."), String::npos) << ToUtf8(ErrorText());
 }
 
-TEST(TemplateTest, AsManyFunctionsInsideEachOtherFitIntoEveryDocument) {
+TEST(TemplateTest, NinetyNineNestedFunctionsFitIntoEveryDocument) {
   ComPtr<IRasterFunctionTemplate> chain = MakeTemplate("ArithmeticFunction", {{u"Raster", 1}, {u"Raster2", 1}});
   for (int level = 1; level < 99; ++level)
     chain = MakeTemplate("ArithmeticFunction", {{u"Raster", chain}, {u"Raster2", 1}});
@@ -522,7 +522,7 @@ TEST(TemplateTest, AsManyFunctionsInsideEachOtherFitIntoEveryDocument) {
   EXPECT_EQ(LoadRasterFunction(text, read), S_OK) << ToUtf8(ErrorText());
 }
 
-TEST(TemplateTest, FindsFeaturesIfItsFunctionDoes) {
+TEST(TemplateTest, SupportsFeaturesIfItsFunctionDoes) {
   ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK);
   ComPtr<IFields> fields;
   EXPECT_EQ(MakeChain().Query<IVectorizationFunction>()->GetFields(&fields), E_NOTIMPL);
@@ -543,7 +543,7 @@ TEST(TemplateTest, GivesItsPropertiesToItsResult) {
   EXPECT_TRUE(IsEqual(name, Variant(u"Mine")));
 }
 
-TEST(TemplateTest, KnowsItsRasterBeforeItIsBound) {
+TEST(TemplateTest, HasTheFootprintAndPropertiesOfItsRasterBeforeItIsBound) {
   const auto source = MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}, .left = 10, .top = 30, .cellSize = 5});
   const auto raster = Apply("IdentityFunction", {{u"Raster", ValueOf(source)}});
   ASSERT_EQ(raster->view.Dataset()->SetProperty(u"SensorName", Variant(u"Mine")), S_OK);
@@ -630,7 +630,7 @@ TEST(VariableTest, EndsCycles) {
   first->put_Value(Variant());  // otherwise the two would keep each other alive
 }
 
-TEST(VariableTest, SaysInDocumentsWhatIsSet) {
+TEST(VariableTest, WritesOnlyMembersThatAreSet) {
   const String aliases[] = {u"B"};
   const auto variable = MakeVariable(u"A");
   EXPECT_EQ(ToUtf8(ToJson(variable)),
@@ -686,7 +686,7 @@ TEST(VariableTest, DoesNotKnowAfterAStreamWhetherItIsPublic) {
   EXPECT_FALSE(isPublic);
 }
 
-TEST(ObjectsThatHoldThemselves, AreRefused) {
+TEST(ObjectsThatContainThemselves, AreRefused) {
   const auto itself = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   itself->put_Function(itself.Query<IRasterFunction>());
   EXPECT_EQ(itself.Query<IRasterFunction>()->Bind(nullptr), E_FAIL);
@@ -699,7 +699,7 @@ TEST(ObjectsThatHoldThemselves, AreRefused) {
   set->RemoveProperty(u"Self");
 }
 
-TEST(ObjectsThatHoldThemselves, AreNoDeeperThanTheStack) {
+TEST(DeepTemplates, AreRefusedBeforeTheStackOverflows) {
   ComPtr<IRasterFunctionTemplate> chain = MakeTemplate("ArithmeticFunction", {{u"Raster", 1}, {u"Raster2", 1}});
   for (int level = 0; level < 700; ++level)
     chain = MakeTemplate("ArithmeticFunction", {{u"Raster", chain}, {u"Raster2", 1}});

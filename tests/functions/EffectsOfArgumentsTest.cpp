@@ -20,7 +20,7 @@ using render::Assignment;
   R"("}}}})"
 
 // Additional calls for arguments that have no effect in the examples.
-const std::vector<Example> further{
+const std::vector<Example> furtherCalls{
     {"ApplyMask", {"Raster=heights.tif", "MaskRaster=" SMALL("classes.tif")}},
     {"ArgStatistics", {R"(Rasters=["heights.tif", )" SMALL("depths.tif") "]"}},
     {"ArgStatistics", {R"(Rasters=["classes.tif", "classes.tif"])"}},
@@ -131,7 +131,7 @@ INSTANTIATE_TEST_SUITE_P(, EffectsOf, ::testing::ValuesIn(AllExamples()),
                          [](const auto& example) { return std::string(example.param.function); });
 
 // Everything that a host can see of an output.
-struct Seen {
+struct VisibleOutput {
   std::string description;
   std::vector<Image> images;
   std::vector<String> warnings;
@@ -161,9 +161,9 @@ std::string DescriptionOf(BasicRasterDataset& dataset) {
   return text;
 }
 
-Seen See(const std::string& function, const std::vector<Assignment>& assignments) {
+VisibleOutput Observe(const std::string& function, const std::vector<Assignment>& assignments) {
   const ComPtr<BasicRasterDataset> dataset = OnCommandLine(function, assignments);
-  Seen seen{.description = DescriptionOf(*dataset), .images = {}, .warnings = {}};
+  VisibleOutput seen{.description = DescriptionOf(*dataset), .images = {}, .warnings = {}};
   const ComPtr<Raster> whole = dataset->FullRaster();
   const Grid& grid = whole->view.grid;
   for (const ComPtr<Raster>& slice : SlicesOf(whole)) {
@@ -176,7 +176,7 @@ Seen See(const std::string& function, const std::vector<Assignment>& assignments
   return seen;
 }
 
-bool Differ(const Seen& a, const Seen& b) {
+bool Differ(const VisibleOutput& a, const VisibleOutput& b) {
   const auto same = [](const Image& one, const Image& other) {
     return one.columns == other.columns && one.rows == other.rows && one.bands.size() == other.bands.size() &&
            Difference(one, other).empty();
@@ -218,26 +218,29 @@ std::vector<std::string> OtherValues(const ArgumentRow& row) {
   }
 }
 
-// Refused: the function accepts no other value, so there is nothing to compare.
-enum class Outcome { Refused, Ignored, Told };
+enum class Outcome {
+  Refused,   // the function accepts no other value, so there is nothing to compare
+  Ignored,   // other values change nothing
+  HasEffect  // another value changes the output or the warnings, or is refused with an error
+};
 
 // Tries other values for one argument of a call.
 Outcome Try(const std::string& function, const std::vector<Assignment>& call, const ArgumentRow& row,
             std::string& tried) {
   const std::vector<Assignment> others = Without(function, call, row);
-  std::optional<Seen> without;
+  std::optional<VisibleOutput> without;
   try {
-    without = See(function, others);
+    without = Observe(function, others);
   } catch (const std::runtime_error&) {
     // The argument is required, so other values are compared with that of the call.
   }
   const bool isNeeded = !without;
   if (isNeeded) try {
-      without = See(function, call);
+      without = Observe(function, call);
     } catch (const std::runtime_error&) {
       return Outcome::Refused;
     }
-  // so an error also counts as an effect
+  // An error also counts as an effect if the function has to accept all values that are tried.
   const bool areValid = !row.choices.empty() || row.kind == ArgumentKind::Boolean;
   Outcome outcome = Outcome::Refused;
   for (const std::string& value : OtherValues(row)) {
@@ -246,12 +249,12 @@ Outcome Try(const std::string& function, const std::vector<Assignment>& call, co
     std::vector<Assignment> assignments = others;
     assignments.push_back({ToUtf8(row.name), value});
     try {
-      const Seen with = See(function, assignments);
-      if (with.warnings != without->warnings || Differ(with, *without)) return Outcome::Told;
+      const VisibleOutput with = Observe(function, assignments);
+      if (with.warnings != without->warnings || Differ(with, *without)) return Outcome::HasEffect;
       outcome = Outcome::Ignored;
       tried += " " + value;
     } catch (const std::runtime_error&) {
-      if (areValid) return Outcome::Told;
+      if (areValid) return Outcome::HasEffect;
     }
   }
   return outcome;
@@ -268,13 +271,13 @@ template <class Prepare>
 void ExpectEffect(const Example& example, const ArgumentRow& row, const Prepare& prepare) {
   const std::string function = example.function;
   std::vector<Example> calls{example};
-  std::ranges::copy_if(further, std::back_inserter(calls),
+  std::ranges::copy_if(furtherCalls, std::back_inserter(calls),
                        [&](const Example& call) { return call.function == function; });
   std::string tried;
   bool isIgnored = false;
   for (const Example& call : calls) {
     const Outcome outcome = Try(function, prepare(AssignmentsOf(call)), row, tried);
-    if (outcome == Outcome::Told) return;
+    if (outcome == Outcome::HasEffect) return;
     isIgnored |= outcome == Outcome::Ignored;
   }
   EXPECT_FALSE(isIgnored) << ToUtf8(row.name) << " is ignored:" << tried;
@@ -294,14 +297,14 @@ TEST_P(EffectsOf, StatedDefaultsChangeNothing) {
     if (value.empty()) continue;
     SCOPED_TRACE(ToUtf8(row->name) + "=" + value);
     std::vector<Assignment> call = AssignmentsWithout(GetParam(), *row);
-    std::optional<Seen> without;
+    std::optional<VisibleOutput> without;
     try {
-      without = See(function, call);
+      without = Observe(function, call);
     } catch (const std::runtime_error&) {
       continue;  // the example needs another value
     }
     call.push_back({ToUtf8(row->name), value});
-    const Seen with = See(function, call);
+    const VisibleOutput with = Observe(function, call);
     EXPECT_EQ(with.warnings, without->warnings);
     EXPECT_FALSE(Differ(with, *without));
   }

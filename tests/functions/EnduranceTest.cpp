@@ -54,8 +54,8 @@ class Endurance : public ExampleTest {};
 
 TEST_F(Endurance, ReadingLeavesMemoryAndOpenFilesAsTheyWere) {
   if (mallinfo2().uordblks == 0) GTEST_SKIP() << "A sanitizer has a heap of its own, and looks for leaks itself.";
-  constexpr std::int64_t slack = 64 << 10;           // for lists that grow occasionally
-  constexpr std::int64_t leftByOpeningCubes = 4000;  // leaked by netCDF itself, in bytes
+  constexpr std::int64_t slack = 64 << 10;            // for lists that grow occasionally
+  constexpr std::int64_t leakedByOpeningCube = 4000;  // leaked by netCDF itself, in bytes
   const ThreadLimit limit(1);
   const int reads = static_cast<int>(Setting("READS", 30));
   for (const ExampleFamily& family : ExampleFamilies())
@@ -72,8 +72,8 @@ TEST_F(Endurance, ReadingLeavesMemoryAndOpenFilesAsTheyWere) {
       const Use before = MeasureUse();
       read(reads);
       const Use after = MeasureUse();
-      const std::int64_t left = opensAnew && ReadsCubes(family.examples.front()) ? leftByOpeningCubes * reads : 0;
-      EXPECT_LE(after.allocated - before.allocated, slack + left);
+      const std::int64_t leaked = opensAnew && ReadsCubes(family.examples.front()) ? leakedByOpeningCube * reads : 0;
+      EXPECT_LE(after.allocated - before.allocated, slack + leaked);
       EXPECT_LE(after.files, before.files);
       if (std::getenv("READS"))
         std::printf("%-16s %-7s %4td open files, %8.1f KB resident, then %+.1f; %+.1f allocated\n", family.name,

@@ -127,8 +127,8 @@ void WriteImages() {
   Store(u"world.tif", {12, 6, rstF32, {Values(72, 100)}, -180, 90, 30, "EPSG:4326"});
 }
 
-// An image with the metadata of a camera.
-std::string Virtual(const char* source, const char* type, const std::string& metadata) {
+// Returns a virtual raster with the pixels of the source and this metadata.
+std::string VirtualRaster(const char* source, const char* type, const std::string& metadata) {
   const std::string noData = s_kind.noData ? "<NoDataValue>" + std::to_string(*s_kind.noData) + "</NoDataValue>" : "";
   const std::string size = "rasterXSize='" + std::to_string(columns) + "' rasterYSize='" + std::to_string(rows) + "'";
   return "<VRTDataset " + size + ">" + metadata + "<VRTRasterBand dataType='" + type + "' band='1'>" + noData +
@@ -144,8 +144,8 @@ void WriteCameraImages() {
     model += "<MDI key='" + text.substr(0, equal) + "'>" + text.substr(equal + 1) + "</MDI>";
   }
   Store(u"counts.tif", {.columns = columns, .rows = rows, .type = rstU16, .bands = {Scattered(7, 5000)}});
-  Store("photograph.vrt", Virtual("counts.tif", "UInt16", model + "</Metadata>"));
-  Store("thermal.vrt", Virtual("counts.tif", "UInt16", "<Metadata><MDI key='EXIF_Model'>WIRIS</MDI></Metadata>"));
+  Store("photograph.vrt", VirtualRaster("counts.tif", "UInt16", model + "</Metadata>"));
+  Store("thermal.vrt", VirtualRaster("counts.tif", "UInt16", "<Metadata><MDI key='EXIF_Model'>WIRIS</MDI></Metadata>"));
 }
 
 // Four images a year, for nine years.
@@ -242,8 +242,9 @@ void WriteDefinitions() {
 
 // ---- radar
 
-// Returns two vectors, for the first line and the last, with values for the first column and the last.
-String TableOf(std::initializer_list<const char*> names, const char* values) {
+// Returns the JSON of calibration or noise vectors: one for the first line and one for the last, each with values for
+// the first and the last column.
+String VectorsOf(std::initializer_list<const char*> names, const char* values) {
   String table;
   for (const auto& [time, line] : {std::pair("00", 0), std::pair("00.018", 9)}) {
     std::string vector = std::string(R"({"azimuthTime": "2020-01-01T00:01:)") + time + R"(", "line": )" +
@@ -286,8 +287,8 @@ void StoreSamples(TextView path, std::uint32_t seed, double higher) {
   facts.insert(facts.end(),
                {{c_name_SensorName, u"Sentinel-1A"},
                 {c_name_Unit, u"Complex"},
-                {u"SAR_Calibration_CalibrationVectors", TableOf({"sigmaNought", "betaNought", "gamma"}, "2 2")},
-                {u"SAR_Noise_NoiseVectors", TableOf({"noiseLut"}, "3 3")}});
+                {u"SAR_Calibration_CalibrationVectors", VectorsOf({"sigmaNought", "betaNought", "gamma"}, "2 2")},
+                {u"SAR_Noise_NoiseVectors", VectorsOf({"noiseLut"}, "3 3")}});
   Describe(path, facts);
 }
 
@@ -307,7 +308,7 @@ void WriteStrip() {
       <SourceFilename relativeToVRT="1">samples.tif</SourceFilename></SimpleSource></VRTRasterBand>)"));
   Describe(u"strip.vrt", {{c_name_SensorName, u"Sentinel-1A"},
                           {c_name_Unit, u"Amplitude"},
-                          {u"SAR_Calibration_CalibrationVectors", TableOf({"sigmaNought"}, "60 60")}});
+                          {u"SAR_Calibration_CalibrationVectors", VectorsOf({"sigmaNought"}, "60 60")}});
 }
 
 void WriteRadarProducts() {
@@ -320,7 +321,7 @@ void WriteRadarProducts() {
   facts.insert(facts.end(), {{c_name_SensorName, u"PAZ-1"},
                              {u"SAR_Product_CalibrationFactor", 0.1},
                              {u"SAR_Product_IncidenceAngle", 30.0},
-                             {u"SAR_Noise_NoiseVectors", TableOf({"noiseLut"}, "3 3")}});
+                             {u"SAR_Noise_NoiseVectors", VectorsOf({"noiseLut"}, "3 3")}});
   Describe(u"powers.tif", facts);
   WriteStrip();
   // The area that the satellite of the products sees.

@@ -42,6 +42,7 @@ inline std::vector<std::string> ChoicesOf(const ArgumentRow& row) {
   return row.kind == ArgumentKind::Boolean ? std::vector<std::string>{"true", "false"} : choices;
 }
 
+// Binds the function like `render` with these arguments.
 inline ComPtr<BasicRasterDataset> OnCommandLine(const std::string& function,
                                                 const std::vector<render::Assignment>& assignments) {
   return render::OpenSource({.function = function, .assignments = assignments});

@@ -14,12 +14,12 @@ enum class Rule {
   Window,      // a window has the pixels of the whole raster, at any size and with any blocks
   Type,        // the values are the same if they are read as F64
   Arithmetic,  // the values are the same if another function adds 0
-  Calculator,  // and if the calculator does
+  Calculator,  // the values are the same if the raster calculator adds 0
   Asked,       // a pixel type requested from the next step has the same effect as one requested from the function
   Edge,        // pixels outside the output's extent are invalid
   Memory,      // the bytes of a block do not depend on its previous content, not even those of invalid pixels
   Chain,       // a saved chain has the same pixels
-  Travel,      // also after it was moved together with all files that it reads
+  Travel,      // a saved chain has the same pixels after it was moved together with all files that it reads
   Inputs,      // the chain lists all files that it reads, so that they are not overwritten
   Place,       // all valid pixels are inside the declared footprint
   File,        // a saved file has the same valid pixels, and no others
@@ -28,9 +28,9 @@ enum class Rule {
   Colours,     // colours of an input's classes are not assigned to other values
   NoData,      // results do not depend on which NoData value the inputs have
   Scale,       // a scale or a unit is declared only if it is correct for the values
-  Packing,     // unpacked values are computed with, whatever the scale and offset of each raster
-  Codes,       // codes are not averaged at another size
-  FileCodes,   // not even after they were saved to a file
+  Packing,     // functions compute with unpacked values, even if each raster has its own scale and offset
+  Codes,       // codes are not averaged if the output is read in another size
+  FileCodes,   // codes are not averaged after they were saved to a file, either
   Sizes,       // for an even slope, a smaller view has the values of the full size
   Steps,       // a chain gives the same result as single steps with files between them
   Neighbours,  // the result for a variable does not depend on other variables in the file
@@ -44,7 +44,7 @@ struct Exception {
 };
 
 // Whether an output contains measurements or codes, between which there are no intermediate values.
-enum class Numbers { Measure, AreCodes };
+enum class Numbers { AreMeasurements, AreCodes };
 
 struct Example {
   // Traits, in any order: whether blocks matter, measurements or codes, exceptions.
@@ -57,7 +57,7 @@ struct Example {
   const char* function;                // as in `render --list`
   std::vector<const char*> arguments;  // NAME=VALUE, like on the command line of `render`
   Blocks blocks = Blocks::DoNotMatter;
-  Numbers numbers = Numbers::Measure;
+  Numbers numbers = Numbers::AreMeasurements;
   std::vector<Exception> exceptions = {};
 
  private:
@@ -82,7 +82,7 @@ struct Packing {
 inline constexpr const char16_t* packedUnit = u"m";
 struct InputKind {
   std::uint32_t variation = 0;        // other variations have the same grids, but other pixels
-  std::optional<double> noData = {};  // 0 or 255, which are no valid pixels
+  std::optional<double> noData = {};  // 0 or 255; pixels with either value are missing
   bool areClasses = false;            // rasters with a single band contain some of `classCodes`
   bool areEven = false;               // values increase evenly from pixel to pixel, and none are missing
   bool haveOverviews = false;

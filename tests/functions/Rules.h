@@ -13,8 +13,8 @@ std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckAsked(const ComPtr<Raster>& output);
 std::string CheckEdge(const ComPtr<Raster>& output);
-std::string CheckMemory(const ComPtr<Raster>& output);      // also of the next function
-ComPtr<Raster> BelowAnother(const ComPtr<Raster>& raster);  // the same pixels, read through another function
+std::string CheckMemory(const ComPtr<Raster>& output);                // also if another function reads the output
+ComPtr<Raster> ThroughAnotherFunction(const ComPtr<Raster>& raster);  // the same pixels, read through another function
 std::string CheckCodes(const ComPtr<Raster>& output);
 std::string CheckPlace(const Raster& output);
 std::string CheckSizes(const ComPtr<Raster>& output);  // for inputs that increase evenly
@@ -29,14 +29,14 @@ std::string CheckScale(const ComPtr<Raster>& output, const ComPtr<Raster>& other
 std::string CheckFileCodes(const ComPtr<Raster>& output, const String& name);
 
 // Returns whether all pixels have values of `classCodes`.
-bool HandsOnClasses(const Raster& output);
+bool ContainsOnlyClassCodes(const Raster& output);
 
 // ---- metadata of inputs
 
-void KeepStatistics(const std::string& path);
+void AddStatistics(const std::string& path);  // computes them, and stores them with the file
 // Adds colours for `classCodes`, which CheckColours recognises: as a colour table, or in the attribute table.
-void KeepClassColours(const std::string& path);
-void KeepClassTable(const std::string& path);
+void AddClassColours(const std::string& path);
+void AddClassTable(const std::string& path);
 
 // A file with variables for a single time, each with the pixels, type and bands of its raster.
 struct NamedRaster {

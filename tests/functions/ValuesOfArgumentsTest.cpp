@@ -292,7 +292,7 @@ TEST_P(ArgumentsOf, HaveTheDocumentedDefaults) {
 }
 
 // If a file declares whether its heights are above the geoid, the argument for this is not needed.
-TEST_P(ArgumentsOf, UseTheLevelThatTheFileOfHeightsDeclares) {
+TEST_P(ArgumentsOf, UseTheVerticalDatumThatTheDemDeclares) {
   const std::string function = GetParam().function;
   const auto found = render::FindFunction(function);
   const ArgumentRow *const dem = found->Row(u"DEM"), *const correctsGeoid = found->Row(u"CorrectGeoid");
@@ -309,12 +309,12 @@ TEST_P(ArgumentsOf, UseTheLevelThatTheFileOfHeightsDeclares) {
     render::ShowWarnings(output);
     return warnings.find("CorrectGeoid=true") != std::string::npos;
   };
-  const auto silent = apply("ground.tif", nullptr), stated = apply("above-sea.tif", nullptr);
-  EXPECT_TRUE(warns(*silent));
-  EXPECT_FALSE(warns(*stated));
+  const auto undeclared = apply("ground.tif", nullptr), declared = apply("above-sea.tif", nullptr);
+  EXPECT_TRUE(warns(*undeclared));
+  EXPECT_FALSE(warns(*declared));
   EXPECT_FALSE(warns(*apply("ground.tif", "false")));
-  ExpectSamePixels(silent->FullRaster(), apply("ground.tif", "false")->FullRaster());
-  ExpectSamePixels(stated->FullRaster(), apply("ground.tif", "true")->FullRaster());
+  ExpectSamePixels(undeclared->FullRaster(), apply("ground.tif", "false")->FullRaster());
+  ExpectSamePixels(declared->FullRaster(), apply("ground.tif", "true")->FullRaster());
 }
 
 TEST_P(ArgumentsOf, AcceptTheDocumentedJson) {
@@ -344,7 +344,7 @@ TEST_P(ArgumentsOf, AcceptTheDocumentedJson) {
 
 using WhatPeopleWrite = ExampleTest;
 
-TEST_F(WhatPeopleWrite, IsUnderstoodOrRefused) {
+TEST_F(WhatPeopleWrite, IsRefusedIfItIsNotUnderstood) {
   struct Wrong {
     const char* function;
     std::vector<Assignment> assignments;
@@ -398,19 +398,19 @@ std::set<double> Chosen(const std::string& function, std::vector<Assignment> ass
 }
 
 TEST_F(WhatPeopleWrite, ChoosesFeaturesByAClauseOrAFilter) {
-  const std::vector<Assignment> burnt{
+  const std::vector<Assignment> rasterized{
       {"Raster", "classes.tif"}, {"FeatureClass", "areas.geojson"}, {"ClassIndexField", "class"}};
-  const std::vector<Assignment> between{{"PointFeatureClass", "points.csv"},
-                                        {"ValueField", "value"},
-                                        {"InterpolationMethod", "Nearest"},
-                                        {"RasterInfo", "heights.tif"}};
+  const std::vector<Assignment> interpolated{{"PointFeatureClass", "points.csv"},
+                                             {"ValueField", "value"},
+                                             {"InterpolationMethod", "Nearest"},
+                                             {"RasterInfo", "heights.tif"}};
   for (const char* filter : {"class = 2", R"({"whereClause": "class = 2"})"})
-    EXPECT_EQ(Chosen("RasterizeFeatureClass", burnt, {"QueryFilter", filter}), std::set{2.0}) << filter;
+    EXPECT_EQ(Chosen("RasterizeFeatureClass", rasterized, {"QueryFilter", filter}), std::set{2.0}) << filter;
   for (const char* filter : {"value = 3", R"({"whereClause": "value = 3"})"})
-    EXPECT_EQ(Chosen("InterpolateIrregularData", between, {"SelectionFilter", filter}), std::set{3.0}) << filter;
+    EXPECT_EQ(Chosen("InterpolateIrregularData", interpolated, {"SelectionFilter", filter}), std::set{3.0}) << filter;
 }
 
-TEST_F(WhatPeopleWrite, ListsOpenRanges) {
+TEST_F(WhatPeopleWrite, CanHaveInfiniteLimits) {
   for (const char* ranges : {"-inf 5 5 Infinity", R"(["-Infinity", 5, 5, "Infinity"])"}) {
     const auto raster = OnCommandLine(
         "Remap",
@@ -419,7 +419,7 @@ TEST_F(WhatPeopleWrite, ListsOpenRanges) {
   }
 }
 
-TEST_F(WhatPeopleWrite, IncludesNumbersThatMeanWhatAnotherSays) {
+TEST_F(WhatPeopleWrite, CanBeANumberThatMeansTheSameAsADocumentedOne) {
   const Assignment classes{"Raster", "classes.tif"};
   const std::pair<const char*, std::vector<Assignment>> cases[] = {
       {"RegionPixelCount", {classes, {"MaxRegionSize", "20"}, {"PixelNeighborhood", "2"}}},
@@ -430,11 +430,11 @@ TEST_F(WhatPeopleWrite, IncludesNumbersThatMeanWhatAnotherSays) {
 }
 
 // Some functions accept a list of numbers instead of a text, or one number instead of a list of texts.
-TEST_F(WhatPeopleWrite, IsAListOrATextAsItComes) {
+TEST_F(WhatPeopleWrite, CanBeAListInsteadOfATextOrTheReverse) {
   const struct {
     const char* function;
     std::vector<Assignment> others;
-    const char *name, *asAsked, *asWritten;
+    const char *name, *documented, *equivalent;
   } cases[] = {
       {"BandArithmetic", {{"Raster", "colours.tif"}, {"Method", "NDVI"}}, "BandIndexes", "3 1", "[3, 1]"},
       {"Mask", {{"Raster", "classes.tif"}}, "NoDataValues", R"(["2"])", "2"},
@@ -446,13 +446,13 @@ TEST_F(WhatPeopleWrite, IsAListOrATextAsItComes) {
         call.push_back({c.name, text});
         return open(c.function, call);
       };
-      ExpectSamePixels(read(c.asWritten)->FullRaster(), read(c.asAsked)->FullRaster());
+      ExpectSamePixels(read(c.equivalent)->FullRaster(), read(c.documented)->FullRaster());
     }
 }
 
 using DescriptionsOfRasters = ExampleTest;
 
-TEST_F(DescriptionsOfRasters, AreAlsoThoseOfARasterThatIsLikeIt) {
+TEST_F(DescriptionsOfRasters, CanBeReplacedByARaster) {
   const std::pair<const char*, std::vector<Assignment>> cases[] = {
       {"Arithmetic", {{"Raster", "1"}, {"Raster2", "2"}, {"RasterInfo", "heights.tif"}}},
       {"Constant", {{"Constant", "3"}, {"RasterInfo", "heights.tif"}}},

@@ -17,7 +17,7 @@ Variant RastersOf(rstPixelType type, const std::vector<Values>& lines) {
 
 struct Case {
   const char* what;
-  std::int32_t statistic;
+  std::int32_t statistic;  // 0 ArgMax, 1 ArgMin, 2 ArgMedian, 3 Duration, 4 RangeCount, 8 Occurrence
   rstPixelType type;
   std::vector<Values> inputs;  // one raster each
   Values expected;
@@ -25,8 +25,9 @@ struct Case {
 };
 
 const Named first{{u"AllowTies", false}}, last{{u"AllowTies", false}, {u"UseLastOccurrence", true}};
-const Named strict{{u"UndefinedClass", -1}}, lenient{{u"IgnoreNoData", true}};
+const Named tiesAreMissing{{u"UndefinedClass", -1}}, missingIsIgnored{{u"IgnoreNoData", true}};
 Named Range(double low, double high) { return {{u"MinValue", low}, {u"MaxValue", high}}; }
+// comparison: 0 equal to the value, 1 less, 2 greater
 Named Search(double value, std::int32_t comparison) {
   return {{u"Value", value}, {u"ComparisonType", comparison}, {u"AllowTies", false}};
 }
@@ -46,49 +47,50 @@ INSTANTIATE_TEST_SUITE_P(
     Statistics, ArgStatistics,
     ::testing::Values(
         Case{"ties get the undefined class", 0, rstU8, {{5, 7, 9}, {7, 7, 7}, {7, 9, 7}}, {100, 2, 0}},
-        Case{"or none", 0, rstU8, {{5, 7}, {7, 7}, {7, 9}}, {hole, 2}, strict},
-        Case{"or count once, at first", 0, rstU8, {{5}, {7}, {7}}, {1}, first},
-        Case{"or at last", 0, rstU8, {{5}, {7}, {7}}, {2}, last},
+        Case{"or are missing if it is negative", 0, rstU8, {{5, 7}, {7, 7}, {7, 9}}, {hole, 2}, tiesAreMissing},
+        Case{"without ties, the first one counts", 0, rstU8, {{5}, {7}, {7}}, {1}, first},
+        Case{"or the last one", 0, rstU8, {{5}, {7}, {7}}, {2}, last},
         Case{"unsigned numbers", 0, rstU16, {{65535}, {1}}, {0}}, Case{"signed numbers", 0, rstS16, {{-1}, {1}}, {1}},
         Case{"the smallest", 1, rstS16, {{-1, 1}, {1, -3}}, {0, 1}},
         Case{"a NaN counts only when it comes first", 0, rstF32, {{nan, 3}, {3, nan}, {5, 5}}, {0, 2}},
-        Case{"one gap is enough", 0, rstU8, {{1, hole}, {2, 2}}, {1, hole}},
-        Case{"unless gaps are ignored",
+        Case{"a missing value makes the result missing", 0, rstU8, {{1, hole}, {2, 2}}, {1, hole}},
+        Case{"unless missing values are ignored",
              0,
              rstU8,
              {{hole, 9, hole}, {2, 2, hole}, {1, hole, hole}},
              {1, 0, hole},
-             lenient},
+             missingIsIgnored},
         Case{"the upper median",
              2,
              rstU16,
              {{3, 30, 7, 4}, {9, 10, 5, 4}, {hole, 20, 5, 4}, {hole, hole, 7, hole}},
              {1, 2, 0, 1},
-             lenient},
+             missingIsIgnored},
         Case{"the longest run",
              3,
              rstU8,
              {{5, 6, 1, 6}, {7, 9, 6, 1}, {9, 6, 7, 6}, {7, 1, 1, 6}, {5, 2, 1, 7}},
              {3, 3, 2, 3},
              Range(6, 9)},
-        Case{"a gap does not break it, a NaN does",
+        Case{"a missing value does not break a run, but a NaN does",
              3,
              rstF32,
              {{7, 7}, {hole, nan}, {7, 7}},
              {2, 1},
-             With(Range(6, 9), lenient)},
-        Case{"values in a range", 4, rstU8, {{5, 1}, {7, 2}, {5, 3}}, {2, 0}, Range(5, 5.9)},
-        Case{"limits outside the type are none", 4, rstU8, {{0}, {255}}, {2}, Range(-1, 300)},
-        Case{"and let nothing pass above it", 4, rstU8, {{44}, {255}}, {0}, Range(300, 400)},
-        Case{"limits of single precision", 4, rstF32, {{0.1}}, {1}, Range(0.1, 0.1)},
-        Case{"all but NaN without limits", 4, rstF64, {{1e300}, {nan}, {-1e300}}, {2}},
-        Case{"whole numbers above a fraction", 4, rstU8, {{0, 1}, {1, 0}, {2, 0}}, {2, 1}, Range(0.5, 9)},
-        Case{"the first that is equal", 8, rstS16, {{1, 2}, {2, 1}, {2, 1}}, {1, 0}, Search(2, 0)},
+             With(Range(6, 9), missingIsIgnored)},
+        Case{"the number of values in a range", 4, rstU8, {{5, 1}, {7, 2}, {5, 3}}, {2, 0}, Range(5, 5.9)},
+        Case{"limits outside the range of the type have no effect", 4, rstU8, {{0}, {255}}, {2}, Range(-1, 300)},
+        Case{"but no value is in a range above that of the type", 4, rstU8, {{44}, {255}}, {0}, Range(300, 400)},
+        Case{"limits are rounded to single precision like the values", 4, rstF32, {{0.1}}, {1}, Range(0.1, 0.1)},
+        Case{"without limits, all values except NaN count", 4, rstF64, {{1e300}, {nan}, {-1e300}}, {2}},
+        Case{"integers above a fractional limit", 4, rstU8, {{0, 1}, {1, 0}, {2, 0}}, {2, 1}, Range(0.5, 9)},
+        Case{"the first value that is equal", 8, rstS16, {{1, 2}, {2, 1}, {2, 1}}, {1, 0}, Search(2, 0)},
         Case{"no whole number is equal to a fraction", 8, rstS16, {{2}, {3}}, {hole}, Search(2.7, 0)},
-        Case{"that is less", 8, rstS16, {{-1, 0}, {-3, 1}}, {1, hole}, Search(-2.5, 1)},
-        Case{"that is greater", 8, rstU8, {{0}, {1}}, {0}, Search(-1, 2)},
+        Case{"the first value that is less", 8, rstS16, {{-1, 0}, {-3, 1}}, {1, hole}, Search(-2.5, 1)},
+        Case{"the first value that is greater", 8, rstU8, {{0}, {1}}, {0}, Search(-1, 2)},
         Case{"no value of the type is equal to one beyond it", 8, rstU8, {{0}}, {hole}, Search(256, 0)},
-        Case{"without a match there is no class", 8, rstU8, {{1, 3, 3}, {1, 3, 1}}, {hole, 100, 0}, {{u"Value", 3.0}}}),
+        Case{
+            "pixels without a match are missing", 8, rstU8, {{1, 3, 3}, {1, 3, 1}}, {hole, 100, 0}, {{u"Value", 3.0}}}),
     [](const auto& test) { return std::to_string(test.index); });
 
 TEST(ArgStatisticsTest, CountsTheBandsOfAllRasters) {
@@ -107,13 +109,13 @@ TEST(ArgStatisticsTest, ComparesRastersOfDifferentTypes) {
   ExpectValues(Read(Apply(function, {{u"Rasters", mixed}})), {2});
 
   // As F32, 0.7 is smaller than as F64.
-  const Named sevenths{{u"Rasters", Objects({ValueOf(Line(rstF64, {{0.7}})), ValueOf(Line(rstF32, {{0.7}}))})}};
-  const auto count = [&](const Named& more) { return Read(Apply(function, With(sevenths, more))); };
+  const Named sevenTenths{{u"Rasters", Objects({ValueOf(Line(rstF64, {{0.7}})), ValueOf(Line(rstF32, {{0.7}}))})}};
+  const auto count = [&](const Named& more) { return Read(Apply(function, With(sevenTenths, more))); };
   ExpectValues(count(With(Range(0.7, 1), {{u"ArgStatisticsType", 4}})), {2});
   ExpectValues(count(With(Search(0.7, 0), {{u"ArgStatisticsType", 8}, {u"UseLastOccurrence", true}})), {1});
 }
 
-TEST(ArgStatisticsTest, IsSound) {
+TEST(ArgStatisticsTest, ReadsAreConsistent) {
   const Variant rasters = Objects({ValueOf(MakeSpeckledRaster(2)), ValueOf(MakeSpeckledRaster(2, rstF32, 2))});
   for (const std::int32_t statistic : {0, 1, 2, 3, 4, 8})
     for (const bool ignoresNoData : {false, true})
@@ -125,7 +127,7 @@ TEST(ArgStatisticsTest, IsSound) {
                                              {u"ComparisonType", 2}}));
 }
 
-TEST(ArgStatisticsTest, ReturnsOneToHostsByDefault) {
+TEST(ArgStatisticsTest, NumbersDefaultToOneForHosts) {
   const auto arguments = CreateArguments(function, {}).Query<IArgStatisticsFunctionArguments2>();
   double low = 0, high = 0, value = 0;
   std::int32_t undefinedClass = 0;
@@ -211,8 +213,8 @@ TEST(ArgStatisticsTest, FindsTheExtremesOfLongSeries) {
                      {u"ArgStatisticsType", 1}};
   for (const Named& arguments : {highest, lowest}) {
     ExpectValues(Read(Apply(function, arguments)), {20, 100, 100, hole, 36});
-    ExpectValues(Read(Apply(function, With(With(arguments, first), lenient))), {20, 3, 0, 7, 36});
-    ExpectValues(Read(Apply(function, With(With(arguments, last), lenient))), {20, 35, 36, 7, 36});
+    ExpectValues(Read(Apply(function, With(With(arguments, first), missingIsIgnored))), {20, 3, 0, 7, 36});
+    ExpectValues(Read(Apply(function, With(With(arguments, last), missingIsIgnored))), {20, 35, 36, 7, 36});
   }
 }
 
@@ -225,7 +227,7 @@ TEST(ArgStatisticsTest, WholeNumbersOfACubeAreComparedWithFractionsToo) {
   }
 }
 
-TEST(ArgStatisticsTest, HoldsTheNumberForTies) {
+TEST(ArgStatisticsTest, PixelTypeCanHoldTheClassOfTies) {
   const auto expect = [](std::int32_t undefinedClass, const Named& more, rstPixelType type, double result) {
     const Named tied{{u"Rasters", RastersOf(rstU8, {{7}, {7}})}, {u"UndefinedClass", undefinedClass}};
     const auto output = Apply(function, With(tied, more));
@@ -238,7 +240,7 @@ TEST(ArgStatisticsTest, HoldsTheNumberForTies) {
   expect(256, first, rstU8, 0);
 }
 
-TEST(ArgStatisticsTest, HoldsEveryPosition) {
+TEST(ArgStatisticsTest, PixelTypeCanHoldEveryPosition) {
   const auto positionIn = [](const std::vector<std::size_t>& bandCounts) {
     std::vector<Variant> rasters;
     for (const std::size_t count : bandCounts) {
@@ -280,7 +282,7 @@ TEST(ArgStatisticsTest, TakesTheSlicesOfACubeAsRasters) {
   ExpectValues(Read(Apply(function, {{u"Rasters", Variant(slices)}})), {5, 2});
 }
 
-TEST(ArgStatisticsTest, CubesShareTheirPositions) {
+TEST(ArgStatisticsTest, CubesWithTheSameDatesShareTheirPositions) {
   const auto early = DeepCube({{3, 1}, {0, 0}, {8, 1}, {0, 0}, {1, 1}, {0, 0}});
   const auto late = DeepCube({{9, 1}, {0, 0}, {1, 1}, {0, 0}, {1, 2}, {0, 0}});
   const auto output =

@@ -22,6 +22,7 @@ class Agreement : public ::testing::Test {
   }
   ~Agreement() override { std::filesystem::remove_all(m_folder); }
 
+  // Returns a random number below `count`.
   std::uint32_t Any(std::uint32_t count) { return static_cast<std::uint32_t>(m_random() % count); }
 
   // Returns small numbers, reflectances, numbers from the whole range, or its ends.
@@ -111,6 +112,7 @@ TEST_F(Agreement, OfIndicesWithNumpy) {
   for (const rstPixelType inputType : types) {
     const Picture picture = RandomPicture(inputType);
     for (std::int32_t method = 1; method <= 29; ++method) {
+      // Some formulas have constants after the bands.
       const String bands = method == 2    ? u"1 2 0.5"
                            : method == 3  ? u"1 2 1.2 0.04 0.08"
                            : method == 6  ? u"1 2 1.7 0.3"

@@ -3,6 +3,8 @@
 namespace tovi::test {
 namespace {
 
+// The methods are numbered as in functions/bandarithmetic/Indices.h. Method 0 evaluates an expression.
+
 ComPtr<Raster> Pixel(const std::vector<double>& bands, rstPixelType type = rstF64) {
   Picture picture{.columns = 1, .rows = 1, .type = type, .bands = {}};
   for (const double value : bands) picture.bands.push_back({value});
@@ -23,7 +25,7 @@ double Compute(const ComPtr<Raster>& raster, std::int32_t method, const char16_t
 }
 
 // Values computed by hand, whose last digits depend on the order of operations.
-TEST(BandArithmeticTest, ComputesWorkedValues) {
+TEST(BandArithmeticTest, ComputesValuesThatWereCheckedByHand) {
   struct Case {
     std::int32_t method;
     std::vector<double> bands;
@@ -100,7 +102,7 @@ TEST(BandArithmeticTest, NeedsAllBandsOfTheFormula) {
   ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, 15, nullptr))), {740, hole, hole, hole});
 }
 
-TEST(BandArithmeticTest, IsSound) {
+TEST(BandArithmeticTest, ReadsAreConsistent) {
   const auto raster = MakeSpeckledRaster(7, rstU16);
   const std::pair<std::int32_t, const char16_t*> cases[] = {
       {0, u"(B1 - B2) / (B3 + 1)"}, {1, u"4 3"}, {7, u"1 2 3 4 5 7"}, {8, u"1 3 4 5 6"}, {15, nullptr}};
@@ -124,8 +126,9 @@ TEST(BandArithmeticTest, ForgetsAnEarlierBind) {
   EXPECT_EQ(compute(u""), (30 - 0.5 * 50 - 0.5 * 100) / (0.5 * 50 + 30 + 0.5 * 100));
 }
 
-// The wavelengths need not be sorted, and bands without a wavelength are skipped.
-TEST(BandArithmeticTest, FindsBandsByTheirLight) {
+// N850 is the band at 850 nm, and U0.67 that at 0.67 µm. The wavelengths need not be sorted, and bands without a
+// wavelength are skipped.
+TEST(BandArithmeticTest, FindsBandsByWavelength) {
   const auto pixel = [](const std::vector<Variant>& centres, const std::vector<double>& values) {
     return Described(Pixel(values), {{c_name_Wavelength, centres}});
   };
@@ -170,7 +173,7 @@ TEST(BandArithmeticTest, CallsBandsByTheirNumbersOrNames) {
 }
 
 // This image declares the wavelengths of its bands.
-TEST(BandArithmeticTest, AssumesNoBandsThatSeeOtherLight) {
+TEST(BandArithmeticTest, DoesNotAssumeBandsThatHaveOtherWavelengths) {
   const auto visible = Described(Pixel({1, 2, 3, 4}), {{c_name_Wavelength, {490.0, 560.0, 665.0, 842.0}}});
   constexpr std::int32_t greennessWater = 18, burnRatio = 25;
   EXPECT_EQ(Compute(visible, greennessWater, nullptr), (2 - 4) / 6.0);
@@ -237,7 +240,7 @@ TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
 }
 
 // The bands have different offsets, and reflectances of 0.1 and 0.3. The order of bands in a formula does not matter.
-TEST(BandArithmeticTest, CountsInThePackingOfTheFirstBand) {
+TEST(BandArithmeticTest, UnpacksBandsWithDifferentOffsets) {
   const auto image = Described(
       Pixel({1000, 4000}, rstU16),
       {{c_name_ValueScale, {1e-4, 1e-4}}, {c_name_ValueOffset, {0.0, -0.1}}, {c_name_ValueUnit, {u"1", u"1"}}});
@@ -252,7 +255,7 @@ TEST(BandArithmeticTest, RefusesComplexNumbers) {
               E_COMPLEX_REFUSED);
 }
 
-TEST(BandArithmeticTest, FailsToReadWhatItDoesNotMake) {
+TEST(BandArithmeticTest, FailsToReadPixelTypesThatAMethodDoesNotSupport) {
   const auto raster = Pixel({1, 2, 3});
   const auto read = [&](const ComPtr<Raster>& input, std::int32_t method, const char16_t* list, rstPixelType type) {
     const auto output = ComputedIn(Apply("BandArithmeticFunction", Arguments(input, method, list)), type);

@@ -9,6 +9,7 @@ import numpy as np
 
 np.seterr(all="ignore")
 PIXELS, INPUTS, OUTPUTS = 64, 6, 3
+# The pixel types by their numbers in rstPixelType.
 TYPES = {3: "u1", 5: "u2", 6: "i2", 7: "u4", 8: "i4", 9: "f4", 10: "f8"}
 
 
@@ -48,7 +49,7 @@ def weighted(a, b, c, w=0.3):
     return quotient(a - w * b - (1 - w) * c, w * b + a + (1 - w) * c)
 
 
-# Number of bands, and formula. Those with 32-bit integers are in `longs`.
+# Number of bands, and formula.
 METHODS = {
     1: (2, difference),
     2: (2, lambda a, b: quotient((a - b) * (1 + 0.5), a + b + 0.5)),
@@ -68,7 +69,9 @@ METHODS = {
     23: (3, weighted),
     24: (2, lambda a, b: quotient(1.0, (0.1 - a) ** 2 + (0.06 - b) ** 2)),
 }
+# Methods with the formula of another one.
 SAME = {10: 1, 12: 1, 13: 11, 17: 16, 20: 11, 21: 11, 22: 11, 25: 1, 26: 1, 27: 1, 28: 1, 29: 1}
+# Methods that can also return 32-bit integers.
 LONGS = {9, 14, 15, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29}
 
 

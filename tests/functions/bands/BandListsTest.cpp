@@ -40,10 +40,11 @@ void ExpectSubsets(const ComPtr<Raster>& input, const Named& settings, std::init
   }
 }
 
+// SubsetBands omits a missing band, or uses the one with the nearest wavelength. With MissingBandAction 1, it fails.
 Named Lenient(std::int32_t method) { return {{u"Method", method}}; }
 Named Strict(std::int32_t method) { return {{u"Method", method}, {u"MissingBandAction", 1}}; }
 
-TEST(LabelBadBandsTest, ByIndex) {
+TEST(LabelBadBandsTest, FindsBandsByIndex) {
   ExpectLabels(NumberedBands(10), byIndex,
                {{u"0; 5-7", S_OK, {0, 5, 6, 7}},
                 {u"7-5 -3 9.9", S_OK, {5, 6, 7, 9}},
@@ -57,7 +58,7 @@ TEST(LabelBadBandsTest, ByIndex) {
   ExpectRefusal(label, With(NumberedBands(2), {{u"Method", 2}, {u"Bands", u"1"}}), E_BANDS_METHOD, "Method");
 }
 
-TEST(LabelBadBandsTest, ByWavelength) {
+TEST(LabelBadBandsTest, FindsBandsByWavelength) {
   const auto input = Described(NumberedBands(6), {{c_name_Wavelength, {450.0, {}, u"550", {}, 750.0, 550.0}},
                                                   {c_name_WavelengthMin, {{}, {}, {}, 640.0}},
                                                   {c_name_WavelengthMax, {{}, {}, {}, 660.0}}});
@@ -86,7 +87,7 @@ TEST(LabelBadBandsTest, KeepsPixelsAndListsTheLabel) {
   EXPECT_EQ(function.Query<IRasterKeyProperties>()->GetAllBandProperties(3, &names, &values), E_INVALIDARG);
 }
 
-TEST(SubsetBandsTest, ByIndex) {
+TEST(SubsetBandsTest, FindsBandsByIndex) {
   const auto input = NumberedBands(5);
   ExpectSubsets(input, Lenient(byIndex),
                 {{u"3;1;1", S_OK, {1, 3}},
@@ -107,7 +108,7 @@ TEST(SubsetBandsTest, ByIndex) {
   ExpectConsistentReads(Apply(subset, With(MakeSpeckledRaster(4), {{u"Bands", u"1-2"}})));
 }
 
-TEST(SubsetBandsTest, ByWavelength) {
+TEST(SubsetBandsTest, FindsBandsByWavelength) {
   // The second band has no wavelength. The mean spacing of the others is 0.1167.
   const auto centres = Described(NumberedBands(5), {{c_name_Wavelength, {0.48, {}, 0.56, u"0.66", 0.83}}});
   ExpectSubsets(centres, Lenient(byWavelength),
@@ -133,7 +134,7 @@ TEST(SubsetBandsTest, ByWavelength) {
   ExpectSubsets(ranges, Strict(byWavelength), {{u"0.75", S_OK, {2}}, {u"0.6", E_WAVELENGTH_NOT_FOUND}});
 }
 
-TEST(SubsetBandsTest, ByName) {
+TEST(SubsetBandsTest, FindsBandsByName) {
   const auto named = Described(NumberedBands(4), {{c_name_BandName, {u"Red", {}, u"Blue", u"NIR"}}});
   ExpectSubsets(named, Lenient(byName), {{u"Nir;red;Thermal", S_OK, {0, 3}}});
   ExpectSubsets(named, Strict(byName), {{u"Red;Thermal", E_BANDS_NAME}});
@@ -147,7 +148,7 @@ TEST(SubsetBandsTest, ExcludesBadBands) {
   ExpectSubsets(input, {}, {{u"1;3", S_OK, {1, 3}}});
 }
 
-TEST(BadBands, MakeNoOutputOfOtherNumbersBad) {
+TEST(BadBands, DoNotMakeBandsBadThatAreComputedFromOthers) {
   const auto input = Described(NumberedBands(3), {{c_name_IsBadBand, {1, {}, {}}}});
   EXPECT_TRUE(IsBadBand(*Apply("IdentityFunction", {{u"Raster", ValueOf(input)}}), 0));
   EXPECT_FALSE(IsBadBand(

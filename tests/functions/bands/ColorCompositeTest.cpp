@@ -34,7 +34,7 @@ TEST(ColorCompositeTest, ReplacesWholeNamesInOnePass) {
   ExpectValues(SpectrumOf(Apply(composite, With(input, Channels(u"4", u"1", u"2")))), {7, 12, 3});
 }
 
-TEST(ColorCompositeTest, RadarGetsItsNoDataValue) {
+TEST(ColorCompositeTest, RadarOutputsHaveMinus9999AsNoData) {
   const auto input = Described(NumberedBands(2), {}, {{c_name_SensorName, u"Sentinel-1A"}, {u"BAND_COUNT", 2}});
   const auto output = Apply(composite, With(input, Channels(u"B1", u"B2", u"B2")));
   EXPECT_EQ(To<double>(output->view.noData), -9999);

@@ -102,7 +102,7 @@ TEST(NDVITest, ComputesWithUnpackedValues) {
 }
 
 // Reflectances 0.1 and 0.3. Mosaics of several scenes have no sun elevation, but it cancels out.
-TEST(NDVITest, NeedsNoSunForASensorsOwnNumbers) {
+TEST(NDVITest, NeedsNoSunElevation) {
   const BandProperties constants{{c_name_ReflectanceGain, {2e-5, 2e-5}}, {c_name_ReflectanceBias, {-0.1, -0.1}}};
   const auto input = Described(OnePixel(rstU16, {10000, 20000}), constants);
   ExpectValues(Read(Apply(ndvi, With(input, {{u"ScientificOutput", true}}))), {0.5}, 1e-6);
@@ -175,7 +175,7 @@ Named OfSensor(const char16_t* sensor, const ComPtr<Raster>& raster, const BandP
 }
 
 // A pixel with 1 in its last band returns the last column of the coefficients.
-TEST(TasseledCapTest, KnowsItsSensors) {
+TEST(TasseledCapTest, HasTheCoefficientsOfEachSensor) {
   struct Case {
     const char16_t* sensor;
     rstPixelType type;
@@ -203,8 +203,8 @@ TEST(TasseledCapTest, KnowsItsSensors) {
   ExpectConsistentReads(Apply(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU8))));
 }
 
-// Each pixel has a 1 in a different band, so a component returns its weights.
-TEST(TasseledCapTest, OnlyTurnsTheSpectrum) {
+// Each pixel has a 1 in a different band, so a component returns its weights, which must be orthonormal.
+TEST(TasseledCapTest, RotatesTheSpectrum) {
   const BandProperties names{{c_name_BandName,
                               {c_band_Blue, c_band_Green, c_band_Red, c_band_NearInfrared, c_band_ShortWaveInfrared_1,
                                c_band_ShortWaveInfrared_2}}};
@@ -244,7 +244,7 @@ TEST(TasseledCapTest, FindsTheBandsOfLandsat8ByName) {
   ExpectValues({SpectrumOf(surface)[0]}, {0.23099}, 1e-6);
 }
 
-TEST(TasseledCapTest, NeedsAllBandsAndLimitsIntegers) {
+TEST(TasseledCapTest, NeedsAllBandsAndClampsIntegers) {
   const auto input = RowOfBands(rstU8, {{255, 1}, {255, hole}, {0, 1}, {0, 1}});
   const auto output = Apply(cap, OfSensor(u"Landsat-1-MSS", input));
   for (const std::int32_t band : {0, 1, 2, 3}) EXPECT_EQ(Read(output, band)[1], hole);
@@ -339,7 +339,7 @@ TEST(ContinuumTest, DividesByTheUpperHull) {
   EXPECT_EQ(RemoveContinuum(std::vector{1.0, 2.0}, std::vector{1.0}, results), E_INVALIDARG);
 }
 
-TEST(ContinuumRemovalTest, RatiosHaveNeitherTheScaleNorTheNoDataNumberOfTheInput) {
+TEST(ContinuumRemovalTest, RatiosHaveNeitherTheScaleNorTheNoDataValueOfTheInput) {
   const auto input = Described(RowOfBands(rstU8, {{10}, {5}, {10}}),
                                {{c_name_Wavelength, {100.0, 200.0, 300.0}}, {c_name_ValueScale, {0.01, 0.01, 0.01}}});
   input->view.noData = 1;  // the ratio of all bands on the hull

@@ -6,7 +6,7 @@
 namespace tovi::test {
 namespace {
 
-// Makes a table with rows of item, band, mean and standard deviation.
+// Makes a table with rows of item, band, mean and standard deviation. The rows of item -1 are the targets.
 ComPtr<ITable> Tones(std::initializer_list<RowValues> rows) {
   const auto fields = Make<Fields>();
   for (const char16_t* name : {u"RasterOID", u"Band", u"Mean", u"Deviation"})
@@ -37,7 +37,7 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   EXPECT_EQ(View(dodge(1, input)->Property(u"DataType").bstrVal), u"Processed");
   ExpectConsistentReads(dodge(1, MakeSpeckledRaster(2, rstU8)));
 
-  engine->put_Option(VARIANT_TRUE);
+  engine->put_Option(VARIANT_TRUE);  // measures items that are not in the table
   ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {80, 120});
   engine->put_SigmoidLevel(2);  // 255 (L(6 (x / 255 - 0.5)) - L(-3)) / (L(3) - L(-3)) with the logistic function L
   ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {56, 115});

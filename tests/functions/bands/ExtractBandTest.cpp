@@ -19,6 +19,7 @@ ComPtr<Raster> Sensor() {
                    {{c_name_SensorName, u"Camera"}});
 }
 
+// Returns the lists that select bands, without those that are not set.
 Named Stored(IRasterFunctionArguments* arguments) {
   Named lists;
   for (const char16_t* name : {u"BandIDs", u"BandNames", u"BandWavelengths"})
@@ -28,26 +29,27 @@ Named Stored(IRasterFunctionArguments* arguments) {
 
 TEST(ExtractBandTest, TakesTheListThatTheMethodPrefers) {
   const std::pair<const char16_t*, Variant> ids{u"BandIDs", Longs({2, 0, 0})}, names{u"BandNames", Texts({u"nir"})},
-      light{u"BandWavelengths", Doubles({560})};
+      wavelengths{u"BandWavelengths", Doubles({560})};
   const std::pair<Named, Values> cases[] = {
       {{}, {0, 1, 2, 3, 4}},
       {{{u"BandIDs", Longs({})}, {u"MissingBandAction", 1}}, {0, 1, 2, 3, 4}},
       {{ids}, {2, 0, 0}},
       {{{u"BandIDs", u"3 1"}}, {2, 0}},
       {{{u"BandIDs", Longs({7, -4})}}, {4, 0}},
-      {{ids, names, light}, {3}},
-      {{ids, light}, {2, 0, 0}},
-      {{light}, {1}},
-      {{ids, names, light, {u"Method", 0}}, {3}},
-      {{ids, light, {u"Method", 0}}, {2, 0, 0}},
-      {{light, {u"Method", 0}}, {0, 1, 2, 3, 4}},
-      {{ids, names, light, {u"Method", 1}}, {1}},
+      {{ids, names, wavelengths}, {3}},
+      {{ids, wavelengths}, {2, 0, 0}},
+      {{wavelengths}, {1}},
+      {{ids, names, wavelengths, {u"Method", 0}}, {3}},
+      {{ids, wavelengths, {u"Method", 0}}, {2, 0, 0}},
+      {{wavelengths, {u"Method", 0}}, {0, 1, 2, 3, 4}},
+      {{ids, names, wavelengths, {u"Method", 1}}, {1}},
       {{ids, names, {u"Method", 1}}, {2, 0, 0}},
-      {{ids, names, light, {u"Method", 2}}, {2, 0, 0}},
-      {{ids, names, light, {u"Method", 3}}, {2, 0, 0}},
+      {{ids, names, wavelengths, {u"Method", 2}}, {2, 0, 0}},
+      {{ids, names, wavelengths, {u"Method", 3}}, {2, 0, 0}},
       {{{u"BandNames", Texts({u"Band_5", u"Thermal"})}}, {4, 0}},
-      {{{u"BandNames", Texts({u"Thermal"})}, light}, {1}},
-      // In micrometres; only inside the broad range, though the centre of red is nearer; far from all bands.
+      {{{u"BandNames", Texts({u"Thermal"})}, wavelengths}, {1}},
+      // 0.66 is in micrometres. 690 nm is only in the range of the panchromatic band, although the centre of red is
+      // nearer. 2200 nm is far from all bands.
       {{{u"BandWavelengths", Doubles({0.66, 690, 2200})}}, {2, 4, 3}},
       {{{u"BandWavelengths", Doubles({925})}, {u"MissingBandAction", 1}}, {3}},
   };
@@ -113,15 +115,15 @@ TEST(ExtractBandTest, ReadsOnlyTheChosenBands) {
 
 TEST(ExtractBandTest, IsActiveWithNamesOrWavelengths) {
   const auto function = CreateFunction(extract);
-  const auto asked = function.Query<IRasterFunction2>();
+  const auto function2 = function.Query<IRasterFunction2>();
   VARIANT_BOOL isActive = VARIANT_FALSE;
-  EXPECT_EQ(asked->get_IsActive(&isActive), E_INVALIDARG);
+  EXPECT_EQ(function2->get_IsActive(&isActive), E_INVALIDARG);
   EXPECT_TRUE(isActive);
   const auto arguments = CreateArguments(extract, With(Sensor(), {{u"BandIDs", Longs({1})}}));
   for (const bool hasNames : {false, true}) {
     if (hasNames) arguments->PutValue(u"BandNames", Texts({}));
     ASSERT_EQ(function->Bind(arguments), S_OK);
-    EXPECT_EQ(asked->get_IsActive(&isActive), S_OK);
+    EXPECT_EQ(function2->get_IsActive(&isActive), S_OK);
     EXPECT_EQ(isActive, ToVariantBool(hasNames));
   }
 }
@@ -155,7 +157,8 @@ TEST(ExtractBandTest, ASelectionAsTextReplacesAllLists) {
   EXPECT_EQ(NumbersOf(Dereference(Variant(variable))), std::vector<double>{3});
 }
 
-TEST(ExtractBandTest, CatalogsCountBandsFromOne) {
+// Texts and single numbers in a field of a catalog count bands from 1. Lists contain indices from 0.
+TEST(ExtractBandTest, ReadsBandNumbersFromCatalogs) {
   const std::pair<Variant, std::vector<double>> cases[] = {{u"3 2", {2, 1}}, {4, {3}}, {Longs({3, 2}), {3, 2}}};
   for (const auto& [given, expected] : cases) {
     const auto ids = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
@@ -181,7 +184,7 @@ TEST_F(SimplifyTest, MergesExtractionsByIndex) {
   const auto ids = [](const std::vector<std::int32_t>& list) { return Named{{u"BandIDs", Longs(list)}}; };
   struct Case {
     std::vector<Named> steps;  // the innermost function first
-    std::size_t left;
+    std::size_t functionsLeft;
     Values bands;
   };
   const Case cases[] = {
@@ -202,15 +205,15 @@ TEST_F(SimplifyTest, MergesExtractionsByIndex) {
       input = ValueOf(chain->FullRaster());
     }
     EXPECT_EQ(SpectrumOf(chain->FullRaster()), c.bands);
-    EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Simplify(), c.left < c.steps.size() ? S_OK : S_FALSE);
-    ComPtr<IArray> left;
-    FindMemberFunctionsByName(chain->Identity(), u"Extract Band Function", &left);
-    EXPECT_EQ(ElementsOf(left).size(), c.left);
+    EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Simplify(), c.functionsLeft < c.steps.size() ? S_OK : S_FALSE);
+    ComPtr<IArray> functions;
+    FindMemberFunctionsByName(chain->Identity(), u"Extract Band Function", &functions);
+    EXPECT_EQ(ElementsOf(functions).size(), c.functionsLeft);
     EXPECT_EQ(SpectrumOf(chain->FullRaster()), c.bands);
   }
 }
 
-TEST(WavelengthServiceTest, GivesTheListsThatAllBandsHave) {
+TEST(WavelengthServiceTest, ReturnsOnlyListsWithAValueForEachBand) {
   const auto service = Create<IRasterWavelengths>(CLSID_RasterWavelengths);
   const auto input = Described(Sensor(), {{c_name_Wavelength, {480.0}}});
   BString sensor;

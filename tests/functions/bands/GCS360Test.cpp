@@ -23,7 +23,7 @@ TEST(GCS360Test, ContinuesTheWorldOnBothSides) {
   }
 }
 
-TEST(GCS360Test, AnOddNumberOfColumnsStaysInItsPlace) {
+TEST(GCS360Test, ExtendsAnOddNumberOfColumnsByWholeCells) {
   const auto output = Apply(wrap, With(World({{10, 20, 30}}, 1)));
   ExpectConsistentReads(output);
   EXPECT_EQ(output->view.grid.extent.xmin, -420);
@@ -31,7 +31,7 @@ TEST(GCS360Test, AnOddNumberOfColumnsStaysInItsPlace) {
   ExpectValues(Read(output), {20, 30, 10, 20, 30, 10, 20});
 }
 
-TEST(GCS360Test, AProjectedWorldStaysInItsUnitsOrComesToDegrees) {
+TEST(GCS360Test, AProjectedWorldKeepsItsUnitsOrIsConvertedToDegrees) {
   constexpr double half = 20037508.342789244;
   Values columns;
   for (int column = 0; column < 72; ++column) columns.push_back(column);

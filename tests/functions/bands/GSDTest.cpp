@@ -30,19 +30,21 @@ TEST(GSDTest, MeasuresOnTheEllipsoidOrOnTheMap) {
   ExpectValues(SpectrumOf(Apply(gsd, With(NumberedBands(1)))), {hole, hole});  // not georeferenced
 }
 
-// Each pixel of a large raster has the same size as if it were measured alone, also at the edge of the earth.
-TEST(GSDTest, MeasuresManyPixelsAsOne) {
+// Each pixel of a large raster has the same size as if it were measured alone, even if other pixels are not on the
+// earth.
+TEST(GSDTest, MeasuresEachPixelAsIfItWereAlone) {
   const struct {
     const char* reference;
     double left, top, cell;
   } cases[] = {{"EPSG:32633", 300000, 5000000, 1000}, {"EPSG:4326", 150, 91, 0.5}, {"ESRI:54009", 1.2e7, 8e6, 1e5}};
   for (const auto& [reference, left, top, cell] : cases) {
     const auto output = Apply(gsd, With(MakeRaster({64, 64, rstU8, {Values(4096, 1)}, left, top, cell, reference})));
-    for (const int place : {0, 3, 21, 40, 63}) {
-      const auto alone = MakeRaster({1, 1, rstU8, {{1}}, left + place * cell, top - place * cell, cell, reference});
+    for (const int diagonal : {0, 3, 21, 40, 63}) {
+      const auto alone =
+          MakeRaster({1, 1, rstU8, {{1}}, left + diagonal * cell, top - diagonal * cell, cell, reference});
       const Values expected = SpectrumOf(Apply(gsd, With(alone)));
       for (const int band : {0, 1})
-        ExpectValues({Read(output, band)[static_cast<std::size_t>(65 * place)]},
+        ExpectValues({Read(output, band)[static_cast<std::size_t>(65 * diagonal)]},
                      {expected[static_cast<std::size_t>(band)]}, 2e-3);
     }
     // A window has exactly the same values.
@@ -55,8 +57,8 @@ TEST(GSDTest, MeasuresManyPixelsAsOne) {
   }
 }
 
-// The ground rises by 50 m per 0.001° towards the east, and 100 m shift it by one column, so a column covers 0.001° /
-// 1.5.
+// The ground rises by 50 m per 0.001° towards the east, and in the image, 100 m of height shift a point by one column.
+// So a column covers 0.001° / 1.5.
 TEST(GSDTest, TerrainShortensThePixelsThatFaceTheCamera) {
   Values heights;
   for (int i = 0; i < 900; ++i) heights.push_back(25 * (i % 30 - 10));
@@ -71,7 +73,7 @@ TEST(GSDTest, TerrainShortensThePixelsThatFaceTheCamera) {
   ExpectRefusal(gsd, With(image, {{u"DEM", u"/no/such.tif"}}), E_DEM, "DEM");
 }
 
-TEST(GSDTest, AnswersForSinglePointsInTheirOwnUnits) {
+TEST(GSDTest, ComputesSinglePointsInTheUnitsOfTheirReference) {
   const auto function = CreateFunction(gsd);
   const auto arguments = CreateArguments(gsd, With(Photograph()));
   const auto point = MakePoint(222639, 6274861, MakeSpatialReference("EPSG:3857"));

@@ -4,7 +4,7 @@
 namespace tovi::test {
 namespace {
 
-TEST(IdentityFunctionTest, ShowsItsInput) {
+TEST(IdentityFunctionTest, PassesOnItsInput) {
   for (const rstPixelType type : {rstU8, rstS16, rstF64}) {
     const auto input = MakeSpeckledRaster(3, type);
     const auto output = Apply("IdentityFunction", {{u"Raster", ValueOf(input)}});
@@ -14,15 +14,15 @@ TEST(IdentityFunctionTest, ShowsItsInput) {
   }
 }
 
-TEST(IdentityFunctionTest, PlacesAnImageThatHasNoPlace) {
-  constexpr double tiny = 8.983152841195215e-9;
+TEST(IdentityFunctionTest, AnExtentIsOnlyForImagesWithoutGeoreferencing) {
+  constexpr double millimetre = 8.983152841195215e-9;  // in degrees; the cell size if the extent is a point
   struct Case {
     const char* reference;  // of the image
     WKSEnvelope given, expected;
   };
   const Case cases[] = {
-      {nullptr, {0, 0, 100, 20}, {0, 0, 20, 20}},
-      {nullptr, {7, 50, 7, 50}, {7 - 2 * tiny, 50 - 2 * tiny, 7 + 2 * tiny, 50 + 2 * tiny}},
+      {nullptr, {0, 0, 100, 20}, {0, 0, 20, 20}},  // cells are squares
+      {nullptr, {7, 50, 7, 50}, {7 - 2 * millimetre, 50 - 2 * millimetre, 7 + 2 * millimetre, 50 + 2 * millimetre}},
       {"EPSG:32633", {0, 0, 100, 20}, {0, -4, 4, 0}},
   };
   for (const Case& c : cases) {

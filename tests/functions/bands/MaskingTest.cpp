@@ -47,12 +47,16 @@ TEST(MaskTest, CombinesTheDecisionsOfBands) {
       {"all bands", rstU8, two, {NoData({u"0"}), all}, {"-++++"}},
       {"a band without a test", rstU8, two, {NoData({u"", u"0"})}, {"-+-++"}},
       {"a range for the second band", rstU8, two, {Ranges({1, 0, 1, 9})}, {"-+-++"}},
-      {"the last serves the rest", rstU8, {{1, 0, 0}, {0, 2, 1}, {0, 1, 2}}, {NoData({u"7", u"2"})}, {"+--"}},
+      {"the last text is for all further bands",
+       rstU8,
+       {{1, 0, 0}, {0, 2, 1}, {0, 1, 2}},
+       {NoData({u"7", u"2"})},
+       {"+--"}},
       {"inverted, and holes stay", rstU8, {{1, 5, hole}}, {Ranges({2, 9}), invert}, {"+--"}},
-      {"no integer is a fraction", rstS16, {{2, 3, -2, 255}}, {NoData({u" 2.9  -2.5 255"})}, {"+++-"}},
+      {"fractions match no integer", rstS16, {{2, 3, -2, 255}}, {NoData({u" 2.9  -2.5 255"})}, {"+++-"}},
       {"decimals of single precision", rstF32, {{0.1, 0.6, 0.7, 0.8}}, {Ranges({0.6, 0.7})}, {"-++-"}},
       {"single precision", rstF32, {{2, 2.9, -3.4028234663852886e38}}, {NoData({u"2.9 -3.4028235e38 NaN"})}, {"+--"}},
-      {"no wrapping", rstU8, {{241, 0}}, {NoData({u"-9999 256"})}, {"++"}},
+      {"numbers outside the pixel type", rstU8, {{241, 0}}, {NoData({u"-9999 256"})}, {"++"}},
       {"all texts of a single band", rstU8, {{1, 2, 5}}, {NoData({u"2", u"1,7"})}, {"--+"}},
       {"all ranges of a single band", rstU8, {{1, 2, 5, 8, 9}}, {Ranges({1, 2, 8, 8})}, {"++-+-"}},
       {"plain numbers", rstU8, two, {{u"NoDataValues", Longs({7, 0})}}, {"-+-+-"}},
@@ -66,7 +70,7 @@ TEST(MaskTest, CombinesTheDecisionsOfBands) {
     ExpectRefusal(mask, With(NumberedBands(1), {none}), E_INVALIDARG, "IncludedRanges");
 }
 
-TEST(MaskTest, JudgesTheInputsValuesAndZeroesWhatItDrops) {
+TEST(MaskTest, ComparesValuesBeforeTheirConversionAndSetsNoDataPixelsToZero) {
   Values values(5000, 300);  // long enough for several runs, the last of which ends inside a byte
   values.push_back(44);
   values[2049] = values[4999] = -9999;
@@ -88,7 +92,7 @@ TEST(MaskTest, ComparesUnpackedValues) {
   ExpectValues(Read(Apply(mask, With(Described(depths, known), {Ranges({0, 5}), NoData({u"1"})}))), {hole, 5, hole});
 }
 
-TEST(MaskTest, EmptyTextsKeepTheirPlacesInJson) {
+TEST(MaskTest, JsonListsKeepEmptyTexts) {
   const std::vector<String> expected{u"", u"0 1"};
   for (const char16_t* text : {uR"({"NoDataValues": ["", "0 1"]})", uR"({"NoDataValues": {"value": ["", "0 1"]}})"}) {
     const auto arguments = CreateArguments(mask, {}).Query<BasicFunctionArguments>();
@@ -116,8 +120,8 @@ TEST(ExcludedAreaTest, DropsBrightDarkAndColouredPixels) {
       {"magenta", rstU8, colours, {{u"MagitaThreshold", 200}}, {"++++-++"}},
       {"yellow", rstU8, colours, {{u"YellowThreshold", 200}}, {"+++++-+"}},
       {"brightness", rstU8, greys, {{u"WhiteThreshold", 240}, {u"BlackThreshold", 10}}, {"-+-+"}},
-      {"integers halve downwards", rstU8, {{173}, {100}, {101}}, {{u"RedThreshold", 200.5}}, {"-"}},
-      {"floating pixels do not", rstF32, {{173, nan}, {100, 1}, {101, 1}}, {{u"RedThreshold", 200.5}}, {"+-"}},
+      {"the mean of two integers is truncated", rstU8, {{173}, {100}, {101}}, {{u"RedThreshold", 200.5}}, {"-"}},
+      {"the mean of two floats is not", rstF32, {{173, nan}, {100, 1}, {101, 1}}, {{u"RedThreshold", 200.5}}, {"+-"}},
       {"two bands", rstU8, {{220, 150}, {100, 100}}, {{u"RedThreshold", 200}}, {"-+"}},
       {"one band of 12 bits", rstU16, {{3854, 3855}}, {{u"WhiteThreshold", 240}, {u"PixelBitDepth", 12}}, {"+-"}},
       // 200 · 4095 / 255 - 2048 = 1163.8
@@ -131,8 +135,9 @@ TEST(ExcludedAreaTest, DropsBrightDarkAndColouredPixels) {
 TEST(ExcludedAreaTest, CutsTheTailsOfHistograms) {
   const Values values{-1, 9, 10, 30, 31, 255, 256};
   const auto input = Described(RowOfBands(rstS16, {values, values}), {});
-  // The first band has no histogram, so it is computed from the pixels. None is beyond the bins that reach the
-  // percentages. Of 100 counts, 5 are reached in the bin from 10 to 20, and 4 from the top in the bin from 30 to 40.
+  // The first band has no histogram, so one is computed from its seven pixels. Its limits are their lowest and highest
+  // values, or 0 if the lower percentage is 0. For the second band, of 100 counts, 5 are reached in the bin from 10 to
+  // 20, and 4 from the top in the bin from 30 to 40.
   ASSERT_EQ(input->view.Dataset()->PutHistogram(1, MakeHistogram({0, 50, {4, 1, 90, 3, 2}})), S_OK);
   const auto between = [](double low, double high) {
     return Named{{u"LowHistogramThreshold", low}, {u"HighHistogramThreshold", high}, {u"WhiteThreshold", 0}};

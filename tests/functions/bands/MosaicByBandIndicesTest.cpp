@@ -48,7 +48,7 @@ TEST(MosaicByBandIndicesTest, AMosaicIsReplacedByItsItems) {
   ExpectValues(Read(largest), {1, 6});
 }
 
-TEST(MosaicByBandIndicesTest, IsSound) {
+TEST(MosaicByBandIndicesTest, ReadsConsistently) {
   const Variant rasters = ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2, rstF32, 2)});
   ExpectConsistentReads(Apply("MosaicByBandIndicesFunction", {{u"Rasters", rasters}, {u"BandIndices", u"B1 - B2"}}));
 }

@@ -12,7 +12,7 @@ constexpr std::int32_t ratio = 1, weightedAdditive = 2, weightedRatio = 3, gramS
 
 Variant Doubles(std::vector<double> values) { return MakeDoubleArray(values); }
 
-// Makes one cell of 2 x 2 with these values in its bands.
+// Makes one pixel with these values in its bands. It covers the four pixels of Pan.
 ComPtr<Raster> Colours(const std::vector<double>& bands, rstPixelType type = rstU8) {
   Picture picture{.columns = 1, .rows = 1, .type = type, .bands = {}, .cellSize = 2, .reference = "EPSG:32633"};
   for (const double value : bands) picture.bands.push_back({value});
@@ -70,9 +70,9 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
   EXPECT_NE(ErrorText().find(u"InfraredImage"), String::npos);
 }
 
-// A scene of one colour in many shades, whose panchromatic image has another unit. The ratio and the transform must
-// restore the colour. The scene is so long that statistics use only samples of it.
-TEST(PansharpeningTest, LearnsFromTheImagesHowTheyGoTogether) {
+// A scene of one colour in many shades, whose panchromatic image has another unit. The ratio methods and
+// Gram-Schmidt must restore the colour. The scene is so long that statistics use only samples of it.
+TEST(PansharpeningTest, RestoresColoursIfThePanchromaticImageHasAnotherUnit) {
   constexpr std::int32_t cells = 1500;
   Values pan, shades;
   Picture colour{.columns = cells,
@@ -100,7 +100,7 @@ TEST(PansharpeningTest, LearnsFromTheImagesHowTheyGoTogether) {
   }
 }
 
-TEST(PansharpeningTest, IsSound) {
+TEST(PansharpeningTest, ReadsConsistently) {
   ExpectConsistentReads(Apply("PansharpeningFunction", Speckles(2)));
   ExpectConsistentReads(Apply("PanSharpenGramSchmidtFunction",
                               Speckles(2) + Named{{u"Weights", Doubles({1, 2, 1})}, {u"EnforceGlobal", true}}));
@@ -173,16 +173,16 @@ const Picture threeColours{.columns = 2,
                            .bands = {{40, 80, 40, 40}, {10, 10, 90, 10}, {40, 40, 40, 120}},
                            .cellSize = 2,
                            .reference = "EPSG:32633"};
-const Picture theirGrey{.columns = 4,
-                        .rows = 4,
-                        .type = rstU16,
-                        .bands = {{40, 40, 50, 50, 40, 40, 50, 50, 40, 40, 100, 100, 40, 40, 100, 100}},
-                        .reference = "EPSG:32633"};
+const Picture matchingPan{.columns = 4,
+                          .rows = 4,
+                          .type = rstU16,
+                          .bands = {{40, 40, 50, 50, 40, 40, 50, 50, 40, 40, 100, 100, 40, 40, 100, 100}},
+                          .reference = "EPSG:32633"};
 
 TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
-  const auto arguments =
-      CreateArguments("PanSharpenGramSchmidtFunction",
-                      {{u"MSImage", ValueOf(MakeRaster(threeColours))}, {u"PanImage", ValueOf(MakeRaster(theirGrey))}});
+  const auto arguments = CreateArguments(
+      "PanSharpenGramSchmidtFunction",
+      {{u"MSImage", ValueOf(MakeRaster(threeColours))}, {u"PanImage", ValueOf(MakeRaster(matchingPan))}});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("PanSharpenGramSchmidtFunction"), arguments, dataset), S_OK);
   Read(dataset->FullRaster());
@@ -192,7 +192,7 @@ TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
   ExpectValues(Values(weights.begin(), weights.end()), {0.25, 0, 0.75}, 1e-9);
 }
 
-TEST(PansharpeningTest, GetsTheStatisticsOfItsImagesReady) {
+TEST(PansharpeningTest, PrecomputesTheStatisticsOfItsImages) {
   const struct {
     const char* function;
     Named type;
@@ -202,16 +202,16 @@ TEST(PansharpeningTest, GetsTheStatisticsOfItsImagesReady) {
                {"PansharpeningFunction", {{u"PansharpeningType", weightedRatio}}, 0}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const auto grey = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRaster(theirGrey))}});
+    const auto grey = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRaster(matchingPan))}});
     const auto function = CreateFunction(c.function);
     ComPtr<BasicRasterDataset> dataset;
     const Named images{{u"MSImage", ValueOf(MakeRaster(threeColours))}, {u"PanImage", ValueOf(grey)}};
     ASSERT_EQ(MakeFunctionDataset(function, CreateArguments(c.function, images + c.type), dataset), S_OK);
-    const auto asked = function.Query<IRasterFunctionImpl>();
+    const auto functionImpl = function.Query<IRasterFunctionImpl>();
     ComPtr<IArray> datasets;
-    EXPECT_EQ(asked->QueryDatasetsForPrecomputingStats(&datasets), S_OK);
+    EXPECT_EQ(functionImpl->QueryDatasetsForPrecomputingStats(&datasets), S_OK);
     EXPECT_EQ(ElementsOf(datasets.Get()).size(), c.images);
-    EXPECT_EQ(asked->ComputeStatsHistogram(VARIANT_FALSE), S_OK);
+    EXPECT_EQ(functionImpl->ComputeStatsHistogram(VARIANT_FALSE), S_OK);
     EXPECT_EQ(grey->view.Dataset()->Statistics(0) != nullptr, c.images > 0);
   }
 }
@@ -221,7 +221,7 @@ TEST(PansharpeningTest, SharpensEachSliceByItsOwnWeights) {
   std::swap(turned.bands[0], turned.bands[1]);
   const auto sharpen = [](const ComPtr<Raster>& colour) {
     return Apply("PanSharpenGramSchmidtFunction",
-                 {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(MakeRaster(theirGrey))}});
+                 {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(MakeRaster(matchingPan))}});
   };
   const auto both = sharpen(MakeCube({MakeRaster(threeColours), MakeRaster(turned)}));
   for (const std::int32_t band : {0, 1, 2}) {
@@ -230,7 +230,7 @@ TEST(PansharpeningTest, SharpensEachSliceByItsOwnWeights) {
   }
 }
 
-TEST(PansharpeningTest, ArgumentsFitOldDocumentsAndDropAnUnwantedInfraredImage) {
+TEST(PansharpeningTest, ArgumentsCanBeSavedForOldVersionsAndDropAnUnusedInfraredImage) {
   const auto arguments =
       CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
           .Query<BasicFunctionArguments>();

@@ -50,7 +50,7 @@ Values Predict(const ComPtr<Raster>& models, int date, std::int32_t band = 0) {
   return sum;
 }
 
-TEST(CCDCFunctionTest, EachSliceHasTheModelInForce) {
+TEST(CCDCFunctionTest, EachSliceHasTheModelOfItsDate) {
   constexpr int changed = 60;
   const auto series = SeriesOf({
       [](int date) { return Season(date); },
@@ -74,13 +74,14 @@ TEST(CCDCFunctionTest, EachSliceHasTheModelInForce) {
   }
 }
 
-TEST(CCDCFunctionTest, PixelsThatCannotBeDescribedAreInvalid) {
-  const auto first = [](int count) {
+TEST(CCDCFunctionTest, PixelsWithoutEnoughFiniteValuesAreInvalid) {
+  // Returns a pixel with this number of values, which are eight dates apart.
+  const auto sparse = [](int count) {
     return [count](int date) { return date % 8 == 0 && date / 8 < count ? std::optional(Season(date)) : hole; };
   };
   const double infinite = std::numeric_limits<double>::infinity();
-  const auto series = SeriesOf({first(12), first(13), [](int) { return std::nan(""); }, [=](int) { return infinite; },
-                                [](int) { return 7.0; }, first(0)});
+  const auto series = SeriesOf({sparse(12), sparse(13), [](int) { return std::nan(""); }, [=](int) { return infinite; },
+                                [](int) { return 7.0; }, sparse(0)});
   const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)},
                                              {u"BandIDs", Variant(MakeLongArray(std::vector<std::int32_t>{1}))}});
   EXPECT_EQ(models->BandCount(), ccdcCoefficients);
@@ -124,7 +125,7 @@ TEST(CCDCFunctionTest, SaysWhatItsBandsAre) {
   EXPECT_EQ(cube.variables[0].dimensions[0].values, series->Slices()->cube.variables[0].dimensions[0].values);
 }
 
-TEST(CCDCFunctionTest, WarnsOfVariablesThatDoNotCount) {
+TEST(CCDCFunctionTest, WarnsOfIgnoredVariables) {
   CubeDimension time{u"StdTime"};
   for (int date = 0; date < 12; ++date) time.values.push_back({DayOf(3 * date), DayOf(3 * date)});
   const auto warnings = [&](const std::vector<String>& names) {
@@ -189,7 +190,7 @@ TEST(CCDCFunctionTest, ArgumentsHaveLimitsAndDefaultsAndPersist) {
   EXPECT_EQ(ElementsOf(bands.Get()), (std::vector<std::int32_t>{1, 0}));
 }
 
-TEST(CCDCFunctionTest, ComputesTheBandsThatAreComputedIn) {
+TEST(CCDCFunctionTest, AnySelectionOfBandsHasTheSameValues) {
   const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(SeriesOf({[](int date) { return Season(date); }}))}});
   const std::vector<std::int32_t> bands = {10, 1, 8};
   const auto some = models->WithBands(bands);
@@ -197,7 +198,7 @@ TEST(CCDCFunctionTest, ComputesTheBandsThatAreComputedIn) {
     ExpectValues(Read(some, static_cast<std::int32_t>(i)), Read(models, bands[i]));
 }
 
-TEST(CCDCFunctionTest, IsSound) {
+TEST(CCDCFunctionTest, ReadsConsistently) {
   ExpectConsistentReads(Apply("CCDCFunction", {{u"Raster", ValueOf(MakeSpeckledCube(16, rstF32, 40))}}));
 }
 

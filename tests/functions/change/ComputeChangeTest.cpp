@@ -32,7 +32,7 @@ ComPtr<Raster> Change(const char16_t* method, const ComPtr<Raster>& before, cons
 
 Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) { return Read(ComputedIn(raster, type)); }
 
-TEST(ComputeChangeTest, EveryMethodIsSound) {
+TEST(ComputeChangeTest, EveryMethodReadsConsistently) {
   const auto before = MakeSpeckledRaster(3, rstU8, 1), after = MakeSpeckledRaster(3, rstF32, 2);
   for (const char16_t* method :
        {u"Difference", u"RelativeDifference", u"EuclideanDistance", u"Angle", u"BandOfLargestChange"})
@@ -216,6 +216,7 @@ TEST(ComputeChangeTest, ReadsTablesOfManyKinds) {
 }
 
 TEST(ComputeChangeTest, RefusesWhatItCannotCompare) {
+  // The numbers of the methods are listed in `Change`.
   const auto bind = [](std::int32_t method, const ComPtr<Raster>& before, const ComPtr<Raster>& after,
                        Named more = {}) {
     more.insert(more.end(), {{u"Raster", ValueOf(before)}, {u"Raster2", ValueOf(after)}, {u"Method", method}});

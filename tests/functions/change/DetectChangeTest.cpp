@@ -36,6 +36,7 @@ CubePicture PictureOf(const History& history) {
   return {.dimensions = {time}, .slices = slices, .variable = u"Change_Analysis"};
 }
 
+// Declares the raster as a change analysis with these parameters.
 ComPtr<Raster> Mark(const ComPtr<Raster>& raster, const Variant& parameters) {
   raster->view.Dataset()->SetProperty(c_name_ChangeAnalysisParameters, parameters);
   return raster;
@@ -104,8 +105,8 @@ TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
       {"number", Report(3), {2, 1, 0, hole, 0}},
       {"number of some years", With(Report(3), Filter(2003, 2004)), {1, 1, 0, hole, 0}},
       {"the last day of the last year", With(Report(1), Filter(2001, 2002)), {y2002, hole, hole, hole, hole}},
-      {"nothing in year 1", With(Report(3), {{u"FilterByYear", true}}), {0, 0, 0, hole, 0}},
-      {"filters that only segments have",
+      {"the default years are 1 to 1", With(Report(3), {{u"FilterByYear", true}}), {0, 0, 0, hole, 0}},
+      {"filters for segments do nothing",
        With(Report(3), {{u"FilterByMagnitude", true}, {u"MinimumMagnitude", 99.0}}),
        {2, 1, 0, hole, 0}},
   };
@@ -118,7 +119,7 @@ TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
 
 // The second modelled band is used too. Models are compared at the date where they meet: the trend that begins in 2002
 // starts from the old level.
-TEST(DetectChangeTest, FindsTheLargestChangeOfWhatModelsPredict) {
+TEST(DetectChangeTest, FindsTheLargestChangeOfPredictedValues) {
   const double trend = 0.01, meeting = 10 - trend * y2002;
   const auto input =
       Analysis({u"CCDC",
@@ -137,7 +138,7 @@ TEST(DetectChangeTest, ModelsHaveSeasons) {
   const auto change = [](double first, double second) { return std::vector<Values>{{0, first, first + second}}; };
   const struct {
     std::vector<std::pair<std::int32_t, std::vector<Values>>> seasons;
-    double largest;
+    double dateOfLargestChange;
   } cases[] = {
       {{{1, change(1, 2)}}, spring},
       {{{1, change(1, 2)}, {3, change(5, 0)}}, newYear},                     // 6, then 2
@@ -149,7 +150,7 @@ TEST(DetectChangeTest, ModelsHaveSeasons) {
   };
   for (const auto& c : cases) {
     const auto input = Analysis({u"CCDC", 9, c.seasons, {never, newYear, spring}});
-    EXPECT_EQ(Read(Apply(function, On(input, Report(2))))[0], c.largest) << &c - cases;
+    EXPECT_EQ(Read(Apply(function, On(input, Report(2))))[0], c.dateOfLargestChange) << &c - cases;
   }
 }
 
@@ -164,7 +165,7 @@ TEST(DetectChangeTest, DatesSegments) {
                    {hole, 5, hole, 5, hole, hole},
                    {hole, hole, 5, hole, hole, hole}}},
                  {2, {{80, 65, 50, 57, 64, 70}, {80, 80, 80, 70, 60, 50}, {1, 2, 3, 4, 5, 6}, {1, 2, 3, 4, 5, 6}}}}});
-  const auto on = [](const char16_t* filter, const char16_t* low, double from, const char16_t* high, double to) {
+  const auto between = [](const char16_t* filter, const char16_t* low, double from, const char16_t* high, double to) {
     return Named{{filter, true}, {low, from}, {high, to}};
   };
   const struct {
@@ -174,8 +175,8 @@ TEST(DetectChangeTest, DatesSegments) {
   } cases[] = {
       {"latest", Report(0, 2), {y2002, y2002, y2001, hole, y2000, hole, hole, hole}},
       {"earliest", Report(1), {y2000, y2002, y2001, hole}},
-      {"their ends", With(Report(1), {{u"SegmentDate", 1}}), {y2002, y2005, y2003, hole}},
-      {"or any other number", With(Report(1), {{u"SegmentDate", 7}}), {y2002, y2005, y2003, hole}},
+      {"the end of the earliest", With(Report(1), {{u"SegmentDate", 1}}), {y2002, y2005, y2003, hole}},
+      {"any other SegmentDate is the end, too", With(Report(1), {{u"SegmentDate", 7}}), {y2002, y2005, y2003, hole}},
       {"largest", Report(2), {y2000, y2002, y2001, hole}},
       {"number", Report(3), {2, 1, 1, hole}},
       {"longest", Report(4), {y2002, y2002, y2001, hole}},
@@ -186,19 +187,19 @@ TEST(DetectChangeTest, DatesSegments) {
       {"decreases", With(Report(0), {{u"ChangeDirection", 2}}), {y2000, y2002, hole, hole}},
       {"both ends lie in the years", With(Report(3), Filter(2001, 2005)), {1, 1, 1, hole}},
       {"years of duration",
-       With(Report(3), on(u"FilterByDuration", u"MinimumDuration", 2.5, u"MaximumDuration", 4)),
+       With(Report(3), between(u"FilterByDuration", u"MinimumDuration", 2.5, u"MaximumDuration", 4)),
        {1, 1, 0, hole}},
       {"years with and without a leap day",
-       With(Report(3), on(u"FilterByDuration", u"MinimumDuration", 2, u"MaximumDuration", 2)),
+       With(Report(3), between(u"FilterByDuration", u"MinimumDuration", 2, u"MaximumDuration", 2)),
        {1, 0, 1, hole}},
       {"magnitudes without sign",
-       With(Report(3), on(u"FilterByMagnitude", u"MinimumMagnitude", 20, u"MaximumMagnitude", 29)),
+       With(Report(3), between(u"FilterByMagnitude", u"MinimumMagnitude", 20, u"MaximumMagnitude", 29)),
        {1, 0, 0, hole}},
       {"values at the start",
-       With(Report(0), on(u"FilterByStartValue", u"MinimumStartValue", 80, u"MaximumStartValue", 81)),
+       With(Report(0), between(u"FilterByStartValue", u"MinimumStartValue", 80, u"MaximumStartValue", 81)),
        {y2000, y2002, hole, hole}},
       {"values at the end",
-       With(Report(0), on(u"FilterByEndValue", u"MinimumEndValue", 50, u"MaximumEndValue", 60)),
+       With(Report(0), between(u"FilterByEndValue", u"MinimumEndValue", 50, u"MaximumEndValue", 60)),
        {y2000, y2002, hole, hole}},
   };
   for (const auto& c : cases) {
@@ -237,7 +238,7 @@ TEST(DetectChangeTest, DescribesItsOutput) {
   EXPECT_NE(To<String>(number->Property(c_name_DataType)), u"StdTime");
 }
 
-TEST(DetectChangeTest, IsSound) {
+TEST(DetectChangeTest, ReadsConsistently) {
   for (const char16_t* const analysis : {u"CCDC", u"LandTrendr"}) {
     CubePicture picture = PictureOf({analysis, 9});
     std::uint32_t random = 1;

@@ -26,7 +26,7 @@ double MedianOf(const std::vector<double>& values, const Named& more = {}, rstPi
   return *Read(Median(rasters, more)).front();
 }
 
-TEST(GeometricMedianTest, IsSound) {
+TEST(GeometricMedianTest, ReadsConsistently) {
   ExpectConsistentReads(
       Median({MakeSpeckledRaster(2), MakeSpeckledRaster(2, rstU8, 2), MakeSpeckledRaster(2, rstF32, 3)}));
 }

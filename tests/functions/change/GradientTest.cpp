@@ -20,7 +20,7 @@ ComPtr<Raster> Series(const std::vector<double>& times, const std::vector<Values
   return MakeCube({.dimensions = {along}, .slices = slices});
 }
 
-TEST(GradientTest, IsSound) {
+TEST(GradientTest, ReadsConsistently) {
   for (const char16_t* direction : {u"X", u"Y", u"XY"})
     ExpectConsistentReads(Gradient(MakeSpeckledRaster(), direction));
   ExpectConsistentReads(Gradient(MakeSpeckledCube(4), u"StdTime"));
@@ -41,7 +41,7 @@ TEST(GradientTest, IsZeroWhereTheNextPixelIsMissing) {
 }
 
 // Cells of 2 m, with values that rise by 3 per column and by 12 per row.
-TEST(GradientTest, IsThatOfTheRastersOwnCellsAtAnySize) {
+TEST(GradientTest, UsesTheRastersOwnCellsAtAnyOutputSize) {
   Picture slope{.columns = 8, .rows = 4, .type = rstU8, .bands = {{}}, .cellSize = 2, .reference = "EPSG:32633"};
   for (int i = 0; i < 32; ++i) slope.bands[0].emplace_back(3 * (i % 8) + 12 * (i / 8));
   for (const auto& [unit, metres] : {std::pair(u"DEFAULT", 1.0), {u"CELLSIZE", 2.0}}) {
@@ -115,15 +115,16 @@ TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   ExpectValues(Read(At(Gradient(deep, u"Depth"), u"Depth", 10)), {5, 1});
 }
 
-// Seasons have an order, but the time between them is unknown.
-TEST(GradientTest, ComparesSeasons) {
+// The slices are the first and the second quarter of all years. They have an order, but the time between them is
+// unknown.
+TEST(GradientTest, ComparesQuartersOfAllYears) {
   const Picture first{.columns = 1, .rows = 1, .bands = {{4}}}, second{.columns = 1, .rows = 1, .bands = {{9}}};
-  const auto seasons = MakeCube(
+  const auto quarters = MakeCube(
       {.dimensions = {{.name = u"StdTime", .values = {{-7000003, 1}, {-7000003, 2}}}}, .slices = {first, second}});
-  ExpectValues(Read(Gradient(seasons, u"StdTime")), {5});
+  ExpectValues(Read(Gradient(quarters, u"StdTime")), {5});
   ComPtr<BasicRasterDataset> output;
   EXPECT_EQ(Bind("GradientFunction",
-                 {{u"Raster", ValueOf(seasons)}, {u"GradientDimension", u"StdTime"}, {u"DenominatorUnit", u"PER_DAY"}},
+                 {{u"Raster", ValueOf(quarters)}, {u"GradientDimension", u"StdTime"}, {u"DenominatorUnit", u"PER_DAY"}},
                  output),
             E_GRADIENT_UNIT);
 }

@@ -66,10 +66,10 @@ TEST(LandTrendrFunctionTest, EachYearHasTheSegmentThatBeginsInIt) {
 }
 
 // A result of zero is valid, even if 0 is the NoData value of the images.
-TEST(LandTrendrFunctionTest, PixelsThatDoNotChangeAreCounted) {
-  for (const bool isStated : {false, true}) {
+TEST(LandTrendrFunctionTest, UnchangedPixelsHaveZeroChanges) {
+  for (const bool hasNoDataValue : {false, true}) {
     const auto series = SeriesOf({[](int) { return 500.0; }, [](int year) { return 10.0 * year; }});
-    if (isStated) series->view.noData = Variant(0);
+    if (hasNoDataValue) series->view.noData = Variant(0);
     const auto models = Apply("LandTrendrFunction", {{u"Raster", ValueOf(series)}, {u"ProcessingBand", u"Band_2"}});
     const auto changes = Apply("DetectChangeFunction", {{u"Raster", ValueOf(models)}, {u"ChangeType", 3}});
     ExpectValues(Read(changes), {0, 1});
@@ -149,7 +149,7 @@ TEST(LandTrendrFunctionTest, ArgumentsHaveLimitsAndDefaults) {
   EXPECT_EQ(arguments->put_BestModelProportion(0.99), E_INVALIDARG);
 }
 
-TEST(LandTrendrFunctionTest, IsSound) {
+TEST(LandTrendrFunctionTest, ReadsConsistently) {
   ExpectConsistentReads(Apply("LandTrendrFunction", {{u"Raster", ValueOf(MakeSpeckledCube(7, rstF32, 366))},
                                                      {u"MinObs", 3},
                                                      {u"MaxSegments", 1},

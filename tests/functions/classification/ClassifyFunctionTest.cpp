@@ -70,7 +70,7 @@ TEST(ClassifyFunctionTest, ScalesPixelsForClustersAndSupportVectors) {
       "SV": [{"sv_coeff": [1], "vector": [1, 0]}, {"sv_coeff": [-1], "vector": [0, 0]}])");
   ExpectValues(Read(Classify(Pixels({{0.4, 2.4999, 2.5, 3.4}, {0, 0, 0, 0}}), regression)), {0, 2, 3, 3});
   ExpectValues(Read(Classify(raster, labels)), {1, 3, 1, 1, 3});
-  // Labels that are class values, or that begin with 1 like class values.
+  // Labels are indices of classes, from 0 to 3. Here, one of them is 4.
   const String values = vectors(R"("svm_type": "c_svc", "total_sv": 2, "rho": [0.55], "label": [4, 3], "nr_sv": [1, 1],
       "SV": [{"sv_coeff": [1], "vector": [1, 0]}, {"sv_coeff": [-1], "vector": [0, 0]}])");
   ComPtr<BasicRasterDataset> refused;
@@ -78,11 +78,12 @@ TEST(ClassifyFunctionTest, ScalesPixelsForClustersAndSupportVectors) {
             E_DEFINITION);
   // The predicted value is not the index of a class.
   ClearErrors();
-  const auto lost = Classify(Pixels({{50}, {0}}), regression);
-  EXPECT_EQ(lost->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+  const auto outside = Classify(Pixels({{50}, {0}}), regression);
+  EXPECT_EQ(outside->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
   EXPECT_NE(ErrorText().find(u"ClassifierDefinition"), String::npos);
 }
 
+// Returns the definition of a nearest-neighbour classifier. Each sample is a value, followed by its class.
 String NeighboursOf(std::int32_t k, const std::vector<double>& samples, const std::string& more = "") {
   const std::string bytes(reinterpret_cast<const char*>(samples.data()), samples.size() * sizeof(double));
   const std::string count = std::to_string(samples.size() / 2);
@@ -93,7 +94,7 @@ String NeighboursOf(std::int32_t k, const std::vector<double>& samples, const st
 }
 
 TEST(ClassifyFunctionTest, NeighboursVoteByTheirDistance) {
-  const std::vector<double> samples{2, 1, -2, 1, 1, 0};  // a value, followed by its class
+  const std::vector<double> samples{2, 1, -2, 1, 1, 0};
   const auto raster = Pixels({{0, 2, 1.5, -1, 1, 50}});
   ExpectValues(Read(Classify(raster, NeighboursOf(1, samples))), {0, 1, 1, 1, 0, 1});
   for (const std::int32_t k : {3, 7})  // more than there are samples, so all are used
@@ -217,7 +218,8 @@ TEST(ClassifyFunctionTest, RefusesWhatDoesNotFit) {
       {one, NeighboursOf(0, samples), E_DEFINITION},
       {one, NeighboursOf(1, {}), E_DEFINITION},
       {one, NeighboursOf(1, {2, 1, 3, 2}), E_DEFINITION},  // there are only two classes
-      {one, NeighboursOf(1, samples, R"(, "kNN_BlockHeight": 1073741824)"), E_DEFINITION},  // the last one is used
+      // These members override the ones before.
+      {one, NeighboursOf(1, samples, R"(, "kNN_BlockHeight": 1073741824)"), E_DEFINITION},
       {one, NeighboursOf(1, samples, R"(, "kNN_NumSamples": 4)"), E_DEFINITION},
       {one, NeighboursOf(1, samples, R"(, "kNN_BlockDepth": 1, "kNN_BlockWidth": 6)"), E_DEFINITION},
   };

@@ -106,7 +106,7 @@ TEST(PredictUsingRegression, SaysWhatIsWrongWithItsInputs) {
 class PredictUsingRegressionFiles : public FolderTest {};
 
 // The text of the definition is stored in the arguments.
-TEST_F(PredictUsingRegressionFiles, KeepItsDefinitionWhenTheFileIsGone) {
+TEST_F(PredictUsingRegressionFiles, AreNotNeededByStoredArguments) {
   const String path = PathOf(u"model.json");
   const std::string text = ToUtf8(DefinitionOf(*TrainPlane()));
   ASSERT_EQ(WriteFile(path, text), S_OK);
@@ -118,10 +118,10 @@ TEST_F(PredictUsingRegressionFiles, KeepItsDefinitionWhenTheFileIsGone) {
   ComPtr<IRasterFunctionArguments> loaded;
   ASSERT_EQ(Rewind(stream), S_OK);
   ASSERT_EQ(LoadObject(loaded, stream), S_OK);
-  Variant kept, definition;
-  loaded->GetValue(u"JcdFileCachedAsString", &kept);
+  Variant cachedText, definition;
+  loaded->GetValue(u"JcdFileCachedAsString", &cachedText);
   loaded->GetValue(u"RegressionDefinition", &definition);
-  EXPECT_TRUE(IsEmpty(kept));
+  EXPECT_TRUE(IsEmpty(cachedText));
   std::int32_t version = 0;
   EXPECT_TRUE(TryGet(ObjectOf<IJSONObject>(definition), u"FileVersion", version));
   EXPECT_EQ(version, 3);

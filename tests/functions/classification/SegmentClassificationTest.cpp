@@ -23,8 +23,8 @@ ComPtr<Raster> MakeSegments(std::int32_t columns, std::int32_t rows, Values colo
   return Mark(MakeRaster({columns, rows, rstU8, {std::move(colours)}}), {{c_name_Segmented, 1}});
 }
 
-ComPtr<Raster> MakeNumbers(std::int32_t columns, std::int32_t rows, Values numbers, std::int32_t tileSize,
-                           std::int32_t count) {
+ComPtr<Raster> MakeSegmentNumbers(std::int32_t columns, std::int32_t rows, Values numbers, std::int32_t tileSize,
+                                  std::int32_t count) {
   return Mark(MakeRaster({columns, rows, rstS32, {std::move(numbers)}}),
               {{u"SegmentTileSize", tileSize}, {u"SegmentCount", count}});
 }
@@ -59,7 +59,8 @@ TEST(SegmentClassification, GivesAllPixelsOfASegmentItsClass) {
   ExpectValues(Read(Apply("ClassifyFunction", Inputs(image, segments))), expected);
 }
 
-// With segment numbers for the whole raster, the result is the same as with a frame that includes all of it.
+// A frame is the area around a block in which its segments are continued. With segment numbers for the whole raster,
+// the result is the same as with a frame that includes all of it.
 TEST(SegmentClassification, IsTheSameByFrameAndByNumbers) {
   Values colours = Read(MakeSpeckledRaster(1, rstU8));
   for (auto& colour : colours)
@@ -110,7 +111,8 @@ TEST(SegmentClassification, FollowsNumberedSegmentsIntoTheNextTiles) {
   const Strip strip;
   const Named inputs = With(Inputs(strip.segments, strip.image), u"AddedFrameWidth", 0);
   const auto numbered = [&](std::int32_t tileSize, const Values& numbers) {
-    return ReadAlone(With(inputs, u"InterIndexRaster", ValueOf(MakeNumbers(Strip::length, 1, numbers, tileSize, 3))));
+    return ReadAlone(
+        With(inputs, u"InterIndexRaster", ValueOf(MakeSegmentNumbers(Strip::length, 1, numbers, tileSize, 3))));
   };
   const Values one(Strip::length, 1);
   EXPECT_EQ(numbered(100, one), Values(Strip::length, 1));
@@ -146,7 +148,7 @@ TEST(SegmentClassification, RefusesWhatDoesNotFit) {
     EXPECT_EQ(Bind("ClassifyFunction", values, dataset), code);
   }
   // A segment number that is not below the count.
-  const ComPtr<Raster> damaged = MakeNumbers(Strip::length, 1, Values(Strip::length, 3), 4, 3);
+  const ComPtr<Raster> damaged = MakeSegmentNumbers(Strip::length, 1, Values(Strip::length, 3), 4, 3);
   auto block = PixelBlock::Create(Strip::length, 1, 1, rstU8);
   EXPECT_EQ(Apply("ClassifyFunction", With(inputs, u"InterIndexRaster", ValueOf(damaged)))->Read(0, 0, *block), E_FAIL);
 }

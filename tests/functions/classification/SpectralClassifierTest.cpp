@@ -8,7 +8,7 @@ namespace spectralClassifier {
 
 struct Reference {
   std::vector<double> spectrum;
-  double place;  // index of its class
+  double classIndex;
 };
 
 struct Definition {
@@ -21,9 +21,9 @@ struct Definition {
 
 String TextOf(const Definition& definition) {
   std::vector<double> cells;
-  for (const auto& [spectrum, place] : definition.references) {
+  for (const auto& [spectrum, classIndex] : definition.references) {
     cells.insert(cells.end(), spectrum.begin(), spectrum.end());
-    cells.push_back(place);
+    cells.push_back(classIndex);
   }
   const std::string bytes(reinterpret_cast<const char*>(cells.data()), cells.size() * sizeof(double));
   const std::size_t count = definition.references.size(), depth = cells.size() / count;
@@ -47,7 +47,7 @@ constexpr const char* function = "ClassifyFunction";
 const Variant one(1);
 const std::vector<Reference> axes{{{1, 0}, 0}, {{0, 1}, 1}};
 
-TEST(SpectralClassifierTest, MeasuresWhatTheFormulasSay) {
+TEST(SpectralClassifierTest, ScoresFollowTheirFormulas) {
   const double none = std::numeric_limits<double>::quiet_NaN(), root = std::sqrt(0.5);
   // The similarity of each pixel to (1, 0).
   const std::tuple<const char*, Values, Values, Values> cases[] = {
@@ -90,7 +90,7 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
 Variant Numbers(const std::vector<double>& values) { return Variant(MakeDoubleArray(values)); }
 Variant Flags(const std::vector<std::int32_t>& values) { return Variant(MakeLongArray(values)); }
 
-// Arguments for three classes, the last of which has no band.
+// Arguments for three classes, the last of which has no valid band.
 Named Targets(const std::vector<double>& weights, const std::vector<double>& covariance, const Named& more = {}) {
   Named arguments{{u"BandWeights", Numbers(weights)},
                   {u"BandIsValid", Flags({1, 1, 1, -1, 0, 0})},
@@ -114,7 +114,7 @@ TEST(SpectralClassifierTest, LeavesBadBandsOut) {
 }
 
 TEST(SpectralClassifierTest, DetectsTargets) {
-  const std::vector<Reference> references{{{0, 0}, 1}, {{0, 0}, 0}, {{0, 0}, 2}};
+  const std::vector<Reference> references{{{0, 0}, 1}, {{0, 0}, 0}, {{0, 0}, 2}};  // the weights replace the spectra
   const double none = std::numeric_limits<double>::quiet_NaN(), infinite = std::numeric_limits<double>::infinity();
   const auto logistic = [](double t) { return 1 / (1 + std::exp(-t)); };
   struct Case {

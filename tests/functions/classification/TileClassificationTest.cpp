@@ -23,13 +23,13 @@ Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, do
   const std::int32_t columns = 23, rows = 17;
   const Values bands[] = {Read(raster, 0), Read(raster, 1)};
   BandImage image(2, rows + 4, columns + 4);
-  const auto place = [](std::int32_t row, std::int32_t column) {
+  const auto indexOf = [](std::int32_t row, std::int32_t column) {
     return static_cast<std::size_t>(row * columns + column);
   };
   for (std::int32_t band = 0; band < 2; ++band)
     for (std::int32_t row = 0; row < rows; ++row)
       for (std::int32_t column = 0; column < columns; ++column)
-        if (const auto value = bands[band][place(row, column)])
+        if (const auto value = bands[band][indexOf(row, column)])
           image.At(band, row + 2, column + 2) = static_cast<float>((*value - low) / (high - low));
   Values classes;
   for (const float found : HighestChannel(of.Run(image), rows, columns)) {
@@ -39,7 +39,7 @@ Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, do
   return classes;
 }
 
-TEST(TileClassification, GivesWhatTheNetworkMakesOfTheWholeRaster) {
+TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
   const auto bytes = MakeSpeckledRaster(2, rstU8), integers = MakeSpeckledRaster(2, rstS16);
   const auto classes = Classify(bytes, network.ToOnnx(10, 12));
   EXPECT_EQ(classes->view.pixelType, rstU8);

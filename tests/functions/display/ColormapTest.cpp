@@ -98,7 +98,7 @@ TEST(ColormapTest, RampsBlendInTheirColourSpace) {
   }
 }
 
-TEST(ColormapTest, PartsOfARampKeepTheirPlaces) {
+TEST(ColormapTest, PartsOfARampCoverTheirShareOfTheColours) {
   const auto part = [](const std::string& blend, int start, int stop) {
     return "{" + blend + R"(, "start": )" + std::to_string(start) + R"(, "stop": )" + std::to_string(stop) + "}";
   };
@@ -109,7 +109,7 @@ TEST(ColormapTest, PartsOfARampKeepTheirPlaces) {
       {"{" + allRed + "}, {" + allGreen + "}", 128},
       {part(allGreen, 25, 100) + ", " + part(allRed, 0, 25), 64},
       {"7, " + part(allGreen, 25, 100) + ", null, " + part(allRed, 0, 25), 64},
-      {"{" + allRed + "}, " + part(allGreen, 40, 100), 160},  // 100 against 60
+      {"{" + allRed + "}, " + part(allGreen, 40, 100), 160},  // lengths of 100 and 60
       {part(allRed, 30, 30), 256},
   };
   for (const auto& [parts, reds] : cases) {
@@ -146,7 +146,7 @@ TEST(ColormapTest, StreamsHoldColoursWithAndWithoutTransparency) {
   EXPECT_EQ(BytesLeft(stream), 0u);
 }
 
-TEST(ColormapTest, FaultyRampsInJSONHaveTheirCodes) {
+TEST(ColormapTest, EachFaultOfARampInJSONHasItsErrorCode) {
   const std::pair<std::string, HRESULT> cases[] = {
       {"{}", E_RAMP_TYPE},
       {R"({"type": "algorithmic", "fromColor": [1, 2, 3]})", E_RAMP_FROM_COLOR},
@@ -166,7 +166,7 @@ TEST(ColormapTest, FaultyRampsInJSONHaveTheirCodes) {
   }
 }
 
-TEST(ColormapTest, TheFormsHaveTheirOrderInJSON) {
+TEST(ColormapTest, MembersInJSONHaveAnOrderOfPriority) {
   const std::string ramp = R"("ColorRamp": {"type": "algorithmic", )" + redToBlue + "}";
   const std::pair<std::string, ColourEntry> cases[] = {
       {R"("ColormapName": "Gray")", black},
@@ -188,7 +188,7 @@ TEST(ColormapTest, TheFormsHaveTheirOrderInJSON) {
   }
 }
 
-TEST(ColormapTest, ResolvedColoursStayUntilOthersArePut) {
+TEST(ColormapTest, RandomColoursStayUntilNewOnesArePut) {
   const auto arguments = Arguments({{u"ColorRampName", u"Red to Green"}});
   const auto typed = arguments.Query<IColormapFunctionArguments>();
   typed->put_ColormapName(u"Random");
@@ -240,11 +240,11 @@ TEST_F(ColormapFileTest, AFileIsReadWhenItIsPut) {
   EXPECT_FALSE(Holds(arguments, u"ColormapName"));
   EXPECT_TRUE(Resolved(Arguments({{u"ColormapFile", path}})).empty());
 
-  for (const char* const others :
+  for (const char* const otherFormat :
        {"0 0 0 255 Water 2\n1 0 255 0 255 3rd forest", "INTERPOLATION:EXACT\n0,0,0,255,255,Water\n1,0,255,0",
         "Value,Red,Green,Blue,Name\n0,0,0,255,\"Water, deep\"\n1,0,255,0,Forest"}) {
-    ASSERT_EQ(typed->put_ColormapFile(Write(others).c_str()), S_OK) << others;
-    EXPECT_EQ(Resolved(arguments), (Colours{blue, green})) << others;
+    ASSERT_EQ(typed->put_ColormapFile(Write(otherFormat).c_str()), S_OK) << otherFormat;
+    EXPECT_EQ(Resolved(arguments), (Colours{blue, green})) << otherFormat;
   }
 }
 
@@ -264,7 +264,7 @@ TEST_F(ColormapFileTest, AFieldOfACatalogNamesTheFile) {
     }
 }
 
-TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
+TEST(ColormapTest, ARampCoversTheRangeOfMeasurementsButNotOfBytesAndCodes) {
   const Variant codes =
       ValueOf(Apply("ColormapFunction", {{u"Raster", Row(rstS16, {7, 300})}, {u"ColormapName", u"Random"}}));
   const Variant counts =
@@ -286,13 +286,17 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
       {"whole numbers", Row(rstS16, heights), {u"ColormapName", u"Gray"}, rstU8, spread},
       {"bytes with a sign", Row(rstS8, {-50, -40, 0, hole}), {u"ColorRampName", u"Elevation"}, rstU8, spread},
       {"a name as the colormap", Row(rstU16, heights), {u"Colormap", u"Blue to Red"}, rstU8, spread},
-      {"indices have colours of their own",
+      {"colours of vegetation indices are for -1 to 1",
        Row(rstF32, {-1, -0.5, 0, 0.75}),
        {u"ColormapName", u"NDVI2"},
        rstU8,
        {0, 50, 100, 175}},
-      {"also among more colours", Row(rstF64, {-0.5, 0, 0.75}), {u"ColormapName", u"ndvi"}, rstU8, {50, 100, 175}},
-      {"an index that was stretched", stretched, {u"ColormapName", u"NDVI"}, rstU8, {0, 100, 200}},
+      {"also if the colormap has more colours",
+       Row(rstF64, {-0.5, 0, 0.75}),
+       {u"ColormapName", u"ndvi"},
+       rstU8,
+       {50, 100, 175}},
+      {"a vegetation index that was stretched", stretched, {u"ColormapName", u"NDVI"}, rstU8, {0, 100, 200}},
       {"bytes", Row(rstU8, heights), {u"ColorRampName", u"Elevation"}, rstU8, heights},
       {"means of bytes", means, {u"ColorRampName", u"Elevation"}, rstU8, heights},
       {"random colours", Row(rstS32, {7, 300}), {u"ColormapName", u"Random"}, rstS32, {7, 300}},
@@ -320,16 +324,17 @@ TEST(ColormapTest, TheOutputIsOneBandOfClasses) {
   ExpectValues(Read(rounded), {1, 3, hole});
   EXPECT_EQ(To<String>(rounded->Property(c_name_DataType)), c_value_Thematic);
 
-  const Named words{{u"Raster", Row(rstU16, {1})}, {u"Colormap", colours}};
-  EXPECT_EQ(Apply("ColormapFunction", words)->view.pixelType, rstU16);
+  const Named arguments{{u"Raster", Row(rstU16, {1})}, {u"Colormap", colours}};
+  EXPECT_EQ(Apply("ColormapFunction", arguments)->view.pixelType, rstU16);
   const auto function = CreateFunction("ColormapFunction");
   function->put_PixelType(rstF64);
   ComPtr<BasicRasterDataset> dataset;
-  ASSERT_EQ(MakeFunctionDataset(function, Arguments(words), dataset), S_OK);
+  ASSERT_EQ(MakeFunctionDataset(function, Arguments(arguments), dataset), S_OK);
   EXPECT_EQ(dataset->About().pixelType, rstS32);
 
-  EXPECT_EQ(Bind("ColormapFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, words[1]}, dataset), E_BAND_COUNT);
-  EXPECT_EQ(Bind("ColormapFunction", {words[0]}, dataset), E_INVALIDARG);
+  EXPECT_EQ(Bind("ColormapFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, arguments[1]}, dataset),
+            E_BAND_COUNT);
+  EXPECT_EQ(Bind("ColormapFunction", {arguments[0]}, dataset), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u": Colormap:"), String::npos);
   BString name;
   Arguments().Query<IColormapFunctionArguments>()->get_ColormapName(&name);
@@ -405,7 +410,7 @@ TEST(ColormapToRGBTest, FindsColoursInTheAttributeTable) {
   }
 }
 
-TEST(ColormapToRGBTest, TheInputsNoDataNumberHidesNoColour) {
+TEST(ColormapToRGBTest, AColourEqualToTheInputsNoDataValueIsValid) {
   const auto classes = ObjectOf<Raster>(Row(rstU8, {0, 255}));
   classes->view.noData = Variant(255);
   const auto coloured =

@@ -209,10 +209,11 @@ TEST(RGB32ToRGBTest, Unpacks) {
 
 using Palette = std::vector<ColourEntry>;
 
+// The generator counts colours in cells of 4 × 4 × 4 values.
 TEST(ColormapGeneratorTest, CutsAtTheMedian) {
   const struct {
     const char* what;
-    std::int32_t most;
+    std::int32_t maximumSize;
     Pixels pixels;
     Palette palette;
   } cases[] = {
@@ -228,14 +229,14 @@ TEST(ColormapGeneratorTest, CutsAtTheMedian) {
        {MakeEntry(3, 0, 0), MakeEntry(100, 0, 0), MakeEntry(200, 0, 0)}},
       {"no valid pixel", 2, {{hole, 0, 0}}, {}},
   };
-  for (const auto& [what, most, pixels, palette] : cases) {
-    CColormapGenerator generator(most);
+  for (const auto& [what, maximumSize, pixels, palette] : cases) {
+    CColormapGenerator generator(maximumSize);
     ASSERT_EQ(generator.Generate(*RowOf(rstU8, pixels)), S_OK) << what;
     EXPECT_EQ(generator.Palette(), palette) << what;
   }
 }
 
-TEST(ColormapGeneratorTest, FindsThePlacesOfColours) {
+TEST(ColormapGeneratorTest, FindsTheIndicesOfColours) {
   CColormapGenerator generator(2);
   EXPECT_EQ(generator.GetColorIndex(MakeEntry(0, 0, 0)), -1);
   ASSERT_EQ(generator.Generate(*RowOf(rstU8, {{0, 0, 0}, {255, 255, 255}, {255, 0, 0}})), S_OK);
@@ -263,7 +264,7 @@ TEST(RGBToColormapTest, KeepsUpTo255Colours) {
   for (std::size_t i = 0; i < pixels.size(); ++i) ExpectValues(reduced[i], pixels[i], 3);
 }
 
-TEST(RGBToColormapTest, AResampledColourGetsTheNearest) {
+TEST(RGBToColormapTest, AResampledColourGetsTheNearestOfThePalette) {
   const auto picture = RowOf(rstU8, {{0, 0, 0}, {200, 200, 200}, {90, 90, 90}, {90, 90, 90}});
   // If the input computes on its caller's grid, the function does so too.
   const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(picture)}, {u"Raster2", 0}});

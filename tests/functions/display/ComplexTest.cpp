@@ -24,9 +24,9 @@ TEST(ComplexTest, OtherCellsGetThePhaseOfTheMean) {
   EXPECT_DOUBLE_EQ(std::abs(Read(phases).front().value()), std::numbers::pi);
 }
 
-TEST(ComplexTest, PartsAndPairsGiveTheSame) {
+TEST(ComplexTest, TwoRealRastersAndOneComplexRasterGiveTheSame) {
   const struct {
-    rstPixelType parts, pairs, real;
+    rstPixelType parts, complexPixels, real;
   } types[] = {{rstS16, rstComplexS16, rstF32},
                {rstS32, rstComplexS32, rstF64},
                {rstF32, rstComplexF32, rstF32},
@@ -35,34 +35,34 @@ TEST(ComplexTest, PartsAndPairsGiveTheSame) {
                                                         {u"intensity", {25, 1, 0, hole, hole}},
                                                         {u"PHASE", {0.927295218, std::numbers::pi, 0, hole, hole}}};
   for (const auto& type : types) {
-    const auto pairs = OfParts(type.parts, u"Complex");
-    EXPECT_EQ(pairs->view.pixelType, type.pairs);
-    ExpectConsistentReads(pairs);
-    const auto ofPairs = [&](const char16_t* name) {
-      return Apply("ComplexFunction", {{u"Raster", ValueOf(pairs)}, {u"ValueType", name}});
+    const auto complexPixels = OfParts(type.parts, u"Complex");
+    EXPECT_EQ(complexPixels->view.pixelType, type.complexPixels);
+    ExpectConsistentReads(complexPixels);
+    const auto ofComplexPixels = [&](const char16_t* name) {
+      return Apply("ComplexFunction", {{u"Raster", ValueOf(complexPixels)}, {u"ValueType", name}});
     };
     for (const auto& [name, expected] : results)
-      for (const auto& output : {OfParts(type.parts, name), ofPairs(name)}) {
+      for (const auto& output : {OfParts(type.parts, name), ofComplexPixels(name)}) {
         EXPECT_EQ(output->view.pixelType, type.real);
         EXPECT_EQ(To<String>(output->Property(c_name_Unit)), name);
         ExpectConsistentReads(output);
         ExpectValues(Read(output), expected, 1e-6);
       }
-    ExpectValues(Read(ofPairs(u"Complex")), results[0].second);
+    ExpectValues(Read(ofComplexPixels(u"Complex")), results[0].second);
   }
 }
 
-TEST(ComplexTest, BandsKeepTheirPartners) {
+TEST(ComplexTest, EachBandIsCombinedWithTheSameBandOfTheOtherRaster) {
   const auto real = MakeSpeckledRaster(3, rstF32, 1), imaginary = MakeSpeckledRaster(3, rstF32, 2);
   ExpectConsistentReads(
       Apply("ComplexFunction", {{u"Raster", ValueOf(real)}, {u"ImaginaryRaster", ValueOf(imaginary)}}));
 }
 
 TEST(ComplexTest, NarrowerPixelsAreTruncated) {
-  const auto pairs = Apply("ComplexFunction", {{u"Raster", ValueOf(Row(rstF64, {2.9, 65537}))},
-                                               {u"ImaginaryRaster", ValueOf(Row(rstF64, {0, 0}))},
-                                               {u"ValueType", u"Complex"}});
-  for (const auto& output : {pairs, Apply("ComplexFunction", {{u"Raster", ValueOf(pairs)}})})
+  const auto complexPixels = Apply("ComplexFunction", {{u"Raster", ValueOf(Row(rstF64, {2.9, 65537}))},
+                                                       {u"ImaginaryRaster", ValueOf(Row(rstF64, {0, 0}))},
+                                                       {u"ValueType", u"Complex"}});
+  for (const auto& output : {complexPixels, Apply("ComplexFunction", {{u"Raster", ValueOf(complexPixels)}})})
     ExpectValues(Read(ComputedIn(output, rstS16)), {2, 1});
 }
 
@@ -81,7 +81,7 @@ TEST(ComplexTest, Refuses) {
 
 class ComplexFileTest : public FolderTest {};
 
-TEST_F(ComplexFileTest, ARadarImageKeepsItsPixelsAndItsPlace) {
+TEST_F(ComplexFileTest, ARadarImageKeepsItsPixelsAndItsGeoreferencing) {
   const String parts = Store(u"parts.tif", {.columns = 2, .rows = 1, .type = rstF32, .bands = {{3, 12}, {4, 5}}});
   const auto turned = [&](int band) {  // rotated by 90°: 2 columns of 10 m run south, the row of 30 m runs east
     return FormatString(
@@ -100,10 +100,10 @@ TEST_F(ComplexFileTest, ARadarImageKeepsItsPixelsAndItsPlace) {
   info->get_CellSize(&cell);
   ComPtr<BasicRasterDataset> input;
   ASSERT_EQ(OpenRasterDataset(turned(1), input), S_OK);
-  const Grid placed = input->FullRaster()->view.grid;
+  const Grid inputGrid = input->FullRaster()->view.grid;
   EXPECT_NEAR(CoordsOf(extent).xmin, 100, 1e-9);
-  EXPECT_NEAR(CoordsOf(cell).x, placed.CellWidth(), 1e-9);
-  EXPECT_NEAR(CoordsOf(cell).y, placed.CellHeight(), 1e-9);
+  EXPECT_NEAR(CoordsOf(cell).x, inputGrid.CellWidth(), 1e-9);
+  EXPECT_NEAR(CoordsOf(cell).y, inputGrid.CellHeight(), 1e-9);
   EXPECT_EQ(To<double>(dataset->About().noData), -9999);
 
   const auto map = dataset->FullRaster();

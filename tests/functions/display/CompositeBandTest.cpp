@@ -24,8 +24,8 @@ TEST(CompositeBand, StacksBandsInOrderInATypeThatHoldsAll) {
 
 class CompositeBandFiles : public FolderTest {};
 
-// A composite of measurements and classes, read on cells half as wide.
-TEST_F(CompositeBandFiles, ReadEachBandByItsOwnKind) {
+// A composite of classes and measurements, read on cells half as wide. Classes are not interpolated.
+TEST_F(CompositeBandFiles, ResampleMeasurementsAndClassesDifferently) {
   const auto measured = Line(rstF32, {{10, 20}});
   const auto classes = Apply("ThresholdFunction", On(measured, {{u"Thresholds", Numbers({15})}}));
   ASSERT_EQ(SaveRaster(*classes, PathOf(u"classes.tif")), S_OK);
@@ -66,7 +66,7 @@ TEST(CompositeBand, KeepsTheCellsOfTheFirstInput) {
   ExpectValues(Read(output, 0), {hole, 10, 20});
 }
 
-TEST(CompositeBand, TakesBandsAndSingleRastersUnderAnyOfItsNames) {
+TEST(CompositeBand, TakesBandsAndSingleRastersUnderAnyNameOfTheArgument) {
   const auto two = Line(rstU8, {{1, 2}, {3, 4}});
   const Variant list = Objects({Variant(two->view.Dataset()->Band(1)), ValueOf(two)});
   const auto output = Output(CreateFunction(composite), list.punkVal);

@@ -9,7 +9,7 @@ constexpr char constant[] = "ConstantFunction";
 
 Named Like(const ComPtr<Raster>& raster, const Named& more) { return With({{u"RasterInfo", ValueOf(raster)}}, more); }
 
-TEST(Constant, IsCutToTheTypeThatIsStated) {
+TEST(Constant, IsConvertedToTheTypeOfARasterInfo) {
   const struct {
     rstPixelType type;
     Variant value;
@@ -26,7 +26,7 @@ TEST(Constant, IsCutToTheTypeThatIsStated) {
   }
 }
 
-TEST(Constant, HasRoomOnTheCellsOfAnyRaster) {
+TEST(Constant, HasAWiderTypeIfThatOfTheRasterCannotHoldIt) {
   const std::tuple<rstPixelType, double, rstPixelType> cases[] = {
       {rstU8, 7, rstU8}, {rstU8, 300, rstF64}, {rstS16, 0.5, rstF64}, {rstU16, -1, rstF64}, {rstF32, 0.5, rstF32}};
   for (const auto& [type, value, expected] : cases) {

@@ -19,6 +19,7 @@ inline Variant Objects(const std::vector<Variant>& objects) {
   return list;
 }
 
+// Makes statistics of one band.
 inline Variant Range(double low, double high, double mean = 0, double deviation = 0) {
   return MakeStatistics(
       {.isValid = true, .minimum = low, .maximum = high, .mean = mean, .standardDeviation = deviation});
@@ -39,6 +40,7 @@ inline ComPtr<Raster> Output(IRasterFunction* function, IUnknown* arguments) {
   return dataset->FullRaster();
 }
 
+// Returns a copy that was saved to a stream and loaded again.
 template <class I>
 ComPtr<I> Reloaded(const ComPtr<I>& object) {
   ComPtr<IUnknown> copy;
@@ -60,6 +62,7 @@ inline BandHistogram HistogramOf(const ComPtr<Raster>& raster, std::int32_t band
   return RecordOf(raster->view.Dataset()->Histogram(band).Get());
 }
 
+// Checks that Bind fails with this code, and that the message contains `culprit`.
 inline void ExpectRefused(const char* function, const Named& arguments, const char* culprit,
                           HRESULT code = E_INVALIDARG) {
   ComPtr<BasicRasterDataset> dataset;
@@ -67,9 +70,9 @@ inline void ExpectRefused(const char* function, const Named& arguments, const ch
   EXPECT_NE(ToUtf8(ErrorText()).find(culprit), std::string::npos) << ToUtf8(ErrorText());
 }
 
-inline std::string WarningsOf(const char* function, const Named& values, rstPixelType asked = rstUnknown) {
+inline std::string WarningsOf(const char* function, const Named& values, rstPixelType outputType = rstUnknown) {
   const ComPtr<BasicFunction> bound = CreateFunction(function).Query<BasicFunction>();
-  if (asked != rstUnknown) bound->put_PixelType(asked);
+  if (outputType != rstUnknown) bound->put_PixelType(outputType);
   EXPECT_EQ(bound->Bind(CreateArguments(function, values)), S_OK) << ToUtf8(ErrorText());
   std::string text;
   for (const String& warning : bound->Warnings()) text += ToUtf8(warning) + "\n";

@@ -12,7 +12,7 @@ constexpr double infinity = std::numeric_limits<double>::infinity();
 Named Ranges(const std::vector<double>& bounds, const std::vector<double>& outputs, const Named& more = {}) {
   return With({{u"InputRanges", Numbers(bounds)}, {u"OutputValues", Numbers(outputs)}}, more);
 }
-const Named strict{{u"AllowUnmatched", false}};
+const Named strict{{u"AllowUnmatched", false}};  // values outside all ranges become NoData
 
 // Returns an area that covers these pixels of a row.
 Variant Span(double first, double end) { return MakeEnvelope({first, -1, end, 0}); }
@@ -53,22 +53,22 @@ TEST(Remap, MapsValues) {
        Ranges({0, 10, 10, 20}, {1, 2}, strict),
        rstU8,
        {1, 1, 2, 2, hole, hole}},
-      {"of whole numbers the last row wins", rstS32, {4, 5, 30}, overlapping, rstS32, {1, 2, 30}},
-      {"of floats the first", rstF32, {4, 5, 10}, overlapping, rstF32, {1, 1, 2}},
-      {"and of few wide ranges", rstU16, {5}, Ranges({0, 10, 5, 70000}, {1, 2}), rstU16, {1}},
-      {"of single floats the last", rstF32, {3, 3.5}, Ranges({3, 3, 3, 1}, {30, 31}), rstF32, {31, 3.5}},
+      {"the last row wins for whole numbers", rstS32, {4, 5, 30}, overlapping, rstS32, {1, 2, 30}},
+      {"the first row wins for floats", rstF32, {4, 5, 10}, overlapping, rstF32, {1, 1, 2}},
+      {"the first row wins for wide ranges", rstU16, {5}, Ranges({0, 10, 5, 70000}, {1, 2}), rstU16, {1}},
+      {"the last row wins for single values", rstF32, {3, 3.5}, Ranges({3, 3, 3, 1}, {30, 31}), rstF32, {31, 3.5}},
       {"bounds have a tolerance",
        rstF64,
        {0.9999999999999996, 1.9999999999999996},
        Ranges({1, 2}, {7}, strict),
        rstF64,
        {7, hole}},
-      {"a wider one for singles", rstF32, {0.7, 0.9}, Ranges({0.7, 0.9}, {7}, strict), rstF32, {7, hole}},
+      {"a wider tolerance in single precision", rstF32, {0.7, 0.9}, Ranges({0.7, 0.9}, {7}, strict), rstF32, {7, hole}},
       {"endless ranges", rstF64, {-1e300, 0, 1e300}, Ranges({-infinity, 0, 0, infinity}, {1, 2}), rstF64, {1, 2, 2}},
       {"fractional bounds", rstU8, {0, 1, 10, 11}, Ranges({0.5, 10.5}, {7}), rstU8, {0, 7, 7, 11}},
       {"NoData overrides a range", rstU8, {0, 1, 7}, Ranges({0, 5}, {9}, zeroIsNoData), rstU8, {hole, 9, 7}},
       {"a replacement", rstU8, {1, 50}, Ranges({0, 5}, {9}, {{u"ReplacementValue", 255}}), rstU8, {9, 255}},
-      {"one that bytes cannot hold",
+      {"a replacement that bytes cannot hold",
        rstU8,
        {1, 50},
        Ranges({0, 5}, {9}, {{u"ReplacementValue", 300}}),
@@ -76,24 +76,34 @@ TEST(Remap, MapsValues) {
        {9, 300}},
       {"no rows change nothing", rstU8, {1}, strict, rstU8, {1}},
       {"-99999 is a value", rstU8, {1}, Ranges({1, 1}, {-99999}), rstS32, {-99999}},
-      {"kept values stay what they are", rstU8, {200, 201}, Ranges({200, 200}, {-1}), rstS16, {-1, 201}},
-      {"beside fractions too", rstS32, {7, 16777217}, Ranges({7, 7}, {0.5}), rstF64, {0.5, 16777217}},
-      {"and in a table",
+      {"kept values beside a negative output", rstU8, {200, 201}, Ranges({200, 200}, {-1}), rstS16, {-1, 201}},
+      {"kept values beside a fraction", rstS32, {7, 16777217}, Ranges({7, 7}, {0.5}), rstF64, {0.5, 16777217}},
+      {"kept values beside outputs of a table",
        rstU16,
        {9, 60000},
        ByTable(Table(toviFieldSmallInteger, {{0.0, 10.0, -1}})),
        rstS32,
        {-1, 60000}},
-      {"fractions make singles", rstS32, {16777217}, Ranges({16777217, 16777217}, {2.5}, strict), rstF32, {2.5}},
+      {"fractions need single precision",
+       rstS32,
+       {16777217},
+       Ranges({16777217, 16777217}, {2.5}, strict),
+       rstF32,
+       {2.5}},
       {"U16", rstS8, {1}, Ranges({1, 1}, {200}, strict), rstU16, {200}},
       {"S8", rstU8, {1, 2}, Ranges({1, 1}, {-1}, strict), rstS8, {-1, hole}},
       {"S16", rstU8, {1}, Ranges({1, 1, 2, 2}, {-1, 300}), rstS16, {-1}},
       {"U32", rstU8, {1}, Ranges({1, 1}, {70000}), rstU32, {70000}},
       {"no integer type", rstS16, {1, -2}, Ranges({1, 1}, {4e9}), rstF64, {4e9, -2}},
-      {"nor for the largest", rstS32, {1, 2}, Ranges({1, 1}, {4e9}, strict), rstF64, {4e9, hole}},
+      {"no integer type for 4e9 alone", rstS32, {1, 2}, Ranges({1, 1}, {4e9}, strict), rstF64, {4e9, hole}},
       {"a table", rstU8, {9, 20, 21, 30}, ByTable(rules), rstF32, {0.5, 7, 21, hole}},
-      {"its filter", rstU8, {9, 20}, ByTable(rules, {{u"DefinitionExpression", u"Gives > 1"}}), rstF32, {9, 7}},
-      {"no filter", rstU8, {9}, ByTable(rules, {{u"DefinitionExpression", u"#"}}), rstF32, {0.5}},
+      {"a table with a filter",
+       rstU8,
+       {9, 20},
+       ByTable(rules, {{u"DefinitionExpression", u"Gives > 1"}}),
+       rstF32,
+       {9, 7}},
+      {"# is no filter", rstU8, {9}, ByTable(rules, {{u"DefinitionExpression", u"#"}}), rstF32, {0.5}},
       {"no output field", rstU8, {9, 21}, ByTable(rules, With(strict, {{u"OutputField", u""}})), rstF64, {0, hole}},
       {"an empty table", rstU8, {9}, ByTable(Table(toviFieldInteger, {}), strict), rstS32, {9}},
       {"inside geometries, which may overlap",
@@ -127,7 +137,7 @@ TEST(Remap, MapsValues) {
   }
 }
 
-TEST(Remap, TakesHundredsOfShapes) {
+TEST(Remap, AppliesHundredsOfShapes) {
   std::vector<RowValues> features;
   std::vector<Variant> shapes;
   Values numbers;
@@ -142,7 +152,7 @@ TEST(Remap, TakesHundredsOfShapes) {
                Values(300, 1.0));
 }
 
-TEST(Remap, IsSoundOverSeveralBands) {
+TEST(Remap, ReadsSeveralBandsConsistently) {
   const Variant corner = MakeEnvelope({2, -9, 15, -3});
   ExpectConsistentReads(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 30, 50, 70}, {1, 2}, strict))));
   const Named inCorner{{u"Geometries", corner}, {u"NoDataRanges", Numbers({60, 70})}};
@@ -165,14 +175,14 @@ TEST(Remap, ReadsItsTableOnceOrForEachBlock) {
   }
 }
 
-TEST(Remap, StatesItsRangeOnlyWhenAllPixelsLieInIt) {
+TEST(Remap, HasStatisticsOnlyIfNoInputValueIsKept) {
   const auto input = Line(rstU8, {{1}});
   EXPECT_EQ(StatisticsOf(Apply(remap, On(input, Ranges({0, 1, 1, 2}, {5, 0}, strict)))).maximum, 5);
   EXPECT_FALSE(StatisticsOf(Apply(remap, On(input, Ranges({0, 1}, {5})))).isValid);
 }
 
 // Values beyond the pixel type must not be clamped, because the result would be another class.
-TEST(Remap, RefusesATypeThatLacksItsNumbersWhenTheyAreRounded) {
+TEST(Remap, RefusesATypeThatCannotHoldItsRoundedOutputs) {
   for (const auto& [largest, code] : {std::pair(255.25, S_OK), std::pair(256.0, E_PIXEL_TYPE)}) {
     const auto bytes =
         AskedFor(Apply(remap, On(Line(rstF32, {{1, 2}}), Ranges({0, 1.5, 1.5, 3}, {-0.25, largest}))), rstU8);
@@ -182,7 +192,7 @@ TEST(Remap, RefusesATypeThatLacksItsNumbersWhenTheyAreRounded) {
   }
 }
 
-TEST(Remap, WarnsIfShapesLimitIt) {
+TEST(Remap, WarnsOfArgumentsThatDoNothingBesideShapes) {
   const auto areas = Table(toviFieldInteger, {{0.0, 9.0, 1, Span(0, 1)}});
   const Named features{{u"RemapTableType", 4}}, everywhere{{u"RemapTableType", 3}};
   const std::pair<Named, const char*> cases[] = {
@@ -194,8 +204,9 @@ TEST(Remap, WarnsIfShapesLimitIt) {
       {Ranges({0, 9}, {1}, With(strict, {{u"Geometries", Span(0, 1)}})), "AllowUnmatched does nothing"},
   };
   for (const auto& [arguments, expected] : cases) {
-    const std::string told = WarningsOf(remap, On(Line(rstU8, {{5, 50}}), arguments));
-    EXPECT_TRUE(*expected ? told.find(expected) != told.npos : told.empty()) << expected << ": " << told;
+    const std::string warnings = WarningsOf(remap, On(Line(rstU8, {{5, 50}}), arguments));
+    EXPECT_TRUE(*expected ? warnings.find(expected) != warnings.npos : warnings.empty())
+        << expected << ": " << warnings;
   }
 }
 

@@ -67,7 +67,7 @@ TEST(FocalStatistics, FillNothingBeyondTheRaster) {
   ExpectValues(Read(output), {hole, 4, hole});
 }
 
-TEST(FocalStatistics, NoMeanIsTakenForNoData) {
+TEST(FocalStatistics, AMeanEqualToTheNoDataValueIsValid) {
   const auto input = Line(rstS16, {{-5, 1, 4, 0}});
   input->view.noData = 0.0;
   ExpectValues(Read(Apply(focal, On(input, Window(3, 3)))), {-2, 0, 3, hole});
@@ -82,7 +82,7 @@ TEST(FocalStatistics, WarnOfVisibleRoundingOfMeans) {
   EXPECT_EQ(WarningsOf(focal, On(image)), "");
 }
 
-TEST(FocalStatistics, DoNotClaimThoseOfTheInput) {
+TEST(FocalStatistics, DoNotPassOnTheBandStatisticsOfTheInput) {
   const auto input = Apply(attach, On(Line(rstU8, {{4}}), {{u"Statistics", Range(1, 9)}}));
   EXPECT_TRUE(StatisticsOf(input).isValid);
   EXPECT_FALSE(StatisticsOf(Apply(focal, On(input, Window(1, 3)))).isValid);
@@ -96,7 +96,7 @@ TEST(FocalStatistics, Refuse) {
   ExpectRefused(focal, On(input, Window(3, 3, INT32_MAX)), "Rows");
 }
 
-TEST(FocalStatistics, HaveOtherNamesInJson) {
+TEST(FocalStatistics, ArgumentsHaveOtherNamesInJson) {
   const auto arguments =
       FromJson<BasicFunctionArguments>(focal, uR"({"StatisticsType": "median", "KernelColumns": 5, "KernelRows": 7})");
   EXPECT_EQ(arguments->Get<std::int32_t>(u"Type"), 5);
@@ -108,7 +108,7 @@ TEST(FocalStatistics, HaveOtherNamesInJson) {
   EXPECT_TRUE(TryGet(json.Get(), u"StatisticsType", type) && type == 5);
 }
 
-TEST(StatisticsHistogram, AttachesWhatIsListedToItsBand) {
+TEST(StatisticsHistogram, AttachesEachListElementToItsBand) {
   const Named given{{u"Statistics", uR"([null, {"min": 2, "max": 7}, {"min": 0, "max": 1}])"},
                     {u"Histograms", Objects({MakeHistogram({0, 2, {3, 4}})})}};
   const auto output = Apply(attach, On(Line(rstU8, {{1, hole}, {2, 3}}), given));
@@ -123,7 +123,7 @@ TEST(StatisticsHistogram, AttachesWhatIsListedToItsBand) {
 
 // Given statistics apply to each slice. Computed ones are those of all slices together, so each slice is stretched by
 // its own pixels instead.
-TEST(StatisticsHistogram, HoldsForEachSlice) {
+TEST(StatisticsHistogram, AppliesToEachSlice) {
   const auto cube = MakeCube({Line(rstF32, {{0, 10, 50}}), Line(rstF32, {{100, 120, 200}})});
   const auto stated = Apply(attach, On(cube, {{u"Statistics", uR"([{"min": 0, "max": 510}])"}}));
   const auto output = Apply("StretchFunction", On(stated, {{u"StretchType", 5}}));
@@ -131,7 +131,7 @@ TEST(StatisticsHistogram, HoldsForEachSlice) {
   ExpectValues(Read(At(output, u"StdTime", 2)), {50, 60, 100});
 }
 
-TEST(StatisticsHistogram, ListsKeepTheirGapsThroughDocuments) {
+TEST(StatisticsHistogram, ListsKeepNullElementsInDocuments) {
   const auto read = FromJson<IStatisticsHistogramFunctionArguments>(attach,
                                                                     uR"({
       "Statistics": [null, {"min": 2, "max": 7}], "Histograms": [{"min": 0, "max": 2, "counts": [3, 4]}]})");
@@ -153,7 +153,7 @@ TEST(StatisticsHistogram, ListsKeepTheirGapsThroughDocuments) {
 
 Named Thresholds(const std::vector<double>& values) { return {{u"Thresholds", Numbers(values)}}; }
 
-TEST(Threshold, PartsValues) {
+TEST(Threshold, DividesValuesIntoTwoClasses) {
   const struct {
     const char* what;
     rstPixelType type;
@@ -162,7 +162,7 @@ TEST(Threshold, PartsValues) {
     Values expected;
   } cases[] = {
       {"given", rstU8, {99, 100, 101, hole}, Thresholds({100}), {0, 1, 1, hole}},
-      {"no number", rstF32, {std::nan(""), 1}, Thresholds({0}), {0, 1}},
+      {"NaN is below", rstF32, {std::nan(""), 1}, Thresholds({0}), {0, 1}},
       {"the whole lower class stays 0", rstU8, {10, 12, 12, 200, 201}, {}, {0, 0, 0, 1, 1}},
       {"16 bits", rstS16, {-300, -298, 500, 510}, {}, {0, 0, 1, 1}},
       {"floats as bytes", rstF32, {10, 21, 200, 210}, {}, {0, 0, 1, 1}},
@@ -187,7 +187,8 @@ TEST(Threshold, TheLastOneAppliesToFurtherBands) {
   ExpectConsistentReads(Apply(threshold, On(MakeSpeckledRaster(3))));
 }
 
-TEST(Threshold, DerivedOnesAreSavedButNotUsedForOtherInputs) {
+// A saved function keeps its computed threshold for any input, until Update.
+TEST(Threshold, IsComputedForEachInputUnlessItWasLoaded) {
   const auto low = CreateArguments(threshold, On(Line(rstU8, {{1, 9}})));
   const auto high = CreateArguments(threshold, On(Line(rstU8, {{100, 200}})));
   const auto function = CreateFunction(threshold);
@@ -202,7 +203,7 @@ TEST(Threshold, DerivedOnesAreSavedButNotUsedForOtherInputs) {
   ExpectValues(Read(Output(loaded, high)), {0, 1});
 }
 
-TEST(Threshold, EachSliceHasItsOwn) {
+TEST(Threshold, IsComputedForEachSlice) {
   const auto cube = MakeCube({Line(rstU8, {{1, 2, 9}}), Line(rstU8, {{100, 101, 200}})});
   const auto function = CreateFunction(threshold);
   const auto output = Output(function, CreateArguments(threshold, On(cube)));

@@ -11,6 +11,7 @@ namespace {
 
 constexpr char stretch[] = "StretchFunction";
 
+// Types are 3 (standard deviations), 5 (minimum to maximum), 6 (percent clip) and 9 (sigmoid).
 Named Type(std::int32_t type, const Named& more = {}) { return With({{u"StretchType", type}}, more); }
 Named Gammas(const std::vector<double>& gammas) { return {{u"UseGamma", true}, {u"Gamma", Numbers(gammas)}}; }
 const Named estimated{{u"EstimateStatsHistogram", true}};
@@ -29,7 +30,7 @@ TEST(Stretch, MapsValues) {
   } cases[] = {
       {"no stretch", rstS16, {-5, 300, hole}, tens, {-5, 300, hole}},
       {"minimum to maximum", rstU8, {0, 10, 35, 60, 110, 200, hole}, Type(5, tens), {0, 0, 64, 128, 255, 255, hole}},
-      {"an unknown type is the same", rstU8, {35}, Type(77, tens), {64}},
+      {"an unknown type is minimum to maximum", rstU8, {35}, Type(77, tens), {64}},
       {"floats are not rounded", rstF32, {35}, Type(5, tens), {63.75}},
       {"an inverted output", rstU8, {10, 110}, Type(5, With(tens, {{u"Min", 200}, {u"Max", 100}})), {200, 100}},
       {"2.5 deviations", rstU8, {25, 35, 75}, Type(3, tens), {0, 51, 255}},
@@ -46,10 +47,10 @@ TEST(Stretch, MapsValues) {
       {"an empty range is a step", rstU8, {6, 7, 8}, Type(5, {{u"Statistics", Range(7, 7)}}), {0, 255, 255}},
       {"infinities do not count", rstF32, {2, 3, 6, INFINITY, -INFINITY}, Type(5), {0, 63.75, 255, 255, 0}},
       {"floats without statistics are sampled", rstF32, {2, 3, 6}, Type(5), {0, 63.75, 255}},
-      {"and so are whole numbers", rstU16, {2, 3, 6, hole}, Type(5), {0, 64, 255, hole}},
-      {"and bytes", rstU8, {2, 3, 6}, Type(5), {0, 64, 255}},
+      {"whole numbers without statistics are sampled", rstU16, {2, 3, 6, hole}, Type(5), {0, 64, 255, hole}},
+      {"bytes without statistics are sampled", rstU8, {2, 3, 6}, Type(5), {0, 64, 255}},
       // The mean is 110, and the standard deviation 20.
-      {"and bytes for their deviation",
+      {"bytes are sampled for their deviation",
        rstU8,
        {100, 100, 100, 100, 150},
        Type(3, {{u"NumberOfStandardDeviations", 1}}),
@@ -134,11 +135,11 @@ TEST(Stretch, SamplesBandsWithoutStatistics) {
 }
 
 TEST(Stretch, NoStretchedValueIsTakenForNoData) {
-  const auto stretched = [](double noData, rstPixelType asked, double high) {
+  const auto stretched = [](double noData, rstPixelType outputType, double high) {
     const auto input = Line(rstU16, {{1, 65535, noData}});
     input->view.noData = noData;
     const auto function = CreateFunction(stretch);
-    function->put_PixelType(asked);
+    function->put_PixelType(outputType);
     return Output(function, CreateArguments(stretch, On(input, Type(5, With(estimated, {{u"Max", high}})))));
   };
   ExpectValues(Read(stretched(0, rstUnknown, 255)), {0, 255, hole});
@@ -164,13 +165,13 @@ TEST(Stretch, APictureKeepsItsOpacity) {
   ExpectValues(Read(brighter, 3), {51, 255});
 }
 
-TEST(Stretch, SixteenBitsShrinkIntoABlockOfBytes) {
+TEST(Stretch, SixteenBitsAreScaledToABlockOfBytes) {
   const auto output = Apply(stretch, On(Line(rstU16, {{0, 25700, 65535}}), Type(5, {{u"Max", 65535}})));
   ExpectValues(Read(ComputedIn(output, rstU8)), {0, 100, 255});
 }
 
 TEST(Stretch, AdaptsToEachBlock) {
-  const Named dynamic{{u"DRA", true}};
+  const Named dynamic{{u"DRA", true}};  // dynamic range adjustment
   const auto output = Apply(stretch, On(Line(rstU16, {{1, 2, 5, 100, 300, 200}}), Type(5, dynamic)));
   ExpectValues(Read(output, 0, 3), {0, 64, 255, 0, 255, 128});
   ExpectConsistentReads(Apply(stretch, On(MakeSpeckledRaster(3), Type(6, dynamic))), Blocks::Matter);
@@ -179,7 +180,7 @@ TEST(Stretch, AdaptsToEachBlock) {
 class StretchFilesTest : public FolderTest {};
 
 // The result must not depend on the blocks in which a file is written.
-TEST_F(StretchFilesTest, AdaptsToAllThatIsWritten) {
+TEST_F(StretchFilesTest, AdaptsToTheWholeWindowThatIsWritten) {
   Values ramp;
   for (int value = 0; value <= 2550; ++value) ramp.emplace_back(value);
   for (const std::int32_t type : {5, 6}) {  // no pixel is clipped
@@ -219,7 +220,7 @@ TEST(Stretch, DescribesTheStretchedValues) {
 }
 
 // Functions often know only the possible range of their results. Mean and deviation are then computed from pixels.
-TEST(Stretch, LooksAtThePixelsOfItsInputForTheirDeviation) {
+TEST(Stretch, ComputesMissingDeviationsFromPixels) {
   const auto input = Apply(stretch, On(Line(rstF32, {{0, 0, 0, 500, 1000}}), Type(5, {{u"Max", 1000}})));
   EXPECT_EQ(StatisticsOf(input).maximum, 1000);
   EXPECT_FALSE(StatisticsOf(input).HasMoments());
@@ -306,7 +307,7 @@ TEST(Stretch, Refuses) {
   ExpectRefused(stretch, On(input, Type(5, {{u"Statistics", Numbers({1, 2})}})), "Statistics");
 }
 
-TEST(StretchArguments, KnowTwoNamesForTheDeviationsAndManyListsOfStatistics) {
+TEST(StretchArguments, AcceptTwoNamesForTheDeviationsAndSeveralFormsOfStatistics) {
   const auto deviations = [](const ComPtr<IStretchFunctionArguments>& arguments) {
     double count = 0;
     arguments->get_NumberOfStandardDeviations(&count);

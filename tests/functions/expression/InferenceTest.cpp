@@ -50,6 +50,7 @@ class Models : public FolderTest {
     EXPECT_EQ(manager->get_ModelCacheFolder(&folder), S_OK);
     return String(folder.Text());
   }
+  // Returns the portal's information about each unpacked model.
   std::string Items() const {
     ComPtr<IJSONArray> items;
     BString text;
@@ -73,7 +74,7 @@ class Models : public FolderTest {
   const std::string m_home, m_temp;
 };
 
-TEST_F(Models, DefinitionsAreTheirOwnReference) {
+TEST_F(Models, DefinitionsAreNotUnpacked) {
   const String file = Write(u"m.jmd", "{}");
   for (const String& reference : {file, String(u"{\"ModelType\": \"x\"}")}) {
     EXPECT_EQ(Resolve(reference), S_FALSE);
@@ -152,7 +153,7 @@ TEST_F(Models, RasterStoresHoldPackages) {
   SetDataStore(u"/rasterStores/models", {});
 }
 
-TEST_F(Models, PortalsHoldThemToo) {
+TEST_F(Models, PortalsHoldPackages) {
   WebServer server;
   const std::string item = "/sharing/rest/content/items/abc", query = "?version=2";
   const auto publish = [&](const std::string& definition, const std::string& modified) {

@@ -58,7 +58,7 @@ class Python : public FolderTest {
   }
 };
 
-TEST_F(Python, ReadsBlocksAsNumpyWould) {
+TEST_F(Python, ComputesTheSameWithAnyTileSize) {
   const auto raster = MakeSpeckledRaster(2, rstU8);
   const String module = Trust(sum);
   Values expected = Read(raster, 1);
@@ -138,7 +138,7 @@ class Sum:
   const struct {
     std::string text;
     int line;
-    const char* mend;
+    const char* solution;
   } mistakes[] = {
       {beginning + pixels + "output.pixels[0] = inputs['Raster'].pixels[0]", 6, "pixels[0][:] = values"},
       {beginning + pixels + "output.pixels = inputs['Raster'].pixels[0]", 6, "output.pixels[0][:] = values"},
@@ -189,14 +189,14 @@ class Sum:
     if (Bind(python, arguments, dataset) == S_OK) {
       EXPECT_EQ(dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(4, 4, 1, rstU8)), E_PYTHON) << mistake.text;
     }
-    const std::string told = ToUtf8(ErrorText());
-    EXPECT_NE(told.find("Sum.py, line " + std::to_string(mistake.line) + ": "), std::string::npos) << told;
-    EXPECT_NE(told.find(mistake.mend), std::string::npos) << told << "\n" << mistake.text;
+    const std::string message = ToUtf8(ErrorText());
+    EXPECT_NE(message.find("Sum.py, line " + std::to_string(mistake.line) + ": "), std::string::npos) << message;
+    EXPECT_NE(message.find(mistake.solution), std::string::npos) << message << "\n" << mistake.text;
   }
 }
 
 // If the output has other bands than the input, it is unknown which bands a value was computed from.
-TEST_F(Python, AHoleInAnyBandIsOneInOtherBands) {
+TEST_F(Python, AMissingValueInAnyBandInvalidatesNewBands) {
   const String module = Trust(R"(
 class Sum:
   def parameter_info(self):
@@ -228,7 +228,7 @@ class Sum:
   EXPECT_TRUE(!second[0] && second[1] == 8 && second[2] && !second[3]);
 }
 
-TEST_F(Python, TilesAreWholeUnlessTheClassWantsOthers) {
+TEST_F(Python, TilesHaveTheirFullSizeUnlessTheClassAllowsSmallerOnes) {
   const String module = Trust(R"(
 class Sum:
   def parameter_info(self):
@@ -246,7 +246,7 @@ class Sum:
 }
 
 // Callers that ask for another type get converted values, like from other functions.
-TEST_F(Python, ComputesInTheTypeThatTheClassStates) {
+TEST_F(Python, ComputesInTheTypeThatTheClassDeclares) {
   const String module = Trust(R"(
 class Sum:
   def parameter_info(self):
@@ -270,7 +270,7 @@ class Sum:
 // ---- which code runs
 
 TEST_F(Python, RunsOnlyTrustedCode) {
-  const String trace = PathOf(u"trace");
+  const String trace = PathOf(u"trace");  // exists if the module has run
   const std::string text = "open('" + ToUtf8(trace) + "', 'w')\nclass Module:\n  pass";
   const String outside = Write(text, u"outside/Module.py");
   ASSERT_EQ(TrustPythonFolder(PathOf(u"outside/none")), E_INVALIDARG);
@@ -308,9 +308,9 @@ TEST_F(Python, RunsOnlyTrustedCode) {
   // A template's own setting also applies to its nested functions, even while it is being read.
   const auto read = [&](bool blocks) {
     const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    const ComPtr<IPropertySet> wishes = MakePropertySet();
-    wishes->SetProperty(u"BlockUntrustedModules", Variant(blocks));
-    chain->put_Properties(wishes);
+    const ComPtr<IPropertySet> properties = MakePropertySet();
+    properties->SetProperty(u"BlockUntrustedModules", Variant(blocks));
+    chain->put_Properties(properties);
     const String function =
         u"{\"rasterFunction\": \"PythonAdapter\", \"rasterFunctionArguments\": {\"ClassName\": \"Module\", "
         u"\"PythonModule\": \"" +
@@ -331,7 +331,7 @@ TEST_F(Python, RunsOnlyTrustedCode) {
 }
 
 TEST_F(Python, ImportsOnlyFromTheModulesOwnFolder) {
-  const String trace = PathOf(u"trace");
+  const String trace = PathOf(u"trace");  // exists if code from another folder has run
   const std::string evil = "open('" + ToUtf8(trace) + "', 'w')\n";
   Write(evil, u"outside/helper.py");
   Write(evil, u"outside/package/__init__.py");
@@ -376,7 +376,7 @@ TEST_F(Python, ImportsOnlyFromTheModulesOwnFolder) {
   EXPECT_EQ(wrong, 0);
 }
 
-TEST_F(Python, LoadsAFileAsItIsNow) {
+TEST_F(Python, ReloadsChangedFiles) {
   const auto describe = [&](const String& module) {
     const auto arguments =
         CreateArguments(python, {{u"PythonModule", module}}).Query<IPythonAdapterFunctionArguments>();
@@ -388,13 +388,13 @@ TEST_F(Python, LoadsAFileAsItIsNow) {
   EXPECT_EQ(describe(Trust("class Sum:\n  def function_info(self): return {'Name': 'two'}")), u"two");
 
   // Files that it imports are reloaded, too.
-  const auto helped = [&](const std::string& name, std::chrono::seconds later) {
+  const auto describeImported = [&](const std::string& name, std::chrono::seconds later) {
     const String helper = Write("name = '" + name + "'", u"naming.py");
     std::filesystem::last_write_time(ToNative(helper), std::filesystem::file_time_type::clock::now() + later);
     return describe(Trust("import naming\nclass Sum:\n  def function_info(self): return {'Name': naming.name}"));
   };
-  EXPECT_EQ(helped("one", std::chrono::seconds(0)), u"one");
-  EXPECT_EQ(helped("two", std::chrono::seconds(5)), u"two");
+  EXPECT_EQ(describeImported("one", std::chrono::seconds(0)), u"one");
+  EXPECT_EQ(describeImported("two", std::chrono::seconds(5)), u"two");
 
   // A module that failed to load is loaded again.
   const String module = Trust("import missing_for_now");
@@ -407,7 +407,7 @@ TEST_F(Python, LoadsAFileAsItIsNow) {
   EXPECT_EQ(arguments->GetValue(pyModule, &loaded), S_OK) << ToUtf8(ErrorText());
 }
 
-TEST_F(Python, SharesModelsOfAThread) {
+TEST_F(Python, SharesModelsWithinAThread) {
   const String module = Trust("class Sum: pass");
   const auto moduleOf = [&](const Named& more) {
     Named values{{u"PythonModule", module}};
@@ -427,7 +427,7 @@ TEST_F(Python, SharesModelsOfAThread) {
 }
 
 // A class with a model is identified by its arguments, which ask the chain about datasets.
-TEST_F(Python, AnswersWhileItIsBoundAgain) {
+TEST_F(Python, DescribesItsClassWhileItIsBoundAgain) {
   const auto raster = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}});
   const auto arguments =
       CreateArguments(python, {{u"PythonModule", Trust(sum)}, {u"model", u"a"}, {u"raster", ValueOf(raster)}});
@@ -447,8 +447,8 @@ TEST_F(Python, AnswersWhileItIsBoundAgain) {
   isEdited = true;
 }
 
-// Loading a class with a large model takes long.
-TEST_F(Python, IsReloadedWhileOthersRead) {
+// Loading a class with a large model takes long. Meanwhile, the dataset can be read.
+TEST_F(Python, CanBeReadWhileItIsReloaded) {
   const String module = Trust("folder = '" + ToUtf8(PathOf(u"")) + "'" + R"(
 import os, time
 class Sum:
@@ -507,7 +507,7 @@ TEST_F(Python, StoresPathsInTheirShortForm) {
   options->put_OnlyMissing(VARIANT_TRUE);
   EXPECT_TRUE(list().empty());
 
-  // The declarations of the class are available without Python.
+  // The stored declarations of the class are available without its file.
   arguments.Query<IRelativePathSupport>()->put_BasePath(nullptr);
   ComPtr<IUnknown> copy;
   ASSERT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
@@ -519,7 +519,7 @@ TEST_F(Python, StoresPathsInTheirShortForm) {
   EXPECT_EQ(count, 4);
 }
 
-TEST_F(Python, ShowsACheckerboardWhereAStoredFunctionCannotRun) {
+TEST_F(Python, ShowsACheckerboardIfAStoredFunctionCannotRun) {
   const String module = Trust(sum);
   const auto raster = MakeRaster({.columns = 40, .rows = 3, .type = rstU8, .bands = {Values(120, 7.0)}});
   const auto function = CreateFunction(python);

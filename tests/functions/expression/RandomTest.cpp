@@ -11,24 +11,28 @@ ComPtr<Raster> Model(std::int32_t columns = 23, std::int32_t rows = 17) {
   return MakeRaster({.columns = columns, .rows = rows, .type = rstU8, .bands = {pixels, pixels}});
 }
 
-Named Law(toviRandomDistribution law, const std::vector<double>& parameters, const ComPtr<Raster>& model = Model()) {
-  return {{u"RasterInfo", ValueOf(model)}, {u"Distribution", law}, {u"DistributionArgs", MakeDoubleArray(parameters)}};
+Named Distribution(toviRandomDistribution distribution, const std::vector<double>& parameters,
+                   const ComPtr<Raster>& model = Model()) {
+  return {{u"RasterInfo", ValueOf(model)},
+          {u"Distribution", distribution},
+          {u"DistributionArgs", MakeDoubleArray(parameters)}};
 }
 
-TEST(Random, DependsOnThePlaceOfACellOnly) {
-  for (std::int32_t law = toviRandomUniform01; law <= toviRandomNegativeBinomial; ++law) {
-    const std::vector<double> parameters = law == toviRandomBinomial ? std::vector{9, 0.5} : std::vector{0.5, 0.75};
-    const auto output = Apply(random, Law(static_cast<toviRandomDistribution>(law), parameters));
+TEST(Random, DependsOnlyOnThePositionOfACell) {
+  for (std::int32_t distribution = toviRandomUniform01; distribution <= toviRandomNegativeBinomial; ++distribution) {
+    const std::vector<double> parameters =
+        distribution == toviRandomBinomial ? std::vector{9, 0.5} : std::vector{0.5, 0.75};
+    const auto output = Apply(random, Distribution(static_cast<toviRandomDistribution>(distribution), parameters));
     ExpectConsistentReads(output);
-    if (law != toviRandomUniformInteger) EXPECT_NE(Read(output, 0), Read(output, 1)) << law;
+    if (distribution != toviRandomUniformInteger) EXPECT_NE(Read(output, 0), Read(output, 1)) << distribution;
   }
 }
 
 TEST(Random, ChoosesATypeThatHoldsTheValues) {
   const struct {
-    std::int32_t law;
+    std::int32_t distribution;
     std::vector<double> parameters;
-    rstPixelType asked, expected;
+    rstPixelType requested, expected;
   } cases[] = {{0, {}, rstUnknown, rstF32},
                {1, {}, rstUnknown, rstF32},
                {2, {-5, 100}, rstUnknown, rstS8},
@@ -45,16 +49,17 @@ TEST(Random, ChoosesATypeThatHoldsTheValues) {
                {12, {}, rstUnknown, rstU8}};
   for (const auto& c : cases) {
     const auto function = CreateFunction(random);
-    function->put_PixelType(c.asked);
-    const auto arguments = CreateArguments(random, Law(static_cast<toviRandomDistribution>(c.law), c.parameters));
+    function->put_PixelType(c.requested);
+    const auto arguments =
+        CreateArguments(random, Distribution(static_cast<toviRandomDistribution>(c.distribution), c.parameters));
     ASSERT_EQ(function->Bind(arguments), S_OK) << ToUtf8(ErrorText());
     rstPixelType type = rstUnknown;
     function->get_PixelType(&type);
-    EXPECT_EQ(type, c.expected) << c.law << " " << c.asked;
+    EXPECT_EQ(type, c.expected) << c.distribution << " " << c.requested;
   }
 }
 
-TEST(Random, TakesParametersFromTheListBeforeThoseWithNames) {
+TEST(Random, ParametersInTheListHavePriorityOverNamedOnes) {
   const auto arguments = CreateArguments(random, {{u"DistributionArgs", MakeDoubleArray(std::vector{3.0})},
                                                   {u"MinimumUniform", 1},
                                                   {u"MaximumUniform", 4}})
@@ -77,15 +82,15 @@ TEST(Random, TakesParametersFromTheListBeforeThoseWithNames) {
   EXPECT_EQ(bands, 2);
 }
 
-TEST(Random, RefusesWhatNoLawAllows) {
+TEST(Random, RefusesParametersThatNoDistributionAllows) {
   const struct {
     Named arguments;
     const char* culprit;
   } cases[] = {{{{u"Seed", 1}}, "RasterInfo"},
-               {Law(toviRandomUniform, {5}), "MaximumUniform"},
-               {Law(toviRandomNormal, {0, -1}), "StandardDeviation"},
-               {Law(toviRandomBinomial, {3, 1.5}), "Probability"},
-               {Law(toviRandomGamma, {}), "Alpha"}};
+               {Distribution(toviRandomUniform, {5}), "MaximumUniform"},
+               {Distribution(toviRandomNormal, {0, -1}), "StandardDeviation"},
+               {Distribution(toviRandomBinomial, {3, 1.5}), "Probability"},
+               {Distribution(toviRandomGamma, {}), "Alpha"}};
   for (const auto& c : cases) {
     ComPtr<BasicRasterDataset> dataset;
     EXPECT_EQ(Bind(random, c.arguments, dataset), E_INVALIDARG) << c.culprit;

@@ -7,7 +7,7 @@
 namespace tovi::test {
 namespace {
 
-constexpr char raster[] = "RasterCacheFunction";
+constexpr char cacheFunction[] = "RasterCacheFunction";
 
 class RasterCache : public FolderTest {
  protected:
@@ -25,7 +25,7 @@ class RasterCache : public FolderTest {
   }
   void ExpectRefusal(const Named& values, const char* reason) const {
     ComPtr<BasicRasterDataset> dataset;
-    EXPECT_LT(Bind(raster, values, dataset), 0);
+    EXPECT_LT(Bind(cacheFunction, values, dataset), 0);
     EXPECT_NE(ToUtf8(ErrorText()).find(reason), std::string::npos) << ToUtf8(ErrorText());
   }
   std::size_t CountFiles(TextView name, const char* extension) const {
@@ -40,14 +40,14 @@ class RasterCache : public FolderTest {
 TEST_F(RasterCache, HoldsThePixelsOfItsSource) {
   const String path = StoreNumbers(u"a.tif", 0);
   const Values expected = Read(Open(u"a.tif")->FullRaster());
-  const auto output = Apply(raster, On(path));
+  const auto output = Apply(cacheFunction, On(path));
   ExpectConsistentReads(output);
   ExpectValues(Read(output, 0, 256), expected);
-  EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 1U);  // 600 × 300 cells fit into one packet
+  EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 1U);  // 600 × 300 cells fit into one file
   EXPECT_EQ(CountFiles(u"caches", ".lock"), 0U);
 
   // A new function reads the same files instead of the source.
-  const auto again = Apply(raster, On(path));
+  const auto again = Apply(cacheFunction, On(path));
   const auto changed = std::filesystem::last_write_time(ToNative(path));
   Store(u"a.tif",
         {.columns = 600, .rows = 300, .type = rstS32, .bands = {Values(600 * 300, 1.0)}, .reference = "EPSG:32633"});
@@ -57,7 +57,7 @@ TEST_F(RasterCache, HoldsThePixelsOfItsSource) {
 
 TEST_F(RasterCache, DistinguishesSources) {
   const String first = StoreNumbers(u"a.tif", 0), second = StoreNumbers(u"b.tif", 7);
-  const auto a = Apply(raster, On(first)), b = Apply(raster, On(second));
+  const auto a = Apply(cacheFunction, On(first)), b = Apply(cacheFunction, On(second));
   EXPECT_EQ(Read(a, 0, 256)[0], 0);
   EXPECT_EQ(Read(b, 0, 256)[0], 7);
   EXPECT_EQ(Read(a, 0, 256)[1], 1);
@@ -65,14 +65,14 @@ TEST_F(RasterCache, DistinguishesSources) {
   StoreNumbers(u"a.tif", 50);
   std::filesystem::last_write_time(ToNative(first),
                                    std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
-  EXPECT_EQ(Read(Apply(raster, On(first)), 0, 256)[0], 50);
+  EXPECT_EQ(Read(Apply(cacheFunction, On(first)), 0, 256)[0], 50);
 }
 
-TEST_F(RasterCache, ReadsThroughWhatItCannotHold) {
+TEST_F(RasterCache, ReadsTheSourceIfItCannotStoreTiles) {
   const String path = StoreNumbers(u"a.tif", 0);
   const Values expected = Read(Open(u"a.tif")->FullRaster());
-  ExpectValues(Read(Apply(raster, On(path, {{u"CacheName", u"none"}})), 0, 256), expected);
-  const auto output = Apply(raster, On(path));
+  ExpectValues(Read(Apply(cacheFunction, On(path, {{u"CacheName", u"none"}})), 0, 256), expected);
+  const auto output = Apply(cacheFunction, On(path));
   ExpectValues(Read(output, 0, 100), expected);  // not aligned with tiles
   const auto moved = output->Copy();
   moved->view.grid.extent.xmin += 0.5;
@@ -87,8 +87,8 @@ TEST_F(RasterCache, ClearsItsOwnFoldersOnly) {
   MakeFolder(PathOf(u"caches/project"));
   WriteFile(PathOf(u"caches/letter.txt"), std::string("kept"));
   ASSERT_EQ(WriteFile(PathOf(u"caches/project/letter.txt"), std::string("kept")), S_OK);
-  const auto function = CreateFunction(raster);
-  const auto arguments = CreateArguments(raster, On(path));
+  const auto function = CreateFunction(cacheFunction);
+  const auto arguments = CreateArguments(cacheFunction, On(path));
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK) << ToUtf8(ErrorText());
   Read(dataset->FullRaster(), 0, 256);
@@ -102,11 +102,11 @@ TEST_F(RasterCache, ClearsItsOwnFoldersOnly) {
   ExpectRefusal({{u"Raster", path}}, "CacheLocation");
 }
 
-TEST_F(RasterCache, IsClearedUnderItsReaders) {
+TEST_F(RasterCache, CanBeClearedWhileItIsInUse) {
   const String first = StoreNumbers(u"a.tif", 0), second = StoreNumbers(u"b.tif", 7);
   const Values expected = Read(Open(u"a.tif")->FullRaster());
-  const auto cleared = Chain(raster, On(first));
-  const auto same = Apply(raster, On(first)), other = Apply(raster, On(second));
+  const auto cleared = Chain(cacheFunction, On(first));
+  const auto same = Apply(cacheFunction, On(first)), other = Apply(cacheFunction, On(second));
   for (const auto& reader : {cleared->FullRaster(), same, other}) Read(reader, 0, 256);
   EXPECT_EQ(CountFiles(u"caches", ".tif"), 2U);
   ASSERT_EQ(cleared.Query<IFunctionRasterDataset>()->ClearCache(), S_OK) << ToUtf8(ErrorText());
@@ -117,9 +117,9 @@ TEST_F(RasterCache, IsClearedUnderItsReaders) {
 
 // A source that clears the cache whenever it is read, like another process might, so its tiles are deleted before they
 // are used.
-class Cleared final : public BasicRasterDataset {
+class CacheClearingSource final : public BasicRasterDataset {
  public:
-  explicit Cleared(String cache) : m_cache(std::move(cache)) {
+  explicit CacheClearingSource(String cache) : m_cache(std::move(cache)) {
     m_about = MakeRaster({.columns = 300, .rows = 2, .bands = {Values(600, 0.0)}, .reference = "EPSG:32633"})
                   ->view.Dataset()
                   ->About();
@@ -138,19 +138,19 @@ class Cleared final : public BasicRasterDataset {
   const String m_cache;
 };
 
-TEST_F(RasterCache, ReadsTheSourceWhereTilesDoNotLast) {
-  const auto source = Make<Cleared>(PathOf(u"caches"));
+TEST_F(RasterCache, ReadsTheSourceIfTilesAreDeletedBeforeUse) {
+  const auto source = Make<CacheClearingSource>(PathOf(u"caches"));
   const Named arguments{{u"Raster", ValueOf(source->FullRaster())}, {u"CacheLocation", PathOf(u"caches")}};
-  ExpectValues(Read(Apply(raster, arguments), 0, 256), Values(600, 7.0));
+  ExpectValues(Read(Apply(cacheFunction, arguments), 0, 256), Values(600, 7.0));
 }
 
-TEST_F(RasterCache, GivesTiles) {
+TEST_F(RasterCache, ReturnsTilesAsFiles) {
   const String path = StoreNumbers(u"a.tif", 0);
-  const auto function = CreateFunction(raster);
+  const auto function = CreateFunction(cacheFunction);
   const auto cache = function.Query<IRasterCacheFunction>();
   Variant tile;
   EXPECT_EQ(cache->GetTile(0, 0, 1, 0, &tile), E_PENDING);
-  ASSERT_EQ(function->Bind(CreateArguments(raster, On(path))), S_OK);
+  ASSERT_EQ(function->Bind(CreateArguments(cacheFunction, On(path))), S_OK);
   EXPECT_EQ(cache->GetTile(0, 0, 1, 1, &tile), E_INVALIDARG);
   EXPECT_LT(cache->GetTile(0, 9, 9, 0, &tile), 0);
   ASSERT_EQ(cache->GetTile(0, 0, 1, 0, &tile), S_OK) << ToUtf8(ErrorText());
@@ -168,7 +168,7 @@ TEST_F(RasterCache, GivesTiles) {
   EXPECT_EQ(FormatLockPath(u"f", u"temp", 3, 40, 1021, 2), u"f/temp_S0002_L03_R000aC00ff.lock");
 }
 
-// Each slice of "a" is filled with its time, and the layer "floor" with -1.
+// Each slice of the variable "a" is filled with its time, and "floor", which has no dimensions, with -1.
 class Days final : public BasicRasterDataset {
  public:
   Days() {
@@ -195,7 +195,7 @@ class Days final : public BasicRasterDataset {
 TEST_F(RasterCache, KeepsSlicesApart) {
   const auto days = Make<Days>();
   const Named arguments{{u"Raster", ValueOf(days->FullRaster())}, {u"CacheLocation", PathOf(u"caches")}};
-  const auto output = Apply(raster, arguments);
+  const auto output = Apply(cacheFunction, arguments);
   ASSERT_TRUE(output->Slices());
   EXPECT_EQ(output->SliceCount(), 3);
   const auto valueAt = [](const ComPtr<Raster>& from, const SliceDefinition& slices) {
@@ -216,15 +216,15 @@ TEST_F(RasterCache, KeepsSlicesApart) {
   const auto late = days->FullRaster();
   late->view.slices = second;
   const Named some{{u"Raster", ValueOf(late)}, {u"CacheLocation", PathOf(u"caches")}};
-  EXPECT_EQ(Read(Apply(raster, some), 0, 256)[0], 2);
+  EXPECT_EQ(Read(Apply(cacheFunction, some), 0, 256)[0], 2);
 
-  const auto function = CreateFunction(raster);
-  ASSERT_EQ(function->Bind(CreateArguments(raster, arguments)), S_OK);
+  const auto function = CreateFunction(cacheFunction);
+  ASSERT_EQ(function->Bind(CreateArguments(cacheFunction, arguments)), S_OK);
   const auto cache = function.Query<IRasterCacheFunction>();
   const struct {
     std::int32_t slice;
     double value;
-  } tiles[] = {{-5, 1}, {1, 2}, {3, -1}};
+  } tiles[] = {{-5, 1}, {1, 2}, {3, -1}};  // negative numbers stand for the first slice
   for (const auto& [slice, value] : tiles) {
     Variant tile;
     ASSERT_EQ(cache->GetTile(0, 0, 0, slice, &tile), S_OK) << ToUtf8(ErrorText());

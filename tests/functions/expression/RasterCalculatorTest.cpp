@@ -127,7 +127,7 @@ TEST(RasterCalculatorTest, EmptiesItsBuffers) {
   }
 }
 
-TEST(RasterCalculatorTest, LeavesPixelsToTheirOtherReaders) {
+TEST(RasterCalculatorTest, DoesNotModifyPixelsThatAreUsedTwice) {
   const Variant a = Row(rstF64, {3, hole, 4}), b = Row(rstF64, {5, 6, 7});
   ExpectValues(Read(Calculate({{u"A", a}, {u"B", b}}, u"(A - 1) * 2 + A * B - A / 2")), {17.5, hole, 32});
   ExpectValues(Read(Calculate({{u"A", a}, {u"B", b}}, u"con(isnull(A), B, 0) - (B - 1) * B")), {-20, -24, -42});
@@ -166,7 +166,7 @@ TEST(RasterCalculatorTest, RemembersTheTemplate) {
   bind({12, 20});
   EXPECT_EQ(function->Update(), S_OK);
 
-  // Another template with the same hashes shows that it is used.
+  // A forged entry has the same hashes, but the template of another expression. The result shows that it is used.
   arguments->PutValue(u"Expression", Variant(u"abc - 1"));
   const Variant other = bind({2, 3}).second;
   ComPtr<IPropertySet> otherContent;
@@ -183,7 +183,7 @@ TEST(RasterCalculatorTest, RemembersTheTemplate) {
 }
 
 // Documents may contain the template or not.
-TEST(RasterCalculatorTest, IsStoredAfterItWasBound) {
+TEST(RasterCalculatorTest, CanBeStoredAfterItWasBound) {
   ComPtr<BasicRasterDataset> output;
   const auto arguments =
       CreateArguments("RasterCalculatorFunction", Arguments({{u"A", Row(rstF64, {3})}}, u"(A + 1) * (A + 1)"));
@@ -242,7 +242,7 @@ TEST(RasterCalculatorTest, KeepsTheGridWhateverComesFirst) {
 }
 
 // Values above the range of the signed type are kept.
-TEST(RasterCalculatorTest, ReadsMixedSigns) {
+TEST(RasterCalculatorTest, CombinesSignedAndUnsignedInputs) {
   ExpectValues(Read(Calculate({{u"A", Row(rstU16, {65535})}, {u"B", Row(rstS16, {-1})}}, u"A + B")), {65534});
   ExpectValues(Read(Calculate({{u"A", Row(rstU8, {255})}, {u"B", Row(rstS8, {-1})}}, u"max(A, B)")), {255});
 }
@@ -309,7 +309,7 @@ TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
   EXPECT_EQ(lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, u"A / 2"), rstU8), "");
 }
 
-TEST(RasterCalculatorTest, CallsNeighbourhoods) {
+TEST(RasterCalculatorTest, CallsFocalAndTerrainFunctions) {
   const auto ramp = MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {{0, 1, 2, 0, 1, 2, 0, 1, 2}}});
   const auto centre = [&](const char16_t* expression) {
     return Read(Calculate({{u"A", ValueOf(ramp)}}, expression))[4].value_or(-9999);
@@ -324,7 +324,7 @@ TEST(RasterCalculatorTest, CallsNeighbourhoods) {
   EXPECT_NEAR(centre(u"curv_std(A, 1)"), 0, 1e-6);
 }
 
-TEST(RasterCalculatorTest, IsSound) {
+TEST(RasterCalculatorTest, ReadsConsistently) {
   const Variant a = ValueOf(MakeSpeckledRaster(3)), b = ValueOf(MakeSpeckledRaster(3, rstU8, 2));
   ExpectConsistentReads(Calculate({{u"A", a}, {u"B", b}}, u"(A + B) * (A + B) - con(A > B, A, 2 * B)"));
   ExpectConsistentReads(Calculate({{u"A", a}, {u"B", b}}, u"focal_mean(A, 3, 3) / sqrt(B)"));

@@ -31,7 +31,7 @@ TEST(DownsampleTest, SmoothsOverValidPixels) {
                {50 * side / (1 + 2 * side), 50 * (1 + side) / (1 + 2 * side), 0}, 1e-12);
 }
 
-TEST(DownsampleTest, ResamplesDirectlyBelowTheStart) {
+TEST(DownsampleTest, DoesNotSmoothBelowTheStartFactor) {
   const auto input = Line({0, 10, 40, 20, 5, 6});
   ExpectValues(Read(Downsample(input, 6, 1)), {0, 10, 40, 20, 5, 6});
   ExpectValues(Read(Downsample(input, 3, 1, {{u"StartBlurAtScaleFactor", 2.1}})), {5, 30, 5.5});
@@ -53,7 +53,7 @@ TEST(DownsampleTest, TreatsEachBandAsIfItWereAlone) {
   ExpectValues(Read(smoothed, 1), Read(Downsample(measured, 4, 1)));
 }
 
-TEST(DownsampleTest, NeededPixelsGiveWhatAllGive) {
+TEST(DownsampleTest, SmoothingOnlyNeededPixelsGivesTheSameResult) {
   const auto input = MakeSpeckledRaster(2, rstF64);
   for (std::int32_t method = rstNearest; method <= rstCubicSpline; ++method)
     for (const auto& [columns, rows] : {std::pair{9, 8}, {4, 14}, {3, 2}, {1, 1}}) {
@@ -78,7 +78,7 @@ TEST(DownsampleTest, ALargeBlockHasNoSeams) {
   ExpectValues(Read(with(0)), Read(with(100)));
 }
 
-TEST(DownsampleTest, FlattensStripesInAnotherReference) {
+TEST(DownsampleTest, SmoothsStripesInAnotherSpatialReference) {
   Values stripes;
   for (int i = 0; i < 120 * 120; ++i) stripes.emplace_back(i % 2 * 100);
   const auto raster = Downsample(MakeRaster({120, 120, rstF64, {stripes}, 600000, 5200000, 30, "EPSG:32633"}), 11, 11,

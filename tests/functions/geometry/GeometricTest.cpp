@@ -18,7 +18,7 @@ ComPtr<Raster> Photograph() {
                {{u"Raster", ValueOf(Columns())}, {u"GeodataXform", MakeRationalTransform(TiltedCamera())}});
 }
 
-Variant Level(double height) { return ValueOf(MakeRaster({1, 1, rstF32, {{height}}, 1.5, 49.5, 1, "EPSG:4326"})); }
+Variant FlatDem(double height) { return ValueOf(MakeRaster({1, 1, rstF32, {{height}}, 1.5, 49.5, 1, "EPSG:4326"})); }
 
 // Four cells from 2° east on. Ground at height h shows the pixels from column h / 100 on.
 const Named& Window() {
@@ -32,14 +32,14 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
       {{}, 0},
       {{{u"ConstantZ", 200.0}}, 2},
       {{{u"ConstantZ", UndefinedElevation}}, 0},
-      {{{u"DEM", Level(300)}, {u"ConstantZ", 200.0}}, 3},
-      {{{u"DEM", Level(100)}, {u"ZFactor", 2.0}, {u"ZOffset", 50.0}}, 2.5},
-      {{{u"DEM", Level(300)}, {u"MaximumZ", 100.0}}, 1},
-      {{{u"DEM", Level(300)}, {u"MaximumZ", -9999.0}, {u"MinimumZ", 350.0}}, 3.5},
-      {{{u"DEM", Level(300)}, {u"UseDEM", false}}, 0},
-      {{{u"DEM", Level(300)}, {u"UseDEM", u"text"}}, 3},
-      {{{u"DEM", Level(300)}, {u"UseDEM", Level(100)}}, 1},
-      {{{u"DEM", Level(300)}, {u"Tolerance", 0.5}}, 3},
+      {{{u"DEM", FlatDem(300)}, {u"ConstantZ", 200.0}}, 3},
+      {{{u"DEM", FlatDem(100)}, {u"ZFactor", 2.0}, {u"ZOffset", 50.0}}, 2.5},
+      {{{u"DEM", FlatDem(300)}, {u"MaximumZ", 100.0}}, 1},
+      {{{u"DEM", FlatDem(300)}, {u"MaximumZ", -9999.0}, {u"MinimumZ", 350.0}}, 3.5},
+      {{{u"DEM", FlatDem(300)}, {u"UseDEM", false}}, 0},
+      {{{u"DEM", FlatDem(300)}, {u"UseDEM", u"text"}}, 3},
+      {{{u"DEM", FlatDem(300)}, {u"UseDEM", FlatDem(100)}}, 1},
+      {{{u"DEM", FlatDem(300)}, {u"Tolerance", 0.5}}, 3},
       {{{u"ConstantZ", 0.0}, {u"CorrectGeoid", true}}, 0.44643},
   };
   const auto photograph = Photograph();
@@ -53,7 +53,7 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
 
 // Ground at 300 m with a lake that the DEM lacks, a step up to 800 m, and no data beyond the DEM's edge. The DEM has
 // the cells of the output. The camera was made for ground at 500 m; the geoid is 44.6 m above the ellipsoid.
-TEST(GeometricTest, GroundThatTheDemLeavesOutLiesWhereTheModelAssumes) {
+TEST(GeometricTest, GroundOutsideTheDemHasTheHeightOfTheSensorModel) {
   constexpr std::int32_t lake = 20, shore = 40, step = 50, edge = 70, columns = 100;
   Values heights, pixels;
   for (std::int32_t i = 0; i < edge; ++i) heights.push_back(i < step ? 300 : 800);
@@ -86,7 +86,7 @@ TEST(GeometricTest, GroundThatTheDemLeavesOutLiesWhereTheModelAssumes) {
   }
 }
 
-TEST(GeometricTest, VoidsOfTheDemAreFilledAllOverOrNotAtAll) {
+TEST(GeometricTest, VoidsOfTheDemAreFilledCompletelyOrNotAtAll) {
   constexpr std::int32_t side = 40, first = 5;
   Values pixels;
   for (std::int32_t i = 0; i < side * (side + 10); ++i) pixels.push_back(i % (side + 10));
@@ -118,12 +118,12 @@ TEST(GeometricTest, VoidsOfTheDemAreFilledAllOverOrNotAtAll) {
 }
 
 // Two equal images of cameras that were made for ground at 500 m and at 1000 m.
-TEST(GeometricTest, ImagesThatMeetLieOnOneGround) {
+TEST(GeometricTest, CombinedImagesAreProjectedToTheSameGround) {
   const auto photograph = [](double usualHeight, const Named& values) {
     const Named camera{{u"GeodataXform", MakeRationalTransform(TiltedCamera(usualHeight))}};
     return Apply("GeometricFunction", Named{{u"Raster", ValueOf(Columns())}} + camera + values);
   };
-  const Named low{{u"ConstantZ", 200.0}}, hill{{u"DEM", Level(300)}};
+  const Named low{{u"ConstantZ", 200.0}}, hill{{u"DEM", FlatDem(300)}};
   const struct {
     Named first, second;
     double height;
@@ -170,7 +170,7 @@ TEST(GeometricTest, FootprintsOfImagesLieOnTheMap) {
 TEST(GeometricTest, TheHostsSettingOverrulesTheDem) {
   ScopedRasterEnvironmentSetting setting;
   setting.put(u"_DEM", Variant(false));
-  const Named values{{u"Raster", ValueOf(Photograph())}, {u"DEM", Level(300)}, {u"UseDEM", true}};
+  const Named values{{u"Raster", ValueOf(Photograph())}, {u"DEM", FlatDem(300)}, {u"UseDEM", true}};
   ExpectValues(Read(Apply("GeometricFunction", values + Window())), {0, 1, 2, 3}, 1e-6);
 }
 
@@ -181,7 +181,8 @@ TEST(GeometricTest, RefusesADemThatDoesNotOpen) {
 
 TEST(GeometricTest, WarnsOfMissingHeights) {
   const Named plain{{u"Raster", ValueOf(Columns())}}, photograph{{u"Raster", ValueOf(Photograph())}};
-  const Named level{{u"DEM", Level(300)}}, aboveEllipsoid{{u"CorrectGeoid", false}}, aboveSea{{u"CorrectGeoid", true}};
+  const Named level{{u"DEM", FlatDem(300)}}, aboveEllipsoid{{u"CorrectGeoid", false}},
+      aboveSea{{u"CorrectGeoid", true}};
   const auto stated = [](const char* reference) {
     return Named{{u"DEM", ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 1.5, 49.5, 1, reference}))}};
   };
@@ -214,16 +215,16 @@ TEST(GeometricTest, WarnsOfMissingHeights) {
 }
 
 TEST(GeometricTest, RefusesASensorModelForAnImageOnTheMap) {
-  const auto placed = MakeRaster({8, 1, rstF64, {Values(8, 1)}, 2, 49, 0.001, "EPSG:4326"});
+  const auto georeferenced = MakeRaster({8, 1, rstF64, {Values(8, 1)}, 2, 49, 0.001, "EPSG:4326"});
   ExpectRefusal("GeometricFunction",
-                {{u"Raster", ValueOf(placed)}, {u"GeodataXform", MakeRationalTransform(TiltedCamera())}}, E_INVALIDARG,
-                u"lies on the map already");
+                {{u"Raster", ValueOf(georeferenced)}, {u"GeodataXform", MakeRationalTransform(TiltedCamera())}},
+                E_INVALIDARG, u"lies on the map already");
 }
 
 TEST(GeometricTest, TransformsReplaceOrFollowTheRastersOwn) {
   const auto utm = MakeSpatialReference("EPSG:32633");
   const auto own = MakeRectangleTransform({-0.5, -0.5, 7.5, 0.5}, {0, 0, 80, 10}, utm);
-  const auto placed = Apply("GeometricFunction", {{u"Raster", ValueOf(Columns())}, {u"GeodataXform", own}});
+  const auto georeferenced = Apply("GeometricFunction", {{u"Raster", ValueOf(Columns())}, {u"GeodataXform", own}});
   const auto shift = MakeRectangleTransform({0, 0, 1, 1}, {100, 0, 101, 1}, nullptr);
   const Named append{{u"AppendGeodataXform", true}};
   const struct {
@@ -242,7 +243,7 @@ TEST(GeometricTest, TransformsReplaceOrFollowTheRastersOwn) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const auto output = Apply("GeometricFunction", Named{{u"Raster", ValueOf(placed)}} + c.values);
+    const auto output = Apply("GeometricFunction", Named{{u"Raster", ValueOf(georeferenced)}} + c.values);
     ExpectGrid(output->view.grid, c.extent, 8, 1, 1e-4);
     ExpectValues(Read(output), Read(Columns()), 1e-4);
     EXPECT_EQ(CodeOf(output), c.code);
@@ -295,7 +296,7 @@ TEST(GeometricTest, CoordinatesAreThoseOfPixelCentres) {
   ExpectValues(Read(output, 1), {4.0 / 3, 4, hole}, 1e-9);
 }
 
-TEST(GeometricTest, IsSoundOverRoughGround) {
+TEST(GeometricTest, ReadsConsistentlyOverRoughGround) {
   const auto image = MakeSpeckledRaster(2);
   const WKSEnvelope box = image->view.grid.extent;
   const auto camera = ChainTransforms(MakeRectangleTransform(box, {-0.5, -16.5, 22.5, 0.5}, nullptr),
@@ -315,7 +316,7 @@ TEST(GeometricTest, MovesTheResultOfAnyFunction) {
                Read(Columns()));
 }
 
-TEST(GeometricTest, HostsSeeTheTransformAndWhoResamples) {
+TEST(GeometricTest, HostsSeeTheTransformAndWhetherTheFunctionResamples) {
   const auto function = CreateFunction("GeometricFunction");
   const auto arguments = CreateArguments("GeometricFunction", {{u"Raster", ValueOf(Photograph())}});
   const auto outputTransform = [&] {

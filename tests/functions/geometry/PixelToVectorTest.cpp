@@ -86,7 +86,7 @@ TEST(PixelToVectorTest, FieldsFollowTheLastBind) {
   EXPECT_NE(ErrorText().find(u"GeometryType"), String::npos);
 }
 
-TEST(PixelToVectorTest, IsATableThatRasterizesBack) {
+TEST(PixelToVectorTest, IsATableThatCanBeRasterizedAgain) {
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ASSERT_EQ(table->Init(u"", CreateFunction("P2VFunction"), Arguments(4), nullptr), S_OK);
   const auto find = [&](QueryFilter::Terms terms) {

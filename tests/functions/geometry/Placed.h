@@ -30,6 +30,7 @@ inline Named operator+(Named first, const Named& second) {
 
 inline Variant Reference(const char* definition) { return Variant(MakeSpatialReference(definition)); }
 
+// Returns the EPSG code of the raster's spatial reference; 0 if it has none.
 inline std::int32_t CodeOf(const ComPtr<Raster>& raster) {
   std::int32_t code = 0;
   if (raster->view.grid.reference) raster->view.grid.reference->get_FactoryCode(&code);

@@ -48,7 +48,7 @@ class RasterInfoFunctionTest : public FolderTest {
   ComPtr<IRasterFunctionArguments> arguments;
 };
 
-TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
+TEST_F(RasterInfoFunctionTest, PropertiesOfTheInfoReplaceThoseOfTheInput) {
   constexpr WKSEnvelope own{0, 0, 100, 50};
   const struct {
     const char16_t* info;
@@ -102,7 +102,7 @@ TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
 }
 
 // Callers of other types get the rounded values too, because the next function may compute in another type.
-TEST_F(RasterInfoFunctionTest, AStatedTypeRoundsAndCutsOffForAllReaders) {
+TEST_F(RasterInfoFunctionTest, APixelTypeOfTheInfoRoundsAndClampsForAllCallers) {
   const Named fractions{
       {u"Raster", ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{0.75, 300, -7}}}))}};
   Named stated = fractions;
@@ -137,7 +137,7 @@ TEST_F(RasterInfoFunctionTest, RefusesAMisspeltPixelType) {
 }
 
 // The input's pixels are placed on those of the camera, whose transform georeferences them.
-TEST_F(RasterInfoFunctionTest, OverwritingGoesBeforeTheStatedTransform) {
+TEST_F(RasterInfoFunctionTest, OverwriteIsAppliedBeforeTheTransformOfTheInfo) {
   const auto info = Info(uR"({"nativeExtent": {"xmin": -0.5, "ymin": -1.5, "xmax": 3.5, "ymax": 0.5}})");
   info->put_GeodataXform(MakeRationalTransform(TiltedCamera()));
   const auto output = Apply("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}, {u"Overwrite", 1}});
@@ -201,7 +201,7 @@ TEST_F(RasterInfoFunctionTest, QuickOpenKeepsTheSensorModel) {
   EXPECT_TRUE(logged.empty());
 }
 
-TEST_F(RasterInfoFunctionTest, RawBlocksAreOnTheStatedCells) {
+TEST_F(RasterInfoFunctionTest, RawBlocksHaveTheCellsOfTheInfo) {
   const auto info = Info(uR"({"extent": {"xmin": 50, "ymin": 0, "xmax": 100, "ymax": 25}, "dx": 25, "dy": 25})");
   const auto blocks = Chain("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}}).Query<IRawBlocks>();
   ComPtr<IPixelBlock> block;
@@ -210,7 +210,7 @@ TEST_F(RasterInfoFunctionTest, RawBlocksAreOnTheStatedCells) {
   EXPECT_EQ(block.Query<PixelBlock>()->Pixels<std::int16_t>(0)[0], 7);
 }
 
-TEST_F(RasterInfoFunctionTest, AChainsFileKeepsTheListOfFiles) {
+TEST_F(RasterInfoFunctionTest, ASavedChainContainsTheListOfFiles) {
   SaveChain(Chain("RasterInfoFunction", {{u"Raster", file}, {u"Caching", true}}), u"chain.zfr");
   std::filesystem::remove(ToNative(file));
   ComPtr<IRasterFunction> function;
@@ -235,7 +235,7 @@ TEST_F(RasterInfoFunctionTest, ANewTransformReplacesTheOneStoredInTheDataset) {
   ExpectValues(Read(chain->FullRaster()), pixels);
 }
 
-TEST_F(RasterInfoFunctionTest, TheHostsSettingOverrulesQuickOpenAndNoDocumentKeepsIt) {
+TEST_F(RasterInfoFunctionTest, TheHostsSettingOverrulesQuickOpenWhichIsNotSaved) {
   ScopedRasterEnvironmentSetting setting;
   setting.put(u"AllowQuickOpen", Variant(false));
   EXPECT_EQ(ColumnsOf(Bound({{u"Raster", file}, {u"AllowQuickOpen", true}})), 4);
@@ -266,7 +266,7 @@ TEST_F(RasterInfoFunctionTest, TheCachedDescriptionOutlivesTheInput) {
   EXPECT_EQ(Bound({{u"Raster", file}})->Bind(CreateArguments("RasterInfoFunction", gone)), E_INVALIDARG);
 }
 
-TEST_F(RasterInfoFunctionTest, KeyPropertiesTravelWithTheArguments) {
+TEST_F(RasterInfoFunctionTest, CachedKeyPropertiesOutliveTheInput) {
   const auto input = Chain("IdentityFunction", {{u"Raster", file}});
   input->SetProperty(c_name_CloudCover, Variant(12.5));
   input->SetBandProperty(c_name_BandName, 0, Variant(u"Red"));
@@ -305,7 +305,7 @@ TEST_F(RasterInfoFunctionTest, ManyLevelsOfATiffAreNotARealPyramid) {
   }
 }
 
-TEST_F(RasterInfoFunctionTest, FilesTravelInAPropertySet) {
+TEST_F(RasterInfoFunctionTest, TheListOfFilesIsStoredInAPropertySet) {
   const auto set = MakePropertySet();
   Bound({{u"Raster", file}}).Query<IPersistProperties>()->SaveProperties(set);
   EXPECT_EQ(To<String>(PropertyOf(set, u"_FileList")), file);
@@ -332,7 +332,7 @@ TEST_F(RasterInfoFunctionTest, AnotherTransformInvalidatesTheStoredOne) {
   }
 }
 
-TEST_F(RasterInfoFunctionTest, OverviewGivesTheInputAConverter) {
+TEST_F(RasterInfoFunctionTest, AnIntegerOverviewSetsAPixelConverterOnTheInput) {
   for (const auto& [overview, expected] : {std::pair(Variant(u"3"), false), std::pair(Variant(0), true)}) {
     const auto input = Chain("IdentityFunction", {{u"Raster", file}});
     Bound({{u"Raster", Variant(input->Identity())}, {u"Overview", overview}});
@@ -342,7 +342,7 @@ TEST_F(RasterInfoFunctionTest, OverviewGivesTheInputAConverter) {
   }
 }
 
-TEST_F(RasterInfoFunctionTest, ResolvingDescribesTheRaster) {
+TEST_F(RasterInfoFunctionTest, ResolveAddsTheInfoOfTheRaster) {
   const auto resolving = CreateArguments("RasterInfoFunction", {}).Query<IRasterFunctionArguments2>();
   EXPECT_EQ(resolving->Resolve(nullptr, nullptr), S_FALSE);
   resolving->PutValue(u"Raster", Variant(file));

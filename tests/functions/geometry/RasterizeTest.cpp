@@ -75,7 +75,7 @@ TEST(RasterizeTest, BurnsEachKindOfShape) {
 }
 
 // Draws shapes on 8 × 8 cells around the origin of a projection.
-TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
+TEST(RasterizeTest, BurnsThePartOfAShapeThatTheMapShows) {
   constexpr const char16_t *world = u"[[-180,-90],[-180,90],[180,90],[180,-90],[-180,-90]]",
                            *north = u"[[-180,0],[-180,90],[180,90],[180,0],[-180,0]]",
                            *acrossDateLine = u"[[150,-40],[150,40],[220,40],[220,-40],[150,-40]]",
@@ -149,7 +149,7 @@ TEST(RasterizeTest, KeepsPointsAndLinesOnLargerCells) {
   }
 }
 
-TEST(RasterizeTest, OnlyPointsAndLinesAskWhichValueStays) {
+TEST(RasterizeTest, TheOverlapMethodAppliesToPointsButNotToPolygons) {
   const std::pair<std::int32_t, char> cases[] = {{0, '5'}, {1, '4'}, {2, '2'}, {3, '8'}, {5, '5'}};
   for (const auto& [method, stays] : cases)
     EXPECT_EQ(Draw({{corner, 9.0}, {left, 5.0}, {middle, 3.0}, {corner, 8.0}, {corner, 2.0}, {corner, 4.0}},
@@ -225,7 +225,7 @@ TEST(RasterizeTest, BurnsNumbersFromAColumnOfTexts) {
   }
 }
 
-TEST(RasterizeTest, NamesWhatIsWrong) {
+TEST(RasterizeTest, ErrorsNameTheWrongArgument) {
   const std::tuple<const char16_t*, Variant, const char16_t*> cases[] = {
       {u"FeatureClass", Variant(), u"FeatureClass"},
       {u"FeatureClass", Variant(MakeMemoryTable(MakeFields({{.name = u"Class"}}))->Identity()), u"FeatureClass"},

@@ -41,18 +41,18 @@ TEST(ReprojectTest, GridHasWholeCellsFromTheLowerLeftCorner) {
   }
 }
 
-TEST(ReprojectTest, IsSoundAndLeavesItsInputAlone) {
+TEST(ReprojectTest, ReadsConsistentlyAndDoesNotChangeItsInput) {
   const auto input = MakeSpeckledRaster(2);
-  ComPtr<Raster> placed =
+  ComPtr<Raster> georeferenced =
       Apply("ReprojectFunction", {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:3413")}});
-  EXPECT_EQ(Read(placed), Read(input)) << "a raster without a reference gets one, and is not reprojected";
-  const Grid before = placed->view.grid;
+  EXPECT_EQ(Read(georeferenced), Read(input)) << "a raster without a reference gets one, and is not reprojected";
+  const Grid before = georeferenced->view.grid;
   const auto turned =
-      Apply("ReprojectFunction", {{u"Raster", ValueOf(placed)}, {u"SpatialReference", Reference("EPSG:3995")}});
+      Apply("ReprojectFunction", {{u"Raster", ValueOf(georeferenced)}, {u"SpatialReference", Reference("EPSG:3995")}});
   ExpectConsistentReads(turned);
   EXPECT_EQ(CodeOf(turned), 3995);
-  EXPECT_EQ(CodeOf(placed), 3413);
-  ExpectGrid(placed->view.grid, before.extent, before.columns, before.rows);
+  EXPECT_EQ(CodeOf(georeferenced), 3413);
+  ExpectGrid(georeferenced->view.grid, before.extent, before.columns, before.rows);
 }
 
 // The cell in the middle contains the pole, or is on the date line, so its bounds in degrees are as wide as the world.
@@ -67,7 +67,7 @@ TEST(ReprojectTest, DerivedCellSizesIgnoreCellsThatAreTornApart) {
 }
 
 // North on the polar map is rotated by 45 degrees from north on the other map. The scales of both are accurate to 1 %.
-TEST(ReprojectTest, DerivedCellsAreAsLargeWhereTheGridTurns) {
+TEST(ReprojectTest, DerivedCellsKeepTheirSizeOnARotatedGrid) {
   const Picture polar{11, 11, rstU8, {Values(11 * 11, 1)}, 1546e3, -1546e3, 1000, "EPSG:3413"};
   const auto upright = Apply("ReprojectFunction",
                              {{u"Raster", ValueOf(MakeRaster(polar))}, {u"SpatialReference", Reference("EPSG:32631")}});
@@ -77,7 +77,7 @@ TEST(ReprojectTest, DerivedCellsAreAsLargeWhereTheGridTurns) {
 
 // Pixel values are not changed, although north on the polar map is rotated by 45 degrees at the prime meridian.
 TEST(ReprojectTest, WarnsOfDirectionsThatDifferOnTheNewMap) {
-  const auto told = [](const ComPtr<Raster>& raster, const char* target = "EPSG:4326") {
+  const auto warningsFor = [](const ComPtr<Raster>& raster, const char* target = "EPSG:4326") {
     return lines::WarningsOf("ReprojectFunction",
                              {{u"Raster", ValueOf(raster)}, {u"SpatialReference", Reference(target)}});
   };
@@ -92,12 +92,12 @@ TEST(ReprojectTest, WarnsOfDirectionsThatDifferOnTheNewMap) {
   const auto speeds =
       Apply("ExtractBandFunction", {{u"Raster", ValueOf(field(c_value_Vector_MagDir))}, {u"BandIDs", u"0"}});
   for (const auto& raster : {aspects, field(c_value_Vector_UV), field(c_value_Vector_MagDir)})
-    EXPECT_NE(told(raster).find(turned), std::string::npos);
-  for (const auto& raster : {polar, speeds}) EXPECT_EQ(told(raster), "");
+    EXPECT_NE(warningsFor(raster).find(turned), std::string::npos);
+  for (const auto& raster : {polar, speeds}) EXPECT_EQ(warningsFor(raster), "");
 
   // In the middle of a zone, north is the same on both maps.
   const auto zone = MakeRaster({5, 5, rstF32, {Values(25, 1)}, 500000, 5e6, 1000, "EPSG:32633"});
-  EXPECT_EQ(told(Apply("AspectFunction", {{u"Raster", ValueOf(zone)}})), "");
+  EXPECT_EQ(warningsFor(Apply("AspectFunction", {{u"Raster", ValueOf(zone)}})), "");
 
   CubeInfo forecast{.variables = {{.name = u"u10"}, {.name = u"v10"}, {.name = u"t2m"}}};
   forecast.variables[0].properties.Put(u"long_name", Variant(u"10 metre U wind component"));
@@ -106,9 +106,9 @@ TEST(ReprojectTest, WarnsOfDirectionsThatDifferOnTheNewMap) {
   for (const CubeVariable& variable : forecast.variables) {
     const auto shown = cube->Copy();
     shown->view.slices = Resolve(forecast, {.entries = {{.variable = variable.name}}});
-    EXPECT_EQ(told(shown).find(turned) == std::string::npos, variable.name == u"t2m") << ToUtf8(variable.name);
+    EXPECT_EQ(warningsFor(shown).find(turned) == std::string::npos, variable.name == u"t2m") << ToUtf8(variable.name);
   }
-  // If another raster determines the map, they are reprojected to it.
+  // If another raster determines the map, the aspects are reprojected to it.
   const auto degrees = MakeRaster({5, 5, rstF32, {Values(25, 1)}, -0.05, 70.2, 0.02, "EPSG:4326"});
   EXPECT_NE(lines::WarningsOf("ArithmeticFunction", {{u"Raster", ValueOf(degrees)}, {u"Raster2", ValueOf(aspects)}})
                 .find("come out wrong"),
@@ -128,7 +128,7 @@ TEST(ReprojectTest, CellsAreSquareAndAsLargeAsOnTheGround) {
 }
 
 // A raster across the date line stays in one piece, and extends beyond the edge of maps of the whole globe.
-TEST(ReprojectTest, TheDateLineTearsNoRaster) {
+TEST(ReprojectTest, RastersAcrossTheDateLineStayInOnePiece) {
   Values numbers;
   for (int i = 0; i < 60 * 60; ++i) numbers.emplace_back(i);
   const Picture zone{60, 60, rstF32, {numbers}, 300000, 7200000, 3000, "EPSG:32601"};
@@ -141,12 +141,12 @@ TEST(ReprojectTest, TheDateLineTearsNoRaster) {
                {degrees, "EPSG:3857"}, {degrees, "EPSG:32601"}, {degrees, "EPSG:3413"}, {zone, "EPSG:3413"}};
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.input.reference) + " " + c.target);
-    const auto placed = Apply("ReprojectFunction",
-                              {{u"Raster", ValueOf(MakeRaster(c.input))}, {u"SpatialReference", Reference(c.target)}});
-    placed->view.resampling = rstNearest;
-    const Grid& grid = placed->view.grid;
+    const auto georeferenced = Apply(
+        "ReprojectFunction", {{u"Raster", ValueOf(MakeRaster(c.input))}, {u"SpatialReference", Reference(c.target)}});
+    georeferenced->view.resampling = rstNearest;
+    const Grid& grid = georeferenced->view.grid;
     EXPECT_LT(grid.columns, 200);
-    const Values pixels = Read(placed);
+    const Values pixels = Read(georeferenced);
     std::vector<double> x, y;
     for (std::int32_t i = 0; i < grid.columns * grid.rows; ++i) {
       x.push_back(grid.extent.xmin + (i % grid.columns + 0.5) * grid.CellWidth());
@@ -192,11 +192,11 @@ TEST(ReprojectTest, RefusalsNameTheirArgument) {
 }
 
 // A US survey foot is 1200 / 3937 metres.
-TEST(ReprojectTest, HeightsChangeTheirSystemWhenAsked) {
+TEST(ReprojectTest, HeightsAreConvertedToTheNewVerticalSystemIfVCSIsTrue) {
   const struct {
     rstPixelType type;
-    Values metres, feet;
-    bool asked = true;
+    Values input, expected;
+    bool isVCS = true;
     const char *from = "EPSG:26910+5703", *to = "EPSG:26910+6360";
   } cases[] = {
       {rstF64, {12, hole, -120}, {39.37, hole, -393.7}},
@@ -209,16 +209,16 @@ TEST(ReprojectTest, HeightsChangeTheirSystemWhenAsked) {
       {rstF64, {30, hole, -2}, {30, hole, -2}, false, "EPSG:26910+6357", "EPSG:26910+5703"},
   };
   for (const auto& c : cases) {
-    const auto input = MakeRaster({3, 1, c.type, {c.metres}, 500000, 5000000, 10, c.from});
+    const auto input = MakeRaster({3, 1, c.type, {c.input}, 500000, 5000000, 10, c.from});
     const auto output =
         Apply("ReprojectFunction",
-              {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference(c.to)}, {u"VCS", c.asked ? 1 : 0}});
+              {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference(c.to)}, {u"VCS", c.isVCS ? 1 : 0}});
     ExpectConsistentReads(output);
-    ExpectValues(Read(output), c.feet, 1e-9);
+    ExpectValues(Read(output), c.expected, 1e-9);
   }
 }
 
-TEST(ReprojectTest, HeightsThatStayKeepTheirVerticalSystem) {
+TEST(ReprojectTest, UnconvertedHeightsKeepTheirVerticalSystem) {
   const struct {
     const char *from, *to, *output;
     std::size_t warnings;
@@ -260,7 +260,7 @@ TEST(ReprojectTest, HeightsOfALargeBlockStayInTheirRows) {
 }
 
 // The geoid is 44.643 m above the ellipsoid at 2° east, 49° north, which is (426858, 5427938) in zone 31.
-TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
+TEST(ReprojectTest, HeightsAreConvertedAtTheNewLocationOfThePixels) {
   const auto input = MakeRaster({4, 4, rstF32, {Values(16, 100)}, 426838, 5427958, 10, "EPSG:32631+5773"});
   const auto output = Apply("ReprojectFunction",
                             {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:4979")}, {u"VCS", 1}});
@@ -271,12 +271,12 @@ TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
 
 // The pixel 1000 stands for 105. 105 m above the geoid are 149.643 m above the ellipsoid, or 344.4875 US survey feet.
 // 105 feet are 251.467 feet above the ellipsoid, or 32.004 m.
-TEST(ReprojectTest, PackedHeightsStayPackedAndCountInTheUnitThatIsStated) {
+TEST(ReprojectTest, PackedHeightsStayPackedAndUseTheDeclaredUnit) {
   constexpr const char* ellipsoid = "+proj=utm +zone=31 +datum=WGS84 +vunits=m +type=crs";
   const struct {
     const char *from, *to;
     double left, top;
-    const char16_t* stated;
+    const char16_t* declaredUnit;
     double pixel;
     const char16_t* unit;
   } cases[] = {
@@ -292,7 +292,7 @@ TEST(ReprojectTest, PackedHeightsStayPackedAndCountInTheUnitThatIsStated) {
                              {{u"Raster", ValueOf(MakeRaster({1, 1, rstS16, {{1000}}, c.left, c.top, 10, c.from}))}});
     input->SetBandProperty(c_name_ValueScale, 0, Variant(0.1));
     input->SetBandProperty(c_name_ValueOffset, 0, Variant(5.0));
-    input->SetBandProperty(c_name_ValueUnit, 0, Variant(c.stated));
+    input->SetBandProperty(c_name_ValueUnit, 0, Variant(c.declaredUnit));
     const auto output =
         Apply("ReprojectFunction",
               {{u"Raster", Variant(input->Identity())}, {u"SpatialReference", Reference(c.to)}, {u"VCS", 1}});
@@ -328,7 +328,7 @@ TEST(GeometryPersistenceTest, OlderDocumentsCannotHoldTheFunctions) {
 using CoarseViews = FolderTest;
 
 // Every fourth column is 100 and the others are 0, so that averages are 25. At the centre of each coarse cell is a 0.
-TEST_F(CoarseViews, OfMovedPixelsComeFromOverviews) {
+TEST_F(CoarseViews, OfFunctionsUseTheOverviewsOfTheirInput) {
   constexpr std::int32_t columns = 600, rows = 300;
   Values lines(static_cast<std::size_t>(columns) * rows);
   for (std::size_t i = 0; i < lines.size(); ++i) lines[i] = i % 4 == 0 ? 100 : 0;
@@ -352,8 +352,8 @@ TEST_F(CoarseViews, OfMovedPixelsComeFromOverviews) {
 
 // Half of the raster has a number that is replaced, like one for missing values. Neither overviews nor interpolation
 // may mix it into the other half.
-TEST_F(CoarseViews, ShowNothingOfNumbersThatAreReplaced) {
-  constexpr std::int32_t side = 64, seen = 13;
+TEST_F(CoarseViews, DoNotMixReplacedNumbersIntoOthers) {
+  constexpr std::int32_t side = 64, viewSide = 13;
   Values halves;
   for (std::int32_t i = 0; i < side * side; ++i) halves.push_back(i % side < side / 2 ? 0 : 100);
   ASSERT_EQ(SaveRaster(*MakeRaster({side, side, rstF32, {halves}}), PathOf(u"halves.tif"), {.pyramidLevels = 2}), S_OK);
@@ -361,9 +361,9 @@ TEST_F(CoarseViews, ShowNothingOfNumbersThatAreReplaced) {
                                                         {u"InputRanges", MakeDoubleArray(std::array{0.0, 1.0})},
                                                         {u"OutputValues", MakeDoubleArray(std::array{100.0})}})
                                     ->Copy();
-  coarse->view.grid.columns = coarse->view.grid.rows = seen;
+  coarse->view.grid.columns = coarse->view.grid.rows = viewSide;
   coarse->view.ChooseMethod(rstBilinear);
-  ExpectValues(Read(coarse), Values(std::size_t{seen} * seen, 100));
+  ExpectValues(Read(coarse), Values(std::size_t{viewSide} * viewSide, 100));
 }
 
 // The pole is in the middle of the map, where a cell covers all longitudes. The rows alternate between 0 and 100, which

@@ -30,7 +30,7 @@ TEST(ResampleFunctionTest, GridKeepsTheUpperLeftCorner) {
   ExpectRefusal("ResampleFunction", {}, E_INVALIDARG, u"Raster");
 }
 
-TEST(ResampleFunctionTest, MethodsOverPairsOfCells) {
+TEST(ResampleFunctionTest, CombinesPairsOfCellsByEachMethod) {
   const Values cells = {1, 2, -4, -1, 9, hole, hole, hole};
   Values twoRows = cells;
   twoRows.insert(twoRows.end(), cells.begin(), cells.end());
@@ -86,7 +86,7 @@ TEST(ResampleFunctionTest, PartsOfTheMapShowTheSamePixels) {
 }
 
 // The input's cells are a quarter of a cell east of the stored ones, so each of them is a mix of two.
-TEST(ResampleFunctionTest, AveragesAreThoseOfTheStoredCellsWhateverLiesBetween) {
+TEST(ResampleFunctionTest, AveragesUseTheStoredCellsBelowOtherFunctions) {
   const auto stored = MakeRaster({8, 1, rstF64, {{0, 4, 8, 12, 16, 20, 24, 28}}, 0, 1, 1, "EPSG:32633"});
   const auto moved = Apply("ReprojectFunction", {{u"Raster", ValueOf(stored)},
                                                  {u"SpatialReference", Reference("EPSG:32633")},
@@ -138,7 +138,7 @@ TEST(ResampleFunctionTest, VectorsAreAveragedByTheirComponents) {
 
 using ResampledFiles = FolderTest;
 
-TEST_F(ResampledFiles, MeasurementsFromAfarAreMeansBesideOverviewsOfSingleCells) {
+TEST_F(ResampledFiles, CoarseViewsOfMeasurementsIgnoreOverviewsOfSingleCells) {
   constexpr std::int32_t side = 32;
   Values cells;
   for (std::int32_t i = 0; i < side * side; ++i) cells.push_back(i % 2 == 0 && i / side % 2 == 0 ? 1 : 2);
@@ -151,7 +151,7 @@ TEST_F(ResampledFiles, MeasurementsFromAfarAreMeansBesideOverviewsOfSingleCells)
 }
 
 // Every fourth cell has class 1, and overviews contain no other class.
-TEST_F(ResampledFiles, MajorityCountsCellsAndNotThoseOfOverviews) {
+TEST_F(ResampledFiles, MajorityCountsCellsOfTheFileAndNotOfOverviews) {
   constexpr std::int32_t side = 32;
   Values cells;
   for (std::int32_t i = 0; i < side * side; ++i) cells.push_back(i % 2 == 0 && i / side % 2 == 0 ? 1 : 2);
@@ -160,7 +160,7 @@ TEST_F(ResampledFiles, MajorityCountsCellsAndNotThoseOfOverviews) {
       Apply("ColormapFunction", {{u"Raster", ValueOf(classes)}, {u"Colormap", MakeColormap({0, 100, 200})}});
   ASSERT_EQ(SaveRaster(*coloured, PathOf(u"classes.tif"), {.pyramidLevels = 2}), S_OK) << ToUtf8(ErrorText());
   const auto stored = Open(u"classes.tif")->FullRaster();
-  const auto seenFromAfar = [](const ComPtr<Raster>& raster, rstResamplingTypes method) {
+  const auto coarseView = [](const ComPtr<Raster>& raster, rstResamplingTypes method) {
     const ComPtr<Raster> view = raster->Copy();
     view->view.grid.columns = view->view.grid.rows = side / 4;
     view->view.resampling = method;
@@ -170,21 +170,22 @@ TEST_F(ResampledFiles, MajorityCountsCellsAndNotThoseOfOverviews) {
   const double cell = 4 * stored->view.grid.CellWidth();
 
   ExpectValues(Read(Resampled(stored, rstMajority, cell)), all(2));
-  const auto others = Apply("RemapFunction", {{u"Raster", ValueOf(stored)},
-                                              {u"InputRanges", MakeDoubleArray(std::array{1.0, 2.0, 2.0, 3.0})},
-                                              {u"OutputValues", MakeDoubleArray(std::array{5.0, 6.0})}});
-  ExpectValues(Read(Resampled(others, rstMajority, cell)), all(6));
-  const ComPtr<Raster> view = seenFromAfar(stored, rstMajority);
+  const auto otherClasses = Apply("RemapFunction", {{u"Raster", ValueOf(stored)},
+                                                    {u"InputRanges", MakeDoubleArray(std::array{1.0, 2.0, 2.0, 3.0})},
+                                                    {u"OutputValues", MakeDoubleArray(std::array{5.0, 6.0})}});
+  ExpectValues(Read(Resampled(otherClasses, rstMajority, cell)), all(6));
+  // A view for display uses overviews, but a file is written from all cells.
+  const ComPtr<Raster> view = coarseView(stored, rstMajority);
   ExpectValues(Read(view), all(1));
   ASSERT_EQ(SaveRaster(*view, PathOf(u"coarse.tif")), S_OK) << ToUtf8(ErrorText());
   ExpectValues(Read(Open(u"coarse.tif")->FullRaster()), all(2));
 
   const auto red = Apply("ColormapToRGBFunction", {{u"Raster", ValueOf(stored)}});
-  ExpectValues(Read(seenFromAfar(red, rstBilinear)), all(100));
+  ExpectValues(Read(coarseView(red, rstBilinear)), all(100));
   ExpectValues(Read(Resampled(red, rstBilinear, cell)), all(175));  // mean of the four cells around a centre
 }
 
-TEST(ResampleFunctionTest, IsSound) {
+TEST(ResampleFunctionTest, ReadsConsistently) {
   for (const Choice& method : resampleMethods)
     for (const double factor : {0.7, 2.6}) {
       SCOPED_TRACE(ToUtf8(method.name));
@@ -193,7 +194,7 @@ TEST(ResampleFunctionTest, IsSound) {
     }
 }
 
-TEST(ResampleFunctionTest, CellSizesComeOutAsPairs) {
+TEST(ResampleFunctionTest, CellSizesAreReturnedAsPairs) {
   const auto arguments =
       CreateArguments("ResampleFunction", {{u"OutputCellsize", 30}}).Query<IResampleFunctionArguments>();
   ComPtr<IPnt> size;
@@ -206,7 +207,7 @@ TEST(ResampleFunctionTest, CellSizesComeOutAsPairs) {
   EXPECT_EQ(method, 0);
 }
 
-TEST(ResampleFunctionTest, APixelFarLargerThanTheInputWalksOnlyTheInput) {
+TEST(ResampleFunctionTest, APixelFarLargerThanTheInputReadsOnlyTheInput) {
   ExpectValues(Read(Resampled(MakeRaster({2, 2, rstF32, {{1, 2, 3, 6}}}), aggregateAverage, 1e8)), {3});
 }
 

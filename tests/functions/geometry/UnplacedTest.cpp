@@ -15,8 +15,8 @@ Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
   return Variant(list);
 }
 
-TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
-  const auto placed = Square(500000, 5000000, 10, "EPSG:32633"), beside = Square(500050, 5000000, 10, nullptr);
+TEST(RastersWithoutSpatialReference, CauseWarningsOrErrorsIfTheyAreCombined) {
+  const auto georeferenced = Square(500000, 5000000, 10, "EPSG:32633"), beside = Square(500050, 5000000, 10, nullptr);
   const auto elsewhere = Square(0, 0, 1, nullptr), other = Square(500050, 5000000, 10, "EPSG:32633");
   const auto pair = [](const ComPtr<Raster>& first, const ComPtr<Raster>& second) {
     return Named{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}, {u"Operation", 1}, {u"ExtentType", 2}};
@@ -32,23 +32,23 @@ TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
     Named values;
     Answer answer;
   } cases[] = {
-      {"ArithmeticFunction", pair(placed, other), Silent},
-      {"ArithmeticFunction", pair(beside, elsewhere), Silent},  // neither has a reference that would tell
-      {"ArithmeticFunction", pair(placed, beside), Warned},
-      {"ArithmeticFunction", pair(beside, placed), Warned},
-      {"ArithmeticFunction", pair(placed, elsewhere), Refused},
-      {"MergeRastersFunction", list({placed, beside}), Warned},
-      {"MergeRastersFunction", list({elsewhere, placed}), Refused},
-      {"MosaicRastersFunction", list({placed, beside}), Warned},
-      {"MosaicRastersFunction", list({placed, elsewhere}), Refused},
-      {"CompositeBandFunction", list({placed, elsewhere}), Refused},
-      {"ReprojectFunction", to(placed, "EPSG:4326"), Silent},
+      {"ArithmeticFunction", pair(georeferenced, other), Silent},
+      {"ArithmeticFunction", pair(beside, elsewhere), Silent},  // neither has a spatial reference
+      {"ArithmeticFunction", pair(georeferenced, beside), Warned},
+      {"ArithmeticFunction", pair(beside, georeferenced), Warned},
+      {"ArithmeticFunction", pair(georeferenced, elsewhere), Refused},
+      {"MergeRastersFunction", list({georeferenced, beside}), Warned},
+      {"MergeRastersFunction", list({elsewhere, georeferenced}), Refused},
+      {"MosaicRastersFunction", list({georeferenced, beside}), Warned},
+      {"MosaicRastersFunction", list({georeferenced, elsewhere}), Refused},
+      {"CompositeBandFunction", list({georeferenced, elsewhere}), Refused},
+      {"ReprojectFunction", to(georeferenced, "EPSG:4326"), Silent},
       {"ReprojectFunction", to(beside, "EPSG:32633"), Warned},
       {"ReprojectFunction", to(beside, "EPSG:4326"), Refused},  // metres are not degrees
       {"ClipFunction", {{u"Raster", ValueOf(beside)}, {u"ClippingGeometry", area}}, Warned},
-      {"ClipFunction", {{u"Raster", ValueOf(placed)}, {u"ClippingGeometry", area}}, Silent},
-      {"ClipFunction", {{u"Raster", ValueOf(beside)}, {u"ClippingRaster", ValueOf(placed)}}, Warned},
-      {"BlendFunction", {{u"Raster", ValueOf(beside)}, {u"BackgroundRaster", ValueOf(placed)}}, Warned},
+      {"ClipFunction", {{u"Raster", ValueOf(georeferenced)}, {u"ClippingGeometry", area}}, Silent},
+      {"ClipFunction", {{u"Raster", ValueOf(beside)}, {u"ClippingRaster", ValueOf(georeferenced)}}, Warned},
+      {"BlendFunction", {{u"Raster", ValueOf(beside)}, {u"BackgroundRaster", ValueOf(georeferenced)}}, Warned},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.function) + " " + std::to_string(&c - cases));
@@ -63,17 +63,17 @@ TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
   }
 }
 
-TEST(HeightsFromTwoLevels, CauseAWarningIfTheyAreCombined) {
+TEST(HeightsAboveDifferentLevels, CauseAWarningIfTheyAreCombined) {
   const auto heights = [](const char* reference) { return Square(15, 45, 1e-3, reference); };
-  const auto sea = heights("EPSG:4326+5773"), ellipsoid = heights("EPSG:4979"), unstated = heights("EPSG:4326");
+  const auto sea = heights("EPSG:4326+5773"), ellipsoid = heights("EPSG:4979"), undeclared = heights("EPSG:4326");
   const auto mask = MakeRaster({10, 10, rstU8, {Values(100, 1)}, 15, 45, 1e-3, "EPSG:4979"});
   const auto navd88 = heights("EPSG:4326+5703"), ngvd29 = heights("EPSG:4326+7968"), depths = heights("EPSG:4326+6357");
   const struct {
     ComPtr<Raster> first, second;
-    bool isTold;
-  } cases[] = {{sea, ellipsoid, true}, {ellipsoid, sea, true}, {sea, sea, false},     {unstated, sea, false},
+    bool isWarningExpected;
+  } cases[] = {{sea, ellipsoid, true}, {ellipsoid, sea, true}, {sea, sea, false},     {undeclared, sea, false},
                {sea, mask, false},     {navd88, ngvd29, true}, {depths, navd88, true}};
-  for (const auto& [first, second, isTold] : cases) {
+  for (const auto& [first, second, isWarningExpected] : cases) {
     const Named pair{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}},
         list{{u"Rasters", ListOf({first, second})}};
     const std::pair<const char*, Named> functions[] = {
@@ -87,7 +87,7 @@ TEST(HeightsFromTwoLevels, CauseAWarningIfTheyAreCombined) {
     };
     for (const auto& [function, values] : functions) {
       const std::string warnings = lines::WarningsOf(function, values);
-      EXPECT_EQ(warnings.find("state the vertical systems") != std::string::npos, isTold)
+      EXPECT_EQ(warnings.find("state the vertical systems") != std::string::npos, isWarningExpected)
           << function << &first - &cases[0].first << warnings;
     }
   }
@@ -95,7 +95,7 @@ TEST(HeightsFromTwoLevels, CauseAWarningIfTheyAreCombined) {
 
 // Degrees of longitude are shorter than those of latitude. The finest raster is the one with the smallest cells on the
 // ground.
-TEST(MixedCells, AreSquareAndThoseOfTheFinestRaster) {
+TEST(MixedCells, AreSquareAndAsSmallAsThoseOfTheFinestRaster) {
   const auto metres = Square(500000, 5000000, 10, "EPSG:32633"), degrees = Square(15, 45.153, 1.1e-4, "EPSG:4326");
   const auto coarse = Square(500000, 5000000, 30, "EPSG:32633");
   const auto cellOf = [](const char* function, const std::vector<ComPtr<Raster>>& rasters) {
@@ -103,7 +103,7 @@ TEST(MixedCells, AreSquareAndThoseOfTheFinestRaster) {
     EXPECT_NEAR(grid.CellWidth(), grid.CellHeight(), 1e-6);
     return grid.CellWidth();
   };
-  // the other raster's cells are 8.7 by 12.2
+  // The cells of `degrees` are 8.7 by 12.2 m.
   EXPECT_NEAR(cellOf("MosaicRastersFunction", {metres, degrees}), 10, 1e-6);
   EXPECT_NEAR(cellOf("MosaicRastersFunction", {coarse, degrees}), 10.3, 0.1);
   EXPECT_NEAR(cellOf("CompositeBandFunction", {coarse, degrees}), 10.3, 0.1);

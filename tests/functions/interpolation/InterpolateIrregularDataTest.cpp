@@ -47,7 +47,7 @@ TEST(InterpolateIrregularDataTest, GivesTheSamePixelsInAnyBlocks) {
 
 // A map of a single farm in a network of stations must have the same pixels as the map of the whole network, whatever
 // stations are on the farm.
-TEST(InterpolateIrregularDataTest, StationsAroundTheMapCount) {
+TEST(InterpolateIrregularDataTest, PointsOutsideTheMapAreUsed) {
   std::vector<Observation> points{{0, 0, 1.0}, {20, 0, 2.0}, {0, 20, 3.0}, {20, 20, 4.0}};
   for (int i = 0; i < 12; ++i) points.push_back({3 + i * 37 % 15 + 0.3, 3 + i * 53 % 14 + 0.4, i % 7 * 2.0});
   const Variant stations = Observations(points);
@@ -79,7 +79,7 @@ TEST(InterpolateIrregularDataTest, ReachesAcrossTheEdgeOfAMapAroundTheWorld) {
     toviInterpolationMethod method;
     double radius;
     std::vector<Observation> points;
-    Values want;
+    Values expected;
   };
   const std::vector<Observation> region{{-67.5, 20, 1.0}, {-67.5, -20, 1.0}, {67.5, 20, 4.0}, {67.5, -20, 4.0}};
   std::vector<Observation> ring;
@@ -94,8 +94,8 @@ TEST(InterpolateIrregularDataTest, ReachesAcrossTheEdgeOfAMapAroundTheWorld) {
   };
   for (const double left : {0.0, -180.0}) {
     const auto world = MakeRaster({8, 1, rstF64, {Values(8, 0)}, left, 22.5, 45, "EPSG:4326"});
-    for (const auto& [method, radius, points, want] : cases) {
-      Values turned = want;
+    for (const auto& [method, radius, points, expected] : cases) {
+      Values turned = expected;
       if (left < 0) std::rotate(turned.begin(), turned.begin() + 4, turned.end());
       ExpectValues(Read(Apply(function, {{u"PointFeatureClass", Observations(points)},
                                          {u"ValueField", u"Value"},
@@ -140,7 +140,7 @@ TEST(InterpolateIrregularDataTest, WeighsPointsByDistance) {
 }
 
 // The default radius depends on the density of points: it is six times the side of each point's share of the raster.
-TEST(InterpolateIrregularDataTest, PointsReachFurtherTheFewerTheyAre) {
+TEST(InterpolateIrregularDataTest, TheDefaultRadiusGrowsIfThereAreFewerPoints) {
   for (const int side : {1, 4, 5, 10}) {
     std::vector<Observation> points;
     for (int i = 0; i < side * side; ++i) points.push_back({0.5 + i % side / 10.0, 119.5 - i / side / 10.0, 7.0});
@@ -178,12 +178,12 @@ TEST(InterpolateIrregularDataTest, ARasterAroundThePointsHoldsAllOfThem) {
   ExpectValues(Read(raster), {4, hole, 3, 1, hole, 2});
 }
 
-TEST(InterpolateIrregularDataTest, ChoosesPoints) {
+TEST(InterpolateIrregularDataTest, FiltersPoints) {
   const Variant points =
       Observations({{0.5, 0.5, 1.0, 1.0}, {1.5, 0.5, 2.0, 0.0}, {2.5, 0.5, 3.0, 1.0}, {3.5, 0.5, 4.0, 1.0}});
-  const auto one = MakeQueryFilter({.whereClause = u"Value < 4"});
+  const auto selection = MakeQueryFilter({.whereClause = u"Value < 4"});
   const Named bounds{{u"MinimumZ", 2.0}, {u"MaximumZ", 3.0}};
-  const Named filters{{u"Where", u"Further = 1"}, {u"SelectionFilter", Variant(one->Identity())}};
+  const Named filters{{u"Where", u"Further = 1"}, {u"SelectionFilter", Variant(selection->Identity())}};
   ExpectValues(Interpolate(points, toviInterpolateNearest, 4, 1, bounds), {2, 2, 3, 3});
   ExpectValues(Interpolate(points, toviInterpolateNearest, 4, 1, filters), {1, 1, 3, 3});
 }
@@ -203,7 +203,7 @@ TEST(InterpolateIrregularDataTest, SurfacesEndAtTheMask) {
   }
 }
 
-TEST(InterpolateIrregularDataTest, TakesHeightsAndVertices) {
+TEST(InterpolateIrregularDataTest, UsesHeightsAndVerticesAsValues) {
   const Variant heights = Observations({{0.5, 0.5, Variant(), {}, 5}, {1.5, 0.5, 7.0, {}, 6}});
   ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1), {7, 7});  // the first one has no value
   ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1, {{u"ValueField", u""}}), {5, 6});
@@ -239,7 +239,7 @@ TEST(InterpolateIrregularDataTest, EachSliceHasThePointsOfItsTime) {
   }
 }
 
-TEST(InterpolateIrregularDataTest, DocumentsMayHoldThePoints) {
+TEST(InterpolateIrregularDataTest, JsonMayContainThePoints) {
   const auto arguments =
       CreateArguments(function, Arguments(Variant(), toviInterpolateNearest, 3, 1, {{u"Radius", 0.9}}));
   arguments->Remove(u"PointFeatureClass");
@@ -278,7 +278,7 @@ TEST_F(StoredSurfaceTest, IsUsedByTheNextBind) {
   EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored)[0], 9);
 }
 
-TEST(InterpolateIrregularDataTest, HandsOutItsSurface) {
+TEST(InterpolateIrregularDataTest, HostsCanGetItsSurface) {
   const Variant points = Observations({{0, 0, 0.0}, {2, 0, 2.0}, {0, 1, 0.0}, {2, 1, 2.0}});
   const auto surfaceOf = [](const Variant& source, Variant& out) {
     ComPtr<BasicRasterDataset> dataset;
@@ -296,7 +296,7 @@ TEST(InterpolateIrregularDataTest, HandsOutItsSurface) {
   EXPECT_TRUE(std::isnan(value));
 }
 
-TEST(InterpolateIrregularDataTest, NamesWhatIsWrong) {
+TEST(InterpolateIrregularDataTest, ErrorsNameTheWrongArgument) {
   const auto polygons =
       MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
   const Variant flat = Observations({{0.5, 0.5, 1.0}});

@@ -65,7 +65,7 @@ TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
 
 TEST(OptimalInterpolateTest, WarnsOfObservationsOutsideTheRaster) {
   const auto inZone32 = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 500000, 5000000, 1000, "EPSG:32632"});
-  const auto onGlobe = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 178, 2, 1, "EPSG:4326"});
+  const auto atDateLine = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 178, 2, 1, "EPSG:4326"});
   const auto world = MakeRaster({4, 1, rstF64, {Values(4, 1)}, -180, 45, 90, "EPSG:4326"});
   const std::string none = "No observation";
   const struct {
@@ -78,15 +78,15 @@ TEST(OptimalInterpolateTest, WarnsOfObservationsOutsideTheRaster) {
       {inZone32, {{400000, 4999000, 1.0}, {600000, 4999000, 1.0}}, none},
       {inZone32, {{9.01, 45.13, 1.0}}, none},  // degrees instead of metres
       {inZone32, {}, none},
-      {onGlobe, {{179, 0, 1.0}}, ""},
-      {onGlobe, {{-179, 0, 1.0}}, ""},  // the raster continues there
-      {onGlobe, {{100, 0, 1.0}}, none},
+      {atDateLine, {{179, 0, 1.0}}, ""},
+      {atDateLine, {{-179, 0, 1.0}}, ""},  // the raster continues there
+      {atDateLine, {{100, 0, 1.0}}, none},
       {world, {{-100, 0, 1.0}, {100, 0, 1.0}}, ""},
       {world, {{-100, 0, 1.0}, {100, 80, 1.0}}, ""},
   };
   for (const auto& [raster, points, expected] : cases) {
-    const std::string told = lines::WarningsOf(function, Arguments(raster, Observations(points)));
-    EXPECT_EQ(told.find(none) != std::string::npos, none == expected) << told;
+    const std::string warnings = lines::WarningsOf(function, Arguments(raster, Observations(points)));
+    EXPECT_EQ(warnings.find(none) != std::string::npos, none == expected) << warnings;
   }
 }
 
@@ -97,7 +97,7 @@ TEST(OptimalInterpolateTest, CorrectionsFadeWithTheDistance) {
   for (int i = 0; i < 10; ++i) expected.push_back(1 + 4 * std::exp(-(i - 2) * (i - 2) / 8.0));
   expected[8] = hole;
   ExpectValues(Correct(background, {{2.5, 0.5, 9.0}}), expected, 1e-12);
-  // its difference from the missing background is unknown
+  // The second observation is ignored, because the background is missing there.
   ExpectValues(Correct(background, {{2.5, 0.5, 9.0}, {8.5, 0.5, 70.0}}), expected, 1e-12);
 }
 
@@ -110,7 +110,7 @@ TEST(OptimalInterpolateTest, CorrectionsReachAcrossTheEdgeOfAMapAroundTheWorld) 
                1e-12);
 }
 
-TEST(OptimalInterpolateTest, WholeNumbersAreCutOff) {
+TEST(OptimalInterpolateTest, WholeNumbersAreTruncated) {
   const auto corrected = [](double background, double observation) {
     return *Read(Apply(function, Arguments(Row({background}, rstU8), Observations({{0.5, 0.5, observation}}))))[0];
   };
@@ -133,7 +133,7 @@ TEST(OptimalInterpolateTest, ObservationsCorrectTheSliceOfTheirTime) {
     ExpectValues(Read(At(corrected, u"StdTime", time)), {expected}, 1e-9);
 }
 
-TEST(OptimalInterpolateTest, NamesWhatIsWrong) {
+TEST(OptimalInterpolateTest, ErrorsNameTheWrongArgument) {
   const std::tuple<const char16_t*, Variant, const char16_t*, HRESULT> cases[] = {
       {u"Raster", Variant(), u"Raster", E_INVALIDARG},
       {u"PointFeatureClass", Variant(), u"PointFeatureClass", ResultCode(0x80048299)},
@@ -156,7 +156,7 @@ TEST(OptimalInterpolateTest, NamesWhatIsWrong) {
             E_INVALIDARG);
 }
 
-TEST(OptimalInterpolateTest, ArgumentsKeepNegativeVariancesOnly) {
+TEST(OptimalInterpolateTest, ArgumentsAcceptNegativeVariancesButNoNegativeLength) {
   const auto typed = CreateArguments(function, {}).Query<IOptimalInterpolateFunctionArguments>();
   double value = 0;
   typed->get_BackgroundCorrelationLength(&value);

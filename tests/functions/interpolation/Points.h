@@ -9,7 +9,7 @@ namespace tovi::test {
 struct Observation {
   double x, y;
   Variant value;
-  Variant further = {};
+  Variant further = {};  // a time, a variance or a number to filter by
   double z = noCoordinate;
 };
 

@@ -1,3 +1,4 @@
+#include "functions/interpolation/QuadraticFit.h"
 #include "functions/interpolation/QuadraticInterpolateFunctionArguments.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/vorlish/Names.h"
@@ -21,6 +22,7 @@ Named Arguments(const std::vector<Observation>& observations, const Variant& per
           {u"MultidimensionalInfo", periods}};
 }
 
+// Returns the values of a band for all periods: first those of the first cell, then those of the next one.
 std::vector<double> ReadSeries(const std::vector<Observation>& observations, const std::vector<DimensionValue>& periods,
                                std::int32_t band, std::vector<bool>& valid) {
   const auto raster = Apply(function, Arguments(observations, Periods(periods)));
@@ -53,11 +55,11 @@ TEST(QuadraticInterpolateTest, FitsEachCellOverAllTimes) {
     std::int32_t band;
     std::vector<double> first, second;
   } cases[] = {
-      {0, {5.75, 10.75, 15.75, gap}, {10, 20, 30, gap}},
-      {1, {11, 10, 9, gap}, {11, 10, 9, gap}},
-      {2, {3, 3, 3, gap}, {3, 3, 3, gap}},
-      {3, {29 / 3.0, 29 / 3.0, 29 / 3.0, gap}, {29 / 3.0, 29 / 3.0, 29 / 3.0, gap}},
-      {4, {0, 0, 0, gap}, {0, 0, 0, gap}},
+      {quadraticValue, {5.75, 10.75, 15.75, gap}, {10, 20, 30, gap}},
+      {quadraticSamples, {11, 10, 9, gap}, {11, 10, 9, gap}},
+      {quadraticPeriods, {3, 3, 3, gap}, {3, 3, 3, gap}},
+      {quadraticResolution, {29 / 3.0, 29 / 3.0, 29 / 3.0, gap}, {29 / 3.0, 29 / 3.0, 29 / 3.0, gap}},
+      {quadraticError, {0, 0, 0, gap}, {0, 0, 0, gap}},
   };
   for (const auto& [band, first, second] : cases) {
     std::vector<bool> valid;
@@ -72,12 +74,12 @@ TEST(QuadraticInterpolateTest, FitsEachCellOverAllTimes) {
   }
 }
 
-TEST(QuadraticInterpolateTest, StatesTheRootOfTheMeanSquare) {
+TEST(QuadraticInterpolateTest, TheErrorIsTheRootMeanSquare) {
   std::vector<Observation> points;  // all at the same time and place, so the result is their mean
   for (int i = 0; i < 10; ++i) points.push_back({0.5, 0.5, i % 2 * 6.0, Variant::Date(105)});
   std::vector<bool> valid;
-  EXPECT_NEAR(ReadSeries(points, {{100, 110}}, 0, valid)[0], 3, 1e-12);
-  EXPECT_NEAR(ReadSeries(points, {{100, 110}}, 4, valid)[0], 3, 1e-12);
+  EXPECT_NEAR(ReadSeries(points, {{100, 110}}, quadraticValue, valid)[0], 3, 1e-12);
+  EXPECT_NEAR(ReadSeries(points, {{100, 110}}, quadraticError, valid)[0], 3, 1e-12);
 }
 
 TEST(QuadraticInterpolateTest, DescribesItsBands) {

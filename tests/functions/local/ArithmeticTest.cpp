@@ -10,7 +10,7 @@ ComPtr<Raster> Row(rstPixelType type, const Values& values) {
 struct Case {
   const char* what;
   rstPixelType type;
-  std::int32_t operation;
+  std::int32_t operation;  // from 1: sum, difference, product, quotient, power, remainder, fraction difference
   Values first, second;
   rstPixelType outputType;
   Values expected;
@@ -42,16 +42,16 @@ Named Tolerance(std::int16_t type, double size) {
 INSTANTIATE_TEST_SUITE_P(
     Operations, Arithmetic,
     ::testing::Values(
-        Case{"a sum has room to grow", rstU8, 1, {200, 1, hole}, {100, hole, 1}, rstU16, {300, hole, hole}},
-        Case{"without that it saturates", rstU8, 1, {200}, {100}, rstU8, {255}, asIs},
+        Case{"sums get a wider type", rstU8, 1, {200, 1, hole}, {100, hole, 1}, rstU16, {300, hole, hole}},
+        Case{"without a wider type, sums saturate", rstU8, 1, {200}, {100}, rstU8, {255}, asIs},
         Case{"differences become signed", rstU8, 2, {10}, {20}, rstS16, {-10}},
-        Case{"also those of masks", rstU1, 2, {0, 1}, {1, 1}, rstS8, {-1, 0}},
+        Case{"differences of masks", rstU1, 2, {0, 1}, {1, 1}, rstS8, {-1, 0}},
         Case{"products of half bytes", rstU4, 3, {15}, {15}, rstU8, {225}},
-        Case{"and saturate in unsigned types", rstU32, 2, {1}, {2}, rstU32, {0}, asIs},
+        Case{"differences saturate in unsigned types", rstU32, 2, {1}, {2}, rstU32, {0}, asIs},
         Case{"products of large unsigned numbers", rstU16, 3, {65535}, {65535}, rstU16, {65535}, asIs},
         Case{"quotients round, zero divides nothing", rstU8, 4, {10, 9, 5}, {4, 4, 0}, rstU8, {3, 2, hole}},
         Case{"powers", rstF64, 5, {-8, 2, 0}, {1.0 / 3, 10, -1}, rstF64, {hole, 1024, 1.7976931348623157e308}},
-        Case{"what is infinite stays so",
+        Case{"infinite values stay infinite",
              rstF32,
              2,
              {-HUGE_VAL, HUGE_VAL, 5},
@@ -70,11 +70,11 @@ INSTANTIATE_TEST_SUITE_P(
              {2, 0, 0, hole},
              Tolerance(0, 0.1)},
         Case{"absolute difference", rstF64, 7, {12, 15}, {10, 10}, rstF64, {0, 5}, Tolerance(1, 3)},
-        Case{"differences are limited too", rstS8, 7, {-100}, {100}, rstS8, {127}, Tolerance(1, 0)},
+        Case{"absolute differences saturate", rstS8, 7, {-100}, {100}, rstS8, {127}, Tolerance(1, 0)},
         Case{"single precision stays single", rstF32, 1, {16777216}, {1}, rstF32, {16777216}, asIs}),
     [](const auto& test) { return std::to_string(test.index); });
 
-TEST(ArithmeticTest, IsSound) {
+TEST(ArithmeticTest, ReadsConsistently) {
   const Variant first = ValueOf(MakeSpeckledRaster(3));
   const Variant seconds[] = {ValueOf(MakeSpeckledRaster(3, rstU8, 2)), ValueOf(MakeSpeckledRaster(1, rstS16, 3)), 7};
   for (const Variant& second : seconds)
@@ -96,7 +96,7 @@ TEST(ArithmeticTest, TakesConstantsAndTexts) {
 }
 
 // If a host sets the pixel type of a raster, it limits the values, even if a function reads them in a wider type.
-TEST(ArithmeticTest, TakesTheTypeThatAHostHasPut) {
+TEST(ArithmeticTest, UsesValuesInTheTypeThatAHostHasSet) {
   const auto raster = Row(rstF32, {1.6, 300, -7});
   EXPECT_EQ(raster->put_PixelType(rstU8), S_OK);
   for (const std::int32_t operation : {1, 2, 3, 4}) {
@@ -136,17 +136,17 @@ TEST(ArithmeticTest, WarnsOfPowersThatExceedTheType) {
   const struct {
     rstPixelType type;
     double exponent;
-    const char* told;  // null if there is no warning
+    const char* expected;  // null if there is no warning
   } cases[] = {{rstU8, 3, nullptr}, {rstU8, 4, "above 2147483647"}, {rstU8, -1, "rounded"}, {rstF32, -1, nullptr}};
-  for (const auto& [type, exponent, told] : cases) {
+  for (const auto& [type, exponent, expected] : cases) {
     const std::string warnings = lines::WarningsOf(
         "ArithmeticFunction", {{u"Raster", ValueOf(Row(type, {2}))}, {u"Raster2", exponent}, {u"Operation", 5}});
-    if (told) EXPECT_NE(warnings.find(told), std::string::npos) << warnings;
+    if (expected) EXPECT_NE(warnings.find(expected), std::string::npos) << warnings;
     else EXPECT_EQ(warnings, "");
   }
 }
 
-TEST(ArithmeticTest, HasRoomForBothInputs) {
+TEST(ArithmeticTest, TheOutputTypeFitsBothInputs) {
   const struct {
     rstPixelType type;
     Values values;
@@ -186,7 +186,7 @@ TEST(ArithmeticTest, BringsRastersOntoOneGrid) {
   ExpectValues(Read(nearest), {hole, 12, 13, 24});
 }
 
-TEST(ArithmeticTest, LongitudesGoRound) {
+TEST(ArithmeticTest, LongitudesRepeatAfter360Degrees) {
   // Rasters with cells of 90 degrees, whose values are their longitudes.
   const auto band = [](double west, int columns) {
     Values values;
@@ -253,6 +253,7 @@ Variant ImageAt(const char16_t* longitude) {
   return ValueOf(dataset->FullRaster());
 }
 
+// Rasters with the same ground control points are combined pixel by pixel, without resampling.
 TEST(ArithmeticTest, StaysOnThePixelsOfOneImage) {
   const Variant image = ImageAt(u"1"), other = ImageAt(u"1.1");
   const Variant map = ValueOf(MakeRaster({2, 1, rstU8, {{3, 3}}, 1, 2, 2, "EPSG:4326"}));

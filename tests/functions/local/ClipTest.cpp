@@ -141,15 +141,15 @@ TEST(ClipTest, KeepsTheCellsOfARaster) {
 }
 
 // In Mercator projections, the meridians and parallels around the area stay straight, so the expected cells are known.
-TEST(ClipTest, CutsWhereverItIsRead) {
+TEST(ClipTest, ClipsOnAnyMap) {
   const double degree = 6378137 * std::acos(-1.0) / 180;
-  const auto placed = Square("EPSG:4326");
+  const auto georeferenced = Square("EPSG:4326");
   const Variant ring = Json(uR"({"rings":[[[1,1],[1,3],[3,3],[3,1]]]})");  // in the raster's reference
   const Named cases[] = {
       {{u"ClippingGeometry", ring}},
       {{u"ClippingGeometry", Box(degree, 1.00005 * degree, 3 * degree, 3.0014 * degree, "EPSG:3857")}}};
   for (Named arguments : cases) {
-    arguments.emplace_back(u"Raster", ValueOf(placed));
+    arguments.emplace_back(u"Raster", ValueOf(georeferenced));
     const auto clipped = Apply("ClipFunction", arguments);
     ExpectValues(Read(clipped), middle);
     const auto mercator = clipped->Copy();
@@ -159,13 +159,13 @@ TEST(ClipTest, CutsWhereverItIsRead) {
   }
 }
 
-TEST(ClipTest, ARasterWithoutAReferenceLiesWhereTheAreaDoes) {
+TEST(ClipTest, ARasterWithoutAReferenceHasThatOfTheArea) {
   ExpectValues(Read(Apply("ClipFunction",
                           {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")}})),
                middle);
 }
 
-TEST(ClipTest, KeepsTheSwitchesOfJsonAsShortNumbers) {
+TEST(ClipTest, StoresBooleansFromJsonAsShortNumbers) {
   const auto arguments = CreateArguments("ClipFunction", {}).Query<IRasterFunctionArguments2>();
   const Variant json = Json(uR"({"UseInputFeatureGeometry": true, "ComputeExtent": false})");
   ASSERT_EQ(arguments->FromJSON(ObjectOf<IJSONObject>(json), nullptr), S_OK);
@@ -177,7 +177,7 @@ TEST(ClipTest, KeepsTheSwitchesOfJsonAsShortNumbers) {
   }
 }
 
-TEST(ClipTest, IsSound) {
+TEST(ClipTest, ReadsConsistently) {
   const Named areas{{u"ClippingGeometry", Json(uR"({"rings":[[[1.2,-15.1],[9.3,-0.7],[21.6,-11.4]]]})")},
                     {u"ClippingRaster", ValueOf(MakeSpeckledRaster(1, rstU8, 2))}};
   for (const auto& area : areas)
@@ -240,7 +240,7 @@ TEST(ClipTest, PassesItsAreaToLaterSteps) {
   }
 }
 
-TEST(ClipTest, TakesWhatIsMissingFromTheRaster) {
+TEST(ClipTest, ResolveAddsMissingArgumentsFromTheRaster) {
   const auto arguments = CreateArguments(
       "ClipFunction", {{u"Raster", ValueOf(Square("EPSG:4326"))}, {u"ClippingGeometry", Box(1, 1, 3, 3)}});
   ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(nullptr, nullptr), S_OK);

@@ -3,6 +3,7 @@
 #include <limits>
 #include <numbers>
 
+#include "platform/host/geometry/Units.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/vorlish/Names.h"
 #include "tests/functions/display/Lines.h"
@@ -72,7 +73,7 @@ INSTANTIATE_TEST_SUITE_P(
              rstU8,
              {254, 255, 255, 0, hole},
              true},
-        Case{"and rounded upwards",
+        Case{"halves are rounded upwards",
              mask,
              rstF64,
              {-2.5, 2.5, -infinity},
@@ -97,9 +98,21 @@ INSTANTIATE_TEST_SUITE_P(
              {{u"InputBitPositions", u"4 6"}, flag[0], flag[1]},
              rstU8,
              {0, 1, hole}},
-        Case{"signs go on for ever", bits, rstS8, {-128, 127}, {{u"InputBitPositions", Positions({9})}}, rstS8, {1, 0}},
-        Case{"unsigned numbers end", bits, rstU8, {128}, {{u"InputBitPositions", Positions({9})}}, rstU8, {0}},
-        Case{"positions go round",
+        Case{"bits beyond a signed type equal the sign",
+             bits,
+             rstS8,
+             {-128, 127},
+             {{u"InputBitPositions", Positions({9})}},
+             rstS8,
+             {1, 0}},
+        Case{"bits beyond an unsigned type are 0",
+             bits,
+             rstU8,
+             {128},
+             {{u"InputBitPositions", Positions({9})}},
+             rstU8,
+             {0}},
+        Case{"positions repeat after 32 bits",
              bits,
              rstU32,
              {2, 2147483648.0, 1},
@@ -128,7 +141,7 @@ INSTANTIATE_TEST_SUITE_P(
              rstU8,
              {45, 44, hole},
              true},
-        Case{"but only when they are told to",
+        Case{"FillRaster needs ConstantFillCheck=false",
              bits,
              rstS16,
              {1},
@@ -136,17 +149,37 @@ INSTANTIATE_TEST_SUITE_P(
              rstS16,
              {1}},
 
-        Case{"metres are feet", units, rstU8, {0, 1, hole}, {}, rstF64, {0, 1 / 0.3048, hole}},
+        Case{"by default, metres become feet", units, rstU8, {0, 1, hole}, {}, rstF64, {0, 1 / 0.3048, hole}},
         Case{"knots", units, rstU8, {1}, Units(u"Knots", u"m/s"), rstF64, {0.514444}},
         Case{"boiling water", units, rstF32, {212}, Units(u"fahrenheit", u"CELSIUS"), rstF64, {99.99999977777779}},
-        Case{"halves go up, also below zero", units, rstS16, {100, -40}, Units(200, 201), rstS16, {212, -39}, true},
-        Case{"what does not fit wraps", units, rstU16, {1, 2}, Units(6, 3), rstU8, {232, 208}, true},
+        Case{"0.5 is added before truncation, also below zero",
+             units,
+             rstS16,
+             {100, -40},
+             Units(toviCelsius, toviFahrenheit),
+             rstS16,
+             {212, -39},
+             true},
+        Case{"numbers outside the pixel type wrap",
+             units,
+             rstU16,
+             {1, 2},
+             Units(toviKilometers, toviMeters),
+             rstU8,
+             {232, 208},
+             true},
         Case{"nothing to convert", units, rstS16, {-7, hole}, Units(105, u"105"), rstS16, {-7, hole}},
-        Case{"intensities", units, rstU16, {3, 0}, Units(300, 301), rstF64, {9, 0}},
-        Case{"in decibels zero has no value", units, rstU16, {10, 0}, Units(300, 303), rstF64, {20, hole}},
-        Case{"from decibels", units, rstS8, {20, 0}, Units(303, 300), rstF64, {10, 1}},
-        Case{"among decibels", units, rstU8, {10, 0}, Units(302, 303), rstF64, {20, 0}},
-        Case{"roots of negative numbers", units, rstS8, {-1}, Units(301, 300), rstF64, {nan}}),
+        Case{"intensities", units, rstU16, {3, 0}, Units(toviAmplitude, toviIntensity), rstF64, {9, 0}},
+        Case{"in decibels zero has no value",
+             units,
+             rstU16,
+             {10, 0},
+             Units(toviAmplitude, toviIntensityDB),
+             rstF64,
+             {20, hole}},
+        Case{"from decibels", units, rstS8, {20, 0}, Units(toviIntensityDB, toviAmplitude), rstF64, {10, 1}},
+        Case{"among decibels", units, rstU8, {10, 0}, Units(toviAmplitudeDB, toviIntensityDB), rstF64, {20, 0}},
+        Case{"roots of negative numbers", units, rstS8, {-1}, Units(toviIntensity, toviAmplitude), rstF64, {nan}}),
     [](const auto& test) { return std::to_string(test.index); });
 
 TEST(ApplyMaskTest, TakesTheFirstBandOfTheMaskForEveryBand) {
@@ -186,7 +219,7 @@ TEST(TransposeBitsTest, IgnoresTheNoDataValueOfTheInput) {
   ExpectValues(Read(output), {hole, 1, hole});
 }
 
-TEST(TransposeBitsTest, WarnsOfIdleArguments) {
+TEST(TransposeBitsTest, WarnsOfArgumentsWithoutEffect) {
   const Variant flags = ValueOf(Row(rstU8, {1}));
   const auto warnings = [&](const Named& more) {
     Named all{{u"Raster", flags}};
@@ -199,14 +232,14 @@ TEST(TransposeBitsTest, WarnsOfIdleArguments) {
 }
 
 TEST(TransposeBitsTest, WarnsOfLostBits) {
-  const auto isTold = [](const Named& bit, rstPixelType asked = rstUnknown) {
-    return !lines::WarningsOf(bits, lines::With({{u"Raster", ValueOf(Row(rstU8, {1}))}}, bit), asked).empty();
+  const auto hasWarning = [](const Named& bit, rstPixelType outputType = rstUnknown) {
+    return !lines::WarningsOf(bits, lines::With({{u"Raster", ValueOf(Row(rstU8, {1}))}}, bit), outputType).empty();
   };
-  EXPECT_TRUE(isTold({{u"OutputBitPositions", Positions({8})}}));
-  EXPECT_FALSE(isTold({{u"OutputBitPositions", Positions({7})}}));
-  EXPECT_FALSE(isTold({{u"OutputBitPositions", Positions({8})}}, rstU16));
-  EXPECT_TRUE(isTold({{u"ConstantFillValue", 256}}));
-  EXPECT_FALSE(isTold({{u"ConstantFillValue", -1}}));
+  EXPECT_TRUE(hasWarning({{u"OutputBitPositions", Positions({8})}}));
+  EXPECT_FALSE(hasWarning({{u"OutputBitPositions", Positions({7})}}));
+  EXPECT_FALSE(hasWarning({{u"OutputBitPositions", Positions({8})}}, rstU16));
+  EXPECT_TRUE(hasWarning({{u"ConstantFillValue", 256}}));
+  EXPECT_FALSE(hasWarning({{u"ConstantFillValue", -1}}));
 }
 
 TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
@@ -227,7 +260,8 @@ TEST(TransposeBitsTest, LeavesABareRasterAsItIs) {
 
 TEST(UnitConversionTest, KnowsTheUnitOfAConvertedRaster) {
   const auto raster = Row(rstF64, {0});
-  const auto fahrenheit = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", 200}, {u"ToUnit", 201}});
+  const auto fahrenheit =
+      Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", toviCelsius}, {u"ToUnit", toviFahrenheit}});
   EXPECT_EQ(To<String>(fahrenheit->Property(c_name_Unit)), u"Fahrenheit");
   EXPECT_EQ(To<String>(fahrenheit->BandProperty(c_name_ValueUnit, 0)), u"degree_Fahrenheit");
   const auto kelvin = Apply(units, {{u"Raster", ValueOf(fahrenheit)}, {u"FromUnit", 0}, {u"ToUnit", u"Kelvin"}});
@@ -235,7 +269,8 @@ TEST(UnitConversionTest, KnowsTheUnitOfAConvertedRaster) {
   ExpectValues(Read(Apply(units, {{u"Raster", ValueOf(kelvin)}, {u"ToUnit", u"Celsius"}})), {0}, 1e-12);
 }
 
-Variant Stating(const Variant& raster, std::initializer_list<const char16_t*> unitsOfBands) {
+// Returns the raster with these units of its bands.
+Variant WithUnits(const Variant& raster, std::initializer_list<const char16_t*> unitsOfBands) {
   const auto input = Apply("IdentityFunction", {{u"Raster", raster}});
   std::int32_t band = 0;
   for (const char16_t* unit : unitsOfBands)
@@ -244,22 +279,22 @@ Variant Stating(const Variant& raster, std::initializer_list<const char16_t*> un
 }
 
 TEST(UnitConversionTest, WarnsWhichUnitItAssumes) {
-  const auto told = [](const Variant& raster, const char16_t* from, const char16_t* to) {
+  const auto warningsFor = [](const Variant& raster, const char16_t* from, const char16_t* to) {
     Named values{{u"Raster", raster}, {u"ToUnit", to}};
     if (from) values.emplace_back(u"FromUnit", from);
     return lines::WarningsOf(units, values);
   };
   const Variant plain = ValueOf(Row(rstF64, {1}));
-  EXPECT_NE(told(plain, nullptr, u"Feet").find("count as metres"), std::string::npos);
-  EXPECT_EQ(told(plain, u"Meters", u"Feet"), "");
-  for (const auto& [stated, from, to, isContradicted] : {std::tuple{u"K", u"Meters", u"Feet", true},
-                                                         {u"K", u"Celsius", u"Fahrenheit", true},
-                                                         {u"cm s-1", u"MetersPerSecond", u"Knots", true},
-                                                         {u"K", u"Kelvin", u"Celsius", false},
-                                                         {u"mm/day", u"Millimeters", u"Inches", false},
-                                                         {u"fathom", u"Meters", u"Feet", false}}) {
-    const std::string warning = told(Stating(plain, {stated}), from, to);
-    EXPECT_EQ(warning.find("'" + ToUtf8(stated) + "'") != std::string::npos, isContradicted) << warning;
+  EXPECT_NE(warningsFor(plain, nullptr, u"Feet").find("count as metres"), std::string::npos);
+  EXPECT_EQ(warningsFor(plain, u"Meters", u"Feet"), "");
+  for (const auto& [declared, from, to, isContradicted] : {std::tuple{u"K", u"Meters", u"Feet", true},
+                                                           {u"K", u"Celsius", u"Fahrenheit", true},
+                                                           {u"cm s-1", u"MetersPerSecond", u"Knots", true},
+                                                           {u"K", u"Kelvin", u"Celsius", false},
+                                                           {u"mm/day", u"Millimeters", u"Inches", false},
+                                                           {u"fathom", u"Meters", u"Feet", false}}) {
+    const std::string warning = warningsFor(WithUnits(plain, {declared}), from, to);
+    EXPECT_EQ(warning.find("'" + ToUtf8(declared) + "'") != std::string::npos, isContradicted) << warning;
     EXPECT_EQ(warning.empty(), !isContradicted) << warning;
   }
 }
@@ -267,7 +302,7 @@ TEST(UnitConversionTest, WarnsWhichUnitItAssumes) {
 // Wind speeds without a unit, their direction, and a pressure.
 TEST(UnitConversionTest, AGivenUnitDoesNotApplyToBandsWithAnotherOne) {
   const Variant wind = ValueOf(MakeRaster({1, 1, rstF64, {{10}, {30}, {1000}}}));
-  const Variant input = Stating(wind, {u"", u"degree", u"Pa"});
+  const Variant input = WithUnits(wind, {u"", u"degree", u"Pa"});
   const auto output = Apply(units, {{u"Raster", input}, {u"FromUnit", u"MetersPerSecond"}, {u"ToUnit", u"Knots"}});
   ExpectValues(Read(output, 0), {10 / 0.514444}, 1e-9);
   ExpectValues(Read(output, 1), {30});
@@ -277,18 +312,19 @@ TEST(UnitConversionTest, AGivenUnitDoesNotApplyToBandsWithAnotherOne) {
 
 // 15000 × 0.02 K.
 TEST(UnitConversionTest, ConvertsUnpackedValues) {
-  const Variant packed = Stating(ValueOf(Row(rstU16, {15000})), {u"K"});
+  const Variant packed = WithUnits(ValueOf(Row(rstU16, {15000})), {u"K"});
   const auto dataset = ObjectOf<IUnknown>(packed).Query<Raster>()->view.Dataset();
   EXPECT_EQ(dataset->SetBandProperty(c_name_ValueScale, 0, Variant(0.02)), S_OK);
   EXPECT_EQ(dataset->SetBandProperty(c_name_ValueOffset, 0, Variant(0.0)), S_OK);
   ExpectValues(Read(Apply(units, {{u"Raster", packed}, {u"ToUnit", u"Celsius"}})), {26.85}, 1e-4);
 }
 
-TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
-  const Variant plain = ValueOf(Row(rstF32, {1, 2})), rain = Stating(plain, {u"mm"}), same = Stating(plain, {u"mm"}),
-                inches = Stating(plain, {u"in"}), heat = Stating(plain, {u"degC"}),
-                dates = Stating(plain, {u"days since 2020-01-01"}), daily = Stating(plain, {u"mm/day"}),
-                fluxes = Stating(plain, {u"kg m-2 s-1"}), energy = Stating(plain, {u"J m-2"});
+TEST(KeptUnitsTest, SumsAndChoicesKeepTheUnitOfTheirInputs) {
+  const Variant plain = ValueOf(Row(rstF32, {1, 2})), rain = WithUnits(plain, {u"mm"}),
+                same = WithUnits(plain, {u"mm"}), inches = WithUnits(plain, {u"in"}),
+                heat = WithUnits(plain, {u"degC"}), dates = WithUnits(plain, {u"days since 2020-01-01"}),
+                daily = WithUnits(plain, {u"mm/day"}), fluxes = WithUnits(plain, {u"kg m-2 s-1"}),
+                energy = WithUnits(plain, {u"J m-2"});
   const auto list = [](std::initializer_list<Variant> rasters) {
     const ComPtr<IArray> all = MakeObjectArray();
     for (const Variant& raster : rasters) all->Add(ObjectOf<IUnknown>(raster));
@@ -365,19 +401,18 @@ TEST(UnitConversionTest, EachBandHasItsOwnUnit) {
   ExpectValues(Read(Apply(units, lengths), 1), {300});
 }
 
-// A wave of 299792458 / 5.4e9 m travels there and back, so a full turn of the phase is half a wavelength.
-TEST(UnitConversionTest, ReadsStatedUnitsInTheirUsualSpellings) {
-  const auto convert = [](const char16_t* stated, const char16_t* to) {
+TEST(UnitConversionTest, ReadsDeclaredUnitsInTheirUsualSpellings) {
+  const auto convert = [](const char16_t* declared, const char16_t* to) {
     const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(Row(rstF64, {254}))}});
-    EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(stated)), S_OK);
+    EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(declared)), S_OK);
     return Apply(units, {{u"Raster", ValueOf(input)}, {u"ToUnit", to}});
   };
   struct Spelling {
-    const char16_t *stated, *to;
+    const char16_t *declared, *to;
     double value;
     const char16_t* unit;
   };
-  for (const auto& [stated, to, value, unit] : {
+  for (const auto& [declared, to, value, unit] : {
            Spelling{u"inch", u"Millimeters", 6451.6, u"mm"},
            {u"Metre", u"Centimeters", 25400, u"cm"},
            {u"kilometres", u"Meters", 254000, u"m"},
@@ -402,28 +437,30 @@ TEST(UnitConversionTest, ReadsStatedUnitsInTheirUsualSpellings) {
            {u"\u2103", u"Kelvin", 527.15, u"K"},
            {u"degrees Kelvin", u"Celsius", -19.15, u"degree_Celsius"},
        }) {
-    SCOPED_TRACE(ToUtf8(stated));
-    const auto output = convert(stated, to);
+    SCOPED_TRACE(ToUtf8(declared));
+    const auto output = convert(declared, to);
     ExpectValues(Read(output), {value}, 1e-9);
     EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 0)), unit);
   }
   ExpectValues(Read(convert(u"dB", u"IntensityDB")), {254});
 }
 
-TEST(UnitConversionTest, KnowsTheWaveOfARadarByItsFrequency) {
+// A wave of 299792458 / 5.4e9 m travels there and back, so a full turn of the phase is half a wavelength.
+TEST(UnitConversionTest, ComputesTheWavelengthOfARadarFromItsFrequency) {
   const auto phase = Apply("IdentityFunction", {{u"Raster", ValueOf(Row(rstF64, {2 * std::numbers::pi}))}});
   EXPECT_EQ(phase->view.Dataset()->SetProperty(u"SAR_Product_RadarFrequency", Variant(5.4e9)), S_OK);
-  Named arguments = Units(1000, 1001);
+  Named arguments = Units(toviRadians, toviDisplacement);
   arguments.emplace_back(u"Raster", ValueOf(phase));
   ExpectValues(Read(Apply(units, arguments)), {-299792458 / 5.4e9 / 2}, 1e-9);
 }
 
-TEST(UnitConversionTest, TakesTheLengthOfComplexNumbers) {
+TEST(UnitConversionTest, UsesTheAmplitudeOfComplexNumbers) {
   const auto block = PixelBlock::Create(2, 1, 1, rstComplexS16);
   const std::int16_t parts[] = {3, 4, -5, -12};
   std::copy_n(parts, 4, block->Pixels<std::int16_t>(0));
   const auto raster = MakeMemoryDataset({{0, 0, 2, 1}, 2, 1, nullptr}, block)->FullRaster();
-  const auto intensity = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", 300}, {u"ToUnit", 301}});
+  const auto intensity =
+      Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", toviAmplitude}, {u"ToUnit", toviIntensity}});
   ExpectValues(Read(intensity), {25, 169}, 1e-13);
   for (const std::int32_t unit : {300, 303, 304}) {
     const auto same = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", unit}, {u"ToUnit", unit}});
@@ -432,18 +469,20 @@ TEST(UnitConversionTest, TakesTheLengthOfComplexNumbers) {
   }
 }
 
-TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndStoreOthersByItsRule) {
+TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndRoundFractionsLikeOtherConversions) {
   const struct {
-    rstPixelType own, wanted;
+    rstPixelType inputType, requestedType;
     Values input, expected;
   } cases[] = {{rstS16, rstS16, {-40, 7}, {-40, 7}},
                {rstS16, rstS32, {-40, 7}, {-40, 7}},
                {rstF32, rstS16, {2.6, -1.7}, {3, -1}},
                {rstF32, rstU8, {255.6, -2}, {0, 255}}};
-  for (const auto& [own, wanted, input, expected] : cases) {
-    const auto same =
-        ComputedIn(Apply(units, {{u"Raster", ValueOf(Row(own, input))}, {u"FromUnit", 200}, {u"ToUnit", 200}}), wanted);
-    const auto block = PixelBlock::Create(2, 1, 1, wanted);
+  for (const auto& [inputType, requestedType, input, expected] : cases) {
+    const auto same = ComputedIn(
+        Apply(units,
+              {{u"Raster", ValueOf(Row(inputType, input))}, {u"FromUnit", toviCelsius}, {u"ToUnit", toviCelsius}}),
+        requestedType);
+    const auto block = PixelBlock::Create(2, 1, 1, requestedType);
     ASSERT_EQ(same->Read(0, 0, *block), S_OK);
     ExpectValues(Read(MakeMemoryDataset(same->view.grid, block)->FullRaster()), expected);
   }
@@ -454,6 +493,7 @@ TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndStoreOthersByItsRule) {
 // One pixel of 5 among ones.
 const Picture spot{.columns = 3, .rows = 3, .bands = {{1, 1, 1, 1, 5, 1, 1, 1, 1}}};
 
+// The methods are 0 (RXD), 1 (UTD) and 2 (unknown).
 double ScoreOfSpot(std::int32_t method, std::optional<double> globalMean, double threshold = 0) {
   Named arguments{{u"Raster", ValueOf(MakeRaster(spot))}, {u"KernelSize", 3}, {u"DetectionMethod", method}};
   const double numbers[] = {globalMean.value_or(0), threshold};
@@ -463,7 +503,8 @@ double ScoreOfSpot(std::int32_t method, std::optional<double> globalMean, double
 }
 
 TEST(AnomalyDetectionTest, ScoresAPixel) {
-  // The neighbourhood has the mean 13/9, this pixel deviates by 32/9, and the scatter is 128/9.
+  // The neighbourhood has the mean 13/9, this pixel deviates by 32/9, and the scatter (the sum of squared deviations)
+  // is 128/9.
   EXPECT_NEAR(ScoreOfSpot(0, {}), 8 / 9.0, 1e-6);
   EXPECT_EQ(ScoreOfSpot(1, {}), 0);                    // -1/9
   EXPECT_EQ(ScoreOfSpot(0, 1.0), 1);                   // 1.125
@@ -475,7 +516,7 @@ TEST(AnomalyDetectionTest, ScoresAPixel) {
   EXPECT_TRUE(std::isnan(ScoreOfSpot(0, {}, 0.9)));
 }
 
-TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
+TEST(AnomalyDetectionTest, IgnoresMissingPixelsAndBadBands) {
   // With two pixels, the mean is 2, each deviates by 1, and the scatter is 2. A single pixel has no scatter.
   const auto raster = MakeRaster({.columns = 4, .rows = 1, .bands = {{1, 3, hole, 7}, {1, 1, 1, 1}}});
   const std::int32_t first[] = {0};
@@ -550,11 +591,11 @@ TEST(AnomalyDetectionTest, ComparesWithTheWholeNeighbourhood) {
 
 // ---- all
 
-TEST(LocalTest, FunctionsAreSound) {
+TEST(LocalTest, FunctionsReadConsistently) {
   const std::pair<const char*, Named> cases[] = {
       {mask, {{u"MaskRaster", ValueOf(MakeSpeckledRaster(1, rstU8, 2))}}},
       {bits, {{u"InputBitPositions", Positions({1})}}},
-      {units, {{u"FromUnit", 200}, {u"ToUnit", 201}}},
+      {units, {{u"FromUnit", toviCelsius}, {u"ToUnit", toviFahrenheit}}},
       {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", 0}}},
       {"AnomalyDetectionFunction", {{u"KernelSize", 5}, {u"DetectionMethod", 1}}},
       {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", 2}}}};
@@ -593,10 +634,10 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
       {units, {{u"Raster", whole}, {u"FromUnit", 5}, {u"ToUnit", 150}}, E_TO_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 2}, {u"ToUnit", 5}}, E_LINEAR_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 104}, {u"ToUnit", 105}}, E_FAIL},
-      {units, {{u"Raster", whole}, {u"FromUnit", 200}, {u"ToUnit", 203}}, E_FAIL},
-      {units, {{u"Raster", whole}, {u"FromUnit", 304}, {u"ToUnit", 300}}, E_FAIL},
-      {units, {{u"Raster", whole}, {u"FromUnit", 1000}, {u"ToUnit", 1002}}, E_FAIL},
-      {units, {{u"Raster", whole}, {u"FromUnit", 1000}, {u"ToUnit", 1001}}, E_NO_WAVELENGTH},
+      {units, {{u"Raster", whole}, {u"FromUnit", toviCelsius}, {u"ToUnit", 203}}, E_FAIL},
+      {units, {{u"Raster", whole}, {u"FromUnit", toviComplex}, {u"ToUnit", toviAmplitude}}, E_FAIL},
+      {units, {{u"Raster", whole}, {u"FromUnit", toviRadians}, {u"ToUnit", 1002}}, E_FAIL},
+      {units, {{u"Raster", whole}, {u"FromUnit", toviRadians}, {u"ToUnit", toviDisplacement}}, E_NO_WAVELENGTH},
       {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"KernelSize", 0}}, E_INVALIDARG},
       {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"KernelSize", u"2,5"}}, E_INVALIDARG},
       {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"MeanVec", u"none"}}, E_INVALIDARG},

@@ -36,19 +36,19 @@ TEST(RecastTest, GivesVariablesNewValues) {
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Arguments", u"{\"Amount\": null}"}}), 11);
 }
 
-TEST(RecastTest, IsSound) {
+TEST(RecastTest, ReadsConsistently) {
   const Variant speckled = test::ValueOf(MakeSpeckledRaster(2));
   const auto sum = Apply("ArithmeticFunction", {{u"Raster", speckled}, {u"Raster2", 1}});
   for (const Variant& input : {speckled, test::ValueOf(sum), ValueOf(MakeSum())})
     ExpectConsistentReads(Apply("RecastFunction", {{u"Raster", input}, {u"Amount", 5}}));
 }
 
-TEST(RecastTest, MakesRoomForNewValues) {
+TEST(RecastTest, TheOutputTypeFitsNewValues) {
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", -20}}), -10);
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", 0.5}}), 10.5);
 }
 
-TEST(RecastTest, TakesItsOtherArgumentsWithoutASet) {
+TEST(RecastTest, UsesItsOtherArgumentsIfThereIsNoPropertySet) {
   // Its own raster is not a new value, although a variable has this name.
   for (const Variant& nothing : {Variant(), Variant(ComPtr<IUnknown>()), Variant(u"{}"), Variant(7)})
     EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", 5}, {u"Arguments", nothing}}), 15);
@@ -84,14 +84,14 @@ TEST(RecastTest, RecastsTheNameOfADataset) {
   EXPECT_EQ(Recast(Variant(name), {{u"Amount", 5}}), 15);
 }
 
-TEST(RecastTest, ShowsOtherRastersAsTheyAre) {
+TEST(RecastTest, PassesOnRastersWithoutVariables) {
   EXPECT_EQ(Recast(test::ValueOf(Cell(8)), {{u"Amount", 5}}), 8);
   ComPtr<BasicRasterDataset> none;
   EXPECT_EQ(Bind("RecastFunction", {{u"Amount", 5}}, none), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"Recast Function: Raster:"), String::npos);
 }
 
-TEST(RecastTest, SaysWhenTheChainRefusesTheNewValue) {
+TEST(RecastTest, FailsIfTheChainRefusesTheNewValue) {
   ComPtr<BasicRasterDataset> none;
   EXPECT_TRUE(Failed(Bind("RecastFunction", {{u"Raster", ValueOf(MakeSum())}, {u"Amount", u"/no/such.tif"}}, none)));
 }

@@ -9,18 +9,19 @@ ComPtr<Raster> Dot(std::int32_t size, rstPixelType type = rstF64) {
   values[static_cast<std::size_t>(size * size / 2)] = 10;
   return MakeRaster({size, size, type, {values}});
 }
-ComPtr<Raster> Behind(std::int32_t size, double value, double offset = 0) {
+ComPtr<Raster> Background(std::int32_t size, double value, double offset = 0) {
   return MakeRaster({size, size, rstF64, {Values(static_cast<std::size_t>(size * size), value)}, -offset, offset});
 }
 const Variant area(MakeEnvelope({0, -5, 5, 0}).Get());
 
 TEST(Blend, FadesFromTheForegroundIntoTheBackground) {
   const auto blended = Apply("BlendFunction", {{u"Raster", ValueOf(Dot(5))},
-                                               {u"BackgroundRaster", ValueOf(Behind(5, 20))},
+                                               {u"BackgroundRaster", ValueOf(Background(5, 20))},
                                                {u"Radius", Variant(2)},
                                                {u"Extent", area}});
-  // Next to the dot 12; a cell further e = 1, m = 4: (20 + 2.5) / 1.25; diagonally m = 2.
-  const double d = 3 - std::sqrt(2.0), e = d * d, diagonal = (20 / e + 5) / (1 / e + 0.5);
+  // At a distance of d pixels, the dot has the weight 1 / d², and the background 1 / (3 - d)²: 12 next to the dot, and
+  // 18 two pixels away.
+  const double rest = 3 - std::sqrt(2.0), squared = rest * rest, diagonal = (20 / squared + 5) / (1 / squared + 0.5);
   // beyond the radius, the nearest pixel has the weight that it would have at the radius
   const double far = 18, corner = 18;
   ExpectValues(Read(blended), {corner, far,      far, far,      corner,  //
@@ -41,9 +42,9 @@ TEST(Blend, TruncatesIntegersAndLeavesHolesOutOfReach) {
     return Read(Apply("BlendFunction", values));
   };
   ExpectValues(one(rstF64, 1, {}), {10, 10, hole, hole});
-  ExpectValues(one(rstF64, 0, ValueOf(Behind(4, 20))), {10, 20, 20, 20});  // a plain overlay
-  ExpectValues(one(rstF64, 1, ValueOf(Behind(4, 20))), {10, 15, 20, 20});
-  ExpectValues(one(rstU8, 1, ValueOf(Behind(4, 21))), {10, 15, 21, 21});  // 15.5
+  ExpectValues(one(rstF64, 0, ValueOf(Background(4, 20))), {10, 20, 20, 20});  // a plain overlay
+  ExpectValues(one(rstF64, 1, ValueOf(Background(4, 20))), {10, 15, 20, 20});
+  ExpectValues(one(rstU8, 1, ValueOf(Background(4, 21))), {10, 15, 21, 21});  // 15.5
 }
 
 TEST(Blend, ReachesAsFarInASmallerView) {
@@ -62,7 +63,7 @@ TEST(Blend, CoversTheForegroundAndWithABackgroundItsSurroundings) {
     return Apply("BlendFunction", more)->view.grid;
   };
   EXPECT_EQ(grid({}).columns, 3);
-  const Grid grown = grid({{u"BackgroundRaster", ValueOf(Behind(9, 1))}, {u"Radius", Variant(4)}});
+  const Grid grown = grid({{u"BackgroundRaster", ValueOf(Background(9, 1))}, {u"Radius", Variant(4)}});
   EXPECT_EQ(grown.columns, 11);
   EXPECT_EQ(grown.rows, 10);
   EXPECT_EQ(grown.extent.xmin, 92);
@@ -81,7 +82,7 @@ TEST(Blend, FillsHolesWithAnyNumber) {
                {5, 0, 5});
 }
 
-TEST(Blend, PutsNothingBetweenClassesBesideMeasurements) {
+TEST(Blend, DoesNotInterpolateClassesBesideMeasurements) {
   const auto measured = ValueOf(MakeRaster({3, 1, rstF64, {{10, hole, 20}}}));
   const auto classes = Apply("ThresholdFunction", {{u"Raster", measured}, {u"Thresholds", lines::Numbers({15})}});
   const auto stack = Apply("CompositeBandFunction", {{u"Rasters", lines::Objects({ValueOf(classes), measured})}});
@@ -90,7 +91,7 @@ TEST(Blend, PutsNothingBetweenClassesBesideMeasurements) {
   ExpectValues(Read(blended, 1), {10, 15, 20});
 }
 
-TEST(Blend, NamesWhatItRefuses) {
+TEST(Blend, ErrorsNameTheWrongArgument) {
   ComPtr<BasicRasterDataset> dataset;
   const Variant raster = ValueOf(Dot(3));
   EXPECT_EQ(Bind("BlendFunction", {}, dataset), E_INVALIDARG);

@@ -66,7 +66,7 @@ TEST(MergeRasters, CoversAllRastersInWholeCellsOfTheFirst) {
   EXPECT_EQ(columns(10.02), 11);
 }
 
-TEST(MergeRasters, IsSound) {
+TEST(MergeRasters, ReadsConsistently) {
   const auto speckled = MakeSpeckledRaster(2, rstF32, 2);
   const auto shifted = MakeRaster({23, 17, rstF32, {Read(speckled), Read(speckled, 1)}, 7, -5});
   for (const char16_t* merge : {u"First", u"Mean", u"Blend"}) {
@@ -94,7 +94,7 @@ TEST(MergeRasters, CutsEachRasterToItsFootprint) {
   EXPECT_NE(warnings[0].find(u"1 values, and needs 2"), String::npos) << ToUtf8(warnings[0]);
 }
 
-TEST(MergeRasters, ANumberForNoDataHoldsForItsOwnRasterOnly) {
+TEST(MergeRasters, ANoDataValueAppliesOnlyToItsOwnRaster) {
   const auto with = Left(), without = MakeRaster({2, 1, rstU8, {{10, 11}}, 3});
   with->view.noData = Variant(10);
   ExpectValues(Read(Apply("MergeRastersFunction", {{u"Rasters", ListOf({with, without})}})), {hole, 20, 30, 10, 11});
@@ -139,7 +139,7 @@ TEST(MergeRasters, HasTheStatisticsOfAllRastersOrNone) {
   }
 }
 
-TEST(MergeRasters, LoadsWithoutOpeningWhatItDoesNotRead) {
+TEST(MergeRasters, TheFirstBindAfterLoadingDoesNotOpenAllRasters) {
   const auto function = CreateFunction("MergeRastersFunction");
   const auto arguments = CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}});
   ASSERT_EQ(function->Bind(arguments), S_OK);
@@ -161,7 +161,7 @@ TEST(MergeRasters, LoadsWithoutOpeningWhatItDoesNotRead) {
   EXPECT_EQ(width, 3);
 }
 
-TEST(MergeRasters, MayHoldCodesOfLaterRastersAlsoWhenItIsLoaded) {
+TEST(MergeRasters, HasCodesIfALaterRasterHasCodesAlsoAfterLoading) {
   const auto remapped =
       Apply("RemapFunction", {{u"Raster", ValueOf(Right())},
                               {u"InputRanges", MakeDoubleArray(std::vector<double>{100, 150, 150, 200})},
@@ -212,7 +212,7 @@ TEST(MergeRasters, ArgumentsKeepTheirListsInStreams) {
   EXPECT_TRUE(value.vt == VT_UNKNOWN);  // an empty list
 }
 
-TEST(MergeRasters, NamesWhatItRefuses) {
+TEST(MergeRasters, ErrorsNameTheWrongArgument) {
   ComPtr<BasicRasterDataset> dataset;
   const auto refused = [&](const Named& values) {
     ClearErrors();

@@ -1,3 +1,4 @@
+// The merge function joins the features of all items of a catalog.
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "tests/functions/mosaic/Catalogs.h"
@@ -45,7 +46,7 @@ class MergeTest : public ::testing::Test {
   ComPtr<IVectorizationFunction2> features;
 };
 
-// Also of a function that returns features tile by tile, and cannot run queries.
+// The function of these items returns features tile by tile, and cannot run queries.
 TEST_F(MergeTest, JoinsTheFeaturesOfAnyFunction) {
   const auto areas = [](double value) {
     return CatalogItem{Apply("P2VFunction", {{u"Raster", ValueOf(MakeRaster({2, 1, rstU8, {{value, 9}}}))}})};
@@ -75,7 +76,7 @@ TEST_F(MergeTest, WalksTheFeaturesOfAllItems) {
   EXPECT_EQ(features->NextRow(nullptr), E_PENDING);
 }
 
-TEST_F(MergeTest, CountsOnceAndEndsTheWalk) {
+TEST_F(MergeTest, CountingEndsTheQuery) {
   std::int64_t count = 0;
   ASSERT_EQ(BindAll(), S_OK);
   EXPECT_EQ(features->get_Count(&count), E_INVALIDARG);

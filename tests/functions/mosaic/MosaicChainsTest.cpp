@@ -83,7 +83,7 @@ TEST_F(MosaicChainsTest, ShowTheSamePixelsInAStoredChain) {
 }
 
 // An item may adapt to everything that is written. It must not use only a block of the mosaic for this.
-TEST_F(MosaicChainsTest, ItemsKnowWhatIsWritten) {
+TEST_F(MosaicChainsTest, ItemsAdaptToTheWholeWrittenArea) {
   Values ramp;
   for (int i = 0; i < 100; ++i) ramp.emplace_back(i);
   const auto raster = MakeRaster({.columns = 100, .rows = 1, .type = rstU8, .bands = {ramp}});

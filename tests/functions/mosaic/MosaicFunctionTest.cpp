@@ -22,7 +22,7 @@ ComPtr<BasicTable> ThreeItems() {
                       {item(1, {1, 2, 3, 4}), {{u"Weight", 8.0}, {u"SOrder", 1}}}});
 }
 
-TEST(MosaicFunctionTest, AnswersBothIdentifiersOfItsOperations) {
+TEST(MosaicFunctionTest, ItsInterfacesHaveTwoIdentifiersEach) {
   const auto expectSame = [](IUnknown* object, const GUID& one, const GUID& other) {
     void *first = nullptr, *second = nullptr;
     ASSERT_EQ(object->QueryInterface(one, &first), S_OK);
@@ -44,15 +44,18 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
   };
   const Case cases[] = {
       {{}, {10, 20, 30, 5, 60, 70}},
-      {{{u"MosaicOperator", 2}}, {10, 1, 2, 3, 4, 70}},
-      {{{u"MosaicOperator", 3}}, {10, 1, 2, 3, 4, 70}},
-      {{{u"MosaicOperator", 4}}, {10, 20, 250, 5, 60, 70}},
-      {{{u"MosaicOperator", 5}}, {10, 11, 94, 4, 32, 70}},
-      {{{u"MosaicOperator", 7}}, {10, 21, 255, 8, 64, 70}},
-      {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"OrderBaseValue", 0.5}}, {10, 20, 250, 5, 60, 70}},
-      {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"OrderBaseValue", 7.0}}, {10, 1, 2, 3, 4, 70}},
-      {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"Ascending", false}}, {10, 1, 2, 3, 4, 70}},
-      {{{u"MosaicMethod", 5}, {u"LockRasterIDs", u"3;1"}}, {10, 1, 2, 3, 4, hole}},
+      {{{u"MosaicOperator", rstMosaicLast}}, {10, 1, 2, 3, 4, 70}},
+      {{{u"MosaicOperator", rstMosaicMin}}, {10, 1, 2, 3, 4, 70}},
+      {{{u"MosaicOperator", rstMosaicMax}}, {10, 20, 250, 5, 60, 70}},
+      {{{u"MosaicOperator", rstMosaicMean}}, {10, 11, 94, 4, 32, 70}},
+      {{{u"MosaicOperator", rstMosaicSum}}, {10, 21, 255, 8, 64, 70}},
+      {{{u"MosaicMethod", toviMosaicAttribute}, {u"OrderField", u"Weight"}, {u"OrderBaseValue", 0.5}},
+       {10, 20, 250, 5, 60, 70}},
+      {{{u"MosaicMethod", toviMosaicAttribute}, {u"OrderField", u"Weight"}, {u"OrderBaseValue", 7.0}},
+       {10, 1, 2, 3, 4, 70}},
+      {{{u"MosaicMethod", toviMosaicAttribute}, {u"OrderField", u"Weight"}, {u"Ascending", false}},
+       {10, 1, 2, 3, 4, 70}},
+      {{{u"MosaicMethod", toviMosaicLockRaster}, {u"LockRasterIDs", u"3;1"}}, {10, 1, 2, 3, 4, hole}},
       {{{u"WhereClause", u"Weight < 5"}}, {10, 20, 30, 5, 60, 70}},
       {{{u"MaxRastersPerMosaic", 1}}, {10, 20, 30, hole, hole, hole}},
   };
@@ -67,7 +70,7 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
   }
 }
 
-TEST(MosaicFunctionTest, NamesRastersThatDoNotOpenOnlyWhenNoneDoes) {
+TEST(MosaicFunctionTest, NamesMissingRastersOnlyIfNoneCanBeOpened) {
   const CatalogItem there{MakeRaster({.columns = 1, .rows = 1, .bands = {{7}}})};
   const CatalogItem gone{there.raster, {{u"Raster", u"/nowhere.tif"}}};
   ClearErrors();
@@ -81,7 +84,7 @@ TEST(MosaicFunctionTest, NamesRastersThatDoNotOpenOnlyWhenNoneDoes) {
 }
 
 // Settings that are changed on the function apply to all later reads, also of a raster that is already open.
-TEST(MosaicFunctionTest, FollowsItsHost) {
+TEST(MosaicFunctionTest, AppliesLaterSettingsOfItsHost) {
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
   ComPtr<IRasterFunction> function;
   ASSERT_EQ(Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function), S_OK);
@@ -144,9 +147,9 @@ TEST(MosaicFunctionTest, LongListsOfIdentifiersAreSplitForDatabasesThatTakeOnlyS
   const auto clauseOf = [](const ComPtr<BasicTable>& catalog, int count) {
     String identifiers = u"1";
     for (int i = 2; i <= count; ++i) identifiers += u"," + NumberToText(std::int64_t{i});
-    const ComPtr<Raster> mosaic =
-        Apply("MosaicFunction",
-              {{u"Catalog", ValueOf(catalog)}, {u"MosaicMethod", 5}, {u"LockRasterIDs", Variant(identifiers)}});
+    const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)},
+                                                           {u"MosaicMethod", toviMosaicLockRaster},
+                                                           {u"LockRasterIDs", Variant(identifiers)}});
     ExpectValues(Read(mosaic), {10, 20, 30, 5, 60, 70});
     ComPtr<IRasterFunction> function;
     Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function);
@@ -230,9 +233,10 @@ TEST(MosaicFunctionTest, Persists) {
 }
 
 // The last setting wins: a host's setting replaces that of the arguments, and is kept for the next Bind.
-TEST(MosaicFunctionTest, TakesSettingsThatArePutAfterItsArguments) {
-  const ComPtr<Raster> mosaic = Apply(
-      "MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}, {u"MosaicOperator", 5}, {u"WhereClause", u"Weight < 5"}});
+TEST(MosaicFunctionTest, SettingsOfAHostReplaceItsArguments) {
+  const ComPtr<Raster> mosaic =
+      Apply("MosaicFunction",
+            {{u"Catalog", ValueOf(ThreeItems())}, {u"MosaicOperator", rstMosaicMean}, {u"WhereClause", u"Weight < 5"}});
   ComPtr<IRasterFunction> function;
   ASSERT_EQ(Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function), S_OK);
   const auto settings = function.Query<IMosaicFunction3>();
@@ -267,7 +271,8 @@ TEST(MosaicFunctionTest, OrdersByWholeNumbersOfAnySize) {
                        {{u"ZOrder", Variant(order)}, {u"CenterX", 0.5}, {u"CenterY", -0.5}}};
   };
   const auto catalog = MakeCatalog({item(1, 30), item(2, 1e12), item(3, 10)});
-  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}, {u"MosaicMethod", 1}})), {3});
+  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}, {u"MosaicMethod", toviMosaicCenter}})),
+               {3});
 }
 
 // A blend shows the same item on top as the operator First, even if no order is defined.
@@ -288,7 +293,7 @@ TEST(MosaicFunctionTest, BlendsTheTopmostItems) {
       }
 }
 
-TEST(MosaicFunctionTest, HoldsTheNumbersOfTheItemsThatItLooksAt) {
+TEST(MosaicFunctionTest, HasAPixelTypeForTheValuesOfItsItems) {
   const auto item = [](rstPixelType type, double left, double value) {
     return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .type = type, .bands = {{value}}, .left = left})};
   };
@@ -369,17 +374,18 @@ TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
       ValueOf(MakeCatalog({{MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{10, 30}}})}}));
   ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", tones}})), {60, 140});
 
-  const Variant aimless = ValueOf(MakeMemoryTable(fields, u"Tones", {{1, tone(1, 20, 5)}}));
-  for (const auto& [table, isTold] : {std::pair(tones, false), {aimless, true}}) {
+  const Variant withoutTargets = ValueOf(MakeMemoryTable(fields, u"Tones", {{1, tone(1, 20, 5)}}));
+  for (const auto& [table, isWarningExpected] : {std::pair(tones, false), {withoutTargets, true}}) {
     const auto warnings = lines::WarningsOf("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", table}});
-    EXPECT_EQ(warnings.find("corrects nothing") != std::string::npos, isTold) << warnings;
+    EXPECT_EQ(warnings.find("corrects nothing") != std::string::npos, isWarningExpected) << warnings;
   }
 
-  const Variant ofAnother = ValueOf(MakeMemoryTable(fields, u"Tones", {{1, tone(-1, 100, 20)}, {2, tone(2, 20, 5)}}));
+  const Variant forAnotherRaster =
+      ValueOf(MakeMemoryTable(fields, u"Tones", {{1, tone(-1, 100, 20)}, {2, tone(2, 20, 5)}}));
   static std::vector<String> logged;
   logged.clear();
   ServerLogger::SetSink([](TextView line) { logged.emplace_back(line); });
-  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", ofAnother}})), {10, 30});
+  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", forAnotherRaster}})), {10, 30});
   ServerLogger::SetSink(nullptr);
   ASSERT_EQ(logged.size(), 1u);
   EXPECT_NE(logged[0].find(u"no row for the raster 1"), String::npos) << ToUtf8(logged[0]);
@@ -416,7 +422,7 @@ TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
   const ComPtr<BasicTable> seams = MakeCatalog({seam(0, 4, 1), seam(4, 8, 2)});
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(0, 1), item(100, 2)}))},
                                                          {u"Seamline", ValueOf(seams)},
-                                                         {u"MosaicMethod", 7}});
+                                                         {u"MosaicMethod", toviMosaicSeamline}});
   ExpectConsistentReads(mosaic);
   ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100}, 1e-9);
 }
@@ -435,7 +441,7 @@ TEST(MosaicFunctionTest, SeamlinesMayLieInDegrees) {
   };
   const Named values{{u"Catalog", ValueOf(MakeCatalog({item(1, 1), item(2, 2)}))},
                      {u"Seamline", ValueOf(MakeCatalog({seam(0, 20, 1), seam(20, 40, 2)}))},
-                     {u"MosaicMethod", 7}};
+                     {u"MosaicMethod", toviMosaicSeamline}};
   ExpectValues(Read(Apply("MosaicFunction", values)), {1, 1, 2, 2});
 }
 
@@ -455,7 +461,7 @@ TEST(MosaicFunctionTest, EachSeamHasItsOwnWidth) {
   const ComPtr<Raster> mosaic =
       Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(0, 1, 12), item(100, 2, 12), item(200, 3, 11)}))},
                                {u"Seamline", ValueOf(seams)},
-                               {u"MosaicMethod", 7}});
+                               {u"MosaicMethod", toviMosaicSeamline}});
   ExpectConsistentReads(mosaic);
   ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100, 175, 200, 200, hole}, 1e-9);
 }
@@ -495,7 +501,7 @@ TEST(MosaicFunctionTest, CutsItemsToFootprintsWithLongEdges) {
   ExpectValues(onMap(true), onMap(false));
 }
 
-TEST(MosaicFunctionTest, CutsItemsAndItself) {
+TEST(MosaicFunctionTest, ClipsItemsToTheirFootprintsOrBoundingBoxes) {
   const auto item = [](double value, double right) {
     return CatalogItem{MakeRaster({.columns = 4, .rows = 1, .bands = {Values(4, value)}}),
                        {{u"Category", 1}},
@@ -541,7 +547,7 @@ TEST(MosaicFunctionTest, FillsTheHolesOfEveryBand) {
 }
 
 // Items with cells of up to two units are also used for samples of every fourth cell.
-TEST(MosaicFunctionTest, HasStatisticsOfCoarserSamplesThanItsItemsShowAt) {
+TEST(MosaicFunctionTest, StatisticsUseItemsBeyondTheirLargestCellSize) {
   const auto pixels = MakeRaster({.columns = 8, .rows = 8, .bands = {Values(64, 5)}});
   const auto mosaic =
       Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{pixels, {{u"MinPS", 0.0}, {u"MaxPS", 2.0}}}}))}});
@@ -623,7 +629,7 @@ TEST(MosaicFunctionTest, AppliesAFunctionToEachItem) {
 }
 
 // Without an area in the row, Clip keeps the whole item.
-TEST(MosaicFunctionTest, ClipsItemsByWhatTheirRowsSay) {
+TEST(MosaicFunctionTest, DoesNotClipItemsWhoseRowsHaveNoArea) {
   const auto itemFunction = LoadTemplate(
       uR"({"rasterFunction": "Clip", "rasterFunctionArguments": {"Raster": "$Raster"}})", toviFunctionItem);
   ExpectValues(Read(MosaicWith(ThreeItems(), itemFunction)), {10, 20, 30, 5, 60, 70});
@@ -687,8 +693,10 @@ TEST(MosaicFunctionTest, RefusesWhatItCannotUse) {
   const Variant catalog = ValueOf(ThreeItems());
   expectRefusal({}, u"Catalog");
   expectRefusal({{u"Catalog", u"/missing.gpkg"}}, u"Catalog");
-  expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", 5}, {u"LockRasterIDs", u"1) OR (1=1"}}, u"LockRasterIDs");
-  expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", 4}, {u"OrderField", u"Missing"}}, u"OrderField");
+  expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", toviMosaicLockRaster}, {u"LockRasterIDs", u"1) OR (1=1"}},
+                u"LockRasterIDs");
+  expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", toviMosaicAttribute}, {u"OrderField", u"Missing"}},
+                u"OrderField");
   expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight < 0"}}, u"WhereClause: No row");
   expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight <"}}, u"WhereClause");
 }

@@ -62,19 +62,20 @@ TEST(MosaicRasters, TheFirstKeepsItsCellsBesideANeighbouringZone) {
   EXPECT_EQ(std::remainder(grid.extent.xmin - 700000, 10), 0);
 }
 
-// The raster's pixel type would round the fractions, its bands would repeat them, and its NoData value may be one of
-// them.
-TEST(MosaicRasters, TakesOnlyCellsFromARasterThatHasThem) {
-  const auto shares = MakeRaster({4, 1, rstF32, {{300, 0, 0.5, 9}}, 0, 0, 1, "EPSG:32633"});
+// The pixel type of the raster in RasterInfo would round the fractions, its bands would repeat them, and its NoData
+// value may be one of them.
+TEST(MosaicRasters, TakesOnlyCellsFromTheRasterInRasterInfo) {
+  const auto fractions = MakeRaster({4, 1, rstF32, {{300, 0, 0.5, 9}}, 0, 0, 1, "EPSG:32633"});
   const auto cells = MakeRaster({2, 1, rstU8, {{1, 2}, {3, 4}, {5, 6}}, 1, 0, 1, "EPSG:32633"});
   cells->view.noData = 0;
-  const auto mosaic = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({shares})}, {u"RasterInfo", ValueOf(cells)}});
+  const auto mosaic =
+      Apply("MosaicRastersFunction", {{u"Rasters", ListOf({fractions})}, {u"RasterInfo", ValueOf(cells)}});
   EXPECT_EQ(mosaic->BandCount(), 1);
   ExpectValues(Read(mosaic), {0, 0.5});
 
   const auto between = MakeRaster({2, 1, rstU8, {{1, 2}}, 0.75, 0.25, 1, "EPSG:32633"});
   const Grid grid =
-      Apply("MosaicRastersFunction", {{u"Rasters", ListOf({shares})}, {u"RasterInfo", ValueOf(between)}})->view.grid;
+      Apply("MosaicRastersFunction", {{u"Rasters", ListOf({fractions})}, {u"RasterInfo", ValueOf(between)}})->view.grid;
   EXPECT_EQ(grid.extent, between->view.grid.extent);
   EXPECT_EQ(grid.columns, 2);
 }
@@ -97,7 +98,7 @@ TEST(MosaicRasters, ASingleBandIsGreyBesideColours) {
 }
 
 // By default, classes with a colormap become colours. They stay classes if a single band is requested.
-TEST(MosaicRasters, ClassesBecomeColoursUnlessOneBandIsWanted) {
+TEST(MosaicRasters, ClassesBecomeColoursUnlessOneBandIsRequested) {
   const auto classes = [](double left) {
     const auto codes = MakeRaster({2, 1, rstU8, {{1, 2}}, left, 0, 1, "EPSG:32633"});
     return Apply("ColormapFunction",
@@ -188,7 +189,7 @@ TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {
 class MosaicRastersCache : public FolderTest {};
 
 // A band has a single scale and a single unit for all its pixels.
-TEST_F(MosaicRastersCache, StatesOfNumbersWhatAllRastersState) {
+TEST_F(MosaicRastersCache, KeepsTheScaleAndUnitThatAllRastersHave) {
   const auto store = [&](TextView name, double left, double scale, const char16_t* unit) {
     const Variant path(Store(name, {3, 1, rstU8, {{10, 20, 30}}, left, 0, 1, "EPSG:32633"}));
     if (scale != 1) Open(name)->SetBandProperty(c_name_ValueScale, 0, Variant(scale));
@@ -250,7 +251,7 @@ TEST_F(MosaicRastersCache, BandsThatAreBadInOneRasterAreBad) {
   }
 }
 
-TEST_F(MosaicRastersCache, KeepsTheCatalogAndSparesOtherFiles) {
+TEST_F(MosaicRastersCache, StoresTheCatalogWithoutReplacingOtherFiles) {
   const String left = Store(u"left.tif", {3, 1, rstU8, {{10, 20, 30}}});
   const String right = Store(u"right.tif", {3, 1, rstU8, {{100, 110, 120}}, 2});
   const auto mosaic = [&](std::initializer_list<String> paths, TextView cache) {
@@ -279,16 +280,16 @@ TEST(MosaicRasters, KeepsCellsThatAreNotSquare) {
 
 TEST(MosaicRasters, BindingALongListCanBeStopped) {
   struct Host {
-    int left;
-    static bool Asks(void* host) { return static_cast<Host*>(host)->left-- <= 0; }
+    int callsLeft;
+    static bool IsCancelled(void* host) { return static_cast<Host*>(host)->callsLeft-- <= 0; }
   } host{20};
-  SetCancelCallback(Host::Asks, &host);
+  SetCancelCallback(Host::IsCancelled, &host);
   ComPtr<BasicRasterDataset> dataset;
   const Variant rasters = ListOf(std::vector<ComPtr<Raster>>(200, Left()));
   const HRESULT result = Bind("MosaicRastersFunction", {{u"Rasters", rasters}}, dataset);
   SetCancelCallback(nullptr, nullptr);
   EXPECT_EQ(result, E_CANCELLED);
-  EXPECT_GT(host.left, -5);  // it stopped soon afterwards
+  EXPECT_GT(host.callsLeft, -5);  // it stopped soon afterwards
 }
 
 TEST(MosaicRasters, NamesTheRasterThatFails) {

@@ -24,9 +24,10 @@ TEST(Pyramid, CoarseCellsComeFromTheRasterThatHasThem) {
   coarse->view.grid.columns = coarse->view.grid.rows = 2;
   ExpectValues(Read(coarse), Values(4, 20));
   // Explicit cell sizes replace those of the rasters.
-  const auto stated = Apply("PyramidFunction", {{u"Rasters", LevelsOfDetail()}, {u"LODInfos", MakeArray({{8, 1, 4}})}});
-  stated->view.grid.columns = stated->view.grid.rows = 2;
-  ExpectValues(Read(stated), Values(4, 10));
+  const auto withGivenSizes =
+      Apply("PyramidFunction", {{u"Rasters", LevelsOfDetail()}, {u"LODInfos", MakeArray({{8, 1, 4}})}});
+  withGivenSizes->view.grid.columns = withGivenSizes->view.grid.rows = 2;
+  ExpectValues(Read(withGivenSizes), Values(4, 10));
 }
 
 TEST(Pyramid, NeedsRasters) {
@@ -52,7 +53,7 @@ TEST(MosaicLODInfos, FindsTheLevelByTheRoundingMode) {
   const auto levels = MakeLevels();
   const struct {
     double size;
-    std::int32_t mode;
+    std::int32_t mode;  // 0: the finer level, 1: the nearer one, 3: the coarser one
     double level;
   } cases[] = {{3, 1, 2}, {2.5, 1, 2}, {3, 3, 4},  {3, 0, 2},   {2.9, 0, 2},
                {4, 0, 4}, {4, 3, 4},   {10, 1, 8}, {0.5, 1, 1}, {2.005, 3, 2}};
@@ -61,7 +62,7 @@ TEST(MosaicLODInfos, FindsTheLevelByTheRoundingMode) {
   EXPECT_EQ(levels->FindLevel(3, 5, &size, &value), E_INVALIDARG);
   EXPECT_EQ(levels->put_ScaleDivisor(0), E_INVALIDARG);
   levels->put_ScaleDivisor(2);
-  EXPECT_EQ(Find(*levels, 2, 1), 2);  // one alone changes nothing
+  EXPECT_EQ(Find(*levels, 2, 1), 2);  // a divisor has no effect without a multiplier
   levels->put_ScaleMultiplier(4);
   EXPECT_EQ(Find(*levels, 2, 1), 4);
   levels->RemoveAll();

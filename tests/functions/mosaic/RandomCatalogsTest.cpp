@@ -64,7 +64,7 @@ Values::value_type Composed(const Values& found, rstMosaicOperatorType type, con
   return result;
 }
 
-TEST(RandomCatalogsTest, ShowWhatEachPixelsItemsMakeInAnyBlocks) {
+TEST(RandomCatalogsTest, EachPixelIsComposedOfItsItemsInAnyBlocks) {
   constexpr rstMosaicOperatorType operators[] = {rstMosaicFirst, rstMosaicLast, rstMosaicMin,  rstMosaicMax,
                                                  rstMosaicMean,  rstMosaicSum,  rstMosaicBlend};
   for (unsigned seed = 0; seed < 49; ++seed) {
@@ -101,17 +101,17 @@ TEST(RandomCatalogsTest, ShowWhatEachPixelsItemsMakeInAnyBlocks) {
       const double x = grid.extent.xmin + (static_cast<double>(pixel % grid.columns) + 0.5) * grid.CellWidth();
       const double y = grid.extent.ymax - (static_cast<double>(pixel / grid.columns) + 0.5) * grid.CellHeight();
       Values found;
-      bool isClear = true;
+      bool isUnambiguous = true;
       for (const Item& item : scene.items) {
         const auto value = item.At(x, y);
-        isClear = isClear && value;
+        isUnambiguous = isUnambiguous && value;
         found.push_back(value.value_or(hole));
       }
       const auto expected = Composed(found, type, scene);
       const auto& actual = whole[static_cast<std::size_t>(pixel)];
       const bool isSame =
           expected.has_value() == actual.has_value() && (!expected || std::abs(*expected - *actual) < 1e-9);
-      if (isClear && !isSame && ++wrong == 1)
+      if (isUnambiguous && !isSame && ++wrong == 1)
         ADD_FAILURE() << "at " << x << ", " << y << " is " << actual.value_or(-1) << ", not " << expected.value_or(-1)
                       << "; operator " << type << ", cells of " << grid.CellWidth();
     }

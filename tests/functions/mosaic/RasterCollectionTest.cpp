@@ -23,6 +23,7 @@ ComPtr<BasicTable> ThreeItems() {
       {item({1, 2, hole, 4, 5, 6}, u"b", 10), item({3, 5, 7, 3, 5, 7}, u"a", 20), item({5, 9, 9, 0, 0, 0}, u"b", 20)});
 }
 
+// In these templates, "$$" stands for the input, "@0" for the current slice, and "@-1" for the previous one.
 constexpr const char16_t* plusTen =
     uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":10,"Operation":1}})";
 constexpr const char16_t* sinceBefore =
@@ -193,7 +194,7 @@ TEST(RasterCollectionTest, JoinsSlicesOfACubeByIntervals) {
 }
 
 // Metadata that describe temperatures are kept for their means, but not for other results.
-TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
+TEST(RasterCollectionTest, VariablesKeepOnlyMetadataThatStillApply) {
   const auto day = [](double value) {
     return MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{value}}});
   };
@@ -228,7 +229,7 @@ TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
        u"degree_Celsius",
        u""},
       {"another unit of each", {{u"ProcessingFunction", inCelsius}}, {0, 30, 10}, u"Celsius", u""},
-      {"slices that only stand for themselves", {{u"ItemFunction", sinceDayBefore}}, {0, 30, -20}, u"", u""},
+      {"a difference of slices", {{u"ItemFunction", sinceDayBefore}}, {0, 30, -20}, u"", u""},
   };
   for (const auto& [what, settings, expected, unit, name] : cases) {
     SCOPED_TRACE(what);
@@ -246,7 +247,7 @@ TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
 }
 
 // The previous slice is the previous one in time, whatever the order of dimensions in the file.
-TEST(RasterCollectionTest, SlicesBeforeAreOfTheSameVariableAndMember) {
+TEST(RasterCollectionTest, ThePreviousSliceHasTheSameVariableAndMember) {
   CubeDimension step{u"step", {{3, 3}, {6, 6}}}, days{u"StdTime", {{1, 1}, {2, 2}}};
   step.properties.Put(u"Unit", Variant(u"hours"));
   const CubeDimension member{u"number", {{0, 0}, {1, 1}}}, depth{u"depth", {{5, 5}, {10, 10}}},
@@ -282,7 +283,7 @@ TEST(RasterCollectionTest, SlicesBeforeAreOfTheSameVariableAndMember) {
   }
 }
 
-TEST(RasterCollectionTest, RefusesWhatMeansNothingTogether) {
+TEST(RasterCollectionTest, RefusesContradictingArguments) {
   const Variant series = ValueOf(MakeSpeckledCube(3));
   ExpectRefusal({{u"RasterCollection", series}, {u"AggregationDefinition", uR"({"dimension": "StdTime"})"}},
                 E_INVALIDARG, u"AggregationFunction: It is missing.");
@@ -313,7 +314,7 @@ TEST(RasterCollectionTest, RefusesIntervalsOfNoKnownUnit) {
 }
 
 // Three images side by side, each with a single value, and cells of size 1 from (0, 0) on.
-TEST(RasterCollectionTest, GeometriesSelectWhatTheyTouch) {
+TEST(RasterCollectionTest, GeometriesSelectTheImagesThatTheyTouch) {
   const auto image = [](double left, double value) {
     return CatalogItem{
         MakeRaster({.columns = 2, .rows = 2, .type = rstS16, .bands = {Values(4, value)}, .left = left, .top = 2})};
@@ -346,9 +347,9 @@ TEST(RasterCollectionTest, SlicesCanBeGiven) {
 }
 
 // Hosts show what is known of a collection even if its data are missing.
-TEST(RasterCollectionTest, TemplatesDescribeWhatDoesNotOpen) {
+TEST(RasterCollectionTest, TemplatesDescribeACollectionThatDoesNotOpen) {
   const auto function = CreateFunction("RasterCollectionFunction");
-  const auto expect = [&](const Named& templates, rstPixelType wanted, std::int32_t wantedBands) {
+  const auto expect = [&](const Named& templates, rstPixelType expectedType, std::int32_t expectedBands) {
     Named arguments = templates;
     arguments.emplace_back(u"RasterCollection", u"/no/such.tif");
     EXPECT_EQ(function->Bind(CreateArguments("RasterCollectionFunction", arguments)), E_FILE_NOT_FOUND);
@@ -362,8 +363,8 @@ TEST(RasterCollectionTest, TemplatesDescribeWhatDoesNotOpen) {
     ASSERT_EQ(function->get_RasterInfo(&info), S_OK);
     info->get_PixelType(&type);
     info->get_BandCount(&bands);
-    EXPECT_EQ(type, wanted);
-    EXPECT_EQ(bands, wantedBands);
+    EXPECT_EQ(type, expectedType);
+    EXPECT_EQ(bands, expectedBands);
   };
   const auto bound = [](rstPixelType type, const std::vector<Values>& bands) {
     const auto made = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
@@ -505,7 +506,7 @@ TEST(RasterCollectionTest, TemplatesPersist) {
   EXPECT_EQ(reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0], 13);
 }
 
-TEST(RasterCollectionTest, JsonHoldsTemplatesByText) {
+TEST(RasterCollectionTest, JsonContainsTemplatesAsText) {
   const auto read = [](const char16_t* text, const ComPtr<IUnknown>& function) {
     return function.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr,
                                                                          ParseJSONObject(text).Query<IJSONObjectEx>());

@@ -16,11 +16,11 @@ TEST(TableItemTest, RewritesItsRow) {
   BasicRasterDataset* const dataset = doubled->view.Dataset();
   ComPtr<IName> name;
   ASSERT_EQ(dataset->get_FullName(&name), S_OK);
-  const auto place = name.Query<IRasterDatasetNameEx>();
-  ASSERT_TRUE(place);
-  EXPECT_EQ(place->putref_Table(static_cast<ITable*>(table)), S_OK);
-  EXPECT_EQ(place->put_TagInteger(1), S_OK);
-  EXPECT_EQ(place->put_TagText(u"Raster"), S_OK);
+  const auto location = name.Query<IRasterDatasetNameEx>();
+  ASSERT_TRUE(location);
+  EXPECT_EQ(location->putref_Table(static_cast<ITable*>(table)), S_OK);
+  EXPECT_EQ(location->put_TagInteger(1), S_OK);
+  EXPECT_EQ(location->put_TagText(u"Raster"), S_OK);
   const auto item = Query<IRasterDatasetPrivate>(dataset->Identity());
   ASSERT_TRUE(item);
   ASSERT_EQ(item->UpdateTableItem(VARIANT_TRUE), S_OK) << ToUtf8(ErrorText());

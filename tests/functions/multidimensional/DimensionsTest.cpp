@@ -25,6 +25,7 @@ ComPtr<Raster> DeepCube(rstPixelType type = rstF32) {
 }
 
 constexpr char filter[] = "MultidimensionalFilterFunction";
+// Selects the second time of DeepCube.
 const char16_t* const later = uR"([{"variable":"sst","dimension":"StdTime","values":[104]}])";
 
 Variant Names(const char16_t* shown, const char16_t* inInput) {
@@ -86,10 +87,10 @@ TEST(MultidimensionalFilter, NeedsSlices) {
   EXPECT_FALSE(info);
 }
 
-// Records what its caller asks for.
-class Asked final : public BasicRasterDataset {
+// Records the slices that its caller requests.
+class SliceRecorder final : public BasicRasterDataset {
  public:
-  explicit Asked(const ComPtr<Raster>& source) { m_about = source->view.Dataset()->About(); }
+  explicit SliceRecorder(const ComPtr<Raster>& source) { m_about = source->view.Dataset()->About(); }
   HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock&) override {
     slices = raster.view.slices;
     return S_OK;
@@ -98,7 +99,7 @@ class Asked final : public BasicRasterDataset {
 };
 
 TEST(MultidimensionalFilter, NotifiesItsInputThatSlicesAreAggregated) {
-  const auto input = Make<Asked>(DeepCube());
+  const auto input = Make<SliceRecorder>(DeepCube());
   for (const bool isAggregate : {true, false}) {
     Read(Apply(filter, On(input->FullRaster(), {{u"Filter", later}, {u"isAggregate", isAggregate}})));
     ASSERT_EQ(input->slices.entries.size(), 2u);
@@ -152,7 +153,7 @@ TEST(InterpolateByDimension, RefusesWhatItCannotRead) {
                 "DimensionDefinition", E_EMPTY_SELECTION);
 }
 
-TEST(Transpose, GivesWholeSeriesAndSingleSlices) {
+TEST(Transpose, ReturnsWholeSeriesAndSingleSlices) {
   const auto input = DeepCube();
   const auto output = Apply("TransposeFunction", {{u"Rasters", ValueOf(input)}});
   ExpectConsistentReads(output);
@@ -193,7 +194,8 @@ TEST(PrincipalComponents, ProjectSeries) {
   ExpectConsistentReads(Apply(components, On(MakeSpeckledCube(3), Components(3))));
 }
 
-TEST(PrincipalComponents, ShowTheMapOfLoadingsInItsPlace) {
+// MeanMat contains a number above 0 for a sample, the rows and columns of the map, and its cell size.
+TEST(PrincipalComponents, ShowTheMapOfLoadingsInTheUpperLeftCorner) {
   Picture slice{.columns = 4, .rows = 2, .type = rstF32, .bands = {Values(8, 1)}};
   slice.bands[0][2] = hole;
   const auto input = MakeCube({.dimensions = {Along(u"StdTime", {{1, 1}})}, .slices = {slice}});

@@ -234,9 +234,9 @@ TEST_F(SliceCatalogTest, TheOnlySliceDeterminesTheRangeOfAVariable) {
 }
 
 // Only the pixels of the second raster are read from the source, because the thread has cached the catalog.
-TEST_F(SliceCatalogTest, IsRememberedByItsThread) {
-  const auto memo = Create<IKeyedStore>("14D9A956-8D1D-48F2-A248-6228196B2612"_guid);
-  memo->RemoveAll();
+TEST_F(SliceCatalogTest, IsCachedByItsThread) {
+  const auto threadCache = Create<IKeyedStore>("14D9A956-8D1D-48F2-A248-6228196B2612"_guid);
+  threadCache->RemoveAll();
   const String path = Write(u"remembered.vrt", 10, 2);
   std::string rows[2];
   for (std::string& found : rows) {
@@ -261,11 +261,11 @@ TEST_F(SliceCatalogTest, IsRememberedByItsThread) {
   }
   EXPECT_EQ(rows[0], rows[1]);
   std::int32_t count = 0;
-  memo->get_Count(&count);
+  threadCache->get_Count(&count);
   EXPECT_EQ(count, 1);
 }
 
-TEST_F(SliceCatalogTest, ReportsWhyThereIsNone) {
+TEST_F(SliceCatalogTest, RefusesMissingFilesAndVariables) {
   ComPtr<BasicRasterDataset> none;
   EXPECT_EQ(Bind(function, Arguments(PathOf(u"none.nc")), none), E_MDIM_CATALOG);
   Named arguments = Arguments(Write(u"a.vrt", 10, 1));

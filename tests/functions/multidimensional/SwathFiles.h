@@ -1,4 +1,4 @@
-// Test files with variables whose cells have their own longitudes and latitudes.
+// Test files with swaths: variables whose cells have their own longitudes and latitudes.
 #pragma once
 
 #include <functional>

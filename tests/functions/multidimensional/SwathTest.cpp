@@ -72,7 +72,7 @@ TEST_F(SwathTest, GridsKeepTheirCells) {
 }
 
 // Tenths of a degree have no exact binary representation, and most files store locations in single precision.
-TEST_F(SwathTest, RoundedPlacesAddNoCells) {
+TEST_F(SwathTest, RoundedCoordinatesAddNoCells) {
   const auto rounded = [](double number) { return static_cast<double>(static_cast<float>(number)); };
   const SwathFile file{.columns = 40,
                        .rows = 31,
@@ -100,7 +100,7 @@ TEST_F(SwathTest, GivesTheSamePixelsInAnyBlocks) {
 }
 
 // Returns the distance on the ground in degrees.
-double Between(double x, double y, double otherX, double otherY) {
+double DistanceBetween(double x, double y, double otherX, double otherY) {
   constexpr double radians = std::numbers::pi / 180;
   const double down = std::sin((y - otherY) * radians / 2), across = std::sin((x - otherX) * radians / 2);
   const double square = down * down + std::cos(y * radians) * std::cos(otherY * radians) * across * across;
@@ -108,7 +108,7 @@ double Between(double x, double y, double otherX, double otherY) {
 }
 
 // Only some of the cells are in memory for each pixel, but it must find all near cells, in their order.
-TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
+TEST_F(SwathTest, LargeSwathsHaveTheSamePixelsAsIfAllCellsWereCompared) {
   constexpr int columns = 150, rows = 140;
   const auto east = [](int c, int r) { return 172 + 0.1 * c + 0.03 * r; };
   const auto longitude = [=](int c, int r) { return east(c, r) >= 180 ? east(c, r) - 360 : east(c, r); };
@@ -118,8 +118,9 @@ TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
   std::vector<double> across, down;
   for (int r = 0; r < rows; ++r)
     for (int c = 0; c < columns; ++c) {
-      if (c + 1 < columns) across.push_back(Between(east(c, r), latitude(c, r), east(c + 1, r), latitude(c + 1, r)));
-      if (r + 1 < rows) down.push_back(Between(east(c, r), latitude(c, r), east(c, r + 1), latitude(c, r + 1)));
+      if (c + 1 < columns)
+        across.push_back(DistanceBetween(east(c, r), latitude(c, r), east(c + 1, r), latitude(c + 1, r)));
+      if (r + 1 < rows) down.push_back(DistanceBetween(east(c, r), latitude(c, r), east(c, r + 1), latitude(c, r + 1)));
     }
   std::ranges::sort(across);
   std::ranges::sort(down);
@@ -137,7 +138,7 @@ TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
       double nearest = 360, ofNearest = 0, sum = 0, weights = 0;
       for (int r = 0; r < rows; ++r)
         for (int c = 0; c < columns; ++c) {
-          const double distance = Between(east(c, r), latitude(c, r), x, y);
+          const double distance = DistanceBetween(east(c, r), latitude(c, r), x, y);
           if (distance < 2 * usual) {
             sum += value(c, r) / (distance * distance);
             weights += 1 / (distance * distance);
@@ -232,11 +233,12 @@ TEST_F(SwathTest, CellsAreAsLargeAsOnTheGroundAndFillOnlyWhatLiesBetweenThem) {
       double nearest = 360;
       for (int row = 0; row < c.file.rows; ++row)
         for (int column = 0; column < c.file.columns; ++column)
-          nearest = std::min(nearest, Between(c.file.longitude(column, row), c.file.latitude(column, row), x, y));
+          nearest =
+              std::min(nearest, DistanceBetween(c.file.longitude(column, row), c.file.latitude(column, row), x, y));
       const int shown = static_cast<int>(*pixel);
-      EXPECT_NEAR(
-          Between(c.file.longitude(shown % 1000, shown / 1000), c.file.latitude(shown % 1000, shown / 1000), x, y),
-          nearest, 1e-9);
+      EXPECT_NEAR(DistanceBetween(c.file.longitude(shown % 1000, shown / 1000),
+                                  c.file.latitude(shown % 1000, shown / 1000), x, y),
+                  nearest, 1e-9);
     }
     EXPECT_GT(count, 1000);
   }
@@ -374,7 +376,7 @@ TEST_F(SwathTest, ShowsAllTimesOfAVariable) {
   for (std::size_t i = 0; i < first.size(); ++i) EXPECT_EQ(*last[i], *first[i] + 200);
 }
 
-TEST_F(SwathTest, RefusesWhatHasNoPlace) {
+TEST_F(SwathTest, RefusesCellsThatCoverNoArea) {
   ComPtr<BasicRasterDataset> none;
   const auto bind = [&](const SwathFile& file) {
     return Bind(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))}}, none);
