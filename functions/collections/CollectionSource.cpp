@@ -7,6 +7,7 @@
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 #include "platform/pelmora/catalogs/Outlines.h"

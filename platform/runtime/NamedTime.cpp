@@ -96,9 +96,18 @@ bool ReadNamedTime(TextView text, NamedTime& out) {
 }
 
 String ToText(const NamedTime& time) {
-  const std::chrono::hh_mm_ss clock(time.clock);
-  String text = FormatString(u"%04d-%02d-%02dT%02d:%02d:%02d", time.year, time.month, time.day, clock.hours().count(),
-                             clock.minutes().count(), clock.seconds().count());
+  std::chrono::year_month_day date(std::chrono::year(time.year), std::chrono::month(time.month),
+                                   std::chrono::day(time.day));
+  std::chrono::hh_mm_ss clock(time.clock);
+  if (date.ok()) {  // a time zone can move the clock to the day before or after
+    const auto moment = std::chrono::sys_days(date) + time.clock;
+    const auto day = std::chrono::floor<std::chrono::days>(moment);
+    date = day;
+    clock = std::chrono::hh_mm_ss(moment - day);
+  }
+  String text = FormatString(u"%04d-%02d-%02dT%02d:%02d:%02d", static_cast<int>(date.year()),
+                             static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()),
+                             clock.hours().count(), clock.minutes().count(), clock.seconds().count());
   if (clock.subseconds().count() != 0) text += FormatString(u".%03d", clock.subseconds().count());
   return text;
 }

@@ -18,13 +18,6 @@ class Interrupted : public FolderTest {
   }
   Values Pixels(TextView file) const { return Read(Open(file)->FullRaster()); }
   bool Has(TextView file) const { return FileExists(PathOf(file)); }
-  // Counts the files in the folder. Unfinished files are hidden.
-  std::size_t Count(bool hidden) const {
-    std::size_t count = 0;
-    for (const auto& file : std::filesystem::directory_iterator(ToNative(PathOf({}))))
-      count += file.path().filename().string().starts_with(".") == hidden;
-    return count;
-  }
 };
 
 TEST_F(Interrupted, SaveLeavesTheOldChainOrTheNewOne) {

@@ -50,6 +50,11 @@ TEST(DatesTest, NeedNoSigns) {
     EXPECT_EQ(SpacedDate(text), date) << ToUtf8(text);
 }
 
+TEST(DatesTest, CanMoveToAnotherDayWithTheTimeZone) {
+  for (const auto& [text, hours] : {std::pair{u"2020-01-01T00:30+02:00", -1.5}, {u"2020-01-01T23:00-03:00", 26.0}})
+    EXPECT_DOUBLE_EQ(DateIn(Variant(text)).value_or(0), 43831 + hours / 24) << ToUtf8(text);
+}
+
 TEST(StdTimeTest, DatesOfTheHostCountTheTimeOfDayAwayFromZero) {
   for (const auto& [date, time] : {std::pair{-1.25, -0.75}, {-1.0, -1.0}, {2.5, 2.5}, {-693593.5, -693592.5}}) {
     EXPECT_EQ(DateToTime(date), time);
