@@ -207,14 +207,14 @@ HRESULT CachedRasterFunction::OpenCache(ComPtr<Raster>& out) const {
 bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
   const String key = To<String>(cache.Property(keyNote));
   if (key.empty()) return true;
-  if (SourceIn(key).empty()) return false;  // the source could not be identified
+  if (SourceIdentityIn(key).empty()) return false;  // the source could not be identified
   ComPtr<IErrorInfo> errors;
   GetErrorInfo(&errors);
   ComPtr<Raster> source;
   String currentKey;
   const bool isKnown = Succeeded(OpenSource(source)) && Succeeded(IdentifySource(source->Identity(), currentKey));
   SetErrorInfo(errors);  // a cache works without its source
-  return isKnown && currentKey != SourceIn(key);
+  return isKnown && currentKey != SourceIdentityIn(key);
 }
 
 // If the source cannot be identified, the cache is treated as stale.

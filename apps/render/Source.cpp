@@ -19,7 +19,7 @@ class GivenArguments {
       ThrowError(given.name + " is given twice, because " + ToUtf8(row.name) + " is another name for it.");
     if (Failed(m_function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
       ThrowError(given.name + ": " + LibraryError());
-    WarnOfMembersIn(given.text);
+    WarnOfIgnoredMembers(given.text);
   }
 
   bool Lacks(const ArgumentRow& row) const { return !m_names.contains(row.name); }

@@ -50,20 +50,22 @@ HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInpu
   for (const PlacedInput& layer : inputs)
     bytesOfPixel += layer.input.BandCount() * static_cast<std::int64_t>(PixelSize(layer.input.PixelType()));
   std::vector<ComPtr<PixelBlock>> blocks(inputs.size());  // reused, since most parts have the same size
-  return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel), [&](const Request& part, PixelBlock& block) {
-    const UncachedRead uncached(bytesOfPixel * block.Count());  // because caching is useless if many files take turns
-    std::vector<StackLayer> layers;
-    for (std::size_t i = 0; i < inputs.size(); ++i) {
-      const auto& [input, position] = inputs[i];
-      if (!blocks[i] || blocks[i]->Width() != block.Width() || blocks[i]->Height() != block.Height())
-        blocks[i] = PixelBlock::ForReading(block.Width(), block.Height(), input.BandCount(), input.PixelType());
-      blocks[i]->SetAllValid();
-      RETURN_IF_FAILED(input.Read(part, *blocks[i]));
-      for (std::int32_t band = 0; band < input.BandCount(); ++band)
-        layers.push_back({*blocks[i], band, position + band});
-    }
-    return ComputeStackStatistic(statistic, layers, block);
-  });
+  return ReadInParts(
+      request, out, PartSizeWithin(mostBytes, bytesOfPixel), [&](const Request& part, PixelBlock& block) {
+        const UncachedRead uncached(bytesOfPixel *
+                                    block.Count());  // because caching is useless if many files take turns
+        std::vector<StackLayer> layers;
+        for (std::size_t i = 0; i < inputs.size(); ++i) {
+          const auto& [input, position] = inputs[i];
+          if (!blocks[i] || blocks[i]->Width() != block.Width() || blocks[i]->Height() != block.Height())
+            blocks[i] = PixelBlock::ForReading(block.Width(), block.Height(), input.BandCount(), input.PixelType());
+          blocks[i]->SetAllValid();
+          RETURN_IF_FAILED(input.Read(part, *blocks[i]));
+          for (std::int32_t band = 0; band < input.BandCount(); ++band)
+            layers.push_back({*blocks[i], band, position + band});
+        }
+        return ComputeStackStatistic(statistic, layers, block);
+      });
 }
 
 class ArgStatisticsFunction final : public RasterFunction {

@@ -128,7 +128,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
 HRESULT MosaicByBandIndicesFunction::Read(const Request& request, PixelBlock& out) const {
   const std::int64_t bytesOfPixel =
       (m_rasterCount + 1) * static_cast<std::int64_t>(PixelSize(out.Type())) * std::max(out.Bands(), 1) * 2;
-  return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel),
+  return ReadInParts(request, out, PartSizeWithin(mostBytes, bytesOfPixel),
                      [this](const Request& part, PixelBlock& block) { return m_mosaic.Read(part, block); });
 }
 

@@ -99,7 +99,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
                 : EqualNoCase(m_dimension, u"XY") ? Direction::XY
                                                   : Direction::AlongDimension;
   Output output{.values = ResultValues::NewQuantity,
-                .cells = Cells::OfDistantReader,
+                .cells = Cells::OfZoomedOutReader,
                 .pixelType = m_input.PixelType() == rstF64 ? rstF64 : rstF32,
                 .bands = m_direction == Direction::XY ? 2 : 1};
   RETURN_IF_FAILED(ChooseSlices(binding, output));
@@ -165,7 +165,7 @@ HRESULT GradientFunction::MeasureCells(const Binding& binding) {
   binding.info->get_CellSize(&cellSize);
   const PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
   if (!(cell.x > 0 && cell.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
-  const double unit = IsGeographic(reference) ? metersPerDegree * SizeOfBody(reference) : 1;
+  const double unit = IsGeographic(reference) ? metersPerDegree * RadiusRelativeToEarth(reference) : 1;
   m_cellWidth = cell.x * unit;
   m_cellHeight = cell.y * unit;
   return S_OK;

@@ -56,13 +56,14 @@ class ColormapFunction final : public RasterFunction {
     if (IsEmpty(source)) return S_OK;
     const PixelRange byteRange = QueryMinMax(rstU8);
     const bool areCodes = m_input.raster->FactsOf(0).AreOfCodes();
-    if (type <= rstU8 && (areCodes || StatedScale(*m_input.raster, 0).value_or(byteRange) == byteRange)) return S_OK;
-    if (source.vt != VT_BSTR || !IsForIndices(View(source.bstrVal)))
+    if (type <= rstU8 && (areCodes || DeclaredBlackToWhite(*m_input.raster, 0).value_or(byteRange) == byteRange))
+      return S_OK;
+    if (source.vt != VT_BSTR || !IsForVegetationIndices(View(source.bstrVal)))
       return SpreadOverColours(binding, m_input, table.colours.size(), m_input);
     ComPtr<IRasterStatistics> range;
     if (!IsInteger(type) && MayBeIndex(*m_input.raster))
       range = MakeStatistics({.isValid = true, .minimum = -1, .maximum = 1});
-    return SpreadOverColours(binding, m_input, coloursOfIndices, m_input, range);
+    return SpreadOverColours(binding, m_input, vegetationIndexColourCount, m_input, range);
   }
 
   Input m_input;

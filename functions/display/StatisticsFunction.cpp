@@ -27,7 +27,7 @@ class StatisticsFunction final : public RasterFunction {
                                             : ResultValues::SomeFromInput;  // one of the window's values
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.values = values,
-                                   .cells = Cells::OfDistantReader,
+                                   .cells = Cells::OfZoomedOutReader,
                                    .givesFractions = (isMean || isDeviation || isMeanOfTwo) && !m_filter.fillsOnly,
                                    .roundsSilently = isMeanOfTwo,
                                    .onlyRequestedBands = true}));

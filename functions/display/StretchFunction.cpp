@@ -207,7 +207,7 @@ Summaries StretchFunction::ReplaceByGiven(Summaries pixels) const {
 // Uses the values for black and white, which files store separately from the statistics of their pixels.
 void StretchFunction::UseStatedScales() {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
-    const std::optional<PixelRange> scale = StatedScale(*m_input.raster, band);
+    const std::optional<PixelRange> scale = DeclaredBlackToWhite(*m_input.raster, band);
     if (!scale || *scale == QueryMinMax(rstU8)) return m_givenStatistics.clear();
     m_givenStatistics.push_back({.isValid = true, .minimum = scale->low, .maximum = scale->high});
   }

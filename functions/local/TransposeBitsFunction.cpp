@@ -83,7 +83,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
                           : requested == rstUnknown ? Remembered(inputType)
                                                     : Only(inputType);
   m_input.UseOwnSettings(
-      {.onlyRequestedBands = true, .means = InputMeans::None});  // the bits of a mean have no meaning
+      {.onlyRequestedBands = true, .means = InputAveraging::None});  // the bits of a mean have no meaning
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::Codes,
                                               .pixelType = type,
                                               .pixelDecision = PixelDecision::Results,

@@ -372,7 +372,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   }
   binding.KeepCommonFacts(cubes);
   // If all rasters have the same unit, KeepCommonUnit reads it from the first one.
-  if (joined.empty() && m_operator == rstMosaicSum && catalog.facts.ShareUnits())
+  if (joined.empty() && m_operator == rstMosaicSum && catalog.facts.HaveSameUnits())
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))
       return RefuseRaster(binding, result, 0);
   binding.KeepCommonUnit(m_operator == rstMosaicSum ? UnitOf::Totals : UnitOf::Choices, joined);

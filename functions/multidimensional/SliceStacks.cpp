@@ -188,7 +188,7 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     const HRESULT opened = Open(*m_stacks[part->first], sorted, out, source);
     if (opened != S_OK) return opened;
     // If one file declares its values as flags, those of the other files are treated as flags, too.
-    if (holdsCodes) source.UseOwnSettings({.means = InputMeans::None});
+    if (holdsCodes) source.UseOwnSettings({.means = InputAveraging::None});
     RETURN_IF_FAILED(ReadStackPart(source, sorted, part == parts.begin(), request, out));
   }
   if (length == 1 || request.output->view.hasNaNGaps) return S_OK;

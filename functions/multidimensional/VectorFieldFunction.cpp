@@ -125,7 +125,7 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
 
   const bool isUV = EqualNoCase(outputType, c_value_Vector_UV), givesUV = m_conversion == Conversion::ToUV;
   const bool readsDirections = givesUV || (!isUV && m_conversion != Conversion::ToMagnitude);
-  if (readsDirections) m_both.UseOwnSettings({.means = InputMeans::None});
+  if (readsDirections) m_both.UseOwnSettings({.means = InputAveraging::None});
   if (readsDirections && StringToToviUnits(m_second.raster->FactsOf(0).unit) == toviRadians)
     binding.Warn(u"Raster2 states its directions in radians, but degrees are needed. First multiply it by 57.29578.");
   if (const ComPtr<MultidimensionalInfo> named = givesUV ? m_second.raster->Slices() : nullptr;

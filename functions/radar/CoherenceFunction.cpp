@@ -106,7 +106,7 @@ HRESULT CoherenceFunction::ReadWindowSize(const Binding& binding) {
 
 HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Type() != rstF32 && out.Type() != rstComplexF32 && out.Type() != rstComplexF64) return E_NOTIMPL;
-  if (!IsComplex(m_image.PixelType()) || !HasSamples(m_image.PixelType()))
+  if (!IsComplex(m_image.PixelType()) || !IsSampleType(m_image.PixelType()))
     return ChainError(E_NOTIMPL, {}, Args::Raster, u"The image must be complex.");
   const Border border(m_columns / 2, m_rows / 2);
   ComPtr<PixelBlock> first, second;

@@ -92,7 +92,7 @@ class ComplexDataFilterFunction final : public RadarFunction {
 HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   const rstPixelType type = m_image.PixelType();
-  if (!IsComplex(type) || !HasSamples(type)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
+  if (!IsComplex(type) || !IsSampleType(type)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
   if (Args::Method(binding) != 0) return binding.Refuse(Args::Method, E_INVALIDARG);
   m_inner = Args::InnerBlockWidth(binding) / 2 * 2;
   m_outer = Args::OuterBlockWidth(binding);
@@ -119,7 +119,7 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
 // Filtered samples are multiplied by the number of samples in a square, which does not affect the phase. Integers are
 // divided by it, because they would overflow.
 HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out) const {
-  if (!HasSamples(out.Type())) return E_NOTIMPL;
+  if (!IsSampleType(out.Type())) return E_NOTIMPL;
   const std::int32_t width = out.Width(), height = out.Height(), margin = (m_outer - m_inner) / 2;
   const Border border = margin + m_inner;  // squares may begin before the block, and end after it
   ComPtr<PixelBlock> in;

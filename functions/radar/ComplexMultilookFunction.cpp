@@ -117,7 +117,7 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
   // The input's pixels are not those of the reader.
-  m_image.UseOwnSettings({.options = ReadNothing, .onlyRequestedBands = true});
+  m_image.UseOwnSettings({.options = IgnoreReaderSettings, .onlyRequestedBands = true});
   RETURN_IF_FAILED(
       binding.Describe(m_image, {.values = m_hasClasses ? ResultValues::SomeFromInput : ResultValues::SameQuantity,
                                  .cells = Cells::Own,

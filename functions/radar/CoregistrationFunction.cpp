@@ -141,7 +141,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
                                   .slices = slices ? Make<MultidimensionalInfo>(slices->cube) : nullptr}));
   RadarUtil::RemoveGeodataXform(m_image.raster->view);
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
-  m_image.UseOwnSettings({.options = ReadNothing});  // its pixels are not on the reader's grid
+  m_image.UseOwnSettings({.options = IgnoreReaderSettings});  // its pixels are not on the reader's grid
   m_corner = RadarUtil::CornerOf(*m_reference.raster->view.Dataset());
 
   binding.PassKeyProperties(m_image);

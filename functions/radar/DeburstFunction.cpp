@@ -37,7 +37,7 @@ class DeburstFunction final : public RadarFunction {
 
 HRESULT DeburstFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not those of the reader
+  m_image.UseOwnSettings({.options = IgnoreReaderSettings});  // its rows are not those of the reader
   BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
   RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
   if (!dataset || Failed(m_bursts.Initialize(*dataset)) || m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)
@@ -129,7 +129,7 @@ void CopyRows(const PixelBlock& in, std::int32_t band, std::int32_t row, PixelBl
 // Reads consecutive lines of a burst together.
 HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
   const rstPixelType type = m_image.PixelType();
-  if (!HasSamples(type) || !HasSamples(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type))) return E_NOTIMPL;
+  if (!IsSampleType(type) || !IsSampleType(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type))) return E_NOTIMPL;
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   const auto sources = ListOf(out.Height(), [&](std::int32_t row) { return SourceOf(request.row + row); });
   for (std::int32_t row = 0, end = 0; row < out.Height(); row = end) {

@@ -53,7 +53,7 @@ class TOPSARSplitFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-    m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not those of the reader
+    m_image.UseOwnSettings({.options = IgnoreReaderSettings});  // its rows are not those of the reader
     const std::int32_t first = Args::FirstBurstIndex(binding), last = Args::LastBurstIndex(binding);
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     RadarUtil::S1Bursts bursts;

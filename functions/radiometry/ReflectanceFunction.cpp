@@ -161,7 +161,7 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
 bool ReflectanceFunction::IsCameraFrame() const {
   const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
   const bool hasOtherCalibration =
-      !IsEmpty(m_input.raster->Property(c_name_SensorName)) || FactsOf(0).packing || FactsOf(0).IsCalibrated();
+      !IsEmpty(m_input.raster->Property(c_name_SensorName)) || FactsOf(0).packing || FactsOf(0).HasCalibrationFactors();
   if (!dataset || Bands() != 1 || hasOtherCalibration) return false;
   ComPtr<IPropertySet> properties;
   if (CameraUtil::QueryRadiometricProps(*dataset, properties) != S_OK) return false;
@@ -185,7 +185,7 @@ bool ReflectanceFunction::ReadPackedProduct(Binding& binding) {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
     std::optional<Packing> packing = PackingOf(*m_input.raster, band);
     if (m_input.raster->FactsOf(band).AreOfCodes()) packing = Packing();
-    if (!packing || (hasSun && m_input.raster->FactsOf(band).IsCalibrated())) return false;
+    if (!packing || (hasSun && m_input.raster->FactsOf(band).HasCalibrationFactors())) return false;
     packings.push_back({packing->scale, packing->offset, 1});
   }
   const auto isPlain = [](const Calibration& packing) { return packing.gain == 1 && packing.bias == 0; };
@@ -259,7 +259,7 @@ HRESULT ReflectanceFunction::ReadCalibrations(Binding& binding) {
 
 // If the image has no calibration, replaces the error message by advice on how to add the published scale and offset.
 HRESULT ReflectanceFunction::AddAdvice(const Binding& binding, HRESULT result) const {
-  if (Succeeded(result) || FactsOf(0).IsCalibrated() || Args::ReflectanceGainValues.IsGiven(binding) ||
+  if (Succeeded(result) || FactsOf(0).HasCalibrationFactors() || Args::ReflectanceGainValues.IsGiven(binding) ||
       Args::RadianceGainValues.IsGiven(binding))
     return result;
   const String advice = HowToStateScale(*m_input.raster);

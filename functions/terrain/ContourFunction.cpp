@@ -59,7 +59,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
   if (isSurface && m_zFactor == 1) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
   return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
-                                    .cells = isSurface ? Cells::OfDistantReader : Cells::OfReaderOnAnyMap,
+                                    .cells = isSurface ? Cells::OfZoomedOutReader : Cells::OfReaderOnAnyMap,
                                     .pixelType = Forced(type)});
 }
 

@@ -101,7 +101,7 @@ class ConvolutionFunction final : public RasterFunction {
         m_input, {.values = type == toviKernelNone ? ResultValues::AllFromInput
                             : keepsQuantity        ? ResultValues::SameQuantity
                                                    : ResultValues::NewQuantity,
-                  .cells = Cells::OfDistantReader,
+                  .cells = Cells::OfZoomedOutReader,
                   .givesFractions = hasFractions() && (keepsQuantity || !IsImage(*m_input.raster)),
                   .roundsSilently = !isMean,
                   .onlyRequestedBands = true,

@@ -43,7 +43,7 @@ Cells ChooseSlopeCells(const Binding& binding, const Input& input, Depths depths
     binding.Warn(
         u"The raster holds depths, so slopes face the wrong way. Convert it to heights: LocalOperation with "
         u"Operation=Negate.");
-  return MovesPixels(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfDistantReader;
+  return MovesPixels(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfZoomedOutReader;
 }
 
 bool HasCells(const Input& input) {

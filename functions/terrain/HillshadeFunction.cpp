@@ -61,7 +61,7 @@ class HillshadeFunction final : public RasterFunction {
     ISpatialReference* reference = m_input.raster->view.grid.reference;
     double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
     ProjectCellSize(grid.reference, reference, cellWidth, cellHeight);
-    const double degree = IsGeographic(reference) ? metersPerDegree * SizeOfBody(reference) : 0;
+    const double degree = IsGeographic(reference) ? metersPerDegree * RadiusRelativeToEarth(reference) : 0;
     const double xFactor = Factor(cellWidth, degree), yFactor = Factor(cellHeight, degree);
     const HRESULT result =
         MapNeighbourhoods<SurfaceGradient>(m_input, request, out, Store::RoundWrap, [=](const SurfaceGradient& rise) {

@@ -52,7 +52,7 @@ class SlopeFunction final : public RasterFunction {
     if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(cellSize, z);
     const double factor = z / (8 * cellSize);
     return std::fabs(z - 1) < 0.0001 && IsGeographic(grid.reference)
-               ? factor / (metersPerDegree * SizeOfBody(grid.reference))
+               ? factor / (metersPerDegree * RadiusRelativeToEarth(grid.reference))
                : factor;
   }
 

@@ -126,7 +126,7 @@ HRESULT CreateRampByName(TextView name, ComPtr<IColorRamp>& out) {
   return S_OK;
 }
 
-bool IsForIndices(TextView name) {
+bool IsForVegetationIndices(TextView name) {
   return EqualNoCase(name, u"NDVI") || EqualNoCase(name, u"NDVI2") || EqualNoCase(name, u"NDVI3");
 }
 

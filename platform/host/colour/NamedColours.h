@@ -20,7 +20,7 @@ inline constexpr const char16_t* colormapNames[] = {
 std::vector<ColourEntry> NamedColours(TextView name);
 // Returns whether a colormap is for vegetation indices, which are stored in bytes as 100 × index + 100. So it has
 // colours for -1 to 1, and then repeats the last.
-bool IsForIndices(TextView name);
-inline constexpr std::size_t coloursOfIndices = 201;
+bool IsForVegetationIndices(TextView name);
+inline constexpr std::size_t vegetationIndexColourCount = 201;
 
 }  // namespace tovi

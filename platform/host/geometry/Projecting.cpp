@@ -82,7 +82,7 @@ bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
   double metersPerUnit = 0;
   if (!IsMercator(reference) || reference->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0))
     return false;
-  const double end = halfWorld * SizeOfBody(reference) / metersPerUnit;
+  const double end = halfWorld * RadiusRelativeToEarth(reference) / metersPerUnit;
   out = {-end, -end, end, end};
   return true;
 }
@@ -90,7 +90,7 @@ bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
 MapStretch::MapStretch(ISpatialReference* map)
     : m_isMercator(IsMercator(map)), m_keepsAreas(HasMethod(map, {u"Lambert Cylindrical Equal Area"})) {
   constexpr double degree = std::numbers::pi / 180, farEast = 1e5;
-  const double radius = 6378137 * SizeOfBody(map);
+  const double radius = 6378137 * RadiusRelativeToEarth(map);
   double metersPerUnit = 0;
   if ((!m_isMercator && !m_keepsAreas && !HasMethod(map, {u"Equidistant Cylindrical"})) ||
       map->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0))

@@ -77,7 +77,7 @@ WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvel
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope);
 
 // Returns the radius of the reference's celestial body relative to the Earth's; exactly 1 for the Earth.
-double SizeOfBody(ISpatialReference* reference);
+double RadiusRelativeToEarth(ISpatialReference* reference);
 
 // Returns the reference without its vertical part; the same one if it has none.
 ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference);

@@ -28,7 +28,7 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
     std::int32_t code = 0;
     double metersPerUnit = 0;  // of a projected system
     bool isGeographic = false, isProjected = false, hasHeights = false;
-    double sizeOfBody = 1;  // see SizeOfBody
+    double sizeOfBody = 1;  // see RadiusRelativeToEarth
   };
   Facts facts;
   // The known objects for the whole system and for its horizontal part. They live as long as the process.
@@ -249,7 +249,7 @@ ComPtr<ISpatialReference> WithHeightsOf(ISpatialReference* map, ISpatialReferenc
   return MakeSpatialReference(&joined);
 }
 
-double SizeOfBody(ISpatialReference* reference) {
+double RadiusRelativeToEarth(ISpatialReference* reference) {
   const ComPtr<SpatialReference> loaded = AsLoaded(reference);
   return loaded ? loaded->facts.sizeOfBody : 1;
 }
@@ -306,7 +306,7 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
   const auto metersPerUnit = [](ISpatialReference* reference) {
     double meters = 1;
     reference->get_MetersPerUnit(&meters);
-    return IsGeographic(reference) ? 111319.49079327357 * SizeOfBody(reference) : meters;
+    return IsGeographic(reference) ? 111319.49079327357 * RadiusRelativeToEarth(reference) : meters;
   };
   const double factor = metersPerUnit(from) / metersPerUnit(to);
   width *= factor;
@@ -318,10 +318,10 @@ OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpat
   OGRCoordinateTransformation* const transformation =
       a && b ? TransformationBetween(a->horizontal, b->horizontal) : nullptr;
   if (transformation || !a || !b || !ErrorText().empty()) return transformation;
-  if (SizeOfBody(from) != SizeOfBody(to))
+  if (RadiusRelativeToEarth(from) != RadiusRelativeToEarth(to))
     ChainError(E_FAIL, {}, {}, u"The coordinates are of different bodies, like the Earth and Mars.");
   const auto isLocal = [](ISpatialReference* reference) { return !IsGeographic(reference) && !IsProjected(reference); };
-  if (SizeOfBody(from) == SizeOfBody(to) && (isLocal(from) || isLocal(to)))
+  if (RadiusRelativeToEarth(from) == RadiusRelativeToEarth(to) && (isLocal(from) || isLocal(to)))
     ChainError(
         E_FAIL, {}, {},
         FormatString(

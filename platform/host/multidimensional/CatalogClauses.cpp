@@ -216,7 +216,7 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
       SortValues(values);
       if (values.empty()) continue;
       CubeDimension dimension{names[i]};
-      if (HoldsDates(*table, columns[i].first)) CountDays(dimension);
+      if (HoldsDates(*table, columns[i].first)) DeclareStdTime(dimension);
       dimension.PutValues(std::move(values));
       described.Add(std::move(dimension));
     }

@@ -183,7 +183,7 @@ double PositionOf(const DimensionValue& value) {
   return RECURRING(value.start) ? value.end : (value.start + value.end) * 0.5;
 }
 
-bool CubeDimension::IsTime() const { return EqualNoCase(name, c_name_StdTime) || CountsDays(*this); }
+bool CubeDimension::IsTime() const { return EqualNoCase(name, c_name_StdTime) || DeclaresStdTime(*this); }
 
 bool CubeDimension::IsCalled(TextView dimension) const {
   return !dimension.empty() &&

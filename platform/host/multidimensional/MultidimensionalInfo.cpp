@@ -201,7 +201,7 @@ HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const ch
         renamed.properties.Put(c_name_MdInfo_Dimension_Alias, renamed.name);
       // The unit of the source no longer applies to the values.
       if (dimension->IsTime() && !EqualNoCase(dimension->name, View(newName)) && !dimension->IsRecurring())
-        CountDays(renamed);
+        DeclareStdTime(renamed);
       renamed.name = newName;
       if (!renamed.IsTime()) {
         *dimension = std::move(renamed);

@@ -483,12 +483,12 @@ SourceTime SourceTime::CalendarOf(const CubeDimension& dimension) {
 
 constexpr const char16_t* ourCalendar = u"proleptic_gregorian";
 
-void CountDays(CubeDimension& dimension) {
+void DeclareStdTime(CubeDimension& dimension) {
   dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unitOfStdTime));
   dimension.properties.Put(u"calendar", Variant(ourCalendar));
 }
 
-bool CountsDays(const CubeDimension& dimension) {
+bool DeclaresStdTime(const CubeDimension& dimension) {
   return dimension.properties.Text(c_name_MdInfo_Dimension_Unit) == unitOfStdTime &&
          dimension.properties.Text(u"calendar") == ourCalendar;
 }

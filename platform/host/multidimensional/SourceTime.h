@@ -97,8 +97,8 @@ class SourceTime {
 
 // Sets or detects the unit which declares that a dimension has values on the scale of StdTime, though it has another
 // name.
-void CountDays(CubeDimension& dimension);
-bool CountsDays(const CubeDimension& dimension);
+void DeclareStdTime(CubeDimension& dimension);
+bool DeclaresStdTime(const CubeDimension& dimension);
 
 // Convert a dimension's times and texts in the calendar of its source. Dates that only the Gregorian calendar has are
 // read in that one.

@@ -255,7 +255,8 @@ bool ComputesOnViewGrid(const RasterView& view, const BasicRasterDataset::Descri
       grid.CellWidth() > native.CellWidth() * rounding || grid.CellHeight() > native.CellHeight() * rounding;
   const bool isOnlyCoarser = cells == Cells::OfCoarserReader;
   // If the chain sets the grid, results are averaged, instead of computing them from averaged inputs.
-  if (isCoarser ? view.wantsAllCells && !isOnlyCoarser : isOnlyCoarser || cells == Cells::OfDistantReader) return false;
+  if (isCoarser ? view.wantsAllCells && !isOnlyCoarser : isOnlyCoarser || cells == Cells::OfZoomedOutReader)
+    return false;
   return cells != Cells::Own && !MovesPixels(view.transform) && !NeedsLongitudeShift(view.grid, about.native) &&
          !NeedProjecting(view.grid.reference, about.native.reference);
 }
@@ -404,7 +405,7 @@ HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t colu
   const BasicRasterDataset::Description& about = run.dataset->About();
   part.wantsAllCells = part.wantsAllCells || HaveCommonCells(part.grid, about.native);
   // A function with a window, like 3 × 3 cells, may use overviews if it is computed on a coarse grid.
-  if (about.CellsOf(about.VariableOf(part.slices)) == Cells::OfDistantReader) part.avoidsOverviews = false;
+  if (about.CellsOf(about.VariableOf(part.slices)) == Cells::OfZoomedOutReader) part.avoidsOverviews = false;
   return ComputeOnce(*run.dataset, column, row, *Make<Raster>(std::move(part)), block, shared);
 }
 

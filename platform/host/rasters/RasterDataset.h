@@ -155,7 +155,7 @@ enum class Cells {
   OfCoarserReader,   // the reader's grid if it is coarser, since resampling would remove small marks like points
   // The reader's grid if a host zooms out. For functions with a window, like 3 × 3 cells, which is defined on the
   // dataset's own cells: on slightly different ones, it would contain averaged or interpolated values.
-  OfDistantReader,
+  OfZoomedOutReader,
   Own,
 };
 

@@ -245,7 +245,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const bool asksForValue = m_operation->code == toviLocalEqual || m_operation->code == toviLocalNotEqual;
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
     if (!isConstant[i] && (asksForValue || m_operands[i].raster->view.HoldsSomeCodes()))
-      m_operands[i].UseOwnSettings({.onlyRequestedBands = true, .means = InputMeans::None});
+      m_operands[i].UseOwnSettings({.onlyRequestedBands = true, .means = InputAveraging::None});
   if (keepsKind) {
     const std::span choices = std::span(m_operands).subspan(firstChoice);
     const bool isConditionPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);

@@ -123,7 +123,8 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
 }
 
 void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options) {
-  const InputMeans means = output.values == ResultValues::FromUser ? InputMeans::OfMeasurements : InputMeans::AsReader;
+  const InputAveraging means =
+      output.values == ResultValues::FromUser ? InputAveraging::OfMeasurements : InputAveraging::AsReader;
   *m_readSettings = {options, output.onlyRequestedBands, output.choosesSlices, means};
 }
 

@@ -23,7 +23,7 @@ struct JoinedFacts {
   std::vector<NamedValues> steps = {};  // for each band, the facts that change; see BandFacts::ChangesTo
   bool haveSameSunElevation = true, haveSameSpectrum = true;
 
-  bool ShareUnits() const;  // whether all bands have the same unit in all rasters
+  bool HaveSameUnits() const;  // whether all bands have the same unit in all rasters
 };
 
 // Finds the facts that hold for all joined rasters. Missing names, colours and wavelengths are no contradiction.

@@ -182,7 +182,7 @@ HRESULT IdentifyPixels(IUnknown* object, String& out) {
   });
 }
 
-TextView SourceIn(TextView identity) {
+TextView SourceIdentityIn(TextView identity) {
   const std::size_t end = identity.find(u'-');
   return end == TextView::npos ? TextView() : identity.substr(0, end);
 }

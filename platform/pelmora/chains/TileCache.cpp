@@ -308,12 +308,12 @@ class StoredTileCache final : public TileCache {
   // Deletes pixels from before the source's data changed, because they are never read again.
   void DeleteOutdatedPixels() const {
     namespace fs = std::filesystem;
-    const TextView name = FileOf(m_folder), source = SourceIn(name);
+    const TextView name = FileOf(m_folder), source = SourceIdentityIn(name);
     std::error_code none;
     if (source.empty()) return;
     for (const fs::directory_entry& entry : fs::directory_iterator(ToNative(FolderOf(m_folder)), none))
       if (const String other = FromFileName(entry.path().filename().string());
-          other != name && SourceIn(other) == source)
+          other != name && SourceIdentityIn(other) == source)
         DeleteFolder(FromFileName(entry.path().string()));
   }
 
@@ -396,9 +396,9 @@ HRESULT DeleteTiles(TextView folder, TextView name, const Raster& source) {
   namespace fs = std::filesystem;
   // Caches in other spatial references have a suffix.
   const String identity = IdentityOf(source), inOtherReference = String(name) + u"_";
-  const TextView sourceOfOwn = SourceIn(identity);
+  const TextView sourceOfOwn = SourceIdentityIn(identity);
   const auto isOwn = [&](TextView tiles) {
-    return tiles == identity || (!sourceOfOwn.empty() && SourceIn(tiles) == sourceOfOwn);
+    return tiles == identity || (!sourceOfOwn.empty() && SourceIdentityIn(tiles) == sourceOfOwn);
   };
   std::error_code error;
   HRESULT result = S_FALSE;

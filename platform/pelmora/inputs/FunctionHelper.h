@@ -7,7 +7,7 @@ namespace tovi {
 
 // Settings of the function's reader that also apply to its input.
 enum ReadOptions : std::int32_t {
-  ReadNothing = 0,
+  IgnoreReaderSettings = 0,
   ReadPixelType = 1,
   ReadNoData = 2,
   ReadGrid = 4,
@@ -18,7 +18,7 @@ enum ReadOptions : std::int32_t {
 };
 
 // Which values of an input may be averaged when it is resampled.
-enum class InputMeans {
+enum class InputAveraging {
   AsReader,        // measurements, and codes if the reader asks for their mean
   OfMeasurements,  // codes never
   None,            // each pixel has the value of one cell
@@ -54,6 +54,6 @@ ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource
 // edge, so that neighbourhoods are complete. Without an output raster, reads the source as it is. Returns S_FALSE if
 // the output has no cells.
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
-                    PixelBlock& block, std::int32_t options, InputMeans means = InputMeans::AsReader);
+                    PixelBlock& block, std::int32_t options, InputAveraging means = InputAveraging::AsReader);
 
 }  // namespace tovi

@@ -14,7 +14,7 @@ Border Request::BorderInsideGrid(const PixelBlock& block, std::int32_t width) co
 
 ReadSettings Input::Settings() const {
   ReadSettings settings = m_settings ? *m_settings : ReadSettings();
-  if (m_isReadAsCodes) settings.means = InputMeans::None;
+  if (m_isReadAsCodes) settings.means = InputAveraging::None;
   if (m_hasOwnResampling) settings.options &= ~(ReadResampling | ReadNearest | ReadChoice);
   return settings;
 }

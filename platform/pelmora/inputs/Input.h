@@ -53,7 +53,7 @@ struct ReadSettings {
   std::int32_t options = usualReadOptions;
   bool onlyRequestedBands = false;  // only the bands that the reader asks for are read
   bool choosesSlices = false;       // the function chooses its input's slices; otherwise they are the reader's
-  InputMeans means = InputMeans::AsReader;
+  InputAveraging means = InputAveraging::AsReader;
 };
 
 // An input raster of a bound function.

@@ -354,7 +354,7 @@ bool GetStoredHistogram(const Raster& raster, std::int32_t band, Tails tails, Ba
   return true;
 }
 
-std::optional<PixelRange> StatedScale(const Raster& raster, std::int32_t band) {
+std::optional<PixelRange> DeclaredBlackToWhite(const Raster& raster, std::int32_t band) {
   const BandFacts facts = raster.FactsOf(band);
   if (!facts.black || !facts.white || !(*facts.black < *facts.white)) return std::nullopt;
   return PixelRange{*facts.black, *facts.white};

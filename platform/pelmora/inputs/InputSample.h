@@ -16,7 +16,7 @@ bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& 
 
 // Returns the declared range from black to white, which may differ from the range of the pixels. After a stretch, it is
 // usually 0 to 255.
-std::optional<PixelRange> StatedScale(const Raster& raster, std::int32_t band);
+std::optional<PixelRange> DeclaredBlackToWhite(const Raster& raster, std::int32_t band);
 
 // Percentages of pixels that a function cuts off at both ends of a band's range.
 struct Tails {

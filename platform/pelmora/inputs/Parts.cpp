@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-TileSize PartWithin(std::int64_t mostBytes, std::int64_t bytesOfPixel) {
+TileSize PartSizeWithin(std::int64_t mostBytes, std::int64_t bytesOfPixel) {
   constexpr std::uint32_t least = 64, most = 1 << 15;
   const double pixels =
       static_cast<double>(MemoryUpTo(mostBytes)) / static_cast<double>(std::max<std::int64_t>(bytesOfPixel, 1));

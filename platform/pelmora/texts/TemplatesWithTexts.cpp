@@ -134,7 +134,7 @@ void LoadColormapFiles(IUnknown* chain) {
 
 }  // namespace
 
-void WarnOfMembersIn(const std::string& text) {
+void WarnOfIgnoredMembers(const std::string& text) {
   const String json = FromFileName(text);
   const ComPtr<IJSONArrayEx> list = MakeJSONArray();
   WarnOfMembers(Succeeded(list->Parse(json.c_str())) ? Variant(list) : Variant(ParseJSONObject(json)));
@@ -216,7 +216,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
     }
     if (!given.insert(found->first).second) ThrowError(assignment.name + " is given twice.");
     values->PutValue(name.c_str(), ValueOfVariable(assignment, found->second));
-    WarnOfMembersIn(assignment.text);
+    WarnOfIgnoredMembers(assignment.text);
   }
   return values;
 }

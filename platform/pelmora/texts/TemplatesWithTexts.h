@@ -10,7 +10,7 @@ namespace tovi::texts {
 // Loads the template in a text, or in the file that it names. Warns about members that are ignored.
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath);
 // Same warnings for functions that are written as JSON in a value.
-void WarnOfMembersIn(const std::string& text);
+void WarnOfIgnoredMembers(const std::string& text);
 
 // For each name of a variable, the arguments that it stands for; none if it is an element of a list.
 using VariableRows = std::map<String, std::vector<const ArgumentRow*>, StringLess>;

@@ -102,7 +102,7 @@ TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   EXPECT_DOUBLE_EQ(divisor(366, u"PER_DECADE"), 366 / 3650.0);
   // The date column of a catalog may have any name.
   CubeDimension dates{.name = u"AcqDate", .values = {{100, 100}, {131, 131}}};
-  CountDays(dates);
+  DeclareStdTime(dates);
   const Picture first{.columns = 1, .rows = 1, .bands = {{1}}}, second{.columns = 1, .rows = 1, .bands = {{2}}};
   const auto change = Gradient(MakeCube({.dimensions = {dates}, .slices = {first, second}}), u"AcqDate", u"PER_MONTH");
   ExpectValues(Read(change), {1});

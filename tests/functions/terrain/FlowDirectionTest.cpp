@@ -117,7 +117,7 @@ TEST(FlowDirectionTest, FillsPitsAcrossBlocks) {
   for (const std::int32_t size : {1, 2, 5}) ExpectValues(Read(flow, 0, size), Read(flow));
 }
 
-TEST(FlowDirectionTest, IsSound) {
+TEST(FlowDirectionTest, HasConsistentReads) {
   for (const std::int32_t form : {1, 2, 4, 6})
     for (const Named& more : {Named{}, forced}) {
       SCOPED_TRACE(form);
