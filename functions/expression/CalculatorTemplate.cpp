@@ -149,7 +149,7 @@ class Evaluation {
       ++operand.readers;
       if (const auto variable = operand.object.Query<IRasterFunctionVariable>();
           variable && std::ranges::count(names, name) > 1)
-        variable->put_Description(u"[CacheMe]");
+        variable->put_Description(u"[CacheMe]");  // tells hosts that this input is read repeatedly
       operands.push_back(operand.object);
       levels = std::max(levels, operand.levels + 1);
     }
