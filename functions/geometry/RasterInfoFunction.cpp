@@ -166,7 +166,8 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   IRasterInfo3* const cached = owner.CachedInfo();
   IRasterInfo3* const model = given ? given : cached ? cached : owner.PreviousInfo();
   if (!model)
-    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"Nothing describes the raster, which is not open.");
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG,
+                          u"The raster is not open, and RasterInfo does not describe it.");
   ComPtr<IRasterInfo3> info;
   RETURN_IF_FAILED(CloneAs<IRasterInfo3>(model, &info));
   StatedProperties properties(*info);
