@@ -234,7 +234,8 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // after a quick open, the reads report errors
   if (raster) m_opensLate = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
-  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();  // hosts request a converter by "Overview"
+  // By "Overview", hosts request that pixels are rounded and clamped to their type.
+  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();
   if (m_stated) {
     OverrideDescription(*binding.info);
     RETURN_IF_FAILED(owner.RememberTransform(m_stated->transform));
