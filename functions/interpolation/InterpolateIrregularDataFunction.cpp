@@ -425,7 +425,7 @@ std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(con
   constexpr std::size_t mostKept = 4096;  // functions that write multidimensional rasters read all slices for each part
   String clause;
   if (raster && m_source.timeField >= 0)
-    clause = ConstructQueryExpression(raster->view.slices, nullptr, nullptr,
+    clause = ConstructQueryExpression(raster->view.slices, /*cube=*/nullptr, /*fields=*/nullptr,
                                       {.hasVariableField = false, .timeField = m_source.timeName});
   const std::lock_guard lock(m_mutex);
   for (const auto& slice : m_slices)
