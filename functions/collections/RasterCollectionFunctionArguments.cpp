@@ -35,7 +35,8 @@ HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregatio
     RasterLogMessage("RCFArguments::get_AggregationDefinition - as JSON object");
     Variant type;
     VARIANT_BOOL isTyped = VARIANT_FALSE;
-    if (json->TryGetValue(u"definitionType", &type, &isTyped) == S_OK && isTyped) return S_FALSE;
+    if (json->TryGetValue(u"definitionType", &type, &isTyped) == S_OK && isTyped)
+      return S_FALSE;  // JSON with this member cannot be converted
     RasterLogMessage("RCFArguments::get_AggregationDefinition - from JSON");
     BString text;
     ComPtr<IAggregationDefinition> definition;

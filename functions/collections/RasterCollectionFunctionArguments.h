@@ -22,7 +22,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
           u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall. "
           u"The units of times are milliseconds, seconds, minutes, hours, days, weeks, months, years, decades "
           u"and centuries. \"maximum\": 0 joins the same months, or days, of all years, or the same "
-          u"hours of all days; the hour after midnight is 1. \"minimum\": \"1990-12-01\" begins years in "
+          u"hours of all days; the output numbers hours from 1, too. \"minimum\": \"1990-12-01\" begins years in "
           u"December, and \"duration\": 3 "
           u"joins only the first 3 units of each interval.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
@@ -74,7 +74,6 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
                              .acceptsCatalogFields = false,
                              .help = u"The variables and dimensions of a collection that does not state them.")
-  // See IFilterOptions.
   ARGUMENT_WITHOUT_ACCESSORS(
       Variant, FilterOptions, .objectClass = u"PropertySet", .acceptsCatalogFields = false,
       .form = uR"({"_order_by": "AcquisitionDate", "_ascending": true})",

@@ -90,7 +90,7 @@ class RastersetFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, typed->get_ProcessingFunction(&source.processing)));
     RETURN_IF_FAILED(binding.Check(Args::QueryFilter, typed->get_QueryFilter(&source.filter)));
     source.imageSpace = Args::ImageSpace(binding);
-    source.imageAddress = Args::ImageURI(binding);
+    source.catalogAddress = Args::ImageURI(binding);
     source.attributeName = Args::AttributeName(binding);
     source.arguments = binding.Typed<IRasterFunctionArguments>();
     return S_OK;
@@ -114,7 +114,7 @@ class RastersetFunction final : public RasterFunction {
     return paths;
   }
 
-  // If the set is a text, the first raster is opened, but the host's iteration finds no items.
+  // If the set is the path of one raster, `first` is this raster, but the host's iteration finds no items.
   static HRESULT OpenSet(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
     if (std::vector<String> paths = PathsIn(value); !paths.empty()) {
       source.paths = std::move(paths);

@@ -8,7 +8,7 @@ namespace tovi {
 struct IRastersetFunction : Interface<> {
   static constexpr GUID iid = "CB4AF5F6-67BB-450A-9E39-B2AE293E6474"_guid;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT get_ImageSpace(std::int16_t* out) = 0;
+  virtual HRESULT get_ImageSpace(std::int16_t* out) = 0;  // 0: rasters are on the map; otherwise in pixel coordinates
   // Bind reads the first item of a catalog. Call Reset before iterating over all items.
   virtual HRESULT Reset() = 0;
   virtual HRESULT Next(IPropertySet** properties, IRasterDataset** out) = 0;  // S_FALSE after the last

@@ -41,7 +41,7 @@ HRESULT RastersetIterator::Reset() {
   m_next = 0;
   m_identifier = -1;
   m_attribute = {};
-  m_address = m_source.imageAddress;
+  m_address = m_source.catalogAddress;
   return m_source.catalog ? m_source.catalog->Search(m_source.filter, VARIANT_FALSE, &m_rows) : S_OK;
 }
 
@@ -167,7 +167,7 @@ HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) c
 String RastersetIterator::AddressOf(const Item& item) const {
   const std::ptrdiff_t token = FindNoCase(m_address, u"?token=");
   String address = token < 0 ? m_address : m_address.substr(0, static_cast<std::size_t>(token));
-  if (m_identifier < 1) {
+  if (m_identifier < 1) {  // the raster is in no catalog
     BString complete;
     item.dataset->get_CompleteName(&complete);
     address = complete.Text();

@@ -22,7 +22,8 @@ struct RastersetSource {
   ComPtr<IQueryFilter> filter;
   ComPtr<IPropertySet> properties;  // "imagePathPrefix" and "imagePathSuffix" of its paths
   ComPtr<IAttachmentManager> attachments;
-  String imageAddress, attributeName;
+  String catalogAddress;  // the URL from which those of the rasters are derived
+  String attributeName;   // the field whose value accompanies each raster
   std::int32_t rasterField = -1, attributeField = -1;
   bool holdsPaths = false;  // the raster field's values are texts
 };
@@ -33,10 +34,12 @@ HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDatase
 
 class RastersetIterator {
  public:
-  explicit RastersetIterator(RastersetSource source) : m_source(std::move(source)), m_address(m_source.imageAddress) {}
+  explicit RastersetIterator(RastersetSource source)
+      : m_source(std::move(source)), m_address(m_source.catalogAddress) {}
 
   HRESULT Reset();
-  // S_FALSE after the last item. `properties` may be null. After a failure, the next call returns the next item.
+  // Applies the processing function if `isProcessed`. S_FALSE after the last item. `properties` may be null. After a
+  // failure, the next call returns the next item.
   HRESULT Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out);
 
   const RastersetSource& Source() const { return m_source; }
@@ -62,7 +65,7 @@ class RastersetIterator {
   std::int32_t m_identifier = -1;         // of the current row
   ComPtr<IGeometry> m_shape;
   Variant m_attribute;
-  String m_address;
+  String m_address;        // the path in the current row, or the URL of the catalog
   std::size_t m_next = 0;  // index in the list of paths; 1 after a single raster was returned
 };
 

@@ -11,7 +11,7 @@ class StackedImages {
  public:
   using Identifiers = std::vector<std::int32_t>;
 
-  // Searches the items of these slices, which the filter selects.
+  // Searches the items that the filter selects for images that overlap within one of these slices.
   HRESULT Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices);
   // Returns sets of images that do not overlap within a set, like tiles. Empty if none of the slice's images overlap.
   std::vector<Identifiers> SetsIn(const CubeInfo& cube, const Slice& slice) const;

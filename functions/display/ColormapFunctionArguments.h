@@ -1,6 +1,6 @@
-// Arguments of the colormap function. Named colours and ramps span the input's values, unless these are bytes or have
-// colours or names already. A list or file of colours states the value to which each belongs. If colours are given in
-// several ways, "Colormap" takes precedence, then "ColormapName", "ColorRampName" and "ColorRamp".
+// Arguments of the colormap function. Named colours and ramps span the input's values, unless these are bytes, or
+// classes with a colormap or an attribute table. A list or file of colours states the value to which each belongs. If
+// colours are given in several ways, "Colormap" takes precedence, then "ColormapName", "ColorRampName" and "ColorRamp".
 #pragma once
 
 #include "platform/pelmora/binding/ColourArguments.h"

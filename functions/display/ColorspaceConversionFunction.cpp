@@ -122,7 +122,8 @@ class ColorspaceConversionFunction final : public RasterFunction {
   HRESULT ToRGB(const Request& request, PixelBlock& out) const {
     ComPtr<PixelBlock> hsv;
     RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, 3, m_input.PixelType(), hsv));
-    if (!AllHaveHues(*hsv)) return ChainError(E_FAIL, {}, m_input.argument, u"A hue is not from 0 to below 280.");
+    if (!AllHaveHues(*hsv))
+      return ChainError(E_FAIL, {}, m_input.argument, u"Hues must be at least 0 and less than 280.");
     return MapBands<3>(*hsv, request, out, Store::HalfTruncateWrap, [](double hue, double saturation, double value) {
       return ConvertHSVToRGB(hue, saturation, value);
     });

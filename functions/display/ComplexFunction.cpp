@@ -100,7 +100,7 @@ class ComplexFunction final : public RasterFunction {
     const bool isAngle = m_valueType == ValueType::Phase;  // the mean of -3.1 and 3.1 is not 0
     BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
     const bool isOfRadar = dataset && RadarUtil::HasRadarProperties(*dataset);
-    binding.DefineKeyProperty(c_name_Unit, name);
+    binding.DefineKeyProperty(c_name_Unit, name);  // radar functions look for "Intensity" in the unit
     return binding.Describe(m_input, {.values = isAngle ? ResultValues::Codes : ResultValues::NewQuantity,
                                       .pixelType = type,
                                       .noData = isOfRadar ? Variant(RadarUtil::RadarNoDataValue(type)) : Variant(),

@@ -138,7 +138,8 @@ HRESULT ConstantFunction::ReadValues(const Binding& binding) {
   return S_OK;
 }
 
-// Replaces the pixel type of a raster that defines the cells if it cannot hold the values. Keeps a type that was given.
+// RasterInfo may be a raster that only defines the cells. Replaces the pixel type of this raster if it cannot hold the
+// values. Keeps a type that the user has chosen.
 void ConstantFunction::WidenPixelType(const Binding& binding, IRasterInfo3& info) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);

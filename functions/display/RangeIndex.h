@@ -46,7 +46,8 @@ class RangeIndex {
   // The edges divide all numbers into pieces: piece i ends before edge i.
   std::vector<double> m_edges;
   std::vector<std::int32_t> m_labels;
-  // Buckets of equal size, so many that most contain no edge and need no search.
+  // The index of the first edge in each bucket. Buckets have the same size, and are so many that most of them contain
+  // no edge and need no search.
   std::vector<std::uint32_t> m_firstEdges;
   double m_start = 0, m_bucketsPerUnit = 0, m_lastBucket = 0;
 };

@@ -93,10 +93,11 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   const bool makesNoData = (m_unmatched && std::isnan(*m_unmatched)) || !Args::NoDataRanges(binding).empty();
   const bool onlyMakesNoData = outputs.empty() && !m_table && !m_unmatched && !m_hasGeometries;
   const rstPixelType type = ChooseType(outputs);
-  const bool correctsFractions = KeepsQuantity(outputs) && IsFloating(type);
-  const ResultValues values = onlyMakesNoData     ? ResultValues::SomeFromInput
-                              : correctsFractions ? ResultValues::FromFormula
-                                                  : ResultValues::FromUser;
+  // Corrected floating-point values are codes only if those of the input are. Other new values may be classes.
+  const bool correctsFloats = KeepsQuantity(outputs) && IsFloating(type);
+  const ResultValues values = onlyMakesNoData  ? ResultValues::SomeFromInput
+                              : correctsFloats ? ResultValues::FromFormula
+                                               : ResultValues::FromUser;
   // Heights become classes, too, if the user gives each range a whole number.
   const bool areWhole = std::ranges::all_of(outputs, [](double output) { return output == std::trunc(output); });
   std::vector<NumberKind> kinds;
@@ -122,7 +123,7 @@ bool RemapFunction::KeepsQuantity(std::span<const double> outputs) const {
 }
 
 rstPixelType RemapFunction::ChooseType(std::vector<double> outputs) const {
-  // Classes made from a quotient of integers are integers, too.
+  // If all values are replaced, the output does not need the floating-point type that a quotient of integers has.
   const NarrowType narrow = m_input.raster->view.CommonNarrowType();
   const rstPixelType input = m_unmatched && narrow.type != rstUnknown ? narrow.type : m_input.PixelType();
   const bool keepsInput = !m_unmatched || m_hasGeometries || (m_table && m_table->HoldsFeatures());

@@ -10,14 +10,14 @@ enum toviRemapTableType : std::int32_t {
   toviRemapAutomatic = 0,
   toviRemapReadOnce = 1,  // if the table has shapes, the same as toviRemapFeatures
   toviRemapReadForEachBlock = 2,
-  toviRemapDynamic = 3,  // same as ReadForEachBlock
+  toviRemapDynamic = 3,  // the same as toviRemapReadForEachBlock
   toviRemapFeatures = 4,
 };
 inline constexpr Choice remapTableTypes[] = {
     {u"Automatic", toviRemapAutomatic, u"Features for a table with shapes, otherwise ReadOnce"},
     {u"ReadOnce", toviRemapReadOnce},
     {u"ReadForEachBlock", toviRemapReadForEachBlock, u"for a table that changes"},
-    {u"Dynamic", toviRemapDynamic, u"the same"},
+    {u"Dynamic", toviRemapDynamic, u"the same as ReadForEachBlock"},
     {u"Features", toviRemapFeatures, u"each row applies only inside its shape"},
 };
 

@@ -21,6 +21,7 @@ using Holders = std::vector<ComPtr<IUnknown>>;  // the objects that save the est
 
 constexpr std::int64_t manyPixels = std::numeric_limits<std::int64_t>::max();  // enough to make a lookup table useful
 
+// A skip factor of 0 means that no pixels were read, so the range is only the possible one.
 bool HasRange(const BandSummary& band) { return band.statistics.isValid && band.statistics.skipFactorX != 0; }
 bool HasMoments(const BandSummary& band) { return band.statistics.HasMoments(); }
 bool HasMean(const BandSummary& band) { return band.statistics.isValid && !std::isnan(band.statistics.mean); }
@@ -81,6 +82,7 @@ class StretchFunction final : public RasterFunction {
   PixelRange RangeOf(const BandSummary& band, PixelRange otherwise) const;
   std::vector<PixelRange> RangesOf(const Summaries& pixels) const;
   std::vector<double> GammasOf(const Summaries& pixels, const std::vector<PixelRange>& ranges) const;
+  // `count` is the number of pixels to which the curves will be applied. A table is computed if there are many.
   Curves MakeCurves(const Summaries& pixels, std::int64_t count) const;
   HRESULT ComputeCurves(const Input& slice, Curves& out) const;
   Input RequestedSlice(const Request& request) const;
@@ -286,10 +288,10 @@ bool StretchFunction::ChangesPixels() const {
   return m_type != toviStretchNone || (m_usesGamma && !m_gammas.empty() && std::ranges::count(m_gammas, 1.0) == 0);
 }
 
-// Whether nearly all pixels have the same value, like the sea around an island, which a clip would hide.
+// Whether nearly all pixels have the same value, like the sea around an island. A clip would hide the island.
 static bool HoldsOneValue(const PixelRange& clipped, const BandHistogram& histogram) {
   const double bin = (histogram.high - histogram.low) / static_cast<double>(histogram.counts.size());
-  return clipped.high - clipped.low <= (bin == 1 ? 0 : bin);
+  return clipped.high - clipped.low <= (bin == 1 ? 0 : bin);  // a bin of width 1 contains one whole number
 }
 
 PixelRange StretchFunction::RangeOf(const BandSummary& band, PixelRange otherwise) const {
@@ -367,7 +369,8 @@ HRESULT StretchFunction::ComputeCurves(const Input& slice, Curves& out) const {
 
 // ---- reading
 
-// Returns the slice to read. If the stretch adapts to the requested area, returns only the area that a writer reads.
+// Returns the slice to read. If the stretch adapts to the requested area, returns only the part of the slice that will
+// be written to a file.
 Input StretchFunction::RequestedSlice(const Request& request) const {
   Input requested = m_input.SliceOf(request);
   if (!m_adaptsToBlocks) return requested;

@@ -28,7 +28,8 @@ struct OperatorToken {
   std::int32_t precedence = -1;   // higher values bind more tightly
   Associativity associativity = Associativity::Left;
 };
-// Codes that the arithmetic function computes, instead of the local operation function.
+// Codes that the arithmetic function computes, instead of the local operation function. "mode" is the remainder of a
+// division.
 inline constexpr std::int32_t additionCode = 1, subtractionCode = 2, multiplicationCode = 3, powerCode = 5,
                               divisionCode = 23, modeCode = 600;
 

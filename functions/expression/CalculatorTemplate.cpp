@@ -116,7 +116,7 @@ class Evaluation {
     if (std::ssize(m_stack) < operation.arity)
       return Wrong(E_FAIL, token.place,
                    FormatString(u"%s lacks a value", operation.text == unaryMinus ? u"-" : operation.text));
-    if (operation.code == powerCode) RETURN_IF_FAILED(MakeFractionOfLast(token));
+    if (operation.code == powerCode) RETURN_IF_FAILED(ConvertExponent(token));
     const std::vector<String> names(m_stack.end() - operation.arity, m_stack.end());
     m_stack.resize(m_stack.size() - names.size());
     const String key = MakeNodeKey(operation.text, names);
@@ -127,7 +127,7 @@ class Evaluation {
 
   // The arithmetic function returns powers of small integers in 32 bits, which soon overflow. So the exponent is
   // converted to a floating-point number.
-  HRESULT MakeFractionOfLast(const Token& token) {
+  HRESULT ConvertExponent(const Token& token) {
     String& last = m_stack.back();
     const auto number = m_nodes.at(last).object.Query<IScalar>();
     if (!number) {
@@ -149,7 +149,7 @@ class Evaluation {
       ++operand.readers;
       if (const auto variable = operand.object.Query<IRasterFunctionVariable>();
           variable && std::ranges::count(names, name) > 1)
-        variable->put_Description(u"[CacheMe]");
+        variable->put_Description(u"[CacheMe]");  // tells hosts that this input is read repeatedly
       operands.push_back(operand.object);
       levels = std::max(levels, operand.levels + 1);
     }

@@ -31,13 +31,14 @@ String TextIn(IJSONObject* json, const char16_t* name) {
 
 // Returns the module that the definition names, or the one for its type of model. `folder` is that of the definition.
 HRESULT FindModule(IJSONObject* definition, TextView folder, String& out) {
+  constexpr bool allowsOtherFolders = true;
   const String named = TextIn(definition, u"InferenceFunction");
   if (named.empty()) {
     const String type = TextIn(definition, u"ModelType");
     if (type.empty()) return ChainError(E_INVALIDARG, errorContext, {}, u"Missing 'ModelType'");
     for (const auto& [modelType, module] : ownModules) {
       if (!EqualNoCase(type, modelType)) continue;
-      return GetAbsoluteModulePath(FormatString(module, c_value_PAF_HomePrefix), true, out);
+      return GetAbsoluteModulePath(FormatString(module, c_value_PAF_HomePrefix), allowsOtherFolders, out);
     }
     return ChainError(E_NOTIMPL, errorContext, type, u"There is no module for models of this type.");
   }
@@ -45,7 +46,7 @@ HRESULT FindModule(IJSONObject* definition, TextView folder, String& out) {
     return ChainError(E_ACCESSDENIED, errorContext, GetSecurePath(named), u"Modules are not run from the web.");
   const bool isInHome = FindNoCase(named, c_value_PAF_HomePrefix) == 0;
   const bool isBeside = !isInHome && !folder.empty() && !IsFullPath(named) && !FileExists(named);
-  return GetAbsoluteModulePath(isBeside ? JoinPath(folder, named) : named, true, out);
+  return GetAbsoluteModulePath(isBeside ? JoinPath(folder, named) : named, allowsOtherFolders, out);
 }
 
 class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {

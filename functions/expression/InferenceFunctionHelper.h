@@ -13,8 +13,8 @@ struct IInferenceFunctionHelper : Interface<> {
   virtual HRESULT get_PythonModule(BSTR* out) = 0;
   virtual HRESULT get_ClassName(BSTR* out) = 0;
   virtual HRESULT get_ParameterInfo(IArray** out) = 0;  // the parameters that the class declares
-  virtual HRESULT get_AdapterInfo(IUnknown** out) = 0;
-  virtual HRESULT GetModelInfo(BSTR* out) = 0;                               // a summary in JSON
+  virtual HRESULT get_AdapterInfo(IUnknown** out) = 0;  // what the class returns from its method function_info
+  virtual HRESULT GetModelInfo(BSTR* out) = 0;          // a summary in JSON
   virtual HRESULT GetFunctionArguments(IRasterFunctionArguments** out) = 0;  // the caller owns the copy
   virtual HRESULT get_ModelDefinition(IJSONObject** out) = 0;  // E_PENDING until another method has read the model
 };

@@ -233,7 +233,7 @@ HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request&
     create();
     return input.Read(request.WithBorder(m_padding, m_padding), *out);
   }
-  // Covers the same area in cells of another size.
+  // Covers the same area in cells of another size. A remainder of a fifth of a cell adds a column or row.
   Grid grid{{request.X(0), request.Y(height), request.X(width), request.Y(0)}, 0, 0, request.grid.reference};
   grid.columns = width = std::max(static_cast<std::int32_t>(std::floor(width * m_samplingFactor + 0.8)), 1);
   grid.rows = height = std::max(static_cast<std::int32_t>(std::floor(height * m_samplingFactor + 0.8)), 1);

@@ -12,6 +12,7 @@
 
 namespace tovi {
 
+// A setting of the host, which is not saved in documents.
 constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
 
 // Returns the argument kind for the data type of a declared parameter. All other types are texts.
@@ -54,6 +55,7 @@ HRESULT PythonAdapterFunctionArguments::PutValue(const char16_t* name, const VAR
     m_cachedProperties = ObjectOf<IPropertySet>(value);
     return S_OK;
   }
+  // The class got its arguments when it was loaded. Names of internal values begin with an underscore.
   if (!View(name).empty() && !View(name).starts_with(u'_')) DropModule();
   return Extended::PutValue(name, value);
 }
@@ -162,7 +164,7 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
     String module;
     if (TryGet(json, PythonModule, module) && !module.starts_with(u'$')) {
       String path;
-      RETURN_IF_FAILED(GetAbsoluteModulePath(ResolveDataPath(module), true, path));
+      RETURN_IF_FAILED(GetAbsoluteModulePath(ResolveDataPath(module), /*allowsOtherFolders=*/true, path));
       RETURN_IF_FAILED(put_PythonModule(path.c_str()));
     } else if (module.starts_with(View(c_value_PAF_HomePrefix))) {
       RETURN_IF_FAILED(put_PythonModule(module.c_str()));

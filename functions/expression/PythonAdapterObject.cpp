@@ -26,6 +26,7 @@ void PythonAdapterObject::KeepKeyProperties(IUnknown* arguments) {
     const ComPtr<IPropertySet> set = MakePropertySet();
     for (const auto& [name, value] : all) {
       const auto object = ObjectOf<IUnknown>(value);
+      // Leaves out objects that cannot be saved.
       if (!object || object.Query<IPersistStream>()) set->SetProperty(name.c_str(), value);
     }
     return set;
@@ -91,7 +92,7 @@ static HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
   if (text.empty()) return S_OK;
   ComPtr<BasicTable> table;
   const ComPtr<IJSONObject> json = ParseJSONObject(text);
-  if (!json) return ChainError(E_INVALIDARG, {}, {}, u"The method fields returns {\"fields\": [\u2026]}.");
+  if (!json) return ChainError(E_INVALIDARG, {}, {}, u"The method fields must return {\"fields\": [\u2026]}.");
   RETURN_IF_FAILED(ReadTable(json, table));
   if (table->TableFields()->Count() > 0) out = table->TableFields();
   return S_OK;

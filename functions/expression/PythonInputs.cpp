@@ -46,9 +46,9 @@ static HRESULT ExtractBands(const Binding& binding, TextView label, const Varian
   if (bands.empty()) return S_FALSE;
   for (std::size_t i = 0; i < bands.size(); ++i)
     if (bands[i] < 0 || bands[i] >= input.BandCount())
-      return binding.Refuse(
-          input.argument, E_PYTHON_BAND,
-          FormatString(u"There is no band %d, which output band %d needs.", bands[i], static_cast<std::int32_t>(i)));
+      return binding.Refuse(input.argument, E_PYTHON_BAND,
+                            FormatString(u"There is no band %d, which the class requests as band %d.", bands[i],
+                                         static_cast<std::int32_t>(i)));
   input.raster = input.raster->WithBands(bands);
   return S_OK;
 }

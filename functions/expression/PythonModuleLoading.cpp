@@ -20,7 +20,7 @@ constexpr GUID CLSID_PythonAdapterFunctionMemoizer = "2C15AD58-9702-4AD3-9C1A-98
 // Caches loaded Python objects, which functions on the same thread share.
 class PythonAdapterFunctionMemoizer final : public KeyedStoreOwner {
  public:
-  PythonAdapterFunctionMemoizer() : KeyedStoreOwner(1000) {}
+  PythonAdapterFunctionMemoizer() : KeyedStoreOwner(/*limit=*/1000) {}
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_PythonAdapterFunctionMemoizer, out); }
   const char16_t* ErrorSource() const noexcept override {
     return u"\"toviDataSourcesRaster.PythonAdapterFunctionMemoizer\"";
@@ -81,7 +81,7 @@ HRESULT LoadPythonModule(BasicFunctionArguments& arguments, const String& path, 
   out = Create<IPyModule>(CLSID_PyModule);
   if (!out) return ChainError(REGDB_E_CLASSNOTREG, moduleContext, path, u"Python is not installed.");
   const String given = arguments.Get<String>(Args::ClassName), name = given.empty() ? String(BaseNameOf(path)) : given;
-  RETURN_IF_FAILED(out->Load(Variant(path), name.c_str(), 0));
+  RETURN_IF_FAILED(out->Load(Variant(path), name.c_str(), /*reserved=*/0));
   const HRESULT result = out->Initialize(&arguments);
   return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_INITIALIZE, moduleContext, path) : S_OK;
 }

@@ -116,12 +116,13 @@ HRESULT RandomFunction::ReadDistribution(const Binding& binding, rstPixelType& t
     // The distribution is undefined for values outside the parameter's range.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
     if (parameter.name == info.spread && value == 0)
-      binding.Warn(FormatString(u"All pixels are %g. Set %s=10 for others.", index > 1 ? values[0] : 0, info.spread));
+      binding.Warn(
+          FormatString(u"All pixels are %g. Set %s=10 for different values.", index > 1 ? values[0] : 0, info.spread));
   }
   if (info.isRange && values[0] > values[1]) return binding.Refuse(info.second.name, E_INVALIDARG);
   if (info.isRange && values[0] == values[1])
-    binding.Warn(
-        FormatString(u"All pixels are %g. Set %s=%g for others.", values[0], info.second.name, values[0] + 100));
+    binding.Warn(FormatString(u"All pixels are %g. Set %s=%g for different values.", values[0], info.second.name,
+                              values[0] + 100));
   m_values = MakeRandomValues(distribution, values[0], values[1]);
 
   if (type == rstUnknown) type = info.pixelType;

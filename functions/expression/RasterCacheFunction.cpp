@@ -28,6 +28,7 @@ class RasterCacheFunction final : public CachingFunction {
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
+  // There is nothing to refresh, because reads create missing tiles, and never use those of changed data.
   HRESULT RefreshCache() const override { return S_OK; }
   HRESULT ClearCache() const override;
   HRESULT IsCacheStale(bool& out) const override {
@@ -53,7 +54,7 @@ class RasterCacheFunction final : public CachingFunction {
   Input m_input;
   String m_folder, m_name;
   mutable std::mutex m_mutex;
-  mutable String m_nameInUse;
+  mutable String m_nameInUse;                                        // m_name, unless a host has chosen another cache
   mutable std::map<String, ComPtr<TileCache>, StringLess> m_caches;  // by file name
 };
 
@@ -104,7 +105,7 @@ HRESULT RasterCacheFunction::ClearCache() const {
     const std::lock_guard lock(m_mutex);
     m_caches.clear();
   }
-  constexpr std::size_t shortestFolderPath = 3;
+  constexpr std::size_t shortestFolderPath = 3;  // so that nothing is deleted from the root folder
   return m_folder.size() >= shortestFolderPath && !DisablesCache(m_name)
              ? DeleteTiles(m_folder, m_name, *m_input.raster)
              : S_OK;

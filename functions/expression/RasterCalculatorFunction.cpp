@@ -150,7 +150,7 @@ class RasterCalculatorFunction final : public RasterFunction {
 
   struct NamedValue {
     String name;
-    Variant value;  // a number; empty if the input is the next raster
+    Variant value;  // a number; empty for a raster, which is the next one in m_rasters
   };
   std::vector<NamedValue> m_values;
   std::vector<Input> m_rasters;
@@ -162,7 +162,7 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   const std::vector<String> names = Args::InputNames(binding);
   if (names.size() < values.size())
     return binding.Refuse(Args::InputNames, E_INVALIDARG,
-                          FormatString(u"There are fewer names than rasters, which are %d. Separate them by commas: "
+                          FormatString(u"There are %d rasters, but fewer names. Separate names by commas: "
                                        u"\"a,b\". To read the files of a pattern as one series, use RasterCollection.",
                                        static_cast<int>(values.size())));
   if (values.empty() || names.size() > values.size())
@@ -287,7 +287,8 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   ComPtr<IRasterFunctionTemplate> algebra;
   RETURN_IF_FAILED(FindTemplate(binding, algebra));
   const std::vector<String> repeated = RepeatedInputs(*algebra);
-  WarnOfOffsets(binding, Args::Expression(binding).find(u'/') != String::npos, ListOf(m_rasters, &Input::raster));
+  const bool divides = Args::Expression(binding).find(u'/') != String::npos;
+  WarnOfOffsets(binding, divides, ListOf(m_rasters, &Input::raster));
   RETURN_IF_FAILED(SpreadSlices(binding));
   for (const Input& raster : m_rasters)
     if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);

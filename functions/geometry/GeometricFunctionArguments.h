@@ -54,7 +54,7 @@ struct IGeometricFunctionArguments3 : Interface<IGeometricFunctionArguments2> {
       double, Tolerance,
       .help = u"The tolerance of positions, in pixels. Larger numbers are faster; 0 computes each position exactly.")
   ARGUMENT_WITHOUT_ACCESSORS(bool, UseDEM, .fallback = 1, .acceptsCatalogFields = false,
-                             .help = u"Whether the DEM is used. A raster replaces the DEM.")
+                             .help = u"Whether DEM is used. A raster in this argument is used instead of DEM.")
   ARGUMENT_WITHOUT_ACCESSORS(IEnvelope*, Extent, .acceptsCatalogFields = false,
                              .help = u"The extent of the output. Default: the whole image.")
   ARGUMENT_WITHOUT_ACCESSORS(

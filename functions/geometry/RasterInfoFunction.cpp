@@ -166,7 +166,8 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   IRasterInfo3* const cached = owner.CachedInfo();
   IRasterInfo3* const model = given ? given : cached ? cached : owner.PreviousInfo();
   if (!model)
-    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"Nothing describes the raster, which is not open.");
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG,
+                          u"The raster is not open, and RasterInfo does not describe it.");
   ComPtr<IRasterInfo3> info;
   RETURN_IF_FAILED(CloneAs<IRasterInfo3>(model, &info));
   StatedProperties properties(*info);
@@ -233,7 +234,8 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // after a quick open, the reads report errors
   if (raster) m_opensLate = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
-  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();  // hosts request a converter by "Overview"
+  // By "Overview", hosts request that pixels are rounded and clamped to their type.
+  if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();
   if (m_stated) {
     OverrideDescription(*binding.info);
     RETURN_IF_FAILED(owner.RememberTransform(m_stated->transform));

@@ -22,8 +22,9 @@ struct IRasterInfoFunctionArguments : ArgumentsInterface {
       .help = u"Whether the raster is moved to the native extent in RasterInfo, regardless of its own georeferencing.")
 };
 
-// Values that hosts set besides the arguments. "AllowQuickOpen" is not saved in documents.
+// A setting of the host, which is not saved in documents: open the raster only when its pixels are read.
 inline constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
+// The key properties of the raster, which Bind stores in case the raster cannot be opened later.
 inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 
 class RasterInfoFunctionArguments final : public FunctionArguments<IRasterInfoFunctionArguments> {

@@ -37,8 +37,8 @@ struct IResampleFunctionArguments : ArgumentsInterface {
       std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .acceptsCatalogFields = false,
       .onlyWith = {u"ResamplingType", {rstNearest, rstBilinear, rstCubic, rstCubicSpline}},
       .help =
-          u"When a coarser overview is read: 0 and 2 only if its cells are small enough, 1 and 4 from halfway "
-          u"on, 3 always.")
+          u"When a coarser overview is read, which is faster: 0 and 2 only if no detail is lost, 1 and 4 earlier, 3 "
+          u"always.")
 };
 
 // Returns the cell size from any of its forms; empty for other values.

@@ -134,7 +134,8 @@ void WarnOfDistances(const Binding& binding, const PointQuery& query) {
   if (!IsGeographic(query.reference) || extent.Width() > widestZone) return;
   if (std::abs(extent.ymin + extent.ymax) / 2 < tropics) return;
   binding.Warn(
-      FormatString(u"Distances are in degrees, which are shorter to the east. Give a RasterInfo in EPSG:%d for metres.",
+      FormatString(u"Distances are in degrees, which are shorter to the east than to the north. Give a RasterInfo in "
+                   u"EPSG:%d for metres.",
                    EpsgCodeOfUtmZone(extent)));
 }
 
@@ -251,6 +252,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   if (!m_surfacePath.empty() && Failed(IdentifySource(binding, m_identity))) m_surfacePath.clear();
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::Where, MakeQueryFilter({.whereClause = m_query.whereClause})));
+  // Hosts do not cache the output if this is 0.
   if (m_radius > 0) binding.DefineKeyProperty(c_name_Memoization, Variant(std::int32_t{0}));
   else if (binding.arguments.Has(c_name_Memoization))
     binding.DefineKeyProperty(c_name_Memoization, binding.arguments.Value(c_name_Memoization));
@@ -379,7 +381,8 @@ HRESULT InterpolateIrregularDataFunction::LoadOrBuildSurface(const SlicePoints& 
   out = {};
   RETURN_IF_FAILED(BuildSurface(slice, out));
   if (out.triangles.Nodes().empty()) return S_OK;
-  const HRESULT result = SaveSurface(out, m_surfacePath, true);
+  constexpr bool replaces = true;
+  const HRESULT result = SaveSurface(out, m_surfacePath, replaces);
   return Failed(result) ? ChainError(result, {}, Args::TempPath) : S_OK;
 }
 
@@ -422,7 +425,7 @@ std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(con
   constexpr std::size_t mostKept = 4096;  // functions that write multidimensional rasters read all slices for each part
   String clause;
   if (raster && m_source.timeField >= 0)
-    clause = ConstructQueryExpression(raster->view.slices, nullptr, nullptr,
+    clause = ConstructQueryExpression(raster->view.slices, /*cube=*/nullptr, /*fields=*/nullptr,
                                       {.hasVariableField = false, .timeField = m_source.timeName});
   const std::lock_guard lock(m_mutex);
   for (const auto& slice : m_slices)

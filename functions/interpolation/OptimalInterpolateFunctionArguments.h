@@ -19,6 +19,7 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, ValueField, .need = Need::Depends,
            .help = u"The field with the observed values. Default: the heights (Z) of the points.")
+  // In documents, its name begins with "c_".
   ARGUMENT(String, ObservationVarianceField, .name = u"c_ObservationVarianceField", .need = Need::Depends,
            .onlyWith = {u"ObservationVariance", {-1}},
            .help = u"The field with the error variance of each observation. ObservationVariance can replace it.")

@@ -15,6 +15,8 @@ struct CellSample {
   double value, time, x, y;
 };
 
+// The numbers of a period: its value, its number of samples, the number of periods with samples, the time between the
+// first and the last sample divided by that number, and the root mean square error.
 enum QuadraticBand { quadraticValue, quadraticSamples, quadraticPeriods, quadraticResolution, quadraticError };
 inline constexpr int quadraticBands = 5;
 

@@ -111,9 +111,9 @@ class ArithmeticFunctionArguments final
 
 using Args = ArithmeticFunctionArguments;
 
-// Returns the type in which both inputs are read and combined. It is wide enough for the results of the larger one's
-// values. If only one input is signed, the larger type may not hold the other's values: then it is the type that can
-// hold both.
+// Returns the type in which both inputs are read and combined. It can hold the sums, differences and products of all
+// values of the larger type. If this type cannot hold the values of the other one, because only one is signed, the
+// result is a type that can hold both.
 rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t operation) {
   const rstPixelType larger = std::max(first, second), common = CommonPixelType(first, second);
   const bool small = larger <= rstS16;
