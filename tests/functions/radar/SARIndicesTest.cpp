@@ -80,7 +80,7 @@ TEST(SARIndicesTest, ARasterAloneGivesTheVegetationIndex) {
   EXPECT_EQ(*block->Pixels<float>(0), 1);
 }
 
-TEST(SARIndicesTest, RefusesOtherRasters) {
+TEST(SARIndicesTest, RefusesUnsuitableImages) {
   const auto refused = [](const ComPtr<Raster>& image, std::int32_t index, HRESULT code) {
     ExpectRefusal(indices, {{u"Raster", ValueOf(image)}, {u"Index", index}}, code, u"Raster");
   };

@@ -28,7 +28,7 @@ Variant Areas(const std::vector<WKSEnvelope>& boxes) {
   return Variant(MakeMemoryTable(fields, u"Areas", std::move(rows))->Identity());
 }
 
-// Draws a point for each pixel that is kept.
+// Draws "." for each pixel that is kept and "#" for each masked one, with a space between rows.
 std::string Draw(const ComPtr<Raster>& raster) {
   std::string picture;
   for (const auto& value : Read(raster)) {
@@ -197,7 +197,8 @@ TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
   struct Model {
     const char* reference;
     double cell;
-    bool isAboveSea, hasSea;
+    bool isAboveSea;  // heights are above sea level, else above the ellipsoid
+    bool hasSea;
   };
   for (const Model& model :
        {Model{world, 0.001, true, true}, Model{world, 0.001, true, false}, Model{world, 0.001, false, true},
