@@ -36,7 +36,7 @@ TEST(JsonTest, RefusesTextsWithoutAnObject) {
   EXPECT_EQ(text.Text(), u"/data/a.tif");
 }
 
-TEST(JsonTest, WritesNothingThatHoldsItself) {
+TEST(JsonTest, RefusesToWriteAnObjectThatContainsItself) {
   const auto inner = MakeJSONObject();
   EXPECT_EQ(inner->AddValue(u"self", Variant(inner)), S_OK);
   String text;

@@ -47,7 +47,7 @@ TEST_F(StoredStatistics, AreComputedReplacedAndDeleted) {
   EXPECT_EQ(dataset->ComputeStatisticsForBands(Variant(2)), E_INVALIDARG);
 }
 
-TEST_F(StoredStatistics, ThatCannotBeWrittenAreAFailureButServeMeanwhile) {
+TEST_F(StoredStatistics, ThatCannotBeWrittenAreStillInMemory) {
   const auto dataset = Open(u"a.tif");
   std::filesystem::remove(ToNative(PathOf(u"a.tif.aux.xml")));
   MakeFolder(PathOf(u"a.tif.aux.xml"));
