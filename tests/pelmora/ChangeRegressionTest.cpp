@@ -33,7 +33,7 @@ struct Observed {
   }
 };
 
-TEST(CCDCRegression, DescribesWhatDoesNotChangeByOneModel) {
+TEST(CCDCRegression, SteadySeriesHaveOneModel) {
   const std::int32_t bands[] = {1, 0};
   for (const double noise : {0.0, 20.0}) {
     const Observed series(300, noise, [](double) { return 0; });
