@@ -80,7 +80,7 @@ TEST(ComplexMultilookTest, AnImageStaysInItsPlaceOnTheMap) {
   ExpectValues(Read(looks), {2.5, 5.5});
 }
 
-TEST(ComplexMultilookTest, IntegersAreRoundedAndMakeRoomForNoData) {
+TEST(ComplexMultilookTest, IntegersAreRoundedInATypeWithRoomForNoData) {
   const std::pair<rstPixelType, rstPixelType> types[] = {{rstU8, rstS16},  {rstS8, rstS16},  {rstU16, rstS32},
                                                          {rstS16, rstS16}, {rstU32, rstF32}, {rstF64, rstF64}};
   for (const auto& [input, output] : types) {

@@ -67,7 +67,7 @@ TEST(PhaseRemovalTest, RemovesThePhaseThatHeightsAdd) {
   ExpectTurnedBack(raster, [](double range) { return DelayAt(range, 700) - DelayAt(range, 0); });
 }
 
-TEST(PhaseRemovalTest, InterferogramsHoldTheReferenceTimesTheConjugateImage) {
+TEST(PhaseRemovalTest, InterferogramsMultiplyTheReferenceByTheConjugateImage) {
   const auto image = [](const Values& real, const Values& imaginary) {
     const auto part = [](const Values& values) {
       return ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {values}}));

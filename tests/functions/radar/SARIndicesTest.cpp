@@ -72,7 +72,7 @@ TEST(SARIndicesTest, IntegersAreRoundedAndWrap) {
   EXPECT_EQ(read(rstF32, rstF32, 5), std::nullopt);  // an index that does not exist
 }
 
-TEST(SARIndicesTest, ARasterAloneGivesTheVegetationIndex) {
+TEST(SARIndicesTest, ARasterInsteadOfArgumentsGivesTheVegetationIndex) {
   const auto function = CreateFunction(indices);
   ASSERT_EQ(function->Bind(static_cast<IRaster*>(Polarised({u"HH", u"HV"}, {{3}, {1}}))), S_OK) << ToUtf8(ErrorText());
   const auto block = PixelBlock::Create(1, 1, 1, rstF32);

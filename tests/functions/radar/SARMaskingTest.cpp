@@ -60,7 +60,7 @@ TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
   EXPECT_EQ(RadarUtil::IsFunctionInHistory(*masked->view.Dataset(), u"SARMasking", isRecorded, step), S_OK);
   ASSERT_TRUE(isRecorded && step);
   step->GetProperty(u"geoid", &geoid);
-  EXPECT_EQ(To<std::int32_t>(geoid), -1);
+  EXPECT_EQ(To<std::int32_t>(geoid), VARIANT_TRUE);
 }
 
 // 5 × 3 pixels are not a multiple of cells of two pixels.
@@ -227,7 +227,7 @@ TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
   }
 }
 
-TEST(SARMaskingTest, NamesWhatIsWrong) {
+TEST(SARMaskingTest, RefusesUnsuitableImagesAreasAndElevations) {
   const auto image = ValueOf(GeocodedImage());
   const auto plain = ValueOf(MakeRaster({1, 1, rstU8, {{1}}}));
   ExpectRefusal(masking, {{u"Raster", plain}}, E_FAIL, u"radar product");

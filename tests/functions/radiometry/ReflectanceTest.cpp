@@ -169,7 +169,8 @@ TEST(Reflectance, AStretchIgnoresThePossibleRange) {
   ASSERT_EQ(albedo->view.Dataset()->Statistics(0)->get_Values(&statistics), S_OK);
   EXPECT_EQ(statistics.minimum, -0.1);
   EXPECT_EQ(statistics.maximum, 1);
-  const auto stretched = Apply("StretchFunction", {{u"Raster", ValueOf(albedo)}, {u"StretchType", 5}});
+  const auto stretched =
+      Apply("StretchFunction", {{u"Raster", ValueOf(albedo)}, {u"StretchType", 5}});  // minimum-maximum
   ExpectValues(Read(stretched), {0, 12.75, 255, hole}, 1e-4);
 }
 

@@ -101,7 +101,7 @@ TEST(RegionGrowTest, TheLastSeedWinsWhereRegionsOverlap) {
   ExpectValues(Read(Grow(input, {{1, 0, 2, 9, 9}, {2, 0, 3, 9}})), {3, 3, 3, 3, 3, 6});
 }
 
-TEST(RegionGrowTest, FitsFillValuesIntoThePixelType) {
+TEST(RegionGrowTest, ConvertsFillValuesToThePixelType) {
   const auto bytes = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
   const std::vector<Seed> seeds{{0, 0, 1, 0, 300}, {1, 0, 1, 0, 2.9}};
   ExpectValues(Read(Grow(bytes, seeds)), {44, 2});
@@ -205,7 +205,7 @@ TEST(RegionGrowTest, AMultipointIsNotASeed) {
 // ---- arguments
 
 // Without a value for NoData, pixels outside the regions are not changed, although hosts get 0.
-TEST(RegionGrowTest, HasNoNumberForNoDataUnlessGiven) {
+TEST(RegionGrowTest, TheNoDataValueIsUnsetByDefault) {
   double number = 9;
   const auto arguments = CreateArguments(name, {}).Query<IBackgroundRegionGrowArguments>();
   EXPECT_EQ(arguments->get_NoDataValue(&number), S_FALSE);

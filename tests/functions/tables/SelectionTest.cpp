@@ -50,7 +50,7 @@ TEST(SelectionTest, APixelIsSelectedByAnyBand) {
   ExpectValues(Read(selected, 1), {7, 1, hole, hole});
 }
 
-TEST(SelectionTest, IsSound) {
+TEST(SelectionTest, ReadsAreConsistent) {
   for (const std::int32_t bands : {1, 3})
     ExpectConsistentReads(Apply("SelectionFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(bands, rstU8))},
                                                       {u"UniqueValues", Integers({0, 3, 20, 21, 22, 57, 90})}}));
@@ -87,7 +87,7 @@ TEST(SelectionTest, SelectsRowsOfTheAttributeTable) {
   }
 }
 
-TEST(SelectionTest, NamesWhatIsMissing) {
+TEST(SelectionTest, RefusesMissingTablesAndColumns) {
   const auto raster = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{3}}});
   const auto filter = Variant(MakeQueryFilter({.whereClause = u"Height = 3"})->Identity());
   ComPtr<BasicRasterDataset> out;

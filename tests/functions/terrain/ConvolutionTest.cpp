@@ -16,7 +16,7 @@ ComPtr<Raster> Square(const Values& pixels, rstPixelType type = rstF64) {
 }
 
 // Applies each kernel to the centre of a picture that shows its purpose.
-TEST(ConvolutionTest, KernelsFindWhatTheyAreFor) {
+TEST(ConvolutionTest, KernelsDetectTheirPatterns) {
   Values east, south, falling, rising, dot;
   for (int row = 0; row < 5; ++row)
     for (int column = 0; column < 5; ++column) {
@@ -54,7 +54,7 @@ TEST(ConvolutionTest, AKernelWithoutATypeIsUsed) {
   ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), untyped)), {1, 2, 3, 4});
 }
 
-TEST(ConvolutionTest, MissingPixelsCountAsThePixelItself) {
+TEST(ConvolutionTest, MissingNeighboursCountAsTheCentre) {
   const auto raster = Square({1, 2, 3, 4, hole, 6, 7, 8, 9});
   ExpectValues(Read(Convolve(raster, shift)), {2, 3, 3, 4, hole, 6, 8, 9, 9});
 }
@@ -75,7 +75,7 @@ TEST(ConvolutionTest, EdgesAreMirroredAlsoWhenAPartIsRead) {
   ExpectValues(Read(part), {41, 41});
 }
 
-TEST(ConvolutionTest, IsSound) {
+TEST(ConvolutionTest, ReadsAreConsistent) {
   for (const std::int32_t type : {0, 12, 14, 19})
     for (const bool mirror : {false, true}) {
       SCOPED_TRACE(type);
@@ -119,7 +119,7 @@ TEST(ConvolutionTest, WarnsOfEdgesThatExceedTheType) {
   EXPECT_NE(warnings(rstU8, toviKernelSharpen).find("below 0 and above 255"), std::string::npos);
 }
 
-TEST(ConvolutionTest, SaysWhenItDoesNothing) {
+TEST(ConvolutionTest, IsInactiveWithoutAKernel) {
   const auto raster = Square({1, 2, 3, 4});
   for (const std::int32_t type : {toviKernelSharpen, toviKernelNone}) {
     const auto function = CreateFunction("ConvolutionFunction");

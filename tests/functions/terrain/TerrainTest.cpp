@@ -383,7 +383,7 @@ TEST(TerrainTest, KeepsNoDataOfElevationsOutOfTheOutput) {
   EXPECT_TRUE(IsEmpty(shade->view.noData));
 }
 
-TEST(TerrainTest, NamesWhatFails) {
+TEST(TerrainTest, ErrorsNameTheFunctionAndTheArgument) {
   const auto raster = ValueOf(MakeRaster({.columns = 3, .rows = 3, .bands = {flat}}));
   struct {
     const char* function;
