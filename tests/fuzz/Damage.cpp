@@ -103,7 +103,7 @@ bool WriteCube(GDALDriver& driver, const fs::path& file, const char* formatOptio
   return rain && rain->Write(start, count, nullptr, nullptr, rain->GetDataType(), numbers.data());
 }
 
-// The metadata of GDAL's drivers tell what they can write. Web services and databases have no extension.
+// The metadata of GDAL's drivers say what they can write. Web services and databases have no extension.
 std::vector<Sample> WriteSamples(const fs::path& parent) {
   std::vector<Sample> samples;
   const auto add = [&](GDALDriver& driver, const std::string& kind, bool hasPixels, const auto& write) {

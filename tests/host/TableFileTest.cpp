@@ -164,7 +164,7 @@ TEST_F(TableFileTest, ReadsTimesInDigits) {
 }
 
 // A large table is read in parts, but behaves as if it were in memory, and can be edited.
-TEST_F(TableFileTest, ReadsFewOfManyRows) {
+TEST_F(TableFileTest, ReadsLargeTablesInPartsAndEditsThem) {
   std::ofstream file(folder / "many.csv");
   file << "x,y,name,v\n";
   for (int i = 1; i <= 3000; ++i) file << i << ",0.5,\"p, " << i << "\"," << (i == 7 ? "" : std::to_string(i)) << '\n';
