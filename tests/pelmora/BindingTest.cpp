@@ -151,7 +151,7 @@ TEST_F(BindingTest, ListsOpenInEveryForm) {
   EXPECT_EQ(function->get_InputCount(&count), E_PENDING);
 }
 
-TEST_F(BindingTest, TheSharedGridFollowsItsRules) {
+TEST_F(BindingTest, TheSharedGridRoundsPartialCellsByItsRules) {
   // Together, they extend from 0 to 3.3.
   const Variant list = ListOf({first, MakeRaster({2, 1, rstU8, {{5, 6}}, 1.3})});
   for (const auto& [rounding, columns] : {std::pair{0.5, 3}, std::pair{0.8, 4}}) {
