@@ -77,8 +77,8 @@ bool WriteTable(GDALDriver& driver, const fs::path& file) {
   return true;
 }
 
-bool WriteCube(GDALDriver& driver, const fs::path& file, const char* form) {
-  const char* const options[] = {form, nullptr};
+bool WriteCube(GDALDriver& driver, const fs::path& file, const char* formatOption) {
+  const char* const options[] = {formatOption, nullptr};
   const GDALDatasetUniquePtr cube(driver.CreateMultiDimensional(file.c_str(), nullptr, options));
   const auto root = cube ? cube->GetRootGroup() : nullptr;
   if (!root) return false;
@@ -103,7 +103,7 @@ bool WriteCube(GDALDriver& driver, const fs::path& file, const char* form) {
   return rain && rain->Write(start, count, nullptr, nullptr, rain->GetDataType(), numbers.data());
 }
 
-// The metadata of GDAL's drivers tell what they can write. Web services and databases have no extension.
+// The metadata of GDAL's drivers say what they can write. Web services and databases have no extension.
 std::vector<Sample> WriteSamples(const fs::path& parent) {
   std::vector<Sample> samples;
   const auto add = [&](GDALDriver& driver, const std::string& kind, bool hasPixels, const auto& write) {
@@ -129,8 +129,8 @@ std::vector<Sample> WriteSamples(const fs::path& parent) {
     if (can(GDAL_DCAP_VECTOR) && can(GDAL_DCAP_CREATE))
       add(driver, "Table", false, [&](const fs::path& file) { return WriteTable(driver, file); });
     if (can(GDAL_DCAP_CREATE_MULTIDIMENSIONAL) && can(GDAL_DCAP_RASTER))
-      for (const char* form : {"FORMAT=NC", "FORMAT=NC4", "FORMAT=ZARR_V2"})
-        add(driver, form, true, [&](const fs::path& file) { return WriteCube(driver, file, form); });
+      for (const char* formatOption : {"FORMAT=NC", "FORMAT=NC4", "FORMAT=ZARR_V2"})
+        add(driver, formatOption, true, [&](const fs::path& file) { return WriteCube(driver, file, formatOption); });
   }
   return samples;
 }
@@ -203,6 +203,7 @@ void ReadRows(const String& path) {
   }
 }
 
+// Exit codes of the process that reads a file. After a report of a sanitizer, the code is also 1.
 enum Outcome { Fine, Crashes, MakesUpPixels = 3 };
 
 // Calls `read` in its own process.
@@ -252,7 +253,7 @@ bool CrashesGdal(const Sample& sample) {
 
 int ReadOne(const char* file) {
   const bool isRead = ReadPixels(FromFileName(file));
-  std::printf("%s\n", isRead ? "It shows pixels." : ToUtf8(ErrorText()).c_str());
+  std::printf("%s\n", isRead ? "The file has valid pixels." : ToUtf8(ErrorText()).c_str());
   ReadRows(FromFileName(file));
   return !isRead;
 }
@@ -264,7 +265,7 @@ int Run(int seconds, unsigned seed) {
   const std::vector<Sample> samples = WriteSamples(folder / "whole");
   if (samples.empty()) return 2;
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-  int count = 0, ofGdal = 0, faults = 0;
+  int count = 0, ofGdal = 0, faults = 0;  // files, faults of GDAL alone, and those of the library
   for (; std::chrono::steady_clock::now() < end; ++count) {
     const Sample& whole = samples[Below(samples.size())];
     const fs::path place = folder / std::to_string(count);

@@ -15,7 +15,7 @@ Values SecondBand(const ComPtr<PixelBlock>& block) {
   return Read(MakeMemoryDataset({{0, 0, 1, 1}, block->Width(), block->Height(), nullptr}, block)->FullRaster(), 1);
 }
 
-TEST(BlockRegionsTest, CropsAndPastesWithTheFirstBandsValidity) {
+TEST(BlockRegionsTest, CopiesPixelsOfAllBandsWithTheFirstMask) {
   const auto source = BlockOf({3, 2, rstU16, {{1, 1, hole, 1, 1, 1}, {1, 2, 3, 4, 5, 65535}}});
   source->Mask(1).SetInvalid(4);
   const struct {
@@ -25,7 +25,7 @@ TEST(BlockRegionsTest, CropsAndPastesWithTheFirstBandsValidity) {
     bool isDone;
     Values expected;
   } cases[] = {
-      {0, 1, RegionCopy::Crop, 2, true, {2, hole, 5, -1}},
+      {0, 1, RegionCopy::Crop, 2, true, {2, hole, 5, -1}},  // 65535 as a signed number
       {1, 0, RegionCopy::Crop, 2, true, {4, 5, hole, hole}},
       {0, 7, RegionCopy::Crop, 2, true, {hole, hole, hole, hole}},
       {0, 1, RegionCopy::Paste, 2, true, {9, 1, hole, 4}},

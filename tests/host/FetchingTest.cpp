@@ -25,7 +25,7 @@ class Fetching : public FolderTest {
   WebServer server;
 };
 
-TEST_F(Fetching, DownloadsWhatTheWebHas) {
+TEST_F(Fetching, DownloadsFilesAndFollowsRedirections) {
   const std::string bytes(100000, 'x');
   server.Put("/model", {bytes, 200, {}});
   server.Put("/moved", {"", 302, "Location: /model"});
@@ -51,7 +51,7 @@ TEST_F(Fetching, DownloadsWhatTheWebHas) {
   EXPECT_EQ(BytesLeft(stream), bytes.size());
 }
 
-TEST_F(Fetching, AsksThePortalThatTheHostNamed) {
+TEST_F(Fetching, AsksThePortalThatTheHostHasConnected) {
   ComPtr<IJSONObject> item;
   PortalHelper::Connect({}, {});
   EXPECT_EQ(PortalHelper::GetItem(u"ab-1_2", item), E_FAIL);
@@ -152,7 +152,8 @@ TEST_F(Fetching, UnpacksPackedEntriesWithLargeSizes) {
   EXPECT_EQ(extractor->ExtractAll(PathOf(u"out").c_str()), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(BytesOf(u"out/d/model.txt"), lines);
 
-  // An entry that claims to be smaller is not decompressed much further than that.
+  // An entry that claims to be smaller is not decompressed much further than that. This one has 12000
+  // bytes and claims 100.
   for (std::size_t at = 0; (at = archive.find("\xE0\x2E", at)) != std::string::npos;)
     archive.replace(at, 2, "\x64\0", 2);
   ASSERT_EQ(extractor->Open(Write(u"archive", archive).c_str()), S_OK);
@@ -167,7 +168,7 @@ TEST_F(Fetching, UnpacksPackedEntriesWithLargeSizes) {
   EXPECT_EQ(result, E_FAIL);  // a full disk has another code
 }
 
-TEST_F(Fetching, ScratchFilesGoWithTheirHelper) {
+TEST_F(Fetching, ScratchFilesAreDeletedWithTheirHelper) {
   const String folder = PathOf(u"scratch");
   {
     const ScratchFileHelper scratch(folder);

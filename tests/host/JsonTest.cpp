@@ -13,7 +13,7 @@ std::string Rewritten(const String& text) {
   return json && Succeeded(TextOf(json, again)) ? ToUtf8(again) : "refused";
 }
 
-TEST(JsonTest, KeepsOrderAndKinds) {
+TEST(JsonTest, KeepsTheOrderAndTypesOfMembers) {
   EXPECT_EQ(Rewritten(u" { \"b\" : 1, \"a\":[1.0,-0.25,1e300,12345678901,true,null,{}], \"B\":\"\" } "),
             "{\"b\":1,\"a\":[1.0,-0.25,1e+300,12345678901,true,null,{}],\"B\":\"\"}");
   EXPECT_EQ(Rewritten(u"{\"a\":1,\"b\":2,\"a\":3,\"c\":4,\"b\":5}"), "{\"a\":3,\"b\":5,\"c\":4}")
@@ -36,7 +36,7 @@ TEST(JsonTest, RefusesTextsWithoutAnObject) {
   EXPECT_EQ(text.Text(), u"/data/a.tif");
 }
 
-TEST(JsonTest, WritesNothingThatHoldsItself) {
+TEST(JsonTest, RefusesToWriteAnObjectThatContainsItself) {
   const auto inner = MakeJSONObject();
   EXPECT_EQ(inner->AddValue(u"self", Variant(inner)), S_OK);
   String text;

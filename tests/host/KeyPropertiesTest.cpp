@@ -122,7 +122,8 @@ TEST_F(KeyProperties, FindBandsByWavelength) {
 }
 
 // Classes and other codes are not averaged.
-TEST(Codes, AreKnownByWhatTheFileHolds) {
+TEST(Codes, AreRecognisedByTablesAndMetadata) {
+  // `type` and `usage` are numbers of GDALRATFieldType and GDALRATFieldUsage.
   const auto column = [](const std::string& name, int type, int usage) {
     return "<FieldDefn><Name>" + name + "</Name><Type>" + std::to_string(type) + "</Type><Usage>" +
            std::to_string(usage) + "</Usage></FieldDefn>";

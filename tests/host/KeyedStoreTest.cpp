@@ -7,6 +7,7 @@ namespace {
 
 const auto first = Make<PixelBlock>(), second = Make<PixelBlock>();
 
+// Returns whether the store has this object for the key, or has none if `wanted` is null.
 template <class Store, class Key>
 bool Holds(Store& store, const Key& key, PixelBlock* wanted) {
   ComPtr<IUnknown> found;
@@ -14,7 +15,7 @@ bool Holds(Store& store, const Key& key, PixelBlock* wanted) {
   return wanted ? IsSameObject(found.Get(), wanted) : !found;
 }
 
-TEST(KeyedStoreTest, TheOldestUnusedObjectLeaves) {
+TEST(KeyedStoreTest, TheLeastRecentlyUsedObjectIsRemoved) {
   const auto store = Create<IKeyedStore>(CLSID_KeyedStore);
   EXPECT_EQ(store->put_Limit(2), S_OK);
   store->Put(Variant(u"a"), first->Identity());
@@ -32,7 +33,7 @@ TEST(KeyedStoreTest, TheOldestUnusedObjectLeaves) {
   EXPECT_EQ(age->put_MaximumAge(60), E_NOTIMPL);
 }
 
-TEST(KeyedStoreTest, AllDatasetCachesAreOne) {
+TEST(KeyedStoreTest, DatasetCachesShareTheirObjects) {
   const Variant path(u"/no/such/raster.tif");
   Create<IKeyedStore>(CLSID_DatasetCache)->Put(path, first->Identity());
   const auto other = Create<IKeyedStore>(CLSID_DatasetCache);
@@ -41,7 +42,7 @@ TEST(KeyedStoreTest, AllDatasetCachesAreOne) {
   EXPECT_TRUE(Holds(*Create<IKeyedStore>(CLSID_DatasetCache), path, nullptr));
 }
 
-TEST(KeyedStoreTest, TheFirstWhoAsksFillsTheObjectTable) {
+TEST(KeyedStoreTest, TheFirstObjectStaysInTheObjectTable) {
   const Variant name(u"KeyedStoreTest");
   ComPtr<IUnknown> found;
   EXPECT_EQ(GetObjectTable()->GetOrPut(name, first->Identity(), &found), S_OK);

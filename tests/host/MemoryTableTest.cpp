@@ -37,7 +37,7 @@ class Places : public ::testing::Test {
                                                                {.name = u"Size", .type = toviFieldDouble}}));
 };
 
-TEST_F(Places, ValuesTakeTheKindOfTheirField) {
+TEST_F(Places, ValuesAreConvertedToTheTypeOfTheirField) {
   ComPtr<IRow> row;
   ASSERT_EQ(table->GetRow(2, &row), S_OK);
   Variant value;
@@ -54,7 +54,7 @@ TEST_F(Places, ValuesTakeTheKindOfTheirField) {
   EXPECT_FALSE(row);
 }
 
-TEST_F(Places, CursorsWalkTheRowsAsTheyStood) {
+TEST_F(Places, CursorsReturnTheRowsFromBeforeAnEdit) {
   ComPtr<ICursor> before, edit;
   ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &before), S_OK);
   ASSERT_EQ(table->Update(MakeQueryFilter({.whereClause = u"Name >= 'C'"}), VARIANT_FALSE, &edit), S_OK);
@@ -77,7 +77,7 @@ TEST_F(Places, CursorsWalkTheRowsAsTheyStood) {
   EXPECT_EQ(identifier, 5);
 }
 
-TEST_F(Places, RefusesWhatDoesNotFit) {
+TEST_F(Places, RefusesInvalidClausesAndIdentifiers) {
   const std::pair<const char16_t*, HRESULT> cases[] = {{u"Name = ", E_WHERE_CLAUSE},
                                                        {u"Name LIKE Name", E_WHERE_CLAUSE},
                                                        {u"-Name = 1", E_WHERE_CLAUSE},

@@ -30,7 +30,7 @@ class StoredFiles : public FolderTest {
 
 using Strings = std::set<std::string>;
 
-TEST_F(StoredFiles, GoWithTheirRasterUnlessOthersUseThem) {
+TEST_F(StoredFiles, AreDeletedWithTheirRasterUnlessOthersUseThem) {
   // All images of a scene share one metadata file.
   Save(u"LC08_L1TP_1_B1.TIF", 1);
   Save(u"LC08_L1TP_1_B2.TIF", 5);
@@ -61,7 +61,7 @@ TEST_F(StoredFiles, OfOneNameMayBelongToSeveralRasters) {
   EXPECT_EQ(Names(), (Strings{"other.dat", "other.dat.aux.xml", "other.hdr"}));
 }
 
-TEST_F(StoredFiles, ThatGdalDoesNotListGoToo) {
+TEST_F(StoredFiles, ThatGdalDoesNotListAreDeletedToo) {
   Save(u"a.mrf", 1);
   ASSERT_GT(Names().size(), 2U);
   EXPECT_EQ(Copy(u"a.mrf", u"b.mrf"), S_OK);

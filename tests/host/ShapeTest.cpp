@@ -22,7 +22,7 @@ String TextOf(const ComPtr<IGeometry>& geometry) {
   return text;
 }
 
-TEST(ShapeTest, TravelsInJsonAndStreams) {
+TEST(ShapeTest, IsTheSameAfterJsonAndStreams) {
   const struct {
     toviGeometryType type;
     const char16_t *json, *written;
@@ -114,7 +114,7 @@ TEST(PolygonRasterizerTest, SharesNoCellBetweenNeighbours) {
             (std::vector{0, 1, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
 }
 
-TEST(PolygonRasterizerTest, CoversWhatAnyPartDoesAroundTheWorld) {
+TEST(PolygonRasterizerTest, CoversTheUnionOfItsPartsAroundTheWorld) {
   const Grid world{{0, -90, 360, 90}, 8, 2, MakeSpatialReference("EPSG:4326")};
   const auto cellsOf = [&](const char16_t* json) {
     std::set<int> cells;

@@ -1,4 +1,5 @@
-// Tests ExpectConsistentReads with rasters that are not sound, because the tests of all functions rely on it.
+// Tests ExpectConsistentReads with rasters whose reads are not consistent, because the tests of all functions rely on
+// it.
 #include <gtest/gtest-spi.h>
 
 #include <thread>
@@ -9,7 +10,7 @@ namespace tovi::test {
 namespace {
 
 // Returns a raster that applies `spoil` to each block after a read.
-ComPtr<Raster> Spoilt(std::function<void(PixelBlock&)> spoil) {
+ComPtr<Raster> Spoiled(std::function<void(PixelBlock&)> spoil) {
   struct Filter final : PixelFilter {
     std::function<void(PixelBlock&)> change;
     HRESULT Transform(PixelBlock& block, const Place&) const override {
@@ -24,21 +25,21 @@ ComPtr<Raster> Spoilt(std::function<void(PixelBlock&)> spoil) {
   return raster;
 }
 
-TEST(SoundnessTest, FindsPixelsThatDependOnTheBlocks) {
-  const auto raster = Spoilt([](PixelBlock& block) {
+TEST(ExpectConsistentReadsTest, FindsPixelsThatDependOnTheBlocks) {
+  const auto raster = Spoiled([](PixelBlock& block) {
     for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetInvalid(0);
   });
   EXPECT_NONFATAL_FAILURE(ExpectConsistentReads(raster), "is invalid when read in blocks of 7 x 5");
   ExpectConsistentReads(raster, Blocks::Matter);
 }
 
-TEST(SoundnessTest, FindsPixelsThatDependOnOtherBands) {
-  const auto raster = Spoilt([](PixelBlock& block) { block.Mask(0).SetAllInvalid(); });
+TEST(ExpectConsistentReadsTest, FindsPixelsThatDependOnOtherBands) {
+  const auto raster = Spoiled([](PixelBlock& block) { block.Mask(0).SetAllInvalid(); });
   EXPECT_NONFATAL_FAILURE(ExpectConsistentReads(raster), "as the only band");
 }
 
-TEST(SoundnessTest, FindsPixelsThatDependOnTheThread) {
-  const auto raster = Spoilt([tester = std::this_thread::get_id()](PixelBlock& block) {
+TEST(ExpectConsistentReadsTest, FindsPixelsThatDependOnTheThread) {
+  const auto raster = Spoiled([tester = std::this_thread::get_id()](PixelBlock& block) {
     if (std::this_thread::get_id() != tester) block.Clear();
   });
   EXPECT_NONFATAL_FAILURE(ExpectConsistentReads(raster), "by several threads");

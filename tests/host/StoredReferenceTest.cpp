@@ -12,20 +12,20 @@ namespace {
 
 class ReferencesOfFiles : public FolderTest {
  protected:
-  static constexpr bool isPlaced = true;
+  static constexpr bool withGeoTransform = true;
 
   const GdalUse gdal;
 
-  void Create(TextView name, int code, bool hasPlacement, std::initializer_list<const char*> options = {}) const {
+  void Create(TextView name, int code, bool hasGeoTransform, std::initializer_list<const char*> options = {}) const {
     std::vector<const char*> list(options);
     list.push_back(nullptr);
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("GTiff");
     const GDALDatasetUniquePtr file(
         driver->Create(ToNative(PathOf(name)).c_str(), 2, 2, 1, GDT_Int16, const_cast<char**>(list.data())));
-    double placement[] = {500000, 10, 0, 5000000, 0, -10};
+    double geoTransform[] = {500000, 10, 0, 5000000, 0, -10};
     OGRSpatialReference system;
     system.importFromEPSG(code);
-    if (hasPlacement) file->SetGeoTransform(placement);
+    if (hasGeoTransform) file->SetGeoTransform(geoTransform);
     file->SetSpatialRef(&system);
   }
   // Returns the reference as GDAL reads it.
@@ -35,22 +35,22 @@ class ReferencesOfFiles : public FolderTest {
   }
 };
 
-TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
-  Create(u"a.tif", 32633, isPlaced);
-  Create(u"b.tif", 32633, isPlaced, {"TILED=YES", "COMPRESS=LZW"});
-  Create(u"large.tif", 32633, isPlaced, {"BIGTIFF=YES"});
-  Create(u"bigendian.tif", 32633, isPlaced, {"ENDIANNESS=BIG"});
-  Create(u"other.tif", 32634, isPlaced);
-  Create(u"degrees.tif", 4326, isPlaced);
-  Create(u"feet.tif", 2225, isPlaced);
-  Create(u"grads.tif", 27561, isPlaced);
+TEST_F(ReferencesOfFiles, AreTheSameAsGdals) {
+  Create(u"a.tif", 32633, withGeoTransform);
+  Create(u"b.tif", 32633, withGeoTransform, {"TILED=YES", "COMPRESS=LZW"});
+  Create(u"large.tif", 32633, withGeoTransform, {"BIGTIFF=YES"});
+  Create(u"bigendian.tif", 32633, withGeoTransform, {"ENDIANNESS=BIG"});
+  Create(u"other.tif", 32634, withGeoTransform);
+  Create(u"degrees.tif", 4326, withGeoTransform);
+  Create(u"feet.tif", 2225, withGeoTransform);
+  Create(u"grads.tif", 27561, withGeoTransform);
   CPLSetConfigOption("OSR_USE_NON_DEPRECATED", "NO");
-  Create(u"outdated.tif", 3359, isPlaced);
+  Create(u"outdated.tif", 3359, withGeoTransform);
   CPLSetConfigOption("OSR_USE_NON_DEPRECATED", nullptr);
-  Create(u"heights.tif", 9518, isPlaced);  // with a vertical datum
-  Create(u"sidefile.tif", 32633, isPlaced);
+  Create(u"heights.tif", 9518, withGeoTransform);  // with a vertical datum
+  Create(u"sidefile.tif", 32633, withGeoTransform);
   WriteFile(PathOf(u"sidefile.tif.aux.xml"), "<PAMDataset><SRS>EPSG:3035</SRS></PAMDataset>");
-  Create(u"table.tif", 32633, !isPlaced);
+  Create(u"table.tif", 32633, !withGeoTransform);
   WriteFile(
       PathOf(u"table.tab"),
       "!table\n!version 300\n!charset WindowsLatin1\n\nDefinition Table\n  File \"table.tif\"\n  Type \"RASTER\"\n"
@@ -70,16 +70,16 @@ TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
 
 // GDAL may also take the unit from the vertical datum of the reference. It does so for bytes, too, but the library does
 // not.
-TEST_F(ReferencesOfFiles, HideNoUnit) {
+TEST_F(ReferencesOfFiles, DoNotReplaceTheUnitOfTheFile) {
   const auto open = [this](TextView name, GDALAccess access) {
     return GDALDatasetUniquePtr(GDALDataset::FromHandle(GDALOpen(ToNative(PathOf(name)).c_str(), access)));
   };
-  Create(u"none.tif", 32633, isPlaced);
-  Create(u"own.tif", 32633, isPlaced);
+  Create(u"none.tif", 32633, withGeoTransform);
+  Create(u"own.tif", 32633, withGeoTransform);
   open(u"own.tif", GA_Update)->GetRasterBand(1)->SetUnitType("m");
-  Create(u"sidefile.tif", 32633, isPlaced);
+  Create(u"sidefile.tif", 32633, withGeoTransform);
   open(u"sidefile.tif", GA_ReadOnly)->GetRasterBand(1)->SetUnitType("K");
-  Create(u"heights.tif", 9518, isPlaced);
+  Create(u"heights.tif", 9518, withGeoTransform);
   for (const TextView name : {u"none.tif", u"own.tif", u"sidefile.tif", u"heights.tif"}) {
     const String stated = FromUtf8(open(name, GA_ReadOnly)->GetRasterBand(1)->GetUnitType());
     Variant own;

@@ -29,6 +29,7 @@ TEST_F(StoredStatistics, AreComputedReplacedAndDeleted) {
   EXPECT_EQ(Histogram(0).counts, (std::vector<double>{1, 0, 2, 0, 1}));
   EXPECT_FALSE(Statistics(1).isValid);
 
+  // Only of every second column, and without the value 9.
   ASSERT_EQ(edit->ComputeStatsHistograms(2, 1, Variant(9), VARIANT_TRUE), S_OK);
   EXPECT_EQ(Statistics(1).maximum, 5);
   EXPECT_EQ(Statistics(1).skipFactorX, 2);
@@ -47,7 +48,7 @@ TEST_F(StoredStatistics, AreComputedReplacedAndDeleted) {
   EXPECT_EQ(dataset->ComputeStatisticsForBands(Variant(2)), E_INVALIDARG);
 }
 
-TEST_F(StoredStatistics, ThatCannotBeWrittenAreAFailureButServeMeanwhile) {
+TEST_F(StoredStatistics, ThatCannotBeWrittenAreStillInMemory) {
   const auto dataset = Open(u"a.tif");
   std::filesystem::remove(ToNative(PathOf(u"a.tif.aux.xml")));
   MakeFolder(PathOf(u"a.tif.aux.xml"));

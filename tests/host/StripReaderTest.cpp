@@ -21,7 +21,7 @@ TEST_F(StripReaderTest, ARefreshedDatasetShowsTheFileAsItIsNow) {
 
 // Otherwise, an image could mix pixels from before and after the change.
 TEST_F(StripReaderTest, RefusesToReadAFileThatHasChangedSince) {
-  for (const std::int32_t columns : {40, 1100})
+  for (const std::int32_t columns : {40, 1100})  // GDAL reads narrow files itself
     for (const bool isRefreshed : {true, false}) {
       Store(u"once.tif", {columns, 1, rstU8, {Values(columns, 1)}});
       const auto dataset = Open(u"once.tif");

@@ -39,14 +39,14 @@ std::int64_t CountOf(ITable* table, QueryFilter::Terms terms) {
   return rows;
 }
 
-TEST_F(TableFileTest, LeavesNothingBesideWhatItReads) {
+TEST_F(TableFileTest, CreatesNoFilesBesideTheTable) {
   std::ofstream(folder / "a.gml") << R"(<a xmlns:gml="http://www.opengis.net/gml"><gml:featureMember><b><c>1</c></b>
     </gml:featureMember></a>)";
   EXPECT_TRUE(HasTable(Path("a.gml")));
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
 }
 
-TEST_F(TableFileTest, ReadsWhatOthersWrote) {
+TEST_F(TableFileTest, ReadsGeoJSON) {
   std::ofstream(folder / "places.geojson") << R"({"type": "FeatureCollection", "features": [
     {"type": "Feature", "id": 4, "geometry": {"type": "Point", "coordinates": [8.5, 50]},
      "properties": {"name": "Köln", "height": 53, "area": 405.5, "seen": "2020-01-01T12:00:00.250Z"}},
@@ -72,7 +72,7 @@ TEST_F(TableFileTest, ReadsWhatOthersWrote) {
 }
 
 // Between semicolons, numbers may have decimal commas, and points between their thousands.
-TEST_F(TableFileTest, FindsWhatColumnsOfTextsHold) {
+TEST_F(TableFileTest, FindsTheTypesOfColumnsInTexts) {
   const struct {
     const char* text;
     toviFieldType type;  // of the column v
@@ -164,7 +164,7 @@ TEST_F(TableFileTest, ReadsTimesInDigits) {
 }
 
 // A large table is read in parts, but behaves as if it were in memory, and can be edited.
-TEST_F(TableFileTest, ReadsFewOfManyRows) {
+TEST_F(TableFileTest, ReadsLargeTablesInPartsAndEditsThem) {
   std::ofstream file(folder / "many.csv");
   file << "x,y,name,v\n";
   for (int i = 1; i <= 3000; ++i) file << i << ",0.5,\"p, " << i << "\"," << (i == 7 ? "" : std::to_string(i)) << '\n';

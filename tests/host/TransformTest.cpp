@@ -9,7 +9,7 @@
 namespace tovi::test {
 namespace {
 
-WKSPoint Carried(IGeodataXform* transform, toviTransformDirection direction, WKSPoint point) {
+WKSPoint Transformed(IGeodataXform* transform, toviTransformDirection direction, WKSPoint point) {
   EXPECT_EQ(transform->TransformPoints(direction, 1, &point), S_OK);
   return point;
 }
@@ -52,14 +52,14 @@ TEST(TransformTest, FitsFindTheFormulaBehindTheirPoints) {
   for (const auto& [formula, fit, backTolerance] : cases) {
     constexpr WKSPoint between{13, -7};
     ASSERT_TRUE(fit);
-    ExpectNear(Carried(fit, toviNativeToMap, between), formula(between), 1e-6);
-    ExpectNear(Carried(fit, toviMapToNative, formula(between)), between, backTolerance);
-    EXPECT_TRUE(Carried(fit, toviMapToNative, {}).IsEmpty());
+    ExpectNear(Transformed(fit, toviNativeToMap, between), formula(between), 1e-6);
+    ExpectNear(Transformed(fit, toviMapToNative, formula(between)), between, backTolerance);
+    EXPECT_TRUE(Transformed(fit, toviMapToNative, {}).IsEmpty());
   }
   const auto throughAll = MakeSplineTransform(PointsOf(4, oblique));
-  ExpectNear(Carried(throughAll, toviNativeToMap, {20, -10}), oblique({20, -10}), 1e-6);
+  ExpectNear(Transformed(throughAll, toviNativeToMap, {20, -10}), oblique({20, -10}), 1e-6);
   const auto plane = MakeProjectiveTransform(PointsOf(2, oblique));
-  EXPECT_TRUE(Carried(plane, toviNativeToMap, {-60, 0}).IsEmpty()) << "beyond the horizon";
+  EXPECT_TRUE(Transformed(plane, toviNativeToMap, {-60, 0}).IsEmpty()) << "beyond the horizon";
 }
 
 TEST(TransformTest, APolynomialCanGetOtherControlPoints) {
@@ -85,9 +85,9 @@ TEST(TransformTest, APolynomialCanGetOtherControlPoints) {
   EXPECT_EQ(transform->DefineFromControlPoints(others.native, others.map, 2), E_INVALIDARG);
   EXPECT_EQ(transform->DefineFromControlPoints(others.native, {others.map[0]}, 1), E_INVALIDARG);
   EXPECT_EQ(transform->DefineFromControlPoints(others.native, others.map, 0), E_INVALIDARG);
-  ExpectNear(Carried(geodata, toviNativeToMap, {10, 0}), {20 * degree, 0}, 0.01);
+  ExpectNear(Transformed(geodata, toviNativeToMap, {10, 0}), {20 * degree, 0}, 0.01);
   ASSERT_EQ(transform->DefineFromControlPoints(others.native, others.map, 1), S_OK);
-  ExpectNear(Carried(geodata, toviNativeToMap, {10, 0}), {11, 0}, 1e-6);
+  ExpectNear(Transformed(geodata, toviNativeToMap, {10, 0}), {11, 0}, 1e-6);
 }
 
 TEST(TransformTest, PointsThatDetermineNothingAreRefused) {
@@ -101,20 +101,20 @@ TEST(TransformTest, PointsThatDetermineNothingAreRefused) {
   EXPECT_FALSE(MakeRationalTransform({u"LINE_OFF=0"}));
 }
 
-TEST(TransformTest, PeopleWriteControlPointsInJson) {
+TEST(TransformTest, ReadsControlPointsFromJson) {
   for (const String type : {u"Polynomial", u"Spline", u"Projective"}) {
     const auto json = ParseJSONObject(uR"({"type": ")" + type +
                                       uR"(Transform", "spatialReference": {"wkid": 32633},
         "nativePoints": [0, 0, 4, 0, 0, -2, 4, -2], "mapPoints": [100, 50, 140, 50, 100, 30, 140, 30]})");
     ComPtr<IUnknown> read;
     ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
-    ExpectNear(Carried(read.Query<IGeodataXform>(), toviNativeToMap, {1, -1}), {110, 40}, 1e-9);
+    ExpectNear(Transformed(read.Query<IGeodataXform>(), toviNativeToMap, {1, -1}), {110, 40}, 1e-9);
     EXPECT_TRUE(IsProjected(MapReferenceOf(read.Query<IGeodataXform>())));
   }
 }
 
 // On the equator, a degree has 111319.49 metres in Web Mercator.
-TEST(TransformTest, ACopyGivesAnotherReferenceAlone) {
+TEST(TransformTest, AnotherReferenceOfACopyKeepsTheOriginal) {
   const auto inDegrees = MakeRectangleTransform({0, 0, 1, 1}, {0, 0, 2, 2}, MakeSpatialReference("EPSG:4326"));
   const auto original = MakeToleranceTransform(ChainTransforms(MakeIdentityTransform(nullptr), inDegrees), 1);
   ComPtr<IGeodataXform> copy;
@@ -122,14 +122,14 @@ TEST(TransformTest, ACopyGivesAnotherReferenceAlone) {
   EXPECT_TRUE(IsSameTransform(original, copy));
   ASSERT_EQ(copy->put_SpatialReference(MakeSpatialReference("EPSG:3857")), S_OK);
   EXPECT_FALSE(IsSameTransform(original, copy));
-  ExpectNear(Carried(copy, toviNativeToMap, {0.5, 0}), {111319.49, 0}, 0.01);
-  ExpectNear(Carried(copy, toviMapToNative, {111319.49, 0}), {0.5, 0}, 1e-6);
-  ExpectNear(Carried(original, toviNativeToMap, {0.5, 0}), {1, 0}, 0);
+  ExpectNear(Transformed(copy, toviNativeToMap, {0.5, 0}), {111319.49, 0}, 0.01);
+  ExpectNear(Transformed(copy, toviMapToNative, {111319.49, 0}), {0.5, 0}, 1e-6);
+  ExpectNear(Transformed(original, toviNativeToMap, {0.5, 0}), {1, 0}, 0);
 }
 
 // The camera sees the ground at 2° east, 49° north in column height / 100. The geoid is 44.643 m above the ellipsoid
 // there.
-TEST(TransformTest, ElevationSettingsSayHowHighTheGroundIs) {
+TEST(TransformTest, ElevationSettingsDetermineTheHeightOfTheGround) {
   const auto dem = [](Values cells) { return MakeRaster({2, 1, rstF32, {cells}, 1.25, 49.5, 1, "EPSG:4326"}); };
   using Settings = IElevationSettings2&;
   const struct {
@@ -171,8 +171,8 @@ TEST(TransformTest, ElevationSettingsSayHowHighTheGroundIs) {
     const auto settings = camera.Query<IElevationSettings2>();
     settings->put_ConstantZ(200);
     c.change(*settings);
-    ExpectNear(Carried(camera, toviMapToNative, {2, 49}), {c.height / 100, 0}, 1e-4);
-    ExpectNear(Carried(camera, toviNativeToMap, {c.height / 100, 0}), {2, 49}, 1e-7);
+    ExpectNear(Transformed(camera, toviMapToNative, {2, 49}), {c.height / 100, 0}, 1e-4);
+    ExpectNear(Transformed(camera, toviNativeToMap, {c.height / 100, 0}), {2, 49}, 1e-7);
   }
 }
 
@@ -209,7 +209,7 @@ TEST(ProjectingTest, ComparesHeightsSeparately) {
   }
 }
 
-TEST(ProjectingTest, ReferencesTellFromWhereHeightsCount) {
+TEST(ProjectingTest, ReferencesDeclareTheOriginOfHeights) {
   const std::pair<const char*, HeightOrigin> cases[] = {
       {"EPSG:4326+5773", HeightOrigin::Sea},
       {"EPSG:26910+5703", HeightOrigin::Sea},

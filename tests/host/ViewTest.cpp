@@ -17,6 +17,7 @@ TEST(ViewTest, RefusesASeriesThatIsNotAsLongAsItsSlices) {
   const auto finer = own->Copy();
   finer->view.grid.columns = finer->view.grid.rows = 4;
   const auto computed = Apply("ArithmeticFunction", {{u"Raster", ValueOf(own)}, {u"Raster2", Variant(1)}});
+  // Blocks for 50 slices of rasters that have none.
   for (const auto& raster : {own, finer, computed})
     EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(2, 2, 2, raster->view.pixelType, 50)), E_INVALIDARG);
   const auto series = PixelBlock::Create(2, 2, 2, computed->view.pixelType, 50);
@@ -43,9 +44,9 @@ TEST(ViewTest, SlicesPassThroughFunctionsToTheirSource) {
     bool isFixed;
     SliceDefinition expected;
   } cases[] = {
-      {"the reader's, without its index", Day(2, 7), false, Day(2)},
-      {"a reader without any", {}, false, Day(1, 0)},
-      {"fixed ones", Day(2, 7), true, Day(1, 0)},
+      {"the slices of the reader, without their index", Day(2, 7), false, Day(2)},
+      {"a reader without slices", {}, false, Day(1, 0)},
+      {"fixed slices of the input", Day(2, 7), true, Day(1, 0)},
   };
   for (const auto& c : cases) {
     const auto witness = Make<SliceWitness>();
@@ -61,7 +62,7 @@ TEST(ViewTest, SlicesPassThroughFunctionsToTheirSource) {
   }
 }
 
-TEST(PixelKeyTest, DiffersWhereverPixelsMay) {
+TEST(PixelKeyTest, DiffersIfPixelsMayDiffer) {
   const auto raster = MakeRaster(square);
   raster->view.slices = Day(1);
   raster->view.noData = Variant(std::nan(""));
@@ -114,7 +115,7 @@ TEST(PixelKeyTest, ChangesWhenTheDatasetIsBoundAgain) {
 }
 
 // Errors of an earlier read on the same thread must not appear in a later one.
-TEST(View, ReadsKnowNothingOfEarlierFailures) {
+TEST(View, ReadsDoNotReportEarlierErrors) {
   const auto raster = MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}});
   ChainError(E_FAIL, u"secret.tif", {});
   ExpectValues(Read(raster), {1, 2});

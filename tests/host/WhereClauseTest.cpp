@@ -18,8 +18,8 @@ const struct {
     {u"code", toviFieldText, u"200012"},
 };
 
-// Returns the result of a clause for the row, or the error code.
-std::string CallGetter(TextView clause) {
+// Returns the result of a clause for the row, or the error code: 1 if it does not parse, 2 if types cannot be compared.
+std::string AnswerOf(TextView clause) {
   SqlQuery query(clause);
   std::vector<toviFieldType> types;
   std::vector<const VARIANT*> values;
@@ -89,7 +89,7 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"shape = 5", "2"},
       {u"-t = 5", "2"},
   };
-  for (const auto& [clause, answer] : cases) EXPECT_EQ(CallGetter(clause), answer) << ToUtf8(clause);
+  for (const auto& [clause, answer] : cases) EXPECT_EQ(AnswerOf(clause), answer) << ToUtf8(clause);
 }
 
 TEST(WhereClauseTest, WritesWhatItRead) {

@@ -1,5 +1,5 @@
-// A thermal camera maker's library, as far as its exports go. Its images are texts: "3 2 0" is an image of 3 × 2 pixels
-// whose counts begin at 0, and each count is a tenth of a degree.
+// Replaces the library of a thermal camera's maker in tests. The text "thermal:3 2 0" in a file is an image of 3 × 2
+// pixels, whose counts begin at 0 and increase by 1. Each count is a tenth of a degree.
 #include <cstdint>
 #include <cstdio>
 #include <string>

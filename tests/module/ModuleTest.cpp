@@ -14,7 +14,7 @@ F* Entry(const char* name) {
 
 constexpr GUID arithmetic = "04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"_guid;
 
-TEST(ModuleTest, HandsOutFactories) {
+TEST(ModuleTest, ReturnsClassFactories) {
   const auto getClassObject = Entry<HRESULT(const GUID&, const GUID&, void**)>("DllGetClassObject");
   void* out = &out;
   EXPECT_EQ(getClassObject("00000000-1111-2222-3333-444444444444"_guid, IClassFactory::iid, &out),
@@ -30,7 +30,7 @@ TEST(ModuleTest, HandsOutFactories) {
   EXPECT_EQ(Entry<HRESULT()>("DllCanUnloadNow")(), S_FALSE);
 }
 
-TEST(ModuleTest, KnowsItsFileWhateverElseItIsTold) {
+TEST(ModuleTest, RegistersItsOwnFile) {
   for (const std::uint32_t reason : {0, 1, 2, 3})
     EXPECT_EQ(Entry<std::int32_t(void*, std::uint32_t, void*)>("DllMain")(nullptr, reason, nullptr), 1);
   ASSERT_EQ(Entry<HRESULT()>("toviDllRegisterServer")(), S_OK);

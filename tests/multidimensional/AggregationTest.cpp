@@ -24,6 +24,8 @@ TEST(AggregationTest, GroupsValues) {
       {{u"StdTime", toviTimeMonths, 1, unset, 43900}, {{43831, 43850}, {43871, 43871}}},
       {{u"StdTime", toviTimeDays, 30, unset, unset, 10}, {{43831, 43831}, {43956, 43956}}},
       {{u"StdTime", toviTimeDays, 20, unset, 43852, 40}, {{43831, 43850}, {43871, 43871}}},  // windows overlap
+      // The maximum 0 without a minimum groups by recurring periods, like every January. Their start encodes the unit
+      // and the length, and their end is the number of the period in the year or day.
       {{u"StdTime", toviTimeMonths, 1, unset, 0}, {{-7000001, 1}, {-7000001, 2}, {-7000001, 5}}},
       {{u"StdTime", toviTimeMonths, 3, unset, 0}, {{-7000003, 1}, {-7000003, 2}}},
       {{u"StdTime", toviTimeDays, 1, unset, 0},
@@ -130,7 +132,7 @@ TEST(AggregationDefinitionTest, ReadsDates) {
   }
 }
 
-TEST(AggregationDefinitionTest, LivesInDocumentsFromItsVersionOn) {
+TEST(AggregationDefinitionTest, IsSupportedInDocumentsFromVersion10On) {
   const auto definition = NewDefinition();
   definition->put_Dimension(u"StdTime");
   definition->put_Minimum(4);
@@ -155,7 +157,7 @@ TEST(AggregationDefinitionTest, LivesInDocumentsFromItsVersionOn) {
   EXPECT_EQ(ValuesOf(read.Query<IAggregationDefinition>()).minimum, 4);
 }
 
-TEST(AggregationDefinitionTest, AggregatesAnInformation) {
+TEST(AggregationDefinitionTest, AggregatesAMultidimensionalInfo) {
   const auto definition = NewDefinition();
   const auto sea = Make<MultidimensionalInfo>(Sea());
   ComPtr<IMultidimensionalInfo> out;

@@ -43,7 +43,7 @@ TEST(CatalogClauseTest, DefinitionsBecomeClauses) {
       {range, nullptr, nullptr, {.usesBetween = true}, u"Depth BETWEEN 5 AND 20.5"},
       {range, &sea, fields, {}, u"((Variable = 'temp' AND Depth = 10) OR Variable = 'salt' OR Variable = 'floor')"},
       {{{{u"*", u"Member", Points({3})}}}, nullptr, fields, {}, u""},        // field does not exist
-      {{{{u"*", u"StdTime", {{-7000001, 3}}}}}, nullptr, nullptr, {}, u""},  // a recurring season is not a range
+      {{{{u"*", u"StdTime", {{-7000001, 3}}}}}, nullptr, nullptr, {}, u""},  // every March is not a range
       {{{{u"temp", u"Depth", Points({7})}}}, &sea, nullptr, {}, u"1 = 0"},
       {{{{u"salt", u"OBJECTID", Points({3})}}}, &sea, fields, {}, u"(Variable = 'salt' AND OBJECTID = 3)"},
       {{{{u"x' OR 'a' = 'a"}}}, nullptr, nullptr, {}, u"Variable = 'x'' OR ''a'' = ''a'"},

@@ -7,6 +7,7 @@
 
 namespace tovi::test {
 
+// Returns values of a dimension that are points, and not ranges.
 inline std::vector<DimensionValue> Points(std::initializer_list<double> values) {
   std::vector<DimensionValue> points;
   for (const double value : values) points.push_back({value, value});

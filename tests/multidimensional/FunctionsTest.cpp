@@ -92,7 +92,7 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
 }
 
 // A raster with a single date is combined with every slice of the others. The pixel values are the days.
-TEST(FunctionSlicesTest, SeriesMeetASingleTime) {
+TEST(FunctionSlicesTest, SeriesAreCombinedWithASingleDate) {
   const auto series = MakeCube({Series(u"a", {1, 2, 3})}), single = MakeCube({Series(u"b", {10})}),
              other = MakeCube({Series(u"c", {20})});
   const auto list = [](const auto&... rasters) {
@@ -167,7 +167,7 @@ TEST(FunctionSlicesTest, TheUnionOfSlicesReachesAllFunctions) {
     }
 }
 
-TEST(FunctionSlicesTest, TheWholeChainBringsSlicesTogetherAlike) {
+TEST(FunctionSlicesTest, TheWholeChainMatchesSlicesByOneRule) {
   const auto a = MakeCube({Series(u"a", {1, 2})}), b = MakeCube({Series(u"a", {2, 3})});
   const auto inner = CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(b)}});
   const auto outer = CreateArguments(
@@ -180,7 +180,7 @@ TEST(FunctionSlicesTest, TheWholeChainBringsSlicesTogetherAlike) {
   EXPECT_TRUE(To<bool>(rule));
 }
 
-TEST(FunctionSlicesTest, NewValuesLoseTheMeaningOfTheOld) {
+TEST(FunctionSlicesTest, NewValuesLoseTheScaleOfTheInput) {
   CubeVariable heat = Series(u"a", {1});
   heat.dimensions.push_back({u"depth", Points({5})});
   heat.properties.Put(u"scale_factor", Variant(0.1));
@@ -242,7 +242,7 @@ TEST(FunctionSlicesTest, MasksAreReadOnTheDayOfThePixels) {
   }
 }
 
-TEST(FunctionSlicesTest, ConvertedVariablesBearTheNewUnit) {
+TEST(FunctionSlicesTest, ConvertedVariablesHaveTheNewUnit) {
   CubeVariable heat = Series(u"a", {1, 2});
   heat.properties.Put(u"Unit", Variant(u"Celsius"));
   const auto converted = Apply("UnitConversionFunction", {{u"Raster", ValueOf(MakeCube({heat, Series(u"b", {3})}))},
@@ -255,7 +255,7 @@ TEST(FunctionSlicesTest, ConvertedVariablesBearTheNewUnit) {
   ExpectValues(ReadAt(converted, {{{u"b", u"StdTime", Points({3})}}}), {1837.4, 1837.4}, 1e-3);
 }
 
-TEST(FunctionSlicesTest, VariablesBearAUnitAsLongAsItIsThatOfTheirNumbers) {
+TEST(FunctionSlicesTest, VariablesKeepTheirUnitOnlyIfItIsStillRight) {
   const auto cubeIn = [](const char16_t* variable, const char16_t* unit) {
     CubeVariable heat = Series(variable, {1, 2});
     heat.properties.Put(u"Unit", Variant(unit));
@@ -330,7 +330,7 @@ class Heat:
 
 // The output's variable has the name of the first raster, wherever this is used in the expression.
 TEST(FunctionSlicesTest, MapAlgebraComputesTheCommonSlices) {
-  const auto calculate = [](const char16_t* expression, std::int16_t unites) {
+  const auto calculate = [](const char16_t* expression, bool isUnion) {
     const auto rasters = MakeObjectArray();
     for (const auto& cube : {MakeCube({Series(u"a", {1, 2, 3})}), MakeCube({Series(u"b", {2, 3, 4})})})
       rasters->Add(cube->Identity());
@@ -338,17 +338,17 @@ TEST(FunctionSlicesTest, MapAlgebraComputesTheCommonSlices) {
                  {{u"Rasters", Variant(rasters)},
                   {u"InputNames", Variant(MakeStringArray(std::vector<String>{u"A", u"B"}))},
                   {u"Expression", expression},
-                  {u"UnionDimension", Variant(unites != 0)}});
+                  {u"UnionDimension", Variant(isUnion)}});
   };
   for (const char16_t* expression : {u"A + B * 10", u"B * 10 + A", u"con(B > 0, B * 10 + A, A)"}) {
     SCOPED_TRACE(ToUtf8(expression));
-    const auto result = calculate(expression, 0);
+    const auto result = calculate(expression, false);
     EXPECT_EQ(TimesOf(result), "a2 a3 ");
     ExpectValues(ReadAt(result, {{{u"a", u"StdTime", Points({3})}}}), {33, 33});
   }
-  EXPECT_EQ(TimesOf(calculate(u"A + B", 1)), "a1 a2 a3 a4 ");
+  EXPECT_EQ(TimesOf(calculate(u"A + B", true)), "a1 a2 a3 a4 ");
   // Null pixels are only those of slices that the raster lacks.
-  const auto filled = calculate(u"con(isnull(B), A * 100, B)", 1);
+  const auto filled = calculate(u"con(isnull(B), A * 100, B)", true);
   for (const auto& [time, value] : {std::pair{1.0, 100.0}, {3.0, 3.0}, {4.0, 4.0}})
     ExpectValues(ReadAt(filled, {{{u"a", u"StdTime", Points({time})}}}), {value, value});
 }

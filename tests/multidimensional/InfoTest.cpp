@@ -63,7 +63,7 @@ TEST(MultidimensionalInfoTest, IsBuiltStepByStep) {
   EXPECT_EQ(SliceCountOf(*info), 2);
 }
 
-TEST(MultidimensionalInfoTest, GivesPartsAndSlices) {
+TEST(MultidimensionalInfoTest, ReturnsSubsetsAndSlices) {
   const auto sea = Make<MultidimensionalInfo>(Sea());
   ComPtr<IArray> slices;
   ComPtr<IMultidimensionalInfo3> part;
@@ -79,7 +79,7 @@ TEST(MultidimensionalInfoTest, GivesPartsAndSlices) {
   EXPECT_EQ(SliceCountOf(*sea.Get()), 9);
 }
 
-TEST(MultidimensionalInfoTest, TakesOverOthers) {
+TEST(MultidimensionalInfoTest, IsMergedWithOthersAndUpdated) {
   const auto sea = Make<MultidimensionalInfo>(Sea());
   const auto later = Make<MultidimensionalInfo>(
       CubeInfo{{{.name = u"salt", .dimensions = {{u"StdTime", Points({43840, 43831})}}}, {.name = u"ice"}}});
@@ -136,7 +136,7 @@ TEST(MultidimensionalInfoTest, HasADocumentedJSONForm) {
             (std::vector<DimensionValue>{{43831, 43831}, {43862, 43890}}));
 }
 
-TEST(MultidimensionalInfoTest, StoredCopiesAreSlicesAgain) {
+TEST(MultidimensionalInfoTest, StoredCopiesHaveTheLayoutOfSlices) {
   const auto sea = Make<MultidimensionalInfo>(Sea());
   sea->cube.properties.Put(u"title", Variant(u"Sea"));
   ASSERT_EQ(sea->put_Layout(LayoutSeries), S_OK);
@@ -192,6 +192,7 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   leapless.variables[0].dimensions[0].PutValues(
       {{43888, 43889}, {43889, 43891}, {43891, 43892}});  // 27 February 2020 on
   leapless.variables[0].dimensions[0].properties.Put(u"calendar", Variant(u"noleap"));
+  // The 58th to 61st day of any year.
   days.variables[0].dimensions[0].PutValues({{-5000001, 58}, {-5000001, 59}, {-5000001, 60}, {-5000001, 61}});
   CubeInfo dated = Series(u"dated", {33, 61}), counted = Series(u"counted", {1, 2}), one = Series(u"one", {1});
   dated.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"time"));
@@ -270,6 +271,7 @@ TEST(MergingTest, DefinitionsIntersect) {
       {of(u"a", {{1, 5}}), of(u"a", {{3, 8}}), of(u"a", {{3, 5}})},
       {of(u"a", {{1, 5}}), of(u"a", {{5, 8}}), {}},
       {of(u"a", {{1, 5}}), of(u"b", {{1, 5}}), {}},
+      // Every February.
       {of(u"a", {{-7000001, 2}}), of(u"", {{43862, 43862}, {43831, 43831}}), of(u"a", {{43862, 43862}})},
       {of(u"a", {{1, 1}}),
        {{{u"a", u"Depth", Points({5})}}},

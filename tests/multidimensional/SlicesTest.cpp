@@ -15,7 +15,10 @@ std::string Listed(const CubeInfo& cube, const SliceSelection& selection) {
   return text;
 }
 
-CubeInfo InSingles() { return {.variables = {{.name = u"temp", .dimensions = {{u"Depth", Points({5.078F, 10.5F})}}}}}; }
+// Depths that a file stores in single precision, so that 5.078 is not exact.
+CubeInfo FloatDepths() {
+  return {.variables = {{.name = u"temp", .dimensions = {{u"Depth", Points({5.078F, 10.5F})}}}}};
+}
 
 TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
   const struct {
@@ -33,8 +36,8 @@ TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
        "temp 43831 10; temp 43833 10"},
       {Sea(), {{{u"Temp", u"Depth", Points({0})}}}, ""},
       {Sea(), {{{u"temp", u"Depth", Points({1e-9})}}}, ""},
-      {InSingles(), {{{u"temp", u"Depth", Points({5.078})}}}, "temp 5.078000068664551"},
-      {InSingles(), {{{u"temp", u"Depth", Points({5.07801, 10.50001})}}}, ""},
+      {FloatDepths(), {{{u"temp", u"Depth", Points({5.078})}}}, "temp 5.078000068664551"},
+      {FloatDepths(), {{{u"temp", u"Depth", Points({5.07801, 10.50001})}}}, ""},
       {Months(), {{{u"anything", u"StdTime", Points({43850})}}}, "rain 43831"},  // inside a month
       // the end of a month belongs to the next one
       {Months(), {{{u"rain", u"StdTime", Points({43862})}}}, "rain 43862"},
@@ -89,7 +92,7 @@ TEST(SlicesTest, OfOverlappingRangesTheNearestIsSelected) {
   EXPECT_EQ(Listed(cube, MatchSlices(cube, {{{u"rain", u"Day", Points({105})}}})), "rain 20");
 }
 
-TEST(SlicesTest, KnowTheirIndexAndPlace) {
+TEST(SlicesTest, KnowTheirIndexAndPosition) {
   const CubeInfo sea = Sea(), months = Months();
   const std::vector<Slice> slices = MatchSlices(sea, {{{u"temp", u"Depth", Points({10})}, {u"salt"}}}).Slices();
   std::vector<std::int32_t> indexes;
@@ -142,7 +145,7 @@ TEST(DefinitionTest, ReadsItsTextForm) {
   }
 }
 
-TEST(DefinitionTest, ObjectsCarryTheValue) {
+TEST(DefinitionTest, ObjectsReturnAndChangeTheDefinition) {
   const auto definition =
       MakeDefinition({{{u"temp", u"StdTime", {{43831, 43833}}}, {u"temp", u"Depth", Points({10})}}, 4});
   const auto slice = definition.Query<ISliceDefinition>();

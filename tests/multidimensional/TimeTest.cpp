@@ -38,7 +38,7 @@ TEST(StdTimeTest, ReadsAndWritesTimes) {
   }
 }
 
-TEST(DatesTest, NeedNoSigns) {
+TEST(DatesTest, NeedNoSeparators) {
   for (const auto& [text, date] : {std::pair{u"20200131", u"2020-01-31"},
                                    {u"202001", u"2020-01"},
                                    {u"202001311230", u"2020-01-31T12:30"},

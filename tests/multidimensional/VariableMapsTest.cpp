@@ -35,7 +35,7 @@ TEST(VariableMapsTest, AreArraysOfArrays) {
   EXPECT_EQ(flags, (IrregularMap{{u"a", true}, {u"b", false}}));
 }
 
-TEST(VariableMapsTest, StopAtWhatHasAnotherForm) {
+TEST(VariableMapsTest, StopAtTheFirstInvalidArray) {
   const Variant good = ArrayOf({u"a", 2.0, 1.0, 0.0}), again = ArrayOf({u"a", 3.0, 1.0, 0.0});
   RescaleMap map{{u"old", {}}};
   EXPECT_EQ(VariantToRescaleMap(map, Variant()), S_FALSE);

@@ -37,7 +37,7 @@ class ScriptedObject final : public FunctionObject<ScriptedFunction, ICounting> 
   HRESULT get_InputCount(std::int32_t* out) override {
     return WhenBound([&](const ScriptedFunction& bound) { return SetOut(bound.InputCount(), out); });
   }
-  double level = 0;
+  double level = 0;  // a field that documents contain since version 6
 
  private:
   void PersistOwnFields(Archive& archive) override {
@@ -85,7 +85,7 @@ class BindingTest : public testing::Test {
 
 Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) { return NamedArgument(u"", rasters).value; }
 
-TEST_F(BindingTest, RulesDecideBetweenTheOwnTypeAndTheOneComputedIn) {
+TEST_F(BindingTest, TheOutputTypeIsRequestedOwnOrForced) {
   const struct {
     OutputType own;
     rstPixelType asked, output, ofFunction;
@@ -112,7 +112,7 @@ TEST_F(BindingTest, RulesDecideBetweenTheOwnTypeAndTheOneComputedIn) {
   }
 }
 
-TEST_F(BindingTest, FurtherInputsPickBandsWheneverTheyAreOpened) {
+TEST_F(BindingTest, InputsReadTheRequestedBandsWheneverTheyAreOpened) {
   for (const bool opensEarly : {true, false}) {
     ASSERT_EQ(S_OK, BindScript({{u"A", ValueOf(first)}, {u"B", ValueOf(second)}}, [&](Binding& binding, Inputs& in) {
                 RETURN_IF_FAILED(binding.Open(u"A", in[0]));
@@ -151,7 +151,7 @@ TEST_F(BindingTest, ListsOpenInEveryForm) {
   EXPECT_EQ(function->get_InputCount(&count), E_PENDING);
 }
 
-TEST_F(BindingTest, TheSharedGridFollowsItsRules) {
+TEST_F(BindingTest, TheSharedGridRoundsPartialCellsByItsRules) {
   // Together, they extend from 0 to 3.3.
   const Variant list = ListOf({first, MakeRaster({2, 1, rstU8, {{5, 6}}, 1.3})});
   for (const auto& [rounding, columns] : {std::pair{0.5, 3}, std::pair{0.8, 4}}) {
@@ -269,7 +269,7 @@ TEST_F(BindingTest, KeyPropertiesComeFromWhereBindSays) {
   EXPECT_EQ(Property(u"Maker"), u"Script");
 }
 
-TEST_F(BindingTest, AnInnerChainIsOneCall) {
+TEST_F(BindingTest, OpenResultAppliesAnotherFunction) {
   FunctionCall call{u"ArithmeticFunction", {{u"Raster", first}, {u"Raster2", 10.0}, {u"Operation", 3}}};
   const Script openResult = [&](Binding& binding, Inputs& inputs) {
     RETURN_IF_FAILED(binding.OpenResult(u"Source", call, inputs[1]));
@@ -330,7 +330,7 @@ TEST(FunctionClassTest, SomeClassesFitIntoOlderStreamsThanTheySupport) {
   }
 }
 
-TEST(FunctionClassTest, HillshadeIsProcessedBeforeItIsBound) {
+TEST(FunctionClassTest, HillshadeDeclaresItsDataTypeBeforeBind) {
   Variant value;
   EXPECT_EQ(CreateFunction("HillshadeFunction").Query<BasicFunction>()->GetProperty(c_name_DataType, &value), S_OK);
   EXPECT_EQ(To<String>(value), c_value_Processed);

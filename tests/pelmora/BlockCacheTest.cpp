@@ -31,7 +31,7 @@ TEST(BlockCache, EvictsTheLeastRecentlyUsedAndKeepsNoFailure) {
   for (const int column : {20, 40, 50}) EXPECT_TRUE(computes(static_cast<std::uint8_t>(column)));
 }
 
-TEST(BlockCache, ServesPartsOfABlock) {
+TEST(BlockCache, ReturnsPartsOfALargerBlock) {
   const ComPtr<Raster> raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
   const BlockCache cache(1000);
   std::string sizes;

@@ -78,7 +78,7 @@ TEST(BoundingBoxAroundHolesTest, StaysWithinRowsThatEndInsideAByte) {
   ExpectHoles(all, {0, 2, 1, 1});
 }
 
-TEST(BoundingBoxAroundHolesTest, RefusesOtherBlocks) {
+TEST(BoundingBoxAroundHolesTest, RefusesBlocksOfAnotherSize) {
   const auto block = PixelBlock::Create(4, 4, 1, rstU8);
   BoundingBoxAroundHoles holes(*block, BoundingBoxAroundHoles::FirstBand);
   EXPECT_EQ(holes.Compute(nullptr, 3, 3), E_POINTER);

@@ -33,7 +33,7 @@ struct Observed {
   }
 };
 
-TEST(CCDCRegression, DescribesWhatDoesNotChangeByOneModel) {
+TEST(CCDCRegression, SteadySeriesHaveOneModel) {
   const std::int32_t bands[] = {1, 0};
   for (const double noise : {0.0, 20.0}) {
     const Observed series(300, noise, [](double) { return 0; });
@@ -73,7 +73,7 @@ TEST(CCDCRegression, FindsTheDateOfAChangeAndPassesOverClouds) {
 
 // A change of ten times the noise in five bands is detected if there are eight clear images before it and eight after
 // it.
-TEST(CCDCRegression, DatesChangesAtAnyTime) {
+TEST(CCDCRegression, FindsChangesAtAnyTime) {
   std::mt19937 generator(5);
   std::normal_distribution<double> error(0, 20);
   const std::int32_t bands[] = {0, 1, 2, 3, 4};
@@ -136,7 +136,7 @@ TEST(CCDCRegression, FindsNoChangeInSparseSteadySeries) {
 }
 
 // Pixels that do not change have no breaks, whatever the number of bands.
-TEST(CCDCRegression, DescribesManyBandsAndRoundedValues) {
+TEST(CCDCRegression, FindsNoChangeInManyBandsOfRoundedValues) {
   std::mt19937 generator(6);
   std::vector<std::int32_t> bands(10);
   std::iota(bands.begin(), bands.end(), 0);

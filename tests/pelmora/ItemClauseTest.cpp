@@ -17,7 +17,8 @@ TEST(ItemClauseTest, KeepsItemsThatMayHoldARecord) {
                                  {.name = u"StartTime", .type = toviFieldDate},
                                  {.name = u"EndTime", .type = toviFieldDate}});
   const std::pair<const char16_t*, const char16_t*> cases[] = {
-      // Record 5242881 is the first one of item 5; 3145730 is the second one of item 3.
+      // The identifier of a record is 2^20 · item + its number in the item: 5242881 is the first record of item 5, and
+      // 3145730 the second one of item 3.
       {u"OBJECTID = 5242881", u"OBJECTID = 5"},
       {u"OBJECTID > 3145730", u"OBJECTID >= 3"},
       {u"5242881 > OBJECTID", u"OBJECTID <= 5"},

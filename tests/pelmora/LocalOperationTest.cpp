@@ -28,7 +28,7 @@ struct Case {
 };
 
 // Values and types that tests with random expressions rarely produce.
-TEST(LocalOperationTest, ComputesAtTheEdges) {
+TEST(LocalOperationTest, ComputesExtremeValuesAndTypes) {
   const double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
   const Case cases[] = {
       {toviLocalLess, {Row(rstF64, {{1, nan, infinity, hole}}), Variant(2.0)}, rstU8, {1, hole, 0, hole}},
@@ -89,7 +89,7 @@ TEST(LocalOperationTest, MatchesBands) {
   EXPECT_EQ(Compute(toviLocalConditional, {two, 1, 2})->BandCount(), 2);
 }
 
-TEST(LocalOperationTest, HasConsistentReads) {
+TEST(LocalOperationTest, ReadsAreConsistent) {
   const Variant first = ValueOf(MakeSpeckledRaster(3)), second = ValueOf(MakeSpeckledRaster(3, rstU8, 2));
   const Variant one = ValueOf(MakeSpeckledRaster(1, rstU8, 3));
   ExpectConsistentReads(Compute(toviLocalSquareRoot, {first}));
@@ -109,10 +109,10 @@ TEST(LocalOperationTest, RefusesWrongArguments) {
         E_INVALIDARG);
     return ToUtf8(ErrorText());
   };
-  EXPECT_NE(refusal(5, {raster}).find("Operation"), std::string::npos);
-  EXPECT_NE(refusal(4, {raster, raster}).find("1 operands, not 2"), std::string::npos);
-  EXPECT_NE(refusal(78, {raster, raster}).find("Rasters"), std::string::npos);
-  EXPECT_NE(refusal(4, {u"/missing.tif"}).find("Rasters"), std::string::npos);
+  EXPECT_NE(refusal(5, {raster}).find("Operation"), std::string::npos);  // no operation has this number
+  EXPECT_NE(refusal(toviLocalSquareRoot, {raster, raster}).find("1 operands, not 2"), std::string::npos);
+  EXPECT_NE(refusal(toviLocalConditional, {raster, raster}).find("Rasters"), std::string::npos);
+  EXPECT_NE(refusal(toviLocalSquareRoot, {u"/missing.tif"}).find("Rasters"), std::string::npos);
 }
 
 }  // namespace localOperation

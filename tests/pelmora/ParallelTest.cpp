@@ -42,7 +42,7 @@ TEST(ParallelRows, PartsCoverAllRowsAndShareNoMaskByte) {
   }
 }
 
-TEST(ParallelRows, AreSharedByTheirPixels) {
+TEST(ParallelRows, AreDividedIfTheyHaveManyPixels) {
   EXPECT_EQ(CountParts(64, 8), 1);
   if (GetDefaultThreadCount() > 1) EXPECT_GT(CountParts(16, 100'000), 1);
 }
@@ -114,7 +114,7 @@ TEST(Edits, WaitForOneLongReadAndNotForTheNext) {
 }
 
 // A host's request is building an object that a Bind also needs.
-TEST(Edits, WaitForWorkThatReadsAndThatTheyNeed) {
+TEST(Edits, WaitForSharedWorkThatReads) {
   std::atomic<bool> isRunning{false};
   Once once;
   const std::jthread host([&] {
@@ -133,7 +133,7 @@ TEST(Edits, WaitForWorkThatReadsAndThatTheyNeed) {
 
 // Servers may fork workers while other threads read. The child process has none of these threads, and must not wait for
 // them.
-TEST(Fork, LeavesAProcessThatReadsEditsAndStartsThreads) {
+TEST(Fork, TheChildCanReadEditAndStartThreads) {
   if (GetDefaultThreadCount() < 2) GTEST_SKIP();
   EXPECT_GT(CountParts(1000), 1);
   std::atomic<bool> isReading{false}, mayEnd{false};
@@ -196,7 +196,7 @@ TEST(ParallelRows, LimitedAndNestedWorkStaysOnItsThread) {
 }
 
 // With fewer tiles than threads, each tile can use several threads.
-TEST(WorkTogether, SharesTheOtherThreadsAmongThoseAtWork) {
+TEST(WorkTogether, DividesTheAllowedThreadsAmongTheWorkers) {
   if (GetProcessorCount() < 4) GTEST_SKIP();
   const auto isAlone = [] {
     const ReadingThread scope;
@@ -209,7 +209,7 @@ TEST(WorkTogether, SharesTheOtherThreadsAmongThoseAtWork) {
   EXPECT_EQ(WorkTogether(3, [] { return AllowedThreads(8) == 1 ? S_OK : E_FAIL; }), S_OK);
 }
 
-TEST(Budget, IsSharedInTurnAndWaitsForNobodyWhenItIsCancelled) {
+TEST(Budget, GrantsSharesInTurnAndStopsWaitingIfCancelled) {
   Budget budget(10);
   std::optional<Budget::Share> small(std::in_place), large(std::in_place);
   ASSERT_EQ(budget.Reserve(4, *small), S_OK);
@@ -382,7 +382,7 @@ struct TwoVariables final : BasicRasterDataset {
   }
 };
 
-TEST(InputSample, StoredStatisticsServeTheirOwnVariable) {
+TEST(InputSample, StoredStatisticsBelongToOneVariable) {
   const auto raster = Make<TwoVariables>()->FullRaster();
   BandStatistics statistics;
   ASSERT_TRUE(GetStoredStatistics(*raster->SliceAt({.entries = {{u"salt"}}}), 0, statistics));

@@ -61,9 +61,9 @@ void ExpectLines(const std::string& log) {
 )")) << log;
 }
 
-TEST_F(RasterLogTest, IsOffUnlessSomebodyAsksForIt) { EXPECT_EQ(Log(nullptr, "raster_log", ".log"), "no file"); }
+TEST_F(RasterLogTest, IsOffByDefault) { EXPECT_EQ(Log(nullptr, "raster_log", ".log"), "no file"); }
 TEST_F(RasterLogTest, TheVariableNamesTheFile) { ExpectLines(Log((folder / "my.txt").c_str(), "my", ".txt")); }
-TEST_F(RasterLogTest, TheSwitchFileMayNameOne) {
+TEST_F(RasterLogTest, TheSwitchFileMayNameTheLogFile) {
   WriteSwitch("");
   ExpectLines(Log(nullptr, "raster_log", ".log"));
   WriteSwitch((folder / "other").string() + "\r\n");

@@ -57,7 +57,7 @@ TEST(ResolvingTest, ReplacesFieldNamesByTheValuesOfARow) {
   }
 }
 
-TEST(ResolvingTest, TakesOverWhatATemplateHoldsForTheSameFunction) {
+TEST(ResolvingTest, UpdatesArgumentsFromATemplateOfTheSameFunction) {
   const auto nested = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   nested->put_Function(CreateFunction("BandArithmeticFunction"));
   nested->put_Arguments(

@@ -124,7 +124,7 @@ TEST(SegmentAttributes, DescribeEachSegment) {
   EXPECT_EQ(SegmentAttributes(used, 3).Add(*indexes, *segments, segments), E_BAND_COUNT);
 }
 
-TEST(SegmentAttributes, ADefinitionNamesAtLeastOne) {
+TEST(SegmentAttributes, RefusesDefinitionsWithoutValidAttributes) {
   for (const char16_t* json :
        {u"{}", uR"({"SegmentAttributes": {}})", uR"({"SegmentAttributes": {"Color": true, "SegmentBands": -3}})",
         uR"({"SegmentAttributes": {"ImageMean": true, "ImageBands": 2000000000}})"}) {

@@ -9,7 +9,7 @@ namespace {
 constexpr double gap = -1;
 
 // Two or more days and three depths. The pixel in column c is 100 · day + 10 · depth + c, except that column 1 is
-// missing on day 2, and column 2 is always missing.
+// missing on day 2, and column 2 is always missing. The third depth is the range from 3 to 5, and counts as 4.
 struct Ocean final : BasicRasterDataset {
   explicit Ocean(std::int32_t days = 2, std::int32_t columns = 3) {
     const Values pixels(static_cast<std::size_t>(columns), 0);
@@ -69,7 +69,7 @@ TEST(SeriesTest, LongSeriesHaveEachValueInItsPlace) {
   }
 }
 
-TEST(SeriesTest, AFormulaSeesOneDimensionAtThePlaceThatIsComputedIn) {
+TEST(SeriesTest, AFormulaGetsTheValuesAlongOneDimension) {
   const auto ocean = Make<Ocean>();
   Input input;
   input.raster = ocean->FullRaster();

@@ -45,7 +45,7 @@ TEST(TriangulationTest, PlanesStayPlanes) {
       EXPECT_EQ(surface.Linear(x, y, near), z) << name;
       EXPECT_EQ(surface.NaturalNeighbor(x, y, near), z) << name;
     }
-    // The middle between two points is inside the convex hull, and far corners are outside.
+    // The centre of three points is inside the convex hull, and far corners are outside.
     for (int i = 0; i < count; ++i) {
       const ScatteredPoint &a = points[static_cast<std::size_t>(i)],
                            &b = points[static_cast<std::size_t>(i * 7 % count)];
@@ -55,7 +55,7 @@ TEST(TriangulationTest, PlanesStayPlanes) {
       const double linear = surface.Linear(x, y, near);
       if (std::isnan(linear)) continue;  // on the hull, apart from rounding
       EXPECT_NEAR(linear, height(x, y), 1e-9) << name;
-      EXPECT_EQ(linear, surface.Linear(x, y, fresh)) << name << ": the way to a place changes nothing";
+      EXPECT_EQ(linear, surface.Linear(x, y, fresh)) << name << ": the start of the search changes nothing";
       if (i % 10 == 0) EXPECT_NEAR(surface.NaturalNeighbor(x, y, near), height(x, y), 1e-9) << name;
     }
     EXPECT_TRUE(std::isnan(surface.Linear(left - 1, bottom, near))) << name;

@@ -37,7 +37,7 @@ ComPtr<Args> MakeBlur() {
   return ComPtr<Args>::Attach(static_cast<Args*>(made.create()));
 }
 
-TEST(TypedArgumentsTest, TheLinesOfAllVersionsMakeTheTable) {
+TEST(TypedArgumentsTest, AllVersionsOfTheInterfaceDeclareArguments) {
   const auto arguments = MakeBlur();
   std::string names;
   for (const ArgumentRow& row : arguments->About().rows) names += ToUtf8(row.name) + " ";
@@ -47,7 +47,7 @@ TEST(TypedArgumentsTest, TheLinesOfAllVersionsMakeTheTable) {
   EXPECT_EQ(arguments->put_Unused(VARIANT_TRUE), E_NOTIMPL);
 }
 
-TEST(TypedArgumentsTest, OperationsAndReadsFollowTheOptions) {
+TEST(TypedArgumentsTest, AccessorsFollowTheDeclarations) {
   const auto arguments = MakeBlur();
   Shape shape = Box;
   double radius = 0;

@@ -25,7 +25,8 @@ class Computed : public BasicRasterDataset {
  public:
   static constexpr std::int32_t columns = 8, rows = 300;
 
-  Computed(rstPixelType type, double number, std::vector<Rows> invalid) : taken(number), m_invalid(std::move(invalid)) {
+  Computed(rstPixelType type, double number, std::vector<Rows> invalid)
+      : valueInRow150(number), m_invalid(std::move(invalid)) {
     m_about = MakeRaster({columns, rows, type, {Values(columns * rows, 1)}})->view.Dataset()->About();
     m_about.bandCount = static_cast<std::int32_t>(m_invalid.size());
     m_about.noData = Variant(number);
@@ -37,7 +38,7 @@ class Computed : public BasicRasterDataset {
     return row < first || row >= end;
   }
   double ValueAt(std::int32_t band, std::int64_t column, std::int64_t row) const {
-    if (row == 150) return taken;
+    if (row == 150) return valueInRow150;
     return usesAllBytes ? static_cast<double>((row * columns + column) % 256)
                         : 3 + band + static_cast<double>(column % 2) + fraction;
   }
@@ -65,7 +66,7 @@ class Computed : public BasicRasterDataset {
     return all;
   }
 
-  double taken;  // the value of row 150
+  double valueInRow150;
   bool usesAllBytes = false;
   double fraction = 0;
   std::atomic<int> blocksRead{0};
@@ -137,7 +138,7 @@ TEST_F(Writing, AlphaBandsStayAlphaBands) {
   }
 }
 
-TEST_F(Writing, PlainPixelsAreThoseThatWereWrittenLast) {
+TEST_F(Writing, PlainPixelsCanBeOverwritten) {
   const std::filesystem::path path = ToNative(PathOf(u"plain.tif"));
   const GdalUse gdal;
   PlainPixels file(path, path, 8, 4, 1, rstU8, PlainPixels::UsualOptions());
@@ -153,7 +154,7 @@ TEST_F(Writing, PlainPixelsAreThoseThatWereWrittenLast) {
 TEST_F(Writing, NumbersNextToNoDataStayValid) {
   for (const rstPixelType type : {rstF32, rstF64}) {
     const auto source = Make<Computed>(type, -9999, std::vector<Rows>{early});
-    source->taken = type == rstF32 ? double{std::nextafter(-9999.0F, 0.0F)} : std::nextafter(-9999.0, 0.0);
+    source->valueInRow150 = type == rstF32 ? double{std::nextafter(-9999.0F, 0.0F)} : std::nextafter(-9999.0, 0.0);
     ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif")), S_OK) << ToUtf8(ErrorText());
     EXPECT_TRUE(Read(Open(u"a.tif")->FullRaster(), 0) == source->All(0)) << PixelSize(type);
   }
@@ -191,14 +192,14 @@ TEST_F(Writing, BandsKeepTheirOwnGaps) {
       SCOPED_TRACE(std::to_string(usesAllBytes) + std::to_string(replacesRaster));
       const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{early, late});
       source->usesAllBytes = usesAllBytes;
-      std::vector<Finding> told;
+      std::vector<Finding> findings;
       ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"),
                            {.compression = Compression::Lossless,
                             .replacesRaster = replacesRaster,
                             .threads = 1,
-                            .report = [&](Finding finding) { told.push_back(finding); }}),
+                            .report = [&](Finding finding) { findings.push_back(finding); }}),
                 S_OK);
-      EXPECT_EQ(told, std::vector<Finding>());
+      EXPECT_EQ(findings, std::vector<Finding>());
       // A file that cannot store all pixels is abandoned after its first block, and written again with a wider type.
       EXPECT_EQ(source->blocksRead, usesAllBytes ? 3 : 2);
       ComPtr<Raster> kept;

@@ -7,7 +7,7 @@ namespace {
 
 constexpr char function[] = "VectorFieldFunction";
 
-ComPtr<Raster> Part(const char16_t* dataType, const Values& values, rstPixelType type = rstF64) {
+ComPtr<Raster> Component(const char16_t* dataType, const Values& values, rstPixelType type = rstF64) {
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_EQ(Bind("IdentityFunction", On(Line(type, {values})), dataset), S_OK);
   if (dataType) EXPECT_EQ(dataset->SetProperty(c_name_DataType, Variant(dataType)), S_OK);
@@ -17,6 +17,7 @@ ComPtr<Raster> Part(const char16_t* dataType, const Values& values, rstPixelType
 Named Of(const ComPtr<Raster>& first, const ComPtr<Raster>& second, const Named& more = {}) {
   return With({{u"Raster1", ValueOf(first)}, {u"Raster2", ValueOf(second)}}, more);
 }
+// In system 0, directions are clockwise from north. In system 1, they are counterclockwise from east.
 Named From(const char16_t* input, const char16_t* output = u"", std::int32_t system = 0) {
   return {{u"InputDataType", input}, {u"OutputDataType", output}, {u"AngleReferenceSystem", system}};
 }
@@ -31,9 +32,9 @@ struct Case {
 
 TEST(VectorField, WarnsOfComponentsInTwoUnits) {
   const auto wind = [](const char16_t* unit) {
-    const auto part = Part(nullptr, {3});
-    EXPECT_EQ(part->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
-    return part;
+    const auto speed = Component(nullptr, {3});
+    EXPECT_EQ(speed->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
+    return speed;
   };
   const Named toMagDir = From(c_value_Vector_UV, c_value_Vector_MagDir);
   EXPECT_EQ(WarningsOf(function, Of(wind(u"m/s"), wind(u"m s-1"), toMagDir)), "");
@@ -54,10 +55,10 @@ TEST(VectorField, ConvertsPixelByPixel) {
        {4, 0, 1, 0, -1, hole},
        {5, 0, diagonal, 1, diagonal, hole},
        {36.86989764584402, 90, -45, -90, 225, hole}},
-      {"integers are cut", toMagDir, rstS16, {3, 1, -1}, {4, 1, 1}, {5, 1, 1}, {36, 45, -45}},
-      {"and keep their low bits", toMagDir, rstU16, {0}, {65535}, {65535}, {0}},
-      {"parts", toUV, rstF64, {10, 10, hole}, {0, 90, 1}, {0, 10, hole}, {10, 0, hole}},
-      {"parts of arithmetic directions",
+      {"integers are truncated", toMagDir, rstS16, {3, 1, -1}, {4, 1, 1}, {5, 1, 1}, {36, 45, -45}},
+      {"the largest unsigned integer is exact", toMagDir, rstU16, {0}, {65535}, {65535}, {0}},
+      {"components", toUV, rstF64, {10, 10, hole}, {0, 90, 1}, {0, 10, hole}, {10, 0, hole}},
+      {"components of arithmetic directions",
        From(u"Vector_MagDir", u"Vector_UV", 1),
        rstF64,
        {10, 10},
@@ -82,7 +83,7 @@ TEST(VectorField, ConvertsPixelByPixel) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);
     const auto output =
-        Apply(function, Of(Part(nullptr, c.first, c.type), Part(nullptr, c.second, c.type), c.arguments));
+        Apply(function, Of(Component(nullptr, c.first, c.type), Component(nullptr, c.second, c.type), c.arguments));
     EXPECT_EQ(output->view.pixelType, c.type);
     ASSERT_EQ(output->BandCount(), 2);
     ExpectValues(Read(output, 0), c.expectedFirst, 1e-12);
@@ -90,23 +91,23 @@ TEST(VectorField, ConvertsPixelByPixel) {
   }
 }
 
-TEST(VectorField, TakesThePixelTypeOfTheInputsAtHand) {
+TEST(VectorField, ASecondBindUsesThePixelTypeOfItsInputs) {
   const auto bound = CreateFunction(function);
   const auto output = [&](rstPixelType type) {
-    return Output(bound, CreateArguments(function, Of(Part(nullptr, {1}, type), Part(nullptr, {1}, type),
+    return Output(bound, CreateArguments(function, Of(Component(nullptr, {1}, type), Component(nullptr, {1}, type),
                                                       From(u"Vector_UV", u"Vector_MagDir"))));
   };
   ExpectValues(Read(output(rstS16)), {1});
   ExpectValues(Read(output(rstF64)), {std::sqrt(2.0)});
 }
 
-TEST(VectorField, BytesHaveNoRoomForDirections) {
-  const auto output =
-      Apply(function, Of(Part(nullptr, {0}, rstS8), Part(nullptr, {-4}, rstS8), From(u"Vector_UV", u"Vector_MagDir")));
+TEST(VectorField, DirectionsFromBytesAreFloats) {
+  const auto output = Apply(function, Of(Component(nullptr, {0}, rstS8), Component(nullptr, {-4}, rstS8),
+                                         From(u"Vector_UV", u"Vector_MagDir")));
   ExpectValues(Read(output, 1), {180}, 1e-5);
 }
 
-TEST(VectorField, OneRasterMayHoldBothParts) {
+TEST(VectorField, OneRasterMayContainBothComponents) {
   const auto both = MakeRaster({1, 1, rstF32, {{3}, {4}}}), more = MakeRaster({1, 1, rstF32, {{3}, {4}, {5}}});
   ExpectValues(Read(Apply(function, Of(both, both, From(u"Vector_UV", u"Vector_MagDir"))), 1), {36.869896}, 1e-5);
   ExpectRefused(function, Of(more, more, From(u"Vector_UV", u"Vector_MagDir")), "Raster2");
@@ -115,8 +116,8 @@ TEST(VectorField, OneRasterMayHoldBothParts) {
   ExpectValues(Read(Apply(function, Of(field, field->Copy(), toMagDir)), 1), {36.869896}, 1e-5);
 }
 
-TEST(VectorField, KnotsLeaveDirectionsAlone) {
-  const auto east = Part(u"Vector_U", {3}), north = Part(u"Vector_V", {4});
+TEST(VectorField, ConversionToKnotsKeepsDirections) {
+  const auto east = Component(u"Vector_U", {3}), north = Component(u"Vector_V", {4});
   for (const ComPtr<Raster>& part : {east, north}) {
     EXPECT_EQ(part->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"m s-1")), S_OK);
     EXPECT_EQ(part->view.Dataset()->SetProperty(c_name_Unit, Variant(u"Meters per Second")), S_OK);
@@ -151,18 +152,19 @@ TEST(VectorField, SpeedsOfSeriesKeepTheirUnit) {
 }
 
 TEST(VectorField, DoesNotAverageDirections) {
-  const auto output = Apply(function, Of(Part(nullptr, {1, 1}), Part(nullptr, {359, 1}), From(u"Vector_MagDir")));
+  const auto output =
+      Apply(function, Of(Component(nullptr, {1, 1}), Component(nullptr, {359, 1}), From(u"Vector_MagDir")));
   output->view.grid.columns = 1;
   const double direction = Read(output, 1)[0].value();
   EXPECT_TRUE(direction == 359 || direction == 1) << direction;
-  const auto parts = Apply(
-      function, Of(Part(nullptr, {1, 1}), Part(nullptr, {90, 30}), From(c_value_Vector_MagDir, c_value_Vector_UV)));
+  const auto parts = Apply(function, Of(Component(nullptr, {1, 1}), Component(nullptr, {90, 30}),
+                                        From(c_value_Vector_MagDir, c_value_Vector_UV)));
   parts->view.grid.columns = 1;
   ExpectValues(Read(parts, 0), {0.75}, 1e-6);
 }
 
 TEST(VectorField, RecognisesItsInputsInEitherOrder) {
-  const auto u = Part(u"Vector_U", {3}), v = Part(u"Vector_V", {4});
+  const auto u = Component(u"Vector_U", {3}), v = Component(u"Vector_V", {4});
   const auto arguments = CreateArguments(function, Of(v, u, {{u"OutputDataType", u"Vector_MagDir"}}));
   for (const char* time : {"first", "second"}) {
     SCOPED_TRACE(time);  // what the first Bind stores must not mislead the second one
@@ -175,18 +177,18 @@ TEST(VectorField, RecognisesItsInputsInEitherOrder) {
     arguments->GetValue(u"InputDataType", &kept);
     EXPECT_EQ(To<String>(kept), c_value_Vector_UV);
   }
-  const auto turned = Apply(function, Of(Part(u"Vector_Direction", {30}), Part(u"Vector_Magnitude", {7})));
+  const auto turned = Apply(function, Of(Component(u"Vector_Direction", {30}), Component(u"Vector_Magnitude", {7})));
   ExpectValues(Read(turned, 0), {7});
-  const auto plain = Apply(function, Of(Part(nullptr, {1}), Part(nullptr, {2})));
+  const auto plain = Apply(function, Of(Component(nullptr, {1}), Component(nullptr, {2})));
   EXPECT_EQ(To<String>(plain->Property(c_name_DataType)), c_value_Vector_MagDir);
   ExpectValues(Read(plain, 1), {2});
-  ExpectRefused(function, Of(u, Part(u"Vector_Magnitude", {1})), "InputDataType");
+  ExpectRefused(function, Of(u, Component(u"Vector_Magnitude", {1})), "InputDataType");
   ExpectRefused(function, Of(u, v, From(u"polar")), "InputDataType");
   ExpectRefused(function, Of(u, v, {{u"OutputDataType", u"polar"}}), "OutputDataType");
   ExpectRefused(function, {{u"Raster1", ValueOf(u)}}, "Raster2");
 }
 
-TEST(VectorField, HasConsistentReads) {
+TEST(VectorField, ReadsAreConsistent) {
   const auto first = MakeSpeckledRaster(2), second = MakeSpeckledRaster(1, rstS16, 2);
   for (const Named& types : {From(u""), From(u"Vector_UV", u"Vector_MagDir"), From(u"Vector_MagDir", u"Vector_UV")})
     ExpectConsistentReads(Apply(function, Of(first, second, types)));

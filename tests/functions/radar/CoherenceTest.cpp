@@ -9,7 +9,7 @@ namespace coherence {
 using Complex = std::complex<double>;
 constexpr const char* coherence = "CoherenceFunction";
 constexpr std::int32_t columns = 17, rows = 9;
-constexpr std::size_t gap = 40;
+constexpr std::size_t gap = 40;  // the index of a missing pixel
 
 using Samples = std::vector<Complex>;
 
@@ -56,23 +56,23 @@ TEST(CoherenceTest, ComparesSamplesInWindows) {
     for (int row = 0; row < rows; ++row)
       for (int column = 0; column < columns; ++column) {
         Complex sum;
-        double powers = 0, others = 0;
+        double firstPower = 0, secondPower = 0;
         for (int y = std::max(row - each.above, 0); y <= std::min(row + each.below, rows - 1); ++y)
           for (int x = std::max(column - each.left, 0); x <= std::min(column + each.right, columns - 1); ++x) {
             const auto i = static_cast<std::size_t>(y * columns + x);
             if (i == gap) continue;
             sum += first[i] * std::conj(second[i]);
-            powers += std::norm(first[i]);
-            others += std::norm(second[i]);
+            firstPower += std::norm(first[i]);
+            secondPower += std::norm(second[i]);
           }
         if (row * columns + column == gap) expected.push_back(hole);
-        else expected.emplace_back(std::abs(sum) / std::sqrt(powers * others));
+        else expected.emplace_back(std::abs(sum) / std::sqrt(firstPower * secondPower));
       }
     ExpectValues(Read(raster), expected, 1e-6);
   }
 }
 
-TEST(CoherenceTest, RefusesWhatHasNoWindowOrPhase) {
+TEST(CoherenceTest, RefusesWrongWindowSizesAndImagesWithoutPhase) {
   const auto [first, second] = MakePair();
   const Named images = {{u"Raster", ValueOf(ImageOf(first))}, {u"SecondaryRaster", ValueOf(ImageOf(second))}};
   for (const Variant& size : {Variant(0), Variant(u"[5, -1]"), Variant(u"abc")})
@@ -87,7 +87,7 @@ TEST(CoherenceTest, RefusesWhatHasNoWindowOrPhase) {
   EXPECT_NE(ErrorText().find(u"Raster: The image must be complex"), String::npos);
 }
 
-TEST(CoherenceTest, WholeNumbersAreComparedWithFractions) {
+TEST(CoherenceTest, IntegerSamplesMatchCalibratedFractions) {
   const Samples samples = MakePair().first;
   Samples calibrated;
   for (const Complex& sample : samples) calibrated.push_back(sample / 1000.0);
@@ -98,7 +98,7 @@ TEST(CoherenceTest, WholeNumbersAreComparedWithFractions) {
   ExpectValues(Read(raster), Values(columns * rows, 1), 1e-6);
 }
 
-TEST(CoherenceTest, InfiniteSamplesHaveNone) {
+TEST(CoherenceTest, InfiniteSamplesHaveNoCoherence) {
   Samples samples(columns * rows, 1);
   samples[gap] = HUGE_VAL;
   const auto image = ValueOf(ImageOf(samples));

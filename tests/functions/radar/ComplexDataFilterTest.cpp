@@ -11,7 +11,7 @@ using Complex = std::complex<double>;
 using Samples = std::vector<Complex>;
 constexpr const char* filter = "ComplexDataFilterFunction";
 constexpr int columns = 7, rows = 5, inner = 2;
-constexpr std::size_t gap = 9;
+constexpr std::size_t gap = 9;  // the index of a missing pixel
 
 ComPtr<Raster> ImageOf(const Samples& samples, const std::optional<double>& atGap = hole) {
   Values real, imaginary;
@@ -27,7 +27,8 @@ ComPtr<Raster> ImageOf(const Samples& samples, const std::optional<double>& atGa
                {{u"Raster", part(real)}, {u"ImaginaryRaster", part(imaginary)}, {u"ValueType", u"Complex"}});
 }
 
-Samples SumsOf(const Samples& square, int outer, double sign) {
+// Returns the Fourier transform of a square, without scaling. The sign is that of the exponent.
+Samples FourierSums(const Samples& square, int outer, double sign) {
   Samples sums(square.size());
   for (int v = 0; v < outer; ++v)
     for (int u = 0; u < outer; ++u)
@@ -50,7 +51,7 @@ Complex Expected(const Samples& samples, int column, int row, int outer, double 
       const auto i = static_cast<std::size_t>(y * columns + x);
       square.push_back(x < 0 || x >= columns || y < 0 || y >= rows || i == gap ? 0 : samples[i]);
     }
-  Samples spectrum = SumsOf(square, outer, 1);
+  Samples spectrum = FourierSums(square, outer, 1);
   // The weights of a square are products of two rows of weights. So is their sum, which leaves out samples outside.
   constexpr double weights[] = {1, 2, 3, 2, 1};
   std::vector<double> smooth;
@@ -67,7 +68,8 @@ Complex Expected(const Samples& samples, int column, int row, int outer, double 
     }
   const double most = *std::ranges::max_element(smooth);
   for (std::size_t i = 0; i < smooth.size(); ++i) spectrum[i] *= std::pow(smooth[i] / most, alpha);
-  return SumsOf(spectrum, outer, -1)[static_cast<std::size_t>((row - top + margin) * outer + column - left + margin)];
+  return FourierSums(spectrum, outer,
+                     -1)[static_cast<std::size_t>((row - top + margin) * outer + column - left + margin)];
 }
 
 TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
@@ -80,7 +82,7 @@ TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
     const auto image = ImageOf(samples, alpha == 1 ? std::optional(HUGE_VAL) : hole);
     const auto raster = Apply(filter, {{u"Raster", ValueOf(image)},
                                        {u"SmoothAlpha", alpha},
-                                       {u"InnerBlockWidth", inner + 1},
+                                       {u"InnerBlockWidth", inner + 1},  // odd widths are reduced by one
                                        {u"OuterBlockWidth", outer}});
     ExpectConsistentReads(raster);
     const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);

@@ -11,7 +11,7 @@ ComPtr<Raster> Multilook(const ComPtr<Raster>& image, std::int32_t rows, std::in
   return Apply(multilook, {{u"Raster", ValueOf(image)}, {u"AzimuthFactor", rows}, {u"RangeFactor", columns}});
 }
 
-ComPtr<Raster> Pairs(const Picture& real, const Values& imaginary) {
+ComPtr<Raster> ComplexImage(const Picture& real, const Values& imaginary) {
   Picture other = real;
   other.bands = {imaginary};
   return Apply("ComplexFunction", {{u"Raster", ValueOf(MakeRaster(real))},
@@ -31,7 +31,7 @@ TEST(ComplexMultilookTest, WindowsWithHalfTheirPixelsHaveAMean) {
 }
 
 TEST(ComplexMultilookTest, ComplexPixelsKeepTheirPhase) {
-  const auto image = Pairs({.columns = 4, .rows = 1, .type = rstF32, .bands = {{3, -3, 1, 2}}}, {4, 4, 1, 0});
+  const auto image = ComplexImage({.columns = 4, .rows = 1, .type = rstF32, .bands = {{3, -3, 1, 2}}}, {4, 4, 1, 0});
   const auto looks = Multilook(image, 1, 2);
   ExpectConsistentReads(looks);
   EXPECT_EQ(looks->view.pixelType, rstComplexF32);
@@ -41,7 +41,7 @@ TEST(ComplexMultilookTest, ComplexPixelsKeepTheirPhase) {
   EXPECT_EQ(std::vector(parts, parts + 4), (std::vector<float>{0, 4, 1.5, 0.5}));
 }
 
-TEST(ComplexMultilookTest, MapsGetLargerCellsAndImagesFewer) {
+TEST(ComplexMultilookTest, MapsGetLargerCellsAndOtherImagesASmallerExtent) {
   const Values pixels(std::size_t{10} * 9, 1);
   const auto gridOf = [&](const char* reference) {
     const auto map = MakeRaster(
@@ -80,7 +80,7 @@ TEST(ComplexMultilookTest, AnImageStaysInItsPlaceOnTheMap) {
   ExpectValues(Read(looks), {2.5, 5.5});
 }
 
-TEST(ComplexMultilookTest, IntegersAreRoundedAndMakeRoomForNoData) {
+TEST(ComplexMultilookTest, IntegersAreRoundedInATypeWithRoomForNoData) {
   const std::pair<rstPixelType, rstPixelType> types[] = {{rstU8, rstS16},  {rstS8, rstS16},  {rstU16, rstS32},
                                                          {rstS16, rstS16}, {rstU32, rstF32}, {rstF64, rstF64}};
   for (const auto& [input, output] : types) {

@@ -73,7 +73,7 @@ Sample Plane(double column, double row) {
   return {static_cast<float>(column + 2 * row), static_cast<float>(column - row)};
 }
 
-TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
+TEST_F(CoregistrationTest, MovesAnImageToThePixelsOfTheReference) {
   constexpr int rows = 30;
   const auto reference = Image(CircularProduct(), rows, Plane), image = Image(Later(), rows, Plane);
   const Named inputs = {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(reference)}};
@@ -84,6 +84,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
   const auto offsets = Pixels(mapping, inputs);
   ExpectConsistentReads(offsets);
   EXPECT_EQ(offsets->view.pixelType, rstF64);
+  // The first bands contain the offsets to the right and upwards, and the last one the height of the ground.
   const auto places = PixelBlock::Create(columns, rows, 5, rstF64);
   ASSERT_EQ(offsets->Read(0, 0, *places), S_OK);
   for (std::int32_t i = 0; i < columns * rows; ++i) {
@@ -117,7 +118,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
   EXPECT_NEAR(*magnitudes[15 * columns + 20], std::abs(Plane(16.75, 9.5)), 0.05);
 }
 
-TEST_F(CoregistrationTest, MovesEverySliceAndKeepsItsFractions) {
+TEST_F(CoregistrationTest, MovesEverySliceAndKeepsFractionsForAnIntegerReference) {
   constexpr int rows = 30;
   const auto faint = [&](float strength) {
     return Image(Later(), rows, [=](int column, int row) {
@@ -143,7 +144,7 @@ TEST_F(CoregistrationTest, MovesEverySliceAndKeepsItsFractions) {
   }
 }
 
-// Three bursts of 24 lines. The next one begins 20 lines later.
+// Adds this number of bursts of 24 lines to a product. Each begins 20 lines after the previous one.
 Keys Bursts(Keys keys, int first, int count) {
   const auto timeOf = [](double line) {
     return "2020-01-01T00:01:" + std::to_string(20 + line * 0.002);  // "20.040000"
@@ -245,7 +246,7 @@ TEST_F(CoregistrationTest, MovesTheMetadataOfTheProduct) {
   EXPECT_EQ(time, u"2020-01-01T00:00:30.011000");
 }
 
-TEST_F(CoregistrationTest, RefusesWhatDoesNotBelongTogether) {
+TEST_F(CoregistrationTest, RefusesImagesThatDoNotBelongTogether) {
   const auto image = Image(Later(), 30, Plane), reference = Image(CircularProduct(), 30, Plane);
   const auto refused = [&](const char* name, const char* value, HRESULT code, TextView words) {
     Keys keys = CircularProduct();

@@ -35,7 +35,7 @@ ComPtr<Raster> WithBursts(const ComPtr<Raster>& pixels) {
                               {u"SAR_Product_Bursts", bursts}});
 }
 
-TEST(DeburstTest, EachMomentHasOneLine) {
+TEST(DeburstTest, RepeatedLinesAreUsedOnce) {
   const auto joined = Apply(deburst, {{u"Raster", ValueOf(WithBursts(MakeRaster(Pixels())))}});
   ExpectConsistentReads(joined);
   // Line 4 is the last valid one of the first burst, at second 4, and also the time of the first one of the next burst.

@@ -10,13 +10,14 @@ namespace tovi::test {
 namespace oceanWindExtraction {
 
 constexpr const char* extraction = "OceanWindExtractionFunction";
-constexpr double radian = M_PI / 180;
+constexpr double degree = M_PI / 180;
 
-// An even wind over the sea at the equator, which the satellite of the test sees to its right, in the east.
+// The radar image of an even wind over the sea at the equator, which the satellite of the test sees to its right, in
+// the east.
 struct Sea {
   double speed = 8, azimuth = 60;  // direction in which the wind blows
-  std::int32_t calibration = 1;
-  bool isHorizontal = false;
+  std::int32_t calibration = 1;    // index in `quantities`
+  bool isHorizontal = false;       // polarisation HH, and not VV
 
   // `east` and `north` are metres from the prime meridian and from the equator.
   double PowerAt(double east, double north) const {
@@ -24,12 +25,12 @@ struct Sea {
     const double square = orbitRadius * orbitRadius + earth * earth - 2 * orbitRadius * earth * std::cos(east / earth);
     const double cosine = (orbitRadius * orbitRadius - earth * earth - square) / (2 * earth * std::sqrt(square));
     const double sine = std::sqrt(1 - cosine * cosine), tangent = sine / cosine;
-    const double across = east * std::cos(azimuth * radian) - north * std::sin(azimuth * radian);
+    const double across = east * std::cos(azimuth * degree) - north * std::sin(azimuth * degree);
     const double streaks = 1 + 0.2 * std::cos(across / 400);
     const double polarisation =
         isHorizontal ? std::pow((1 + 0.6 * tangent * tangent) / (1 + 2 * tangent * tangent), 2) : 1;
     const double quantity[] = {1 / sine, 1, 1 / cosine};
-    return WindModel(std::acos(cosine) / radian).SigmaNoughtOf(speed, -std::sin(azimuth * radian)) * streaks *
+    return WindModel(std::acos(cosine) / degree).SigmaNoughtOf(speed, -std::sin(azimuth * degree)) * streaks *
            polarisation * quantity[calibration];
   }
 };
@@ -81,12 +82,12 @@ void ExpectWind(const ComPtr<Raster>& wind, const Sea& sea) {
   double east = 0, north = 0;
   for (std::size_t i = 0; i < u.size(); ++i) {
     ASSERT_TRUE(u[i] && v[i]) << i;
-    EXPECT_NEAR(std::atan2(*u[i], *v[i]) / radian, sea.azimuth, 1) << i;
+    EXPECT_NEAR(std::atan2(*u[i], *v[i]) / degree, sea.azimuth, 1) << i;
     east += *u[i] / static_cast<double>(u.size());
     north += *v[i] / static_cast<double>(u.size());
   }
-  EXPECT_NEAR(east, sea.speed * std::sin(sea.azimuth * radian), 0.1);
-  EXPECT_NEAR(north, sea.speed * std::cos(sea.azimuth * radian), 0.1);
+  EXPECT_NEAR(east, sea.speed * std::sin(sea.azimuth * degree), 0.1);
+  EXPECT_NEAR(north, sea.speed * std::cos(sea.azimuth * degree), 0.1);
 }
 
 ComPtr<Raster> ImageOf(const Sea& sea) {
@@ -116,10 +117,10 @@ TEST(OceanWindExtractionTest, EverySliceHasItsOwnWind) {
 }
 
 TEST(OceanWindExtractionTest, FindsTheWindOnTheMap) {
-  const double cell = 0.0002, left = PlaceInProduct(0, 0).x / SARUtilCoordSys::equatorialRadius / radian;
+  const double cell = 0.0002, left = PlaceInProduct(0, 0).x / SARUtilCoordSys::equatorialRadius / degree;
   const auto metresOf = [](double longitude, double latitude) {
     const double earth = SARUtilCoordSys::equatorialRadius;
-    return WKSPoint{longitude * radian * earth, latitude * radian * earth * (1 - SARUtilCoordSys::squaredEccentricity)};
+    return WKSPoint{longitude * degree * earth, latitude * degree * earth * (1 - SARUtilCoordSys::squaredEccentricity)};
   };
   const Sea sea;
   const auto upright = [&](double column, double row) {
@@ -131,7 +132,7 @@ TEST(OceanWindExtractionTest, FindsTheWindOnTheMap) {
   ExpectWind(onMap, sea);
 
   // An image whose transform rotates it by 30 degrees.
-  const double c = cell * std::cos(30 * radian), s = cell * std::sin(30 * radian);
+  const double c = cell * std::cos(30 * degree), s = cell * std::sin(30 * degree);
   const auto turned = [&](double column, double row) {
     return metresOf(left + c * column + s * row, s * column - c * row);
   };
@@ -160,7 +161,7 @@ TEST(OceanWindExtractionTest, CellsAreSquareInLongitudesAndLatitudes) {
   EXPECT_NEAR(about.extent.Width(), 2500 / 111320.0, 1e-4);
 }
 
-TEST(OceanWindExtractionTest, SamplesOfSentinel1AreCalibratedOnTheWay) {
+TEST(OceanWindExtractionTest, CalibratesSamplesOfSentinel1) {
   const Sea sea;
   Values samples = PixelsOf(sea, PlaceInProduct);
   for (auto& sample : samples) sample = 2 * std::sqrt(*sample);

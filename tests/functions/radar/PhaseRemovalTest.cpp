@@ -9,7 +9,8 @@ namespace phaseRemoval {
 
 constexpr const char *flatEarth = "SubtractFlatEarthPhaseFunction", *terrainPhase = "RemoveTopographicPhaseFunction";
 
-constexpr double nearRange = 8e5, equator = 6378137, higher = 150;  // metres
+// In metres. The orbit of the secondary image is `higher` than that of the reference.
+constexpr double nearRange = 8e5, equator = 6378137, higher = 150;
 constexpr std::int32_t columns = 600, rows = 9;
 
 // Makes samples of 1 in an image that is computed from the product.
@@ -30,6 +31,7 @@ double DelayAt(double range, double height) {
   return std::sqrt(other * other + ground * ground - 2 * other * ground * cosine) - range;
 }
 
+// Checks that samples of 1 were turned back by the phase of the delay at each distance.
 template <class DelayOf>
 void ExpectTurnedBack(const ComPtr<Raster>& raster, const DelayOf& delayOf) {
   constexpr double wavenumber = 4 * M_PI * 5405000000 / 299792458;
@@ -42,7 +44,7 @@ void ExpectTurnedBack(const ComPtr<Raster>& raster, const DelayOf& delayOf) {
   }
 }
 
-TEST(PhaseRemovalTest, TurnsBackWhatTheOrbitsMake) {
+TEST(PhaseRemovalTest, RemovesThePhaseOfLevelGround) {
   const auto raster = Apply(flatEarth, {{u"Raster", ValueOf(Ones(CircularProduct(higher)))},
                                         {u"ReferenceRaster", ValueOf(Ones(CircularProduct()))}});
   ExpectConsistentReads(raster);
@@ -50,7 +52,7 @@ TEST(PhaseRemovalTest, TurnsBackWhatTheOrbitsMake) {
   EXPECT_EQ(To<String>(raster->Property(c_name_SARDataType)), u"Interferogram");
 }
 
-TEST(PhaseRemovalTest, TurnsBackWhatHeightsAdd) {
+TEST(PhaseRemovalTest, RemovesThePhaseThatHeightsAdd) {
   const auto terrain = MakeRaster({.columns = 2,
                                    .rows = 2,
                                    .bands = {{700, 700, 700, 700}},
@@ -65,7 +67,7 @@ TEST(PhaseRemovalTest, TurnsBackWhatHeightsAdd) {
   ExpectTurnedBack(raster, [](double range) { return DelayAt(range, 700) - DelayAt(range, 0); });
 }
 
-TEST(PhaseRemovalTest, InterferogramsHoldTheReferenceTimesTheConjugateImage) {
+TEST(PhaseRemovalTest, InterferogramsMultiplyTheReferenceByTheConjugateImage) {
   const auto image = [](const Values& real, const Values& imaginary) {
     const auto part = [](const Values& values) {
       return ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {values}}));
@@ -104,6 +106,7 @@ std::map<std::string, std::string> Bursts() {
   return keys;
 }
 
+// Returns the phase that deramping adds to a pixel.
 double RampAt(double column, double row) {
   constexpr double light = 299792458;
   const auto rate = [](double x) { return -2300 + 450000 * x; };
@@ -116,7 +119,7 @@ double RampAt(double column, double row) {
   return -M_PI * turned * time * time - 2 * M_PI * centroid(x) * time;
 }
 
-TEST(PhaseRemovalTest, TheAntennasTurningIsTakenOutAndPutBack) {
+TEST(PhaseRemovalTest, RemovesAndRestoresThePhaseOfTheTurningAntenna) {
   constexpr int unknown = 14;
   const auto image = Ones(Bursts());
   const auto turn = [&](const ComPtr<Raster>& raster, const Variant& operation, double right) {
@@ -169,7 +172,7 @@ TEST(PhaseRemovalTest, AnOldAnnotationHasElementsForItsCoefficients) {
   EXPECT_EQ(ramp(), expected);
 }
 
-TEST(PhaseRemovalTest, OnlyComplexPixelsAreTurned) {
+TEST(PhaseRemovalTest, OnlyComplexPixelsAreDeramped) {
   const auto zeros = OpenRadarProduct(Bursts(), columns, rows);
   for (const auto& [type, turned, code] : {std::tuple{rstS32, rstComplexF32, S_OK}, {rstF64, rstF64, E_FAIL}}) {
     const auto copy = zeros->Copy();

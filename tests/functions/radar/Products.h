@@ -25,7 +25,7 @@ inline const Named lineTimes = {{u"SAR_Product_FirstLineUtcTime", u"2020-01-01T0
                                 {u"SAR_Product_LastLineUtcTime", u"2020-01-01T00:01:00"},
                                 {u"SAR_Product_AzimuthTimeInterval", 1.0}};
 
-// Two vectors, for lines 0 and 2, with values for columns 0 and 4.
+// Two vectors with values for columns 0 and 4. Their times are those of lines 0 and 2 in `lineTimes`.
 inline String TableOf(TextView name, const char* early, const char* late) {
   const auto vector = [&](const char16_t* time, const char* values) {
     return FormatString(u"{\"azimuthTime\": \"2020-01-01T00:00:%s\", \"line\": 0, \"pixel\": \"0 4\", \"%s\": \"%s\"}",

@@ -29,7 +29,7 @@ TEST(RadarCalibrationTest, QuantitiesDifferByTheIncidenceAngle) {
   const struct {
     const char16_t *sensor, *type;
     Named keys;
-    double power;  // 10000 × the factor
+    double power;  // 100² × the calibration factor, which is squared for Capella
     double ofBeta, ofSigma, ofGamma;
   } cases[] = {
       {u"CAPELLA-2", u"SLC", sceneAngle, 100, 1, sine, tangent},
@@ -86,7 +86,7 @@ TEST(RadarCalibrationTest, AnglesBelongToTheImagesColumnsAndRows) {
   expect(Product(u"ICEYE", u"sicd") + scale, gamma, {-5, 1, 7, -4, 2, 8});
 }
 
-TEST(RadarCalibrationTest, IntegersRoundOnlyWhatWasNoInteger) {
+TEST(RadarCalibrationTest, RoundsFloatInputsAndTruncatesIntegerInputs) {
   const auto read = [](rstPixelType from, double value, rstPixelType to) {
     const auto pixels = MakeRaster({.columns = 1, .rows = 1, .type = from, .bands = {{value}}});
     const auto calibrated = ComputedIn(
@@ -109,7 +109,7 @@ TEST(RadarCalibrationTest, TablesOfOtherSatellitesHaveOffsets) {
   const auto image = MakeProduct(pixels, lineTimes + Product(u"RCM-1", u"GRD") + table);
   const auto calibrated = Calibrate(image, beta);
   ExpectConsistentReads(calibrated);
-  ExpectValues(Read(calibrated), {5, hole});
+  ExpectValues(Read(calibrated), {5, hole});  // (3² + 1) / 2
   ExpectValues(Read(Calibrate(image, gamma)), {2.25, hole});
   ExpectValues(Read(Calibrate(Calibrate(image, none), beta)), {5, hole});
   ExpectRefusal(calibration, {{u"Raster", ValueOf(image)}, {u"CalibrationType", sigma}}, E_FAIL,

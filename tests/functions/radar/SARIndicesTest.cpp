@@ -72,7 +72,7 @@ TEST(SARIndicesTest, IntegersAreRoundedAndWrap) {
   EXPECT_EQ(read(rstF32, rstF32, 5), std::nullopt);  // an index that does not exist
 }
 
-TEST(SARIndicesTest, ARasterAloneGivesTheVegetationIndex) {
+TEST(SARIndicesTest, ARasterInsteadOfArgumentsGivesTheVegetationIndex) {
   const auto function = CreateFunction(indices);
   ASSERT_EQ(function->Bind(static_cast<IRaster*>(Polarised({u"HH", u"HV"}, {{3}, {1}}))), S_OK) << ToUtf8(ErrorText());
   const auto block = PixelBlock::Create(1, 1, 1, rstF32);
@@ -80,7 +80,7 @@ TEST(SARIndicesTest, ARasterAloneGivesTheVegetationIndex) {
   EXPECT_EQ(*block->Pixels<float>(0), 1);
 }
 
-TEST(SARIndicesTest, RefusesOtherRasters) {
+TEST(SARIndicesTest, RefusesUnsuitableImages) {
   const auto refused = [](const ComPtr<Raster>& image, std::int32_t index, HRESULT code) {
     ExpectRefusal(indices, {{u"Raster", ValueOf(image)}, {u"Index", index}}, code, u"Raster");
   };

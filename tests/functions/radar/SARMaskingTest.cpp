@@ -28,7 +28,7 @@ Variant Areas(const std::vector<WKSEnvelope>& boxes) {
   return Variant(MakeMemoryTable(fields, u"Areas", std::move(rows))->Identity());
 }
 
-// Draws a point for each pixel that is kept.
+// Draws "." for each pixel that is kept and "#" for each masked one, with a space between rows.
 std::string Draw(const ComPtr<Raster>& raster) {
   std::string picture;
   for (const auto& value : Read(raster)) {
@@ -60,7 +60,7 @@ TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
   EXPECT_EQ(RadarUtil::IsFunctionInHistory(*masked->view.Dataset(), u"SARMasking", isRecorded, step), S_OK);
   ASSERT_TRUE(isRecorded && step);
   step->GetProperty(u"geoid", &geoid);
-  EXPECT_EQ(To<std::int32_t>(geoid), -1);
+  EXPECT_EQ(To<std::int32_t>(geoid), VARIANT_TRUE);
 }
 
 // 5 × 3 pixels are not a multiple of cells of two pixels.
@@ -197,7 +197,8 @@ TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
   struct Model {
     const char* reference;
     double cell;
-    bool isAboveSea, hasSea;
+    bool isAboveSea;  // heights are above sea level, else above the ellipsoid
+    bool hasSea;
   };
   for (const Model& model :
        {Model{world, 0.001, true, true}, Model{world, 0.001, true, false}, Model{world, 0.001, false, true},
@@ -226,7 +227,7 @@ TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
   }
 }
 
-TEST(SARMaskingTest, NamesWhatIsWrong) {
+TEST(SARMaskingTest, RefusesUnsuitableImagesAreasAndElevations) {
   const auto image = ValueOf(GeocodedImage());
   const auto plain = ValueOf(MakeRaster({1, 1, rstU8, {{1}}}));
   ExpectRefusal(masking, {{u"Raster", plain}}, E_FAIL, u"radar product");

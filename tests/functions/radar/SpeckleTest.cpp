@@ -12,7 +12,7 @@ Named Settings(const ComPtr<Raster>& image, std::int32_t type) {
   return {{u"Raster", ValueOf(image)}, {u"FilterType", type}, {u"FilterSize", 2}};
 }
 
-TEST(SpeckleTest, FiltersKeepTheMeanAndFollowNoGaps) {
+TEST(SpeckleTest, FiltersReduceNoiseAndKeepTheMeanAndGaps) {
   constexpr std::int32_t side = 60, looks = 4;
   std::mt19937 random(5);
   std::gamma_distribution<double> noise(looks, 100.0 / looks);
@@ -69,13 +69,13 @@ TEST(SpeckleTest, ComplexSamplesKeepTheirPhase) {
   EXPECT_FALSE(block->Mask(0).IsValid(3));
 }
 
-TEST(SpeckleTest, PowersBelowZeroHaveAMostProbableSignal) {
+TEST(SpeckleTest, TheGammaMAPFilterAcceptsPowersBelowZero) {
   constexpr std::int32_t gammaMAP = 2;
   const auto denoised = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{-1, 9}}});
   ExpectValues(Read(Apply(speckle, Settings(denoised, gammaMAP))), {0.875, 4.175094}, 1e-5);
 }
 
-TEST(SpeckleTest, ImpossibleNumbersCountAsTheDefaults) {
+TEST(SpeckleTest, ImpossibleNoiseParametersBecomeTheDefaults) {
   const auto image = MakeSpeckledRaster();
   const auto filter = [&](double variance, double added, double factor) {
     return Read(Apply(speckle, Settings(image, lee) + Named{{u"NoiseModel", 2},

@@ -27,7 +27,7 @@ ComPtr<Raster> Split(const ComPtr<Raster>& image, std::int32_t first, std::int32
   return Apply(split, {{u"Raster", ValueOf(image)}, {u"FirstBurstIndex", first}, {u"LastBurstIndex", last}});
 }
 
-TEST(TOPSARSplitTest, CutsOutBurstsWithWhatBelongsToThem) {
+TEST(TOPSARSplitTest, KeepsTheBurstsAndTheirMetadata) {
   const auto part = Split(Image(), 2, 3);
   ExpectConsistentReads(part);
   const Values found = Read(part);
@@ -53,11 +53,12 @@ TEST(TOPSARSplitTest, CutsOutBurstsWithWhatBelongsToThem) {
   EXPECT_EQ(onlyFirst->view.grid.rows, linesOfBurst);
 }
 
-TEST(TOPSARSplitTest, PartsLieWhereTheirLinesWereSeen) {
+TEST(TOPSARSplitTest, BurstsStayInTheirPlaceOnTheMap) {
   const auto place = [](double column, double second) {
     return WKSPoint{10 + column / 10 + second * second / 1000, 50 + second / 10};
   };
   ControlPoints points{{}, {}, MakeSpatialReference("EPSG:4326")};
+  // Lines are repeated, so the time in seconds increases more slowly than the row.
   for (const auto& [row, second] : {std::pair(0, 0), {5, 3}, {10, 6}, {15, 9}, {19, 11}})
     for (const double column : {0, 1, 2, 3}) {
       points.native.push_back({column, -static_cast<double>(row)});

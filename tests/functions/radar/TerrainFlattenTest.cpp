@@ -9,7 +9,7 @@ namespace terrainFlatten {
 constexpr const char* flattening = "TerrainFlattenFunction";
 
 // Column 0 sees the equator at this distance in metres. Each further column is 10 m further away.
-constexpr double nearRange = 8e5, equator = 6378137, radians = M_PI / 180;
+constexpr double nearRange = 8e5, equator = 6378137, degree = M_PI / 180;
 constexpr std::int32_t columns = 23, rows = 18;
 
 // Returns the angle at the earth's centre between the satellite and a point that it sees on the equator.
@@ -36,18 +36,19 @@ ComPtr<Raster> Image(const Named& more = {}) {
 }
 
 // Makes a DEM with a plane through the centre of the area that the image sees at this height. It rises by these slopes,
-// in degrees, to the east, away from the satellite, and to the north.
+// in degrees, to the east, away from the satellite, and to the north. `unknown` is the index of a missing height.
+// `side` is -1 for a satellite that looks west. `finer` is the factor for the number of columns and rows.
 ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = SIZE_MAX, double side = 1,
                      std::int32_t finer = 1) {
   const std::int32_t across = 120 * finer, down = 30 * finer;
   const double cell = 3e-4 / finer;
-  const double middle = side * AngleTo(nearRange + 10 * columns / 2, height) / radians;
+  const double middle = side * AngleTo(nearRange + 10 * columns / 2, height) / degree;
   Values heights;
   for (std::int32_t r = 0; r < down; ++r)
     for (std::int32_t c = 0; c < across; ++c)
-      heights.emplace_back(height + equator * cell * radians *
-                                        ((c + 0.5 - across / 2) * std::tan(east * radians) +
-                                         (down / 2 - r - 0.5) * std::tan(north * radians)));
+      heights.emplace_back(height + equator * cell * degree *
+                                        ((c + 0.5 - across / 2) * std::tan(east * degree) +
+                                         (down / 2 - r - 0.5) * std::tan(north * degree)));
   if (unknown < heights.size()) heights[unknown] = hole;
   return MakeRaster({.columns = across,
                      .rows = down,
@@ -63,6 +64,7 @@ const Named twoBursts = {
     {u"SAR_Product_Bursts",
      u"[{\"azimuthTime\": \"2020-01-01T00:01:00\"}, {\"azimuthTime\": \"2020-01-01T00:01:00.012\"}]"}};
 
+// Type 0 is gamma nought, and type 1, the default of the function, is sigma nought.
 ComPtr<Raster> Flatten(const ComPtr<Raster>& terrain, std::int32_t type = 0) {
   return Apply(flattening, {{u"Raster", ValueOf(Image())}, {u"DEM", ValueOf(terrain)}, {u"CalibrationType", type}});
 }
@@ -95,7 +97,7 @@ TEST(TerrainFlattenTest, PlanesDifferByTheAngleThatTheRadarSeesThemAt) {
   for (const auto& [east, north] : {std::array{15.0, 0.0}, {-20.0, 0.0}, {0.0, 25.0}, {10.0, -10.0}, {60.0, 0.0}}) {
     const Values found = Read(Flatten(Plane(300, east, north)));
     ASSERT_TRUE(found[middle]) << east;
-    EXPECT_NEAR(*found[middle], 2 * std::fabs(std::tan(angle - east * radians)), 1e-3) << east << " " << north;
+    EXPECT_NEAR(*found[middle], 2 * std::fabs(std::tan(angle - east * degree)), 1e-3) << east << " " << north;
   }
 }
 

@@ -31,7 +31,8 @@ const Named redEdge{{u"Model", u"rededge"},         {u"BitsPerSample", 16},
                     {u"ExposureTime", 0.001},       {u"RadiometricCalibration", u"0.0002 1e-7 2e-5"},
                     {u"VignettingCenter", u"1 1"},  {u"VignettingPolynomial", u"0.1, -0.01"}};
 
-// Expected values: a1 / (gain * time * 65535) * V^-1 * R * (p - black), with V = 1 + 0.1 r - 0.01 r^2 at r from (1, 1).
+// The radiance of a count p in row y is a1 / (gain * time * 65535) / V / (1 + a2 y / time - a3 y) * (p - black), with
+// a1 to a3 from RadiometricCalibration. The vignetting is V = 1 + 0.1 r - 0.01 r^2 at the distance r from pixel (1, 1).
 TEST(Radiometric, GivesRadianceOfMultispectralCameras) {
   const auto output = Apply(counts, redEdge, {{u"OutputRadiometricQuantityType", 1}});
   const auto expected = [](double count, double distance, double row) {
@@ -53,13 +54,13 @@ TEST(Radiometric, GivesRadianceOfMultispectralCameras) {
 // Vignetting depends on the location on the sensor.
 TEST(Radiometric, NeedsTheImagesOwnPixelsForRadiance) {
   Picture placed = counts;
-  const auto bind = [&](std::int32_t quantity, bool passesNumbersOn = false) {
+  const auto bind = [&](std::int32_t quantity, bool enableFallback = false) {
     ComPtr<BasicRasterDataset> output;
     return Bind(function,
                 {{u"Raster", ValueOf(MakeRaster(placed))},
                  {u"RadiometricProperties", Properties(redEdge)},
                  {u"OutputRadiometricQuantityType", quantity},
-                 {u"EnableFallback", passesNumbersOn}},
+                 {u"EnableFallback", enableFallback}},
                 output);
   };
   EXPECT_EQ(bind(1), S_OK);
@@ -125,11 +126,12 @@ TEST(Radiometric, SaysWhatIsMissing) {
 
 class ThermalImages : public FolderTest {};
 
-// The camera maker's library reads the whole file. Its thermal image may have another size.
+// The camera maker's library gets the whole file. The thermal image in the file may be smaller than the photo.
 TEST_F(ThermalImages, AreReadByTheirMakersLibrary) {
   const String path =
       Store(u"DJI_0001.tif", {.columns = 4, .rows = 2, .type = rstU8, .bands = {Values(8, 1)}, .left = 0, .top = 2});
-  std::ofstream(ToNative(path), std::ios::app | std::ios::binary) << "thermal:2 1 250";
+  std::ofstream(ToNative(path), std::ios::app | std::ios::binary)
+      << "thermal:2 1 250";  // 2 × 1 pixels with counts from 250 on
   const Named dirp{{u"Model", u"DIRP"}, {u"FilePath", path}};
   const Picture picture{.columns = 4, .rows = 2, .type = rstU8, .bands = {Values(8, 1), Values(8, 1), Values(8, 1)}};
   const auto celsius = Apply(picture, dirp, {{u"OutputRadiometricQuantityType", 4}});

@@ -41,15 +41,15 @@ TEST(Reflectance, ComesFromGainsAndTheSun) {
   ExpectConsistentReads(scaled);
   const auto asBytes = Apply(function, {{u"Raster", ValueOf(Image(rstU8, gains, sun))}});
   ExpectValues(Read(asBytes, 0), {0, 5, 199, hole});
-  const auto isSigned = Apply(function, {{u"Raster", ValueOf(Image(rstS16, gains, sun))}});
-  EXPECT_EQ(isSigned->view.pixelType, rstU16);
-  ExpectValues(Read(isSigned, 0), {4000, 6000, 44000, hole});
+  const auto fromSigned = Apply(function, {{u"Raster", ValueOf(Image(rstS16, gains, sun))}});
+  EXPECT_EQ(fromSigned->view.pixelType, rstU16);
+  ExpectValues(Read(fromSigned, 0), {4000, 6000, 44000, hole});
   const auto percent = Apply(function, {{u"Raster", ValueOf(image)}, {u"ScaleFactor", 100}});
   ExpectValues(Read(percent, 1), {30, 20, 61, 10});
 }
 
 // Chander, Markham and Helder: pi L d^2 / (ESUN sin(elevation)).
-TEST(Reflectance, ComesFromRadianceWhereThatIsAllThereIs) {
+TEST(Reflectance, ComesFromRadianceIfThereAreNoReflectanceGains) {
   const BandProperties radiance{{c_name_RadianceGain, {0.5, 2.0}}, {c_name_SolarIrradiance, {1000.0, 2000.0}}};
   Named about = sun;
   about.emplace_back(c_name_SunDistance, 1.01);
@@ -93,7 +93,7 @@ TEST(Reflectance, OneOffsetCountsForAllBands) {
   EXPECT_NE(ErrorText().find(u"It has 3 numbers, and the raster has 2 bands"), String::npos) << ToUtf8(ErrorText());
 }
 
-TEST(Reflectance, UnpacksFinishedProducts) {
+TEST(Reflectance, UnpacksProductsThatDeclareAScale) {
   const BandProperties packing{{c_name_ValueScale, {0.001, 0.01}}, {c_name_ValueOffset, {-0.2, 149.0}}};
   const auto surface = Image(rstU16, packing, {{c_name_SensorName, u"LANDSAT_8"}});
   const auto albedo = Apply(function, {{u"Raster", ValueOf(surface)}, {u"Albedo", true}});
@@ -145,7 +145,7 @@ TEST(Reflectance, TakesARasterInPlaceOfArguments) {
   EXPECT_EQ(CreateFunction(function)->Bind(image->Identity()), S_OK);
 }
 
-TEST(Reflectance, MovesTheHistogramAlong) {
+TEST(Reflectance, ConvertsTheHistogramToReflectances) {
   const auto image = Image(rstU16, gains, sun);
   for (const std::int32_t band : {0, 1})
     image->view.Dataset()->PutHistogram(band, MakeHistogram({0, 200, {1, 0, 2, 0}}));
@@ -163,18 +163,19 @@ TEST(Reflectance, MovesTheHistogramAlong) {
 }
 
 // Without a histogram, hosts get the possible range of reflectances, but a stretch uses the range of the image.
-TEST(Reflectance, StatesAPossibleRangeThatNoStretchGoesBy) {
+TEST(Reflectance, AStretchIgnoresThePossibleRange) {
   const auto albedo = Apply(function, {{u"Raster", ValueOf(Image(rstU16, gains, sun))}, {u"Albedo", true}});
   BandStatistics statistics;
   ASSERT_EQ(albedo->view.Dataset()->Statistics(0)->get_Values(&statistics), S_OK);
   EXPECT_EQ(statistics.minimum, -0.1);
   EXPECT_EQ(statistics.maximum, 1);
-  const auto stretched = Apply("StretchFunction", {{u"Raster", ValueOf(albedo)}, {u"StretchType", 5}});
+  const auto stretched =
+      Apply("StretchFunction", {{u"Raster", ValueOf(albedo)}, {u"StretchType", 5}});  // minimum-maximum
   ExpectValues(Read(stretched), {0, 12.75, 255, hole}, 1e-4);
 }
 
 // Large blocks use a lookup table.
-TEST(Reflectance, GivesLargeBlocksWhatItGivesSmallOnes) {
+TEST(Reflectance, LargeAndSmallBlocksHaveTheSamePixels) {
   constexpr std::int32_t side = 513;
   for (const rstPixelType type : {rstS8, rstU16}) {
     const double lowest = type == rstS8 ? -100 : 0;

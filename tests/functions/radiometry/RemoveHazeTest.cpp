@@ -64,7 +64,7 @@ TEST(RemoveHaze, PutsItsColoursFirstAndKeepsTheOtherBands) {
   EXPECT_EQ(To<String>(output->BandProperty(c_name_BandName, 3)), u"Coastal");
 }
 
-TEST(RemoveHaze, IsSoundAndSaysWhatItNeeds) {
+TEST(RemoveHaze, ReadsAreConsistentAndWrongArgumentsRefused) {
   for (const std::int32_t method : {0, 1, 2})
     ExpectConsistentReads(
         Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(4, rstU8))}, {u"Method", method}, {u"WindowSize", 3}}));

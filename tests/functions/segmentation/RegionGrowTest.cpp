@@ -11,7 +11,8 @@ namespace regionGrow {
 
 constexpr const char* name = "RegionGrowFunction";
 
-// A seed at the centre of a cell of MakeRaster.
+// A seed at the centre of a cell of MakeRaster. The fill value replaces the pixels of the region. -1, or none, is the
+// value of the seed's pixel.
 struct Seed {
   double column, row, radius, threshold;
   Variant fillValue = {};
@@ -76,7 +77,7 @@ TEST(RegionGrowTest, TakesConnectedPixelsThatAreLikeTheSeed) {
                {2, 11, 12, 13, 12, 50, 99, 99, 99, 99, 99, 10, 10, hole, 10, 99, 10, 99});
 }
 
-TEST(RegionGrowTest, GoesOnInAllDirections) {
+TEST(RegionGrowTest, GrowsAlongBothDiagonals) {
   constexpr std::int32_t side = 1100;
   Values cross(side * side, 0);
   for (std::int32_t i = 0; i < side; ++i) cross[i * side + i] = cross[i * side + side - 1 - i] = 7;
@@ -100,7 +101,7 @@ TEST(RegionGrowTest, TheLastSeedWinsWhereRegionsOverlap) {
   ExpectValues(Read(Grow(input, {{1, 0, 2, 9, 9}, {2, 0, 3, 9}})), {3, 3, 3, 3, 3, 6});
 }
 
-TEST(RegionGrowTest, FitsFillValuesIntoThePixelType) {
+TEST(RegionGrowTest, ConvertsFillValuesToThePixelType) {
   const auto bytes = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
   const std::vector<Seed> seeds{{0, 0, 1, 0, 300}, {1, 0, 1, 0, 2.9}};
   ExpectValues(Read(Grow(bytes, seeds)), {44, 2});
@@ -112,7 +113,8 @@ TEST(RegionGrowTest, FitsFillValuesIntoThePixelType) {
   ExpectValues(Read(lines::Output(asked, CreateArguments(name, arguments))), {300, 2});
 }
 
-TEST(RegionGrowTest, NoDataMeansOneColour) {
+// With two bands, pixels outside the regions get the NoData value, but stay valid.
+TEST(RegionGrowTest, NoDataNeedsOneOrThreeBands) {
   for (const std::int32_t bands : {1, 2, 3}) {
     const auto input =
         MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = std::vector<Values>(bands, {5, 90})});
@@ -159,7 +161,7 @@ TEST(RegionGrowTest, GrowsOnTheReadersGrid) {
     }
 }
 
-TEST(RegionGrowTest, MixesNoCounts) {
+TEST(RegionGrowTest, ResamplingDoesNotAverageCounts) {
   const auto pixels = MakeRaster({.columns = 4, .rows = 1, .type = rstU8, .bands = {{9, 9, 9, 1}}});
   const auto counts = Apply("RegionPixelCountFunction", {{u"Raster", ValueOf(pixels)}, {u"MaxRegionSize", 9}});
   const auto view = Grow(counts, {{0, 0, 1, 1, 7}})->Copy();
@@ -203,7 +205,7 @@ TEST(RegionGrowTest, AMultipointIsNotASeed) {
 // ---- arguments
 
 // Without a value for NoData, pixels outside the regions are not changed, although hosts get 0.
-TEST(RegionGrowTest, HasNoNumberForNoDataUnlessGiven) {
+TEST(RegionGrowTest, TheNoDataValueIsUnsetByDefault) {
   double number = 9;
   const auto arguments = CreateArguments(name, {}).Query<IBackgroundRegionGrowArguments>();
   EXPECT_EQ(arguments->get_NoDataValue(&number), S_FALSE);
@@ -224,7 +226,7 @@ Values GrowBy(const ComPtr<IRasterFunctionArguments>& arguments) {
 }
 
 TEST(RegionGrowTest, ReadsSeedsFromJSON) {
-  const auto arguments = CreateArguments(name, {}), inFull = CreateArguments(name, {});
+  const auto arguments = CreateArguments(name, {}), fromFullJSON = CreateArguments(name, {});
   // The first seed has no fill value, but a later one has.
   const String seeds =
       uR"({"SeedPoints": [
@@ -232,8 +234,8 @@ TEST(RegionGrowTest, ReadsSeedsFromJSON) {
       {"geometry": {"x": 3.5, "y": -0.5}, "MaxGrowthRadius": 3, "SimilarityThreshold": 2, "FillValue": 5}]})";
   EXPECT_EQ(FromJSON(arguments, seeds), S_OK);
   ExpectValues(GrowBy(arguments), {1, 1, 5, 5});
-  EXPECT_EQ(inFull.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(seeds)), S_OK);
-  ExpectValues(GrowBy(inFull), {1, 1, 5, 5});
+  EXPECT_EQ(fromFullJSON.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(seeds)), S_OK);
+  ExpectValues(GrowBy(fromFullJSON), {1, 1, 5, 5});
 
   for (const char16_t* wrong :
        {u"{}", uR"({"SeedPoints": []})", uR"({"SeedPoints": [{"MaxGrowthRadius": 3, "SimilarityThreshold": 2}]})",
@@ -259,7 +261,7 @@ TEST(RegionGrowTest, NamesOfFieldsRenameTheMembersOfSeeds) {
 class SeedFiles : public FolderTest {};
 
 // The document may be opened where the file does not exist.
-TEST_F(SeedFiles, LeaveTheirRowsInDocuments) {
+TEST_F(SeedFiles, AreCopiedIntoDocuments) {
   const String path = PathOf(u"seeds.csv");
   ASSERT_EQ(WriteFile(path, std::string_view("x,y,R,T,F\n0.5,-0.5,3,2,6\n")), S_OK);
   const auto arguments = CreateArguments(name, {{u"PointFeatureClass", path},

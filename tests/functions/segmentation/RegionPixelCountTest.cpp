@@ -32,13 +32,13 @@ TEST(RegionPixelCountTest, CountsConnectedPixelsOfOneValue) {
                                        3, 4, 2, hole, 2, 4, 4, 2, hole, hole, 1, 4, 4, 4, 1});
 }
 
-// Also if the steps below can compute on any cells.
+// This is also true if the input is a function that could compute directly on the cells of the view.
 TEST(RegionPixelCountTest, CountsTheRastersOwnPixelsForASmallerView) {
   Values squares;
   for (int i = 0; i < 36; ++i) squares.emplace_back(1 + i % 6 / 3 + i / 18 * 2);
   const auto input = MakeRaster({.columns = 6, .rows = 6, .type = rstU8, .bands = {squares}});
-  const auto step = Apply("ArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Raster2", 1}});
-  for (const ComPtr<Raster>& raster : {input, step})
+  const auto computed = Apply("ArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Raster2", 1}});
+  for (const ComPtr<Raster>& raster : {input, computed})
     ExpectValues(Read(Resized(*Count(raster, 20), 2, 2)), Values(4, 9));
 }
 
@@ -81,7 +81,7 @@ TEST(RegionPixelCountTest, ChoosesTheSmallestPixelTypeThatHoldsTheCounts) {
   EXPECT_EQ(read(rstF32), E_NOTIMPL);
 }
 
-TEST(RegionPixelCountTest, RefusesSizesThatNeedTooMuchOfALargeRaster) {
+TEST(RegionPixelCountTest, RefusesLargeRegionsInLargeRasters) {
   const auto input = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}}});
   const auto bind = [&](std::int32_t columns, std::int32_t rows, const Variant& most) {
     const auto large = input->Copy();

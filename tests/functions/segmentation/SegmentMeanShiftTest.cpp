@@ -27,21 +27,21 @@ Values TwoHalves(double left, double right) {
 
 // The expected colours were computed by a script that implements the method literally, and tries every point in each
 // step.
-TEST(SegmentMeanShiftTest, PixelsClimbToTheColoursAroundThem) {
+TEST(SegmentMeanShiftTest, PixelsGetTheColourOfTheirMode) {
   const Values grey{60, 67, 63, 70, 66, 74, 81, 77, 73, 80,  //
                     62, 63, 64, 65, 66, 79, 80, 81, 82, 72,  //
                     64, 70, 65, 60, 66, 73, 79, 74, 80, 75,  //
                     66, 66, 66, 66, 66, 78, 78, 78, 78, 78,  //
                     68, 62, 67, 61, 66, 72, 77, 82, 76, 81,  //
                     70, 69, 68, 67, 66, 77, 76, 75, 74, 73};
-  const Values climbed{65, 65, 65, 65, 65, 78, 78, 78, 78, 78,  //
-                       65, 65, 65, 65, 65, 78, 78, 78, 78, 78,  //
-                       65, 65, 65, 65, 65, 78, 78, 78, 78, 78,  //
-                       66, 66, 66, 66, 66, 77, 77, 77, 77, 77,  //
-                       66, 66, 66, 66, 66, 72, 77, 77, 77, 77,  //
-                       66, 66, 66, 66, 66, 77, 77, 77, 77, 77};
+  const Values modes{65, 65, 65, 65, 65, 78, 78, 78, 78, 78,  //
+                     65, 65, 65, 65, 65, 78, 78, 78, 78, 78,  //
+                     65, 65, 65, 65, 65, 78, 78, 78, 78, 78,  //
+                     66, 66, 66, 66, 66, 77, 77, 77, 77, 77,  //
+                     66, 66, 66, 66, 66, 72, 77, 77, 77, 77,  //
+                     66, 66, 66, 66, 66, 77, 77, 77, 77, 77};
   const Named settings{{u"SpatialRadius", 3}, {u"MinNumPixelsPerSegment", 0}};
-  ExpectValues(Read(Segment(Grey(10, grey), settings)), climbed);
+  ExpectValues(Read(Segment(Grey(10, grey), settings)), modes);
   ExpectValues(Read(Segment(Grey(10, grey), {{u"SpatialRadius", 3}, {u"MinNumPixelsPerSegment", 4}})),
                TwoHalves(65, 77));
 
@@ -104,7 +104,7 @@ TEST(SegmentMeanShiftTest, LargeSegmentsAreCutIntoSquares) {
   ExpectValues(cut(2), Values(16, 51));  // pixels are not divided
 }
 
-TEST(SegmentMeanShiftTest, ACoarserReaderGetsTheSameSquares) {
+TEST(SegmentMeanShiftTest, CoarserReadsHaveTheSameSquares) {
   Values quarters;
   for (int i = 0; i < 64; ++i) quarters.emplace_back(50 + i % 8 / 4 + i / 32 * 2);
   const auto cut = Segment(Grey(8, quarters),
@@ -169,7 +169,7 @@ TEST(SegmentMeanShiftTest, SegmentsDoNotDependOnThreads) {
   EXPECT_GT(std::set(first.begin(), first.end()).size(), 5U);
 }
 
-TEST(SegmentMeanShiftTest, ACoarserReaderGetsSmallerSegments) {
+TEST(SegmentMeanShiftTest, CoarserReadsNeedFewerPixelsPerSegment) {
   Values values(64, 10);
   for (const std::size_t i : {18U, 19U, 26U, 27U}) values[i] = 200;
   const auto segments = Segment(Grey(8, values), {{u"SpatialRadius", 1}, {u"MinNumPixelsPerSegment", 5}});
@@ -180,7 +180,7 @@ TEST(SegmentMeanShiftTest, ACoarserReaderGetsSmallerSegments) {
 
 class SegmentFilesTest : public FolderTest {};
 
-TEST_F(SegmentFilesTest, SegmentsSayThatTheyAreAlsoInFiles) {
+TEST_F(SegmentFilesTest, SegmentsAreMarkedAsSuchAlsoInFiles) {
   Variant value;
   CreateFunction(name).Query<IRasterKeyProperties>()->GetProperty(c_name_Segmented, &value);
   EXPECT_TRUE(IsEqual(value, Variant(true)));

@@ -39,17 +39,17 @@ TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
                                                               7, 9, 9, 9, 7,  //
                                                               7, 9, 9, 9, 7,  //
                                                               7, 7, 7, 7, 7}}});
-  const auto first = [&](std::int32_t frame) {
+  const auto firstRow = [&](std::int32_t frame) {
     auto block = PixelBlock::Create(5, 1, 1, rstS32);
     const ComPtr<IRasterFunction> function = CreateFunction("SegmentToIndexFunction");
     EXPECT_EQ(function->Bind(CreateArguments("SegmentToIndexFunction", On(horseshoe, frame))), S_OK);
     EXPECT_EQ(function->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
     return std::vector(block->Pixels<std::int32_t>(0), block->Pixels<std::int32_t>(0) + 5);
   };
-  EXPECT_EQ(first(0), (std::vector{1, 2, 2, 2, 5}));
-  EXPECT_EQ(first(2), (std::vector{1, 2, 2, 2, 5}));
-  EXPECT_EQ(first(3), (std::vector{1, 2, 2, 2, 1}));
-  EXPECT_EQ(first(2'000'000'000), (std::vector{1, 2, 2, 2, 1}));
+  EXPECT_EQ(firstRow(0), (std::vector{1, 2, 2, 2, 5}));
+  EXPECT_EQ(firstRow(2), (std::vector{1, 2, 2, 2, 5}));
+  EXPECT_EQ(firstRow(3), (std::vector{1, 2, 2, 2, 1}));
+  EXPECT_EQ(firstRow(2'000'000'000), (std::vector{1, 2, 2, 2, 1}));
 }
 
 // Stripes of seven columns, one of which crosses the border of two tiles.
@@ -92,7 +92,7 @@ TEST(SegmentToIndexFunction, KeepsEveryIndex) {
   EXPECT_EQ(Read(raster)[254], 255);
 }
 
-TEST(SegmentToIndexFunction, RefusesOtherRasters) {
+TEST(SegmentToIndexFunction, RefusesUnsuitableRasters) {
   const struct {
     Named values;
     HRESULT code;

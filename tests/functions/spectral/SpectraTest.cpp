@@ -50,13 +50,13 @@ TEST(SpectralUnmixing, GivesAFractionForEachMaterial) {
   }
 }
 
-// Makes a polygon over one cell for each class, from the upper left corner to the right.
+// Makes a polygon over one cell of the first row for each class, 1, 2 and so on.
 ComPtr<ITable> MakePolygons(const std::vector<double>& lefts) {
   RowMap rows;
   for (const double left : lefts) {
-    const auto place = static_cast<std::int32_t>(rows.size()) + 1;
+    const auto classValue = static_cast<std::int32_t>(rows.size()) + 1;
     const ComPtr<IGeometry> shape = MakePolygon({left, -1, left + 1, 0}, nullptr);
-    rows.emplace(place, std::make_shared<const RowValues>(RowValues{{}, place, Variant(shape)}));
+    rows.emplace(classValue, std::make_shared<const RowValues>(RowValues{{}, classValue, Variant(shape)}));
   }
   return MakeMemoryTable(
              MakeFields({{.name = u"ID", .type = toviFieldOID},
@@ -124,7 +124,7 @@ TEST(SpectralUnmixing, GivesNoFractionsOfInfinitePixels) {
     }
 }
 
-TEST(SpectralUnmixing, HasConsistentReads) {
+TEST(SpectralUnmixing, ReadsAreConsistent) {
   for (const bool isNonNegative : {false, true})
     ExpectConsistentReads(Apply(unmixing, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
                                            {u"SpectralProfileFile", soilAndWater},
@@ -189,7 +189,7 @@ TEST(BadBands, AreLeftOutOfSpectra) {
 }
 
 // The library was measured at other wavelengths, and in percent.
-TEST(SpectralUnmixing, BringsALibraryToTheBandsOfTheImage) {
+TEST(SpectralUnmixing, ConvertsALibraryToTheBandsOfTheImage) {
   const auto image = Described(MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{51, 102}, {153, 51}}}),
                                {{c_name_Wavelength, {500.0, 700.0}}});
   const char16_t* library =

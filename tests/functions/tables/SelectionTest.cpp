@@ -30,7 +30,7 @@ TEST(SelectionTest, SelectsListedValues) {
   }
 }
 
-TEST(SelectionTest, TakesNumbersAsADocumentHasThem) {
+TEST(SelectionTest, OnlyIntegersInJSONAlsoSelectFractions) {
   const auto raster = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{5, 5.5, 6}}});
   for (const auto& [values, expected] : {std::pair(u"[5, 1]", Values{1, 1, hole}), {u"[5.0, 1]", {1, hole, hole}}}) {
     const auto arguments = CreateArguments("SelectionFunction", {});
@@ -50,7 +50,7 @@ TEST(SelectionTest, APixelIsSelectedByAnyBand) {
   ExpectValues(Read(selected, 1), {7, 1, hole, hole});
 }
 
-TEST(SelectionTest, HasConsistentReads) {
+TEST(SelectionTest, ReadsAreConsistent) {
   for (const std::int32_t bands : {1, 3})
     ExpectConsistentReads(Apply("SelectionFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(bands, rstU8))},
                                                       {u"UniqueValues", Integers({0, 3, 20, 21, 22, 57, 90})}}));
@@ -87,7 +87,7 @@ TEST(SelectionTest, SelectsRowsOfTheAttributeTable) {
   }
 }
 
-TEST(SelectionTest, NamesWhatIsMissing) {
+TEST(SelectionTest, RefusesMissingTablesAndColumns) {
   const auto raster = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{3}}});
   const auto filter = Variant(MakeQueryFilter({.whereClause = u"Height = 3"})->Identity());
   ComPtr<BasicRasterDataset> out;
@@ -111,6 +111,7 @@ TEST(SelectionTest, ShowsSelectedCellsOfAnotherRaster) {
                                   .left = 2.5,
                                   .top = 8,
                                   .cellSize = 0.5});
+  // Selected cells are 1, and cells in MaxValOIDs are 2.
   const auto shown = Apply("SelectionFunction", {{u"Raster", ValueOf(raster)},
                                                  {u"TableSourceRasterInfo", Variant(info)},
                                                  {u"UniqueValues", Integers({24, 25, 100})},

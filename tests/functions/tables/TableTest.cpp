@@ -54,6 +54,7 @@ std::string TableOf(IRasterFunctionArguments* arguments) {
   return RowsOf(dataset->AttributeTable().Query<ITable>());
 }
 
+// Colours are stored as bytes, so 256 becomes 0, but the alpha value 300 is stored unchanged.
 constexpr const char16_t* classes =
     uR"({"IsSimpleRATOnlyInit": true, "Values": [1, 2], "ClassNames": ["a", "b"],
                                          "RGBAColors": [256, 0, 0, 300, 0, 255, 0, 128]})";
@@ -83,9 +84,9 @@ TEST(TableTest, TakesTheRowsOfADocument) {
   EXPECT_EQ(TableOf(arguments), "7 roof\n");
 }
 
-TEST(TableTest, TheTableTravelsWithTheArguments) {
+TEST(TableTest, CopiesOfTheArgumentsContainTheTable) {
   const auto arguments = FromJSON(classes);
-  // Both as a table and as a record set.
+  // The argument is a record set, but accepts the table in it, too.
   ComPtr<ITable> table;
   ASSERT_EQ(OpenTable(Dereference([&] {
                         Variant value;
@@ -120,7 +121,7 @@ class TableFiles : public FolderTest {
   }
 };
 
-TEST_F(TableFiles, WithoutTheValuesCauseAWarning) {
+TEST_F(TableFiles, WithoutAColumnValueCauseAWarning) {
   const auto warnings = [&](const char16_t* file) {
     return lines::WarningsOf("TableFunction", {{u"Raster", ValueOf(Bytes())}, {u"AttributeTable", PathOf(file)}});
   };
@@ -130,7 +131,7 @@ TEST_F(TableFiles, WithoutTheValuesCauseAWarning) {
 }
 
 // The document may be opened where the file does not exist.
-TEST_F(TableFiles, LeaveTheirRowsInDocuments) {
+TEST_F(TableFiles, AreCopiedIntoDocuments) {
   const auto arguments = CreateArguments("TableFunction", {{u"AttributeTable", PathOf(u"classes.csv")}});
   ComPtr<IUnknown> copy, again;
   ASSERT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
@@ -156,7 +157,7 @@ TEST(TableTest, TakesListsWhenThereIsNoTable) {
   for (const char16_t* wrong : {u"5", uR"({"Height": 3})"}) FromJSON(json(wrong).c_str(), E_INVALIDARG);
 }
 
-TEST(TableTest, ReplacesTheRecordSetOfAnOlderDocument) {
+TEST(TableTest, ReadsAndReplacesTheRecordSetOfAnOlderDocument) {
   const auto arguments = FromJSON(classes);
   Variant records;
   ASSERT_EQ(arguments->GetValue(u"AttributeTable", &records), S_OK);
@@ -167,7 +168,7 @@ TEST(TableTest, ReplacesTheRecordSetOfAnOlderDocument) {
   EXPECT_EQ(TableOf(arguments), "no table");
 }
 
-TEST(TableTest, RefusesOtherRasters) {
+TEST(TableTest, RefusesUnsuitableRastersAndMissingFiles) {
   ComPtr<BasicRasterDataset> out;
   const auto three = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}, {2}, {3}}});
   EXPECT_EQ(Bind("TableFunction", {{u"Raster", ValueOf(three)}}, out), E_BAND_COUNT);

@@ -20,6 +20,7 @@ ComPtr<Raster> Contour(const ComPtr<Raster>& dem, const Named& more = {}) {
   return Apply("ContourFunction", arguments);
 }
 
+// Contour lines are 1, and bold ones 2. With the type Fill, zones between the levels are numbered from 0.
 struct Case {
   const char* what;
   Values heights, contours;
@@ -44,7 +45,7 @@ INSTANTIATE_TEST_SUITE_P(
                       Case{"at the first one of two equally near", {8, 12, 8}, {1, 1, o}},
                       Case{"bold lines are two pixels wide", {14, 18, 23, 28}, {o, 2, 2, o}},
                       Case{"levels are counted from the base", {4, 9, 14}, {o, 2, 2}, {{u"ZBase", -10}}},
-                      Case{"negative counts are bold too", {-22, -19}, {2, 2}},
+                      Case{"bold lines below the base", {-22, -19}, {2, 2}},
                       Case{"none is bold", {18, 23}, {1, o}, {{u"NthContourLineInBold", 0}}},
                       Case{"heights are scaled first", {4, 9}, {2, 2}, {{u"ZFactor", 2.5}}},
                       Case{"a pixel on a level belongs above it", {10, 9, 10, 11}, {1, o, o, o}},

@@ -16,7 +16,7 @@ ComPtr<Raster> Square(const Values& pixels, rstPixelType type = rstF64) {
 }
 
 // Applies each kernel to the centre of a picture that shows its purpose.
-TEST(ConvolutionTest, KernelsFindWhatTheyAreFor) {
+TEST(ConvolutionTest, KernelsDetectTheirPatterns) {
   Values east, south, falling, rising, dot;
   for (int row = 0; row < 5; ++row)
     for (int column = 0; column < 5; ++column) {
@@ -29,7 +29,7 @@ TEST(ConvolutionTest, KernelsFindWhatTheyAreFor) {
   struct Case {
     const Values& picture;
     std::int32_t firstType;
-    std::vector<double> sums;  // of the types from the first one on
+    std::vector<double> sums;  // at the centre, for this type and the next ones
   };
   const Case cases[] = {
       {east, 0, {6, 4, 0, -4, -6, -4, 0, 4, 0, 0, 0, 0, 0, 2, 2, 0, 8, 0, 2, 2, 2}},
@@ -48,13 +48,13 @@ TEST(ConvolutionTest, KernelsFindWhatTheyAreFor) {
 const Named shift{{u"Type", -1}, {u"Columns", 2}, {u"Rows", 1}, {u"Kernel", MakeDoubleArray(std::vector{0.0, 1.0})}};
 
 TEST(ConvolutionTest, AKernelWithoutATypeIsUsed) {
-  Named words(shift.begin() + 1, shift.end());
-  ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), words)), {2, 2, 4, 4});
-  words.emplace_back(u"Type", 255);
-  ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), words)), {1, 2, 3, 4});
+  Named untyped(shift.begin() + 1, shift.end());
+  ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), untyped)), {2, 2, 4, 4});
+  untyped.emplace_back(u"Type", 255);  // no kernel
+  ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), untyped)), {1, 2, 3, 4});
 }
 
-TEST(ConvolutionTest, MissingPixelsCountAsThePixelItself) {
+TEST(ConvolutionTest, MissingNeighboursCountAsTheCentre) {
   const auto raster = Square({1, 2, 3, 4, hole, 6, 7, 8, 9});
   ExpectValues(Read(Convolve(raster, shift)), {2, 3, 3, 4, hole, 6, 8, 9, 9});
 }
@@ -75,7 +75,7 @@ TEST(ConvolutionTest, EdgesAreMirroredAlsoWhenAPartIsRead) {
   ExpectValues(Read(part), {41, 41});
 }
 
-TEST(ConvolutionTest, HasConsistentReads) {
+TEST(ConvolutionTest, ReadsAreConsistent) {
   for (const std::int32_t type : {0, 12, 14, 19})
     for (const bool mirror : {false, true}) {
       SCOPED_TRACE(type);
@@ -119,15 +119,15 @@ TEST(ConvolutionTest, WarnsOfEdgesThatExceedTheType) {
   EXPECT_NE(warnings(rstU8, toviKernelSharpen).find("below 0 and above 255"), std::string::npos);
 }
 
-TEST(ConvolutionTest, SaysWhenItDoesNothing) {
+TEST(ConvolutionTest, IsInactiveWithoutAKernel) {
   const auto raster = Square({1, 2, 3, 4});
-  for (const std::int32_t type : {19, 255}) {
+  for (const std::int32_t type : {toviKernelSharpen, toviKernelNone}) {
     const auto function = CreateFunction("ConvolutionFunction");
     const auto arguments = CreateArguments("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", type}});
     ASSERT_EQ(function->Bind(arguments), S_OK);
     VARIANT_BOOL isActive = VARIANT_FALSE;
     EXPECT_EQ(function.Query<IRasterFunction2>()->get_IsActive(&isActive), S_OK);
-    EXPECT_EQ(isActive, ToVariantBool(type == 19));
+    EXPECT_EQ(isActive, ToVariantBool(type == toviKernelSharpen));
   }
   ExpectValues(Read(Convolve(raster, {{u"ConvolutionType", 255}})), {1, 2, 3, 4});  // the value that JSON uses
 }

@@ -9,8 +9,10 @@ ComPtr<Raster> Terrain(const Values& heights, rstPixelType type = rstF64) {
   return MakeRaster({.columns = 3, .rows = 3, .type = type, .bands = {heights}});
 }
 
-ComPtr<Raster> Flow(const ComPtr<Raster>& from, std::int32_t form, const Named& more = {}) {
-  Named arguments{{u"DEM", ValueOf(from)}, {u"FlowDirectionType", form}};
+// Types: 1 the steepest direction, 2 the descent in percent, 4 azimuth and descent. The others are records for all
+// eight directions: 3 weights, 5 partition, 6 pattern, 7 all patterns.
+ComPtr<Raster> Flow(const ComPtr<Raster>& from, std::int32_t type, const Named& more = {}) {
+  Named arguments{{u"DEM", ValueOf(from)}, {u"FlowDirectionType", type}};
   arguments.insert(arguments.end(), more.begin(), more.end());
   return Apply("FlowDirectionFunction", arguments);
 }
@@ -64,7 +66,7 @@ std::vector<int> Record(const ComPtr<Raster>& raster) {
   return {block->Pixels(0) + 4 * size, block->Pixels(0) + 5 * size};
 }
 
-TEST(FlowRecordTest, HoldAllNeighbours) {
+TEST(FlowRecords, ContainAllNeighbours) {
   using Bytes = std::vector<int>;
   // Down by 0.5 to the east and by 1 to the south-east, level to the south, up elsewhere.
   const auto slope = Terrain({20, 20, 20, 20, 10, 9.5, 20, 10, 9});
@@ -79,7 +81,7 @@ TEST(FlowRecordTest, HoldAllNeighbours) {
   // Twice the height difference is 2 = 2^(17 - 16); the run 2.828427 has the mantissa 0x3504F.
   EXPECT_EQ(Record(Flow(slope, 6)), (Bytes{0, 0, 0x4F, 0x50, 2, 0x88, 0, 0x8B}));
   EXPECT_EQ(Record(Flow(plain, 6)), (Bytes{0, 0, 0, 0, 0, 0, 255, 0}));
-  // 16-bit words: rise in hundredths and run for each neighbour, the direction, that of a plain.
+  // 16-bit words: descent in hundredths and run for each neighbour, then the direction on a slope and on a plain.
   const auto words = [](Bytes values) {
     Bytes bytes;
     for (const int value : values) bytes.insert(bytes.end(), {value & 255, value >> 8});
@@ -92,7 +94,7 @@ TEST(FlowRecordTest, HoldAllNeighbours) {
   EXPECT_EQ(Record(Flow(cliff, 7))[4 * 4 + 1], 65535 >> 8);
 }
 
-TEST(FlowRecordTest, GiveTheSimplerForms) {
+TEST(FlowRecords, CanBeConvertedToOtherTypes) {
   const auto slope = Terrain({20, 20, 20, 20, 10, 9.5, 20, 10, 9});
   const auto plain = Terrain({5, 5, 5, 5, 5, 5, 5, 5, 5});
   for (const std::int32_t records : {3, 5, 7}) {
@@ -117,43 +119,43 @@ TEST(FlowDirectionTest, FillsPitsAcrossBlocks) {
   for (const std::int32_t size : {1, 2, 5}) ExpectValues(Read(flow, 0, size), Read(flow));
 }
 
-TEST(FlowDirectionTest, HasConsistentReads) {
-  for (const std::int32_t form : {1, 2, 4, 6})
+TEST(FlowDirectionTest, ReadsAreConsistent) {
+  for (const std::int32_t type : {1, 2, 4, 6})
     for (const Named& more : {Named{}, forced}) {
-      SCOPED_TRACE(form);
-      ExpectConsistentReads(Flow(MakeSpeckledRaster(), form, more));
+      SCOPED_TRACE(type);
+      ExpectConsistentReads(Flow(MakeSpeckledRaster(), type, more));
     }
 }
 
 TEST(FlowDirectionTest, RefusesWhatItCannotCompute) {
   const auto terrain = Terrain({1, 2, 3, 4, 5, 6, 7, 8, 9});
   struct Refusal {
-    std::int32_t records, form;  // without records, the input contains elevations
+    std::int32_t records, type;  // without records, the input contains elevations
   };
-  for (const auto [records, form] : {Refusal{0, 0}, {0, 8}, {3, 4}, {3, 6}, {3, 7}, {5, 2}, {5, 3}, {5, 7}, {7, 4}}) {
+  for (const auto [records, type] : {Refusal{0, 0}, {0, 8}, {3, 4}, {3, 6}, {3, 7}, {5, 2}, {5, 3}, {5, 7}, {7, 4}}) {
     ComPtr<BasicRasterDataset> dataset;
     const Variant input = ValueOf(records ? Flow(terrain, records) : terrain);
-    EXPECT_EQ(Bind("FlowDirectionFunction", {{u"DEM", input}, {u"FlowDirectionType", form}}, dataset), E_INVALIDARG);
-    EXPECT_NE(ErrorText().find(u"FlowDirectionType"), String::npos) << records << " " << form;
+    EXPECT_EQ(Bind("FlowDirectionFunction", {{u"DEM", input}, {u"FlowDirectionType", type}}, dataset), E_INVALIDARG);
+    EXPECT_NE(ErrorText().find(u"FlowDirectionType"), String::npos) << records << " " << type;
   }
-  ComPtr<BasicRasterDataset> dataset;  // patterns have the type of weights
+  ComPtr<BasicRasterDataset> dataset;  // patterns have the pixel type of weights
   EXPECT_EQ(Bind("FlowDirectionFunction", {{u"DEM", ValueOf(Flow(terrain, 6))}}, dataset), E_PIXEL_TYPE);
 }
 
-TEST(FlowDirectionTest, DescribesItsForms) {
+TEST(FlowDirectionTest, DescribesEachType) {
   const auto terrain = Terrain({1, 2, 3, 4, 5, 6, 7, 8, 9});
   const rstPixelType types[] = {rstU8, rstF32, rstRecord15, rstS16, rstRecord16, rstRecord15, rstRecord22};
   const char16_t* contents[] = {c_value_Flow_Direction, nullptr,
                                 c_value_Flow_MFD,       c_value_Vector_MagDir,
                                 c_value_Flow_Partition, c_value_Flow_Pattern,
                                 c_value_Flow_Pattern};
-  for (std::int32_t form = 1; form <= 7; ++form) {
-    const auto flow = Flow(terrain, form);
-    EXPECT_EQ(flow->view.pixelType, types[form - 1]);
-    EXPECT_EQ(flow->BandCount(), form == 4 ? 2 : 1);
+  for (std::int32_t type = 1; type <= 7; ++type) {
+    const auto flow = Flow(terrain, type);
+    EXPECT_EQ(flow->view.pixelType, types[type - 1]);
+    EXPECT_EQ(flow->BandCount(), type == 4 ? 2 : 1);
     Variant content;
     flow->view.Dataset()->GetProperty(c_name_DataType, &content);
-    EXPECT_EQ(To<String>(content), View(contents[form - 1])) << form;
+    EXPECT_EQ(To<String>(content), View(contents[type - 1])) << type;
   }
 }
 

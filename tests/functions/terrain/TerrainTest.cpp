@@ -65,7 +65,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"two missing cells", "SlopeFunction", EastWithout({2, 3}), rstF64, hole},
         Case{"no elevation", "SlopeFunction", EastWithout({4}), rstF64, hole},
         Case{"degrees on the ground", "SlopeFunction", east, rstF64, 100 / 111000.0, percent, 1, 0, "EPSG:4326"},
-        Case{"a hair of z factor", "SlopeFunction", east, rstF64, 100.01 / 111000, Z(1.0001), 1, 0, "EPSG:4326"},
+        Case{"a z factor of almost 1", "SlopeFunction", east, rstF64, 100.01 / 111000, Z(1.0001), 1, 0, "EPSG:4326"},
         Case{"a z factor", "SlopeFunction", east, rstF64, 100.011, Z(1.00011), 1, 0, "EPSG:4326"},
         // At 60 degrees of latitude, distances on the map are twice as long as on the ground.
         Case{"mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1, "EPSG:3857"},
@@ -74,17 +74,18 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"another mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1,
              "EPSG:3395"},
         // True to scale at 60 degrees, so distances at the equator are half as long as on the ground.
-        Case{"mercator that is true elsewhere", "SlopeFunction", east, rstF64, 100, percent, 1,
+        Case{"mercator that is true to scale elsewhere", "SlopeFunction", east, rstF64, 100, percent, 1,
              6378137 / 2. * std::acosh(2) + 1, "+proj=merc +lat_ts=60 +R=6378137"},
         Case{"mercator on Mars", "SlopeFunction", east, rstF64, 200, percent, 1, 3396190 * std::acosh(2) + 1,
              "+proj=merc +R=3396190"},
-        Case{"even longitudes and latitudes", "SlopeFunction", east, rstF64, 200, percent, 1,
-             6378137 * std::numbers::pi / 3 + 1, "+proj=eqc +R=6378137"},
-        Case{"even areas", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::sqrt(0.75) + 1,
+        Case{"equirectangular", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::numbers::pi / 3 + 1,
+             "+proj=eqc +R=6378137"},
+        Case{"equal areas", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::sqrt(0.75) + 1,
              "+proj=cea +R=6378137"},
         Case{"degrees of Mars", "SlopeFunction", east, rstF64, 100 / 111000.0 * (6378137.0 / 3396190), percent, 1, 0,
              "+proj=longlat +R=3396190"},
         Case{"a number that means unknown", "SlopeFunction", {0, 1, 2, 0, 1, unknown, 0, 1, 2}, rstF64, 100, percent},
+        // (1 + 0.024 · 30 ^ 0.664) / 240 = 0.005123, from the defaults of PSZFactor and PSPower.
         Case{"scaled by cells", "SlopeFunction", Times(30, east), rstF64,
              std::atan(240 * 0.005123438789954064) * 57.29578, scaled, 30},
         Case{"scaled by degrees", "SlopeFunction", east, rstF64, std::atan(1.024) * 57.29578, scaled, 1, 0,
@@ -114,7 +115,7 @@ INSTANTIATE_TEST_SUITE_P(
              6378137 * std::numbers::pi / 3 + 1,
              "+proj=eqc +R=6378137"},
         Case{"level", "AspectFunction", flat, rstF32, -1},
-        Case{"level as a number", "AspectFunction", flat, rstS16, 0}),
+        Case{"level as an integer", "AspectFunction", flat, rstS16, 0}),
     [](const auto& test) { return std::to_string(test.index); });
 
 INSTANTIATE_TEST_SUITE_P(
@@ -125,18 +126,18 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"facing east", "SAIFunction", Times(-1, east), rstU32, 0xFF004080},
         Case{"facing north", "SAIFunction", south, rstU32, 0xFF000080},
         Case{"facing south", "SAIFunction", Times(-1, south), rstU32, 0xFF008080},
-        Case{"upright", "SAIFunction", Times(1e9, east), rstU32, 0xFF00BFFF},
+        Case{"vertical", "SAIFunction", Times(1e9, east), rstU32, 0xFF00BFFF},
         Case{"degrees", "SAIFunction", Times(111319.49079327357, east), rstU32, 0xFF00BF80, {}, 1, 0, "EPSG:4326"},
         Case{"a z factor", "SAIFunction", Times(0.5, east), rstU32, 0xFF00BF80, {{u"ZFactor", 2}}, 1, 0, "EPSG:4326"}),
     [](const auto& test) { return std::to_string(test.index); });
 
-const Named many{{u"HillshadeType", 1}};
+const Named sixLights{{u"HillshadeType", 1}};
 INSTANTIATE_TEST_SUITE_P(
     Hillshade, Terrain,
     ::testing::Values(
         Case{"level", "HillshadeFunction", flat, rstU8, 180},
         Case{"level, exactly", "HillshadeFunction", flat, rstF64, 180.31222920256963},
-        Case{"level under six lights", "HillshadeFunction", flat, rstU8, 228, many},
+        Case{"level under six lights", "HillshadeFunction", flat, rstU8, 228, sixLights},
         // 255 (0.5 + cos 45°) / sqrt 2 towards the light, 255 (cos 45° - 0.5) / sqrt 2 away from it.
         Case{"facing the light", "HillshadeFunction", east, rstF64, 255 * (0.5 + std::sqrt(0.5)) / std::sqrt(2)},
         Case{"turned away", "HillshadeFunction", Times(-1, east), rstF64, 255 * (std::sqrt(0.5) - 0.5) / std::sqrt(2)},
@@ -162,7 +163,7 @@ Named Type(std::int32_t type) { return {{u"Type", type}}; }
 INSTANTIATE_TEST_SUITE_P(
     Curvature, Terrain,
     ::testing::Values(
-        Case{"in all", "CurvatureFunction", bowl, rstF64, 200},
+        Case{"total", "CurvatureFunction", bowl, rstF64, 200},
         Case{"along the slope", "CurvatureFunction", bowl, rstF64, -75, Type(1)},
         Case{"across the slope", "CurvatureFunction", bowl, rstF64, 125, Type(2)},
         Case{"any other type", "CurvatureFunction", bowl, rstF64, 125, Type(-1)},
@@ -172,7 +173,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"no direction in a pit", "CurvatureFunction", pit, rstF64, 0, Type(1)},
         Case{"halves round up", "CurvatureFunction", {0, 0, 0, 1, 0, 1, 0, 0, 0}, rstS16, -2, {{u"ZFactor", 0.0125}}},
         Case{"a missing cell is level", "CurvatureFunction", {1, hole, 1, 1, 0, 1, 1, 1, 1}, rstF64, -300},
-        Case{"alone", "CurvatureFunction", {hole, hole, hole, hole, 7, hole, hole, hole, hole}, rstF64, 0},
+        Case{"no neighbours", "CurvatureFunction", {hole, hole, hole, hole, 7, hole, hole, hole, hole}, rstF64, 0},
         Case{"no elevation", "CurvatureFunction", {1, 1, 1, 1, hole, 1, 1, 1, 1}, rstF64, hole}),
     [](const auto& test) { return std::to_string(test.index); });
 
@@ -196,7 +197,7 @@ TEST(TerrainTest, EachDirectionHasItsOwnCellSize) {
 }
 
 // A plane has no curvature, except at the edge, where missing neighbours are treated as level.
-TEST(TerrainTest, SeesCurvatureAtTheRim) {
+TEST(TerrainTest, APlaneIsCurvedOnlyAtItsEdge) {
   const Named plane{{u"Raster", ValueOf(MakeRaster({.columns = 3, .rows = 3, .bands = {east}}))}};
   ExpectValues(Read(Apply("CurvatureFunction", plane)), {-100, 0, 100, -100, 0, 100, -100, 0, 100});
 }
@@ -251,7 +252,7 @@ TEST(TerrainTest, ComputesOnTheCellsOfTheReader) {
 }
 
 // The steepness does not depend on the unit of the heights. If a ZFactor is set, it replaces the conversion.
-TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
+TEST(TerrainTest, ConvertsHeightsToTheUnitOfTheMap) {
   constexpr double foot = 0.3048;
   Values metres, feet;
   for (int i = 0; i < 64; ++i) {
@@ -306,7 +307,7 @@ TEST(TerrainTest, WarnsOfHeightsWithoutAUnitOnAMapInFeet) {
 }
 
 // Between heights in whole metres, the ground is interpolated evenly, too.
-TEST(TerrainTest, SeesNoTerracesOnFinerCells) {
+TEST(TerrainTest, IntegerHeightsHaveNoTerracesOnFinerCells) {
   Values heights;
   for (int i = 0; i < 49; ++i) heights.emplace_back(i % 7 * (i % 5) + i / 3);
   for (const char* function : {"SlopeFunction", "AspectFunction", "SAIFunction", "HillshadeFunction",
@@ -324,7 +325,7 @@ TEST(TerrainTest, SeesNoTerracesOnFinerCells) {
 
 // Directions and codes must not be averaged: the mean of 1 and 359 degrees would be wrong, and that of two codes is not
 // a code.
-TEST(TerrainTest, GivesOtherReferencesTheNearestDirection) {
+TEST(TerrainTest, ReprojectedDirectionsAreNotAveraged) {
   const auto hills = Hills();
   for (const char* function : {"AspectFunction", "SAIFunction"}) {
     const auto whole = Apply(function, {{u"Raster", ValueOf(hills)}, {u"DEM", ValueOf(hills)}});
@@ -356,7 +357,7 @@ TEST(TerrainTest, TakesTheFirstBand) {
 }
 
 // Text files round the lowest float, which marks missing cells, and overviews average it with heights.
-TEST(TerrainTest, TakesNumbersBeyondMeasureForMissingHeights) {
+TEST(TerrainTest, ImpossibleHeightsAreMissing) {
   const auto heights = [](std::optional<double> middle) {
     Values values;
     for (int i = 0; i < 49; ++i) values.emplace_back(i % 7 * (i % 5) * 3 + i);
@@ -382,7 +383,7 @@ TEST(TerrainTest, KeepsNoDataOfElevationsOutOfTheOutput) {
   EXPECT_TRUE(IsEmpty(shade->view.noData));
 }
 
-TEST(TerrainTest, NamesWhatFails) {
+TEST(TerrainTest, ErrorsNameTheFunctionAndTheArgument) {
   const auto raster = ValueOf(MakeRaster({.columns = 3, .rows = 3, .bands = {flat}}));
   struct {
     const char* function;
@@ -426,7 +427,7 @@ TEST(TerrainTest, RefusesSettingsOutOfRange) {
   EXPECT_EQ(removes, VARIANT_TRUE);
 }
 
-TEST(TerrainTest, ArctangentsAreThoseOfTheLibrary) {
+TEST(TerrainTest, ArctangentsMatchTheStandardLibrary) {
   for (double x = 1e-9; x < 1e9; x *= 1.01) EXPECT_NEAR(Arctangent(x), std::atan(x), std::atan(x) * 2.3e-16);
   for (const double y : {-3.0, -1.0, -0.0, 0.0, 0.5, 2.0})
     for (const double x : {-4.0, -1.0, -0.0, 0.0, 0.7, 2.0}) {

@@ -47,7 +47,7 @@ struct Case {
 const Values rising{1, 2, 3, 4, 5}, uneven{2, 4, 5, 4, 5}, constant{0.1, 0.1, 0.1, 0.1, 0.1};
 const std::pair<const char16_t*, Variant> kendall{u"CorrelationMethod", 1}, spearman{u"CorrelationMethod", 2},
     withProbability{u"ComputePValue", true}, largest{u"ComputeMaxCorrelation", true},
-    each{u"ComputeCrossCorrelation", true};
+    atEachLag{u"ComputeCrossCorrelation", true};
 Named Lag(std::int32_t lag, Named more = {}) {
   more.emplace_back(u"Lag", lag);
   return more;
@@ -80,7 +80,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"ties count among all pairs", {1, 2, 2}, {1, 2, 3}, {kendall}, {2.0 / 3}},
         Case{"one rank throughout correlates with nothing", {3, 3, 3, 3}, {1, 2, 3, 4}, {spearman}, {hole}},
         Case{"one value throughout correlates with nothing", constant, uneven, {withProbability}, {hole, hole}},
-        Case{"but may be ranked", constant, uneven, {kendall, withProbability}, {0, 1}},
+        Case{"except with Kendall's method, where it is 0", constant, uneven, {kendall, withProbability}, {0, 1}},
         Case{"perfect", rising, {2, 4, 6, 8, 10}, {withProbability}, {1, 0}},
         Case{"perfectly opposed", rising, {9, 7, 5, 3, 1}, {spearman, withProbability}, {-1, 0}},
         Case{"two pairs prove nothing", {1, 2}, {0.1, 0.7}, {withProbability}, {1, 1}},
@@ -88,7 +88,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"an earlier one", rising, uneven, Lag(-1, {spearman}), {0.632455532}},
         Case{"the longer series is cut", {1, 2, 3, 4, 5, 0}, {2, 4, 5, 4}, {kendall}, {0.5}},
         Case{"a pair with a gap is left out", rising, {2, 4, hole, 4, 5}, {withProbability}, {0.8705715, 0.1294285}},
-        Case{"at each lag", {1, 2, hole, 3, 4}, {7, 1, 2, 5, 3}, Lag(1), {1}},
+        Case{"a gap is left out after shifting", {1, 2, hole, 3, 4}, {7, 1, 2, 5, 3}, Lag(1), {1}},
         Case{"one pair is not enough", {1, hole, 3}, {1, 2, hole}, {withProbability}, {hole, hole}}));
 
 INSTANTIATE_TEST_SUITE_P(
@@ -96,13 +96,13 @@ INSTANTIATE_TEST_SUITE_P(
     ::testing::Values(Case{"each",
                            rising,
                            uneven,
-                           Lag(-1, {each, kendall}),
+                           Lag(-1, {atEachLag, kendall}),
                            {0.5, 0.6, 1.0 / 3},
                            {u"CorrelationLag-1", u"CorrelationLag0", u"CorrelationLag1"}},
                       Case{"each with its probability, and without the other option's lag",
                            {1, 2, 3, 4},
                            {2, 2, 2, 5},
-                           Lag(1, {each, largest, withProbability}),
+                           Lag(1, {atEachLag, largest, withProbability}),
                            {hole, hole, 0.7745966692, 0.2254033308, 0.8660254038, 1.0 / 3},
                            {u"CorrelationLag-1", u"pValueLag-1", u"CorrelationLag0", u"pValueLag0", u"CorrelationLag1",
                             u"pValueLag1"}},
@@ -120,11 +120,12 @@ INSTANTIATE_TEST_SUITE_P(
                            {u"MaxCorrelation", u"MaxLag", u"pValue"}},
                       Case{"no correlation at any lag", constant, rising, Lag(1, {largest}), {hole, hole}}));
 
-TEST(RasterCorrelationTest, PixelsDecideForThemselves) {
+TEST(RasterCorrelationTest, EachPixelHasItsOwnGaps) {
   const auto first = Series({rising, constant, {1, 2, hole, 4, 5}, rising}, rstF32);
   const auto second = Series({uneven, uneven, uneven, {hole, hole, hole, hole, hole}}, rstU8);
   ExpectValues(Read(Apply(function, Correlating(first, second, {}))), {0.7745966692, hole, 0.8705715001, hole}, 1e-9);
-  const auto speckled = Correlating(MakeSpeckledCube(6), MakeSpeckledCube(5, rstS16), Lag(1, {each, withProbability}));
+  const auto speckled =
+      Correlating(MakeSpeckledCube(6), MakeSpeckledCube(5, rstS16), Lag(1, {atEachLag, withProbability}));
   const auto output = Apply(function, speckled);
   EXPECT_FALSE(output->Slices());
   ExpectConsistentReads(output);
@@ -143,16 +144,17 @@ TEST(RasterCorrelationTest, PairsSlicesByDateAndName) {
     for (const double day : days) time.values.push_back({day, day});
     return CubeVariable{.name = name, .dimensions = {time}};
   };
-  const auto long_ = cube({on(u"rain", {1, 2, 3, 4, 5, 6})}, {9, 1, 7, 2, 8, 3});
+  const auto longSeries = cube({on(u"rain", {1, 2, 3, 4, 5, 6})}, {9, 1, 7, 2, 8, 3});
   const auto part = cube({on(u"rain", {3, 4, 5})}, {7, 2, 8});
   const auto weather = cube({on(u"heat", {3, 4, 5}), on(u"rain", {3, 4, 5})}, {1, 2, 3, 7, 2, 8});
-  for (const auto& [first, second] : {std::pair(long_, part), {part, long_}, {weather, long_}, {part, weather}})
+  for (const auto& [first, second] :
+       {std::pair(longSeries, part), {part, longSeries}, {weather, longSeries}, {part, weather}})
     for (const bool isUnion : {false, true})  // a date that only one raster has never forms a pair
       ExpectValues(Read(Apply(function, Correlating(first, second, {{u"UnionDimension", isUnion}}))), {1}, 1e-9);
   // Recurring months are paired with each matching date: 15 January, 15 February, 1 January and 1 February of the next
   // year.
   CubeVariable usual{.name = u"usual", .dimensions = {{u"StdTime"}}};
-  usual.dimensions[0].PutValues({{-7000001, 1}, {-7000001, 2}});
+  usual.dimensions[0].PutValues({{-7000001, 1}, {-7000001, 2}});  // every January and every February
   const auto years = cube({on(u"rain", {16, 47, 367, 398})}, {1, 4, 3, 6});
   ExpectValues(Read(Apply(function, Correlating(years, cube({usual}, {10, 20}), {}))), {0.8320502943}, 1e-9);
   ComPtr<BasicRasterDataset> output;
@@ -164,7 +166,7 @@ TEST(RasterCorrelationTest, RefusesLagsThatLeaveFewerThanTwoPairs) {
   const auto ten = MakeSpeckledCube(10), twelve = MakeSpeckledCube(12), one = MakeSpeckledCube(1);
   ComPtr<BasicRasterDataset> output;
   for (const auto& [lag, result] : {std::pair(8, S_OK), {-8, S_OK}, {9, E_INVALIDARG}, {-9, E_INVALIDARG}})
-    for (const Named& mode : {Named(), Named{each}, Named{largest}})
+    for (const Named& mode : {Named(), Named{atEachLag}, Named{largest}})
       EXPECT_EQ(Bind(function, Correlating(ten, twelve, Lag(lag, mode)), output), result) << lag;
   EXPECT_EQ(Bind(function, Correlating(ten, twelve, Lag(std::numeric_limits<std::int32_t>::min())), output),
             E_INVALIDARG);

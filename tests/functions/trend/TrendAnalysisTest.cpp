@@ -37,7 +37,7 @@ Values Trend(const ComPtr<Raster>& series, const Named& arguments) {
 const Named linear{{u"R2", true}, {u"SlopePValue", true}};
 const Named strict{{u"IgnoreNoData", false}};
 Named Parabola() { return {{u"RegressionType", 2}, {u"Order", 2}, {u"RMSE", false}}; }
-const Named test{{u"RegressionType", 3}};
+const Named mannKendall{{u"RegressionType", 3}};
 
 struct Case {
   const char* what;
@@ -56,29 +56,29 @@ INSTANTIATE_TEST_SUITE_P(
     Lines, TrendOfSeries,
     ::testing::Values(
         Case{"slope, intercept, RMSE, R2, p-value", {1, 3, 2, 5}, linear, {1.1, 0, 0.821584, 0.691429, 0.168478}},
-        Case{"a gap counts nothing", {1, 3, hole, 2, 5}, linear, {0.7, 0.65, 0.9810708, 0.56, 0.2516685}},
-        Case{"or makes the pixel invalid", {1, 3, hole, 2, 5}, With(linear, strict), {hole, hole, hole, hole, hole}},
+        Case{"a gap is ignored", {1, 3, hole, 2, 5}, linear, {0.7, 0.65, 0.9810708, 0.56, 0.2516685}},
+        Case{"or it makes the pixel invalid", {1, 3, hole, 2, 5}, With(linear, strict), {hole, hole, hole, hole, hole}},
         Case{"as many values as coefficients leave no error", {1, hole, 5}, linear, {2, -1, 0, 1, hole}},
-        Case{"fewer are no trend", {1, hole, hole}, linear, {hole, hole, hole, hole, hole}},
-        Case{"a constant series is most probable", {0.1, 0.1, 0.1, 0.1}, linear, {0, 0.1, 0, 1, 1}},
-        Case{"also of zeros", {0, 0, 0}, linear, {0, 0, 0, 1, 1}},
-        Case{"a straight line is least so", {0.1, 0.2, 0.3, 0.4}, linear, {0.1, 0, 0, 1, 0}},
+        Case{"fewer values have no trend", {1, hole, hole}, linear, {hole, hole, hole, hole, hole}},
+        Case{"a constant series has the p-value 1", {0.1, 0.1, 0.1, 0.1}, linear, {0, 0.1, 0, 1, 1}},
+        Case{"also a series of zeros", {0, 0, 0}, linear, {0, 0, 0, 1, 1}},
+        Case{"a straight line has the p-value 0", {0.1, 0.2, 0.3, 0.4}, linear, {0.1, 0, 0, 1, 0}},
         Case{"the highest power first", {2, 5, 10, 17}, Parabola(), {1, 0, 1}}));
 
 INSTANTIATE_TEST_SUITE_P(
     MannKendall, TrendOfSeries,
     ::testing::Values(
-        Case{"an even number of slopes", {2, 4, 1, 3}, test, {-0.083333, 1, 0, 8.666667, 0}},
-        Case{"the mean of the middle two", {1, 3, 2, 5, 4}, test, {0.875, 0.220671, 6, 16.666667, 1.224745}},
-        Case{"a falling series", {3, 2, 1}, test, {-1, 0.296270, -3, 3.666667, -1.044466}},
-        Case{"ties", {1, 1, 2}, test, {0.5, 0.540291, 2, 2.666667, 0.612372}},
-        Case{"all equal", {7, 7, 7}, test, {0, 1, 0, 0, 0}},
-        Case{"values keep their places over a gap", {0, hole, 10}, test, {5, 1, 1, 1, 0}},
-        Case{"or the pixel is invalid", {0, hole, 10}, With(test, strict), {hole, hole, hole, hole, hole}},
-        Case{"a single value", {hole, 4}, test, {hole, hole, hole, hole, hole}}));
+        Case{"an even number of slopes", {2, 4, 1, 3}, mannKendall, {-0.083333, 1, 0, 8.666667, 0}},
+        Case{"the mean of the middle two", {1, 3, 2, 5, 4}, mannKendall, {0.875, 0.220671, 6, 16.666667, 1.224745}},
+        Case{"a falling series", {3, 2, 1}, mannKendall, {-1, 0.296270, -3, 3.666667, -1.044466}},
+        Case{"ties", {1, 1, 2}, mannKendall, {0.5, 0.540291, 2, 2.666667, 0.612372}},
+        Case{"all equal", {7, 7, 7}, mannKendall, {0, 1, 0, 0, 0}},
+        Case{"values after a gap keep their times", {0, hole, 10}, mannKendall, {5, 1, 1, 1, 0}},
+        Case{"or the pixel is invalid", {0, hole, 10}, With(mannKendall, strict), {hole, hole, hole, hole, hole}},
+        Case{"a single value", {hole, 4}, mannKendall, {hole, hole, hole, hole, hole}}));
 
 // January of three years, and February of two.
-TEST(TrendAnalysisTest, SeasonsAreComparedWithTheirOwnKind) {
+TEST(TrendAnalysisTest, EachMonthIsComparedWithTheSameMonth) {
   const Times times{36526, 36557, 36892, 36923, 37257};
   const Named months{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
   const auto of = [&](const Values& series, const Named& more = {}) {
@@ -99,13 +99,13 @@ TEST(TrendAnalysisTest, LongSeriesHaveTheSlopeOfTheirTrend) {
     times.push_back(36526 + day);
     series.push_back(std::floor(day * 0.75));
   }
-  const Values whole = Trend(Series(series, times), test);
+  const Values whole = Trend(Series(series, times), mannKendall);
   EXPECT_EQ(whole[0], 0.75);
   EXPECT_EQ(whole[2], 4000 * 3999 / 2 - 1000);  // one day in four has the same value as the day before
 }
 
 // Days since 1899 are far from 0, and their fifth power has 23 digits.
-TEST(TrendAnalysisTest, LatePolynomialsKeepTheirDigits) {
+TEST(TrendAnalysisTest, PolynomialsOfDatesAreExact) {
   Times times;
   Values series;
   for (int month = 0; month < 252; ++month) {
@@ -121,7 +121,7 @@ TEST(TrendAnalysisTest, LatePolynomialsKeepTheirDigits) {
 }
 
 // The coefficients are clamped first, and the statistics refer to the clamped line.
-TEST(TrendAnalysisTest, BytesHoldALimitedTrend) {
+TEST(TrendAnalysisTest, ByteOutputClampsTheCoefficients) {
   const auto object = CreateFunction(function);
   const auto arguments = CreateArguments(function, On(Series({5, 3, 1}, {0, 1, 2}, u"depth"), linear));
   ASSERT_EQ(object->Bind(arguments), S_OK);
@@ -133,10 +133,10 @@ TEST(TrendAnalysisTest, BytesHoldALimitedTrend) {
   EXPECT_EQ(object->Read(Make<Pnt>(0, 0), nullptr, PixelBlock::Create(1, 1, 4, rstF64)), E_INVALIDARG);
 }
 
-TEST(TrendAnalysisTest, HasConsistentReads) {
+TEST(TrendAnalysisTest, ReadsAreConsistent) {
   const auto cube = MakeSpeckledCube(9);
   const Named wave{{u"RegressionType", 1}, {u"CycleLength", 5.0}, {u"CycleUnit", u""}};
-  for (const Named& arguments : {linear, strict, Parabola(), test, wave})
+  for (const Named& arguments : {linear, strict, Parabola(), mannKendall, wave})
     ExpectConsistentReads(Apply(function, On(cube, arguments)));
   ExpectConsistentReads(Apply(function, On(MakeSpeckledCube(5, rstU8), linear)));
 }
@@ -154,7 +154,7 @@ TEST(TrendAnalysisTest, DeclaresItsModel) {
   EXPECT_EQ(bands({{u"RMSE", false}}), "Slope Intercept ");
   EXPECT_EQ(bands({{u"RegressionType", 2}, {u"Order", 3}, {u"RMSE", false}, {u"R2", true}}),
             "Polynomial_3 Polynomial_2 Polynomial_1 Polynomial_0 R2 ");
-  EXPECT_EQ(bands(With(test, linear)), "Sens_Slope P_Value Score Score_Variance Z_Score ");
+  EXPECT_EQ(bands(With(mannKendall, linear)), "Sens_Slope P_Value Score Score_Variance Z_Score ");
   const Named years{{u"RegressionType", 1}, {u"Frequency", 2}, {u"CycleLength", 1.0}, {u"CycleUnit", u"years"}};
   EXPECT_EQ(bands(years), "Slope Intercept Harmonic_sin_1 Harmonic_cos_1 Harmonic_sin_2 Harmonic_cos_2 RMSE ");
 
@@ -169,19 +169,19 @@ TEST(TrendAnalysisTest, DeclaresItsModel) {
   EXPECT_EQ(variable.dimensions[0].values[0].end, 9);
 }
 
-TEST(TrendAnalysisTest, CoefficientsCountInTheUnitOfTheSeries) {
+TEST(TrendAnalysisTest, CoefficientsHaveUnits) {
   const auto cube = MakeSpeckledCube(9);
-  const auto told = [&](const char16_t* unit, const Named& arguments) {
+  const auto unitsOf = [&](const char16_t* unit, const Named& arguments) {
     cube->Slices()->cube.variables[0].properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
     const auto trend = Apply(function, On(cube, arguments));
     std::string all;
     for (std::int32_t band = 0; band < trend->BandCount(); ++band) all += ToUtf8(trend->FactsOf(band).unit) + ",";
     return all;
   };
-  EXPECT_EQ(told(u"ft", linear), "ft d-1,ft,ft,,,");
-  EXPECT_EQ(told(u"ft", Parabola()), "ft d-2,ft d-1,ft,");
-  EXPECT_EQ(told(u"ft", test), "ft,,,,,");
-  EXPECT_EQ(told(u"degC", linear), "degC d-1,degC,,,,");  // an error of 1 °C is not 274.15 K
+  EXPECT_EQ(unitsOf(u"ft", linear), "ft d-1,ft,ft,,,");
+  EXPECT_EQ(unitsOf(u"ft", Parabola()), "ft d-2,ft d-1,ft,");
+  EXPECT_EQ(unitsOf(u"ft", mannKendall), "ft,,,,,");
+  EXPECT_EQ(unitsOf(u"degC", linear), "degC d-1,degC,,,,");  // an error of 1 °C is not 274.15 K
 }
 
 TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
@@ -242,7 +242,7 @@ TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}, {u"CycleUnit", u"days"}})), "CycleLength");
 }
 
-TEST(TrendAnalysisTest, ReturnsNothingToHostsByDefault) {
+TEST(TrendAnalysisTest, UnsetArgumentsReturnDefaultsWithSFalse) {
   const auto arguments = CreateArguments(function, {}).Query<ITrendAnalysisFunctionArguments2>();
   TrendRegressionType type{};
   std::int32_t frequency = 0, order = 0;

@@ -8,8 +8,8 @@ namespace {
 
 constexpr char trendFunction[] = "TrendFunction";
 
-// Requests values at positions on a dimension other than time.
-Named Wanting(const Trend& trend, const char16_t* values) {
+// Returns arguments that request predictions for these values of the trend's dimension.
+Named Predicting(const Trend& trend, const char16_t* values) {
   return On(MakeTrend(trend), {{u"DimensionValues", values}});
 }
 
@@ -46,7 +46,7 @@ TEST(TrendFunction, EvaluatesTheModelOfEachKindOfTrend) {
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
-    const auto predicted = Apply(trendFunction, Wanting(c.trend, c.at));
+    const auto predicted = Apply(trendFunction, Predicting(c.trend, c.at));
     EXPECT_EQ(predicted->BandCount(), 1);
     ExpectValues(Read(predicted), c.expected, 1e-12);
   }
@@ -56,9 +56,9 @@ std::vector<DimensionValue> ValuesOf(const ComPtr<Raster>& raster, const char16_
   return raster->Slices()->cube.variables[0].Find(dimension)->values;
 }
 
-TEST(TrendFunction, HasASliceForEachWantedValue) {
+TEST(TrendFunction, HasASliceForEachRequestedValue) {
   const Trend perDay{{{1}, {0}}, {{u"RegressionType", 0}}};
-  const auto listed = Apply(trendFunction, Wanting(perDay, u"1900-01-01;1899-12-31;1900-01-01"));
+  const auto listed = Apply(trendFunction, Predicting(perDay, u"1900-01-01;1899-12-31;1900-01-01"));
   EXPECT_EQ(ValuesOf(listed, u"StdTime"), (std::vector<DimensionValue>{{1, 1}, {2, 2}}));
   ExpectValues(Read(listed), {1});
   ExpectValues(Read(At(listed, u"StdTime", 2)), {2});
@@ -91,12 +91,12 @@ TEST(TrendFunction, KeepsTheOtherDimensions) {
 
 TEST(TrendFunction, RefusesWhatItCannotPredict) {
   const Trend linear{{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"};
-  const auto of = [](const Properties& parameters) { return Wanting({{{1}, {0}}, parameters, u"depth"}, u"1"); };
+  const auto of = [](const Properties& parameters) { return Predicting({{{1}, {0}}, parameters, u"depth"}, u"1"); };
   ExpectRefused(trendFunction, of({{u"RegressionType", 3}}), "Raster", E_NO_PREDICTION);
   ExpectRefused(trendFunction, of({{u"RegressionType", 4}}), "Raster", E_NO_PREDICTION);
   ExpectRefused(trendFunction, of({}), "Raster", E_NO_TREND);
-  ExpectRefused(trendFunction, Wanting(linear, u""), "DimensionValues", E_TREND_DIMENSION_EMPTY);
-  ExpectRefused(trendFunction, Wanting(linear, u"deep"), "DimensionValues");
+  ExpectRefused(trendFunction, Predicting(linear, u""), "DimensionValues", E_TREND_DIMENSION_EMPTY);
+  ExpectRefused(trendFunction, Predicting(linear, u"deep"), "DimensionValues");
   ExpectRefused(trendFunction, On(MakeTrend(linear), {{u"DimensionDefinitionType", 2}}), "DimensionDefinitionType",
                 E_NOTIMPL);
   ExpectRefused(trendFunction, On(MakeTrend(linear), {{u"PlaneParameters", Numbers({1, 0, 0, 0, 0})}}),
@@ -115,7 +115,7 @@ TEST(TrendFunction, RefusesWhatItCannotPredict) {
 
 TEST(TrendFunction, ForgetsTheFormerInput) {
   const auto function = CreateFunction(trendFunction);
-  Output(function, CreateArguments(trendFunction, Wanting({{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"}, u"1")));
+  Output(function, CreateArguments(trendFunction, Predicting({{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"}, u"1")));
   const Named plane = On(Line(rstF32, {{1, 2}}), {{u"PlaneParameters", Numbers({0, 0, 5, 0, 0})}});
   ExpectValues(Read(Output(function, CreateArguments(trendFunction, plane))), {6, 7});
 }
@@ -167,7 +167,7 @@ TEST(TrendFunction, AddsACurveAcrossTheColumns) {
 }
 
 // Columns and rows refer to the image, whatever cells the caller uses.
-TEST(TrendFunction, CorrectsASmallerViewByTheSame) {
+TEST(TrendFunction, ASmallerViewHasTheSameCorrection) {
   const auto flat = MakeRaster({.columns = 9, .rows = 6, .type = rstU8, .bands = {Values(54, 100)}});
   const auto plane = Apply(trendFunction, On(flat, {{u"PlaneParameters", Numbers({1, 10, 0, 0, 0})}}));
   ExpectValues(Read(Resized(*plane, 3, 2)), {111, 114, 117, 141, 144, 147});
@@ -175,7 +175,7 @@ TEST(TrendFunction, CorrectsASmallerViewByTheSame) {
   ExpectValues(Read(Resized(*curve, 3, 1)), {130, 100, 70});
 }
 
-TEST(TrendFunction, HasConsistentReads) {
+TEST(TrendFunction, ReadsAreConsistent) {
   ExpectConsistentReads(Apply(
       trendFunction, On(MakeSpeckledRaster(2), {{u"PlaneParameters", Numbers({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})}})));
   ExpectConsistentReads(Apply(trendFunction, On(MakeSpeckledTrend(4, {{u"RegressionType", 1}, {u"Frequency", 1}}),

@@ -13,7 +13,7 @@ std::vector<String> BandNames(const ComPtr<Raster>& raster) {
   return names;
 }
 
-TEST(TrendToRGB, PartsRiseFromFall) {
+TEST(TrendToRGB, SeparatesIncreaseFromDecrease) {
   // The fitted value is that at 100, where the trend begins. A missing coefficient matters only if it is used.
   const Trend linear{{{3.5, -3.5, hole, 1}, {10, 10, 10, hole}, {7, hole, 7, 7}}, {{u"RegressionType", 0}}};
   const auto picture = Apply(toRGB, On(MakeTrend(linear)));
@@ -26,8 +26,8 @@ TEST(TrendToRGB, PartsRiseFromFall) {
   EXPECT_EQ(BandNames(picture)[1], u"Intercept");
   EXPECT_EQ(BandNames(picture)[2], u"Decrease_Trend");
 
-  const Trend test{{{3.5, -2}, {0.1, 0.2}}, {{u"RegressionType", 3}}};
-  const auto ofTest = Apply(toRGB, On(MakeTrend(test)));
+  const Trend mannKendall{{{3.5, -2}, {0.1, 0.2}}, {{u"RegressionType", 3}}};
+  const auto ofTest = Apply(toRGB, On(MakeTrend(mannKendall)));
   ASSERT_EQ(ofTest->BandCount(), 3);
   ExpectValues(Read(ofTest, 0), {3.5, 0});
   ExpectValues(Read(ofTest, 1), {0, 2});
@@ -59,14 +59,14 @@ TEST(TrendToRGB, ShowsTheWaveAsHueAndSaturation) {
   ExpectValues(Read(colours, 2), {63.75, 0, 255, 255, 191.25, 255, hole}, 1);
 }
 
-TEST(TrendToRGB, MeasuresWavesByTheStrongestOfTheirSlice) {
+TEST(TrendToRGB, SaturationIsRelativeToTheStrongestWaveOfTheSlice) {
   const auto trend = MakeDeepTrend({0, 0, 3, 4}, {0, 0, 30, 40}, {{u"RegressionType", 1}, {u"Frequency", 1}});
   const auto wave = Apply(toRGB, On(trend, {{u"ModelType", 1}, {u"HSV", true}}));
   ExpectValues(Read(At(wave, u"depth", 10), 1), {255});
   ExpectValues(Read(At(wave, u"depth", 20), 1), {255});
 }
 
-TEST(TrendToRGB, SavesTheCallersArguments) {
+TEST(TrendToRGB, BindDoesNotChangeTheArguments) {
   const auto function = CreateFunction(toRGB);
   const auto arguments = CreateArguments(toRGB, On(MakeTrend(Waves()), {{u"ModelType", 1}}));
   const Values red = Read(Output(function, arguments));
@@ -78,7 +78,7 @@ TEST(TrendToRGB, SavesTheCallersArguments) {
 TEST(TrendToRGB, ShowsChangeAnalysesToo) {
   Trend change = Waves({{u"RegressionType", 1}});
   change.property = c_name_ChangeAnalysisParameters;
-  change.places = {{10, 10}, {20, 20}};
+  change.dimensionValues = {{10, 10}, {20, 20}};
   change.coefficients[0] = {2, 2, 2, 2, 2, 2, hole};
   const auto picture = Apply(toRGB, On(MakeTrend(change)));
   ExpectValues(Read(At(picture, u"StdTime", 10), 1), {21, 21, 21, 21, 21, 21, hole});
@@ -94,7 +94,7 @@ TEST(TrendToRGB, ShowsChangeAnalysesToo) {
 TEST(TrendToRGB, RefusesWhatItCannotShow) {
   const Trend linear{{{1}, {0}}, {{u"RegressionType", 0}}}, polynomial{{{1}, {0}}, {{u"RegressionType", 2}}};
   Trend twice = linear;
-  twice.places = {{10, 10}, {20, 20}};
+  twice.dimensionValues = {{10, 10}, {20, 20}};
   ExpectRefused(toRGB, On(MakeTrend(polynomial)), "Raster");
   ExpectRefused(toRGB, On(MakeTrend(polynomial), {{u"ModelType", 1}}), "Raster");
   ExpectRefused(toRGB, On(MakeTrend(twice)), "Raster");
@@ -104,7 +104,7 @@ TEST(TrendToRGB, RefusesWhatItCannotShow) {
   ExpectRefused(toRGB, On(MakeSpeckledRaster()), "Raster");
 }
 
-TEST(TrendToRGB, HasConsistentReads) {
+TEST(TrendToRGB, ReadsAreConsistent) {
   const auto trend = MakeSpeckledTrend(5, {{u"RegressionType", 1}, {u"Frequency", 1}});
   ExpectConsistentReads(Apply(toRGB, On(trend)));
   ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", 1}})));

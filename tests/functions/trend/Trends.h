@@ -16,7 +16,7 @@ inline Variant SetOf(const Properties& properties) {
   return set;
 }
 
-// The trend was computed along a dimension that it has reduced to a single value.
+// A trend along a dimension. The series from 100 to 400 is reduced to a single value of this dimension.
 struct Trend {
   std::vector<Values> coefficients;  // band by band
   Properties parameters;
@@ -24,17 +24,17 @@ struct Trend {
   rstPixelType type = rstF64;
   const char16_t* property = c_name_TrendParameters;
   std::int32_t rows = 1;
-  std::vector<DimensionValue> places = {{100, 400}};
+  std::vector<DimensionValue> dimensionValues = {{100, 400}};
 };
 inline ComPtr<Raster> MakeTrend(const Trend& trend) {
   CubeDimension dimension{trend.dimension};
-  dimension.PutValues(trend.places);
+  dimension.PutValues(trend.dimensionValues);
   const Picture picture{.columns = static_cast<std::int32_t>(trend.coefficients[0].size()) / trend.rows,
                         .rows = trend.rows,
                         .type = trend.type,
                         .bands = trend.coefficients};
   const ComPtr<Raster> raster =
-      MakeCube({.dimensions = {dimension}, .slices = std::vector<Picture>(trend.places.size(), picture)});
+      MakeCube({.dimensions = {dimension}, .slices = std::vector<Picture>(trend.dimensionValues.size(), picture)});
   Properties parameters = trend.parameters;
   parameters.push_back({u"DimensionName", Variant(trend.dimension)});
   EXPECT_EQ(raster->view.Dataset()->SetProperty(trend.property, SetOf(parameters)), S_OK);
