@@ -25,7 +25,7 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
           u"The model that is fitted to the series of each pixel, or a Mann-Kendall test of whether it rises or falls. "
           u"Seasons distort a linear trend unless the series covers whole years; Harmonic separates them.")
   ARGUMENT(String, DimensionName, .acceptsCatalogFields = false,
-           .help = u"Dimension along which the trend runs; missing: the first one.")
+           .help = u"The dimension along which the trend runs. Default: the first one.")
   ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .acceptsCatalogFields = false,
            .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"The number of waves in a harmonic trend. Each is shorter than the previous one.")
