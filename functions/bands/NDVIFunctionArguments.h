@@ -10,12 +10,12 @@ struct INDVIFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"An image with a red and a near infrared band.")
   ARGUMENT(std::int32_t, VisibleBandID, .fallback = noBand, .helpOmitsDefault = true,
            .help =
-               u"The red band, counted from 0. Default: the band is found by its name or wavelength; otherwise, it is "
-               u"the usual one.")
+               u"The red band, counted from 0. Default: the band is found by its name or wavelength, or assumed with a "
+               u"warning.")
   ARGUMENT(std::int32_t, InfraredBandID, .fallback = noBand, .helpOmitsDefault = true,
            .help =
-               u"The near infrared band, counted from 0. Default: the band is found by its name or wavelength; "
-               u"otherwise, it is the usual one.")
+               u"The near infrared band, counted from 0. Default: the band is found by its name or wavelength, or "
+               u"assumed with a warning.")
 };
 
 struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
@@ -25,11 +25,11 @@ struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
   ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
            .help = u"The largest allowed difference from a band's wavelength, in nanometres.")
   ARGUMENT(String, VisibleBandName, .onlyWith = {u"InfraredBandName"},
-           .help = u"The name of the red band. It replaces the numbers.")
+           .help = u"The name of the red band, instead of VisibleBandID.")
   ARGUMENT(String, InfraredBandName, .onlyWith = {u"VisibleBandName"}, .help = u"The name of the near infrared band.")
   ARGUMENT(double, VisibleBandWavelength, .fallback = -1, .helpOmitsDefault = true,
            .onlyWith = {u"InfraredBandWavelength"},
-           .help = u"The wavelength of the red band, in nanometres. It replaces the numbers.")
+           .help = u"The wavelength of the red band, in nanometres, instead of VisibleBandID.")
   ARGUMENT(double, InfraredBandWavelength, .fallback = -1, .helpOmitsDefault = true,
            .onlyWith = {u"VisibleBandWavelength"}, .help = u"The wavelength of the near infrared band, in nanometres.")
 };

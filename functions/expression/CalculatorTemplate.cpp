@@ -1,5 +1,6 @@
 #include "functions/expression/CalculatorTemplate.h"
 
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
 
 namespace tovi::RasterCalculator {

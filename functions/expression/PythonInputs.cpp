@@ -4,6 +4,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {

@@ -36,13 +36,9 @@ struct IGeometricFunctionArguments : ArgumentsInterface {
 struct IGeometricFunctionArguments2 : Interface<IGeometricFunctionArguments> {
   static constexpr GUID iid = "45B67479-E8E7-4C2F-B304-5A6FB0022D2E"_guid;
   ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .acceptsCatalogFields = false, .onlyWith = {u"YCellsize"},
-           .help =
-               u"The cell width of the output, in map units. It needs YCellsize, too. 0 is the size of the image's "
-               u"pixels on the map.")
+           .help = u"The cell width of the output, in map units. 0 is the size of the image's pixels on the map.")
   ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .acceptsCatalogFields = false, .onlyWith = {u"XCellsize"},
-           .help =
-               u"The cell height of the output, in map units. It needs XCellsize, too. 0 is the size of the image's "
-               u"pixels on the map.")
+           .help = u"The cell height of the output, in map units. 0 is the size of the image's pixels on the map.")
 };
 struct IGeometricFunctionArguments3 : Interface<IGeometricFunctionArguments2> {
   static constexpr GUID iid = "0BF7B302-84CD-430C-8E9A-902A2CE9C3D7"_guid;

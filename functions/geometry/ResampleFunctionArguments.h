@@ -27,18 +27,19 @@ struct IResampleFunctionArguments : ArgumentsInterface {
                         {aggregateAverage, aggregateMinimum, aggregateMaximum, aggregateVectorAverage}},
            .help =
                u"The cell size at which Average, Minimum, Maximum and VectorAverage read the raster, in map units: one "
-               u"number, or width and height. Default: the raster's own. Each cell counts as a whole. For an average "
-               u"by area, use a size that divides the cells of both the raster and the output: 10 for 90 and 250.")
+               u"number, or width and height. Default: the raster's own. Cells that a pixel covers only partly have "
+               u"full weight. To weight them by area, set a size that divides the cell sizes of the raster and the "
+               u"output, like 10 for 90 and 250.")
   ARGUMENT(
       IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
       .help =
           u"The cell size of the output, in map units: one number, or width and height. Default: that of the raster.")
-  ARGUMENT_WITHOUT_ACCESSORS(
-      std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .acceptsCatalogFields = false,
-      .onlyWith = {u"ResamplingType", {rstNearest, rstBilinear, rstCubic, rstCubicSpline}},
-      .help =
-          u"When a coarser overview is read, which is faster: 0 and 2 only if no detail is lost, 1 and 4 earlier, 3 "
-          u"always.")
+  ARGUMENT_WITHOUT_ACCESSORS(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4,
+                             .acceptsCatalogFields = false,
+                             .onlyWith = {u"ResamplingType", {rstNearest, rstBilinear, rstCubic, rstCubicSpline}},
+                             .help =
+                                 u"The overview that is read if the cell size of the output lies between two: 0 and 2 "
+                                 u"the finer one, 1 and 4 the closer one, 3 the coarser one.")
 };
 
 // Returns the cell size from any of its forms; empty for other values.

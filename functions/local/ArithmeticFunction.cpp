@@ -50,7 +50,7 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
            .codeIfAbsent = S_OK)
   ARGUMENT_WITHOUT_ACCESSORS(
       std::int32_t, RasterToGenerate, .fallback = -1, .helpOmitsDefault = true,
-      .help = u"1 or 2 if this raster is created from the numbers given for it. Only for rows of a catalog.")
+      .help = u"1 if Raster has numbers instead of a raster, 2 if Raster2 has. Only for rows of a catalog.")
   ARGUMENT_WITHOUT_ACCESSORS(
       bool, AdjustPixelType, .fallback = true, .acceptsCatalogFields = false,
       .help =

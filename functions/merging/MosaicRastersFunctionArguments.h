@@ -37,7 +37,7 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
           u"The number of the only raster that is visible, counted from 1 in the order of Rasters. 0 shows "
           u"all rasters.")
   ARGUMENT_WITHOUT_ACCESSORS(bool, MosaicMethodNone, .name = u"_MosaicMethodNone",
-                             .help = u"Whether the rasters are merged unordered, ignoring a locked raster.")
+                             .help = u"Whether _LockRasterID is ignored.")
 };
 
 }  // namespace tovi

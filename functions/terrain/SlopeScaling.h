@@ -15,12 +15,12 @@ inline constexpr Choice slopeTypes[] = {
     {u"Degrees", toviSlopeDegrees}, {u"PercentRise", toviSlopePercentRise}, {u"Scaled", toviSlopeScaled}};
 
 inline constexpr const char16_t* helpOfSlopingHeights =
-    u"A DEM. Only its first band is used. If one neighbour of a pixel is NoData, it is estimated from the others. If "
-    u"it is at a corner, the slope is up to a sixth off, and the direction up to 10 degrees.";
+    u"A DEM. Only its first band is used. If one neighbour of a pixel is NoData, its height is estimated from the "
+    u"others. If it is a diagonal neighbour, the slope is up to a sixth off, and the direction up to 10 degrees.";
 
 inline constexpr const char16_t* helpOfZFactor =
-    u"Factor for the heights. 1 converts heights that state a unit to the unit of the map. Heights without a unit are "
-    u"assumed to be in the unit of the map, or in metres if the map is in degrees.";
+    u"Factor for the heights. 1 converts heights to the unit of the map. Heights without a unit are assumed to have "
+    u"that of the map, or metres if the map is in degrees.";
 
 struct ISlopeScalingArguments : ArgumentsInterface {
   static constexpr GUID iid = "B2A1643A-41CD-4B9D-A568-6CA85B7E7031"_guid;

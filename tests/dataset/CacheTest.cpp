@@ -76,7 +76,7 @@ TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
   EXPECT_EQ(reads(other, 1, 3, 7), 0);  // the same cells on another grid
 }
 
-TEST(BufferedRasterFunctionTest, ReadsAreConsistent) {
+TEST(BufferedRasterFunctionTest, ReadsConsistently) {
   ExpectConsistentReads(Apply("BufferedRasterFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
 }
 
@@ -101,7 +101,7 @@ class CachedRasterFunctionTest : public FolderTest {
   }
 };
 
-TEST_F(CachedRasterFunctionTest, ReadsAreConsistent) {
+TEST_F(CachedRasterFunctionTest, ReadsConsistently) {
   const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
   ExpectConsistentReads(chain->FullRaster());
   ASSERT_EQ(Refresh(chain), S_OK);

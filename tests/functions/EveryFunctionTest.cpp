@@ -81,14 +81,14 @@ class EveryFunction : public ExampleTest, public ::testing::WithParamInterface<E
  protected:
   static ComPtr<BasicRasterDataset> BindExample() { return ExampleTest::BindExample(GetParam()); }
 
-  // With such small inputs, other threads only cost time. ReadsAreConsistent starts its own.
+  // With such small inputs, other threads only cost time. ReadsConsistently starts its own.
   const ThreadLimit m_limit{1};
 };
 
 INSTANTIATE_TEST_SUITE_P(, EveryFunction, ::testing::ValuesIn(AllExamples()),
                          [](const auto& example) { return std::string(example.param.function); });
 
-TEST_P(EveryFunction, ReadsAreConsistent) {
+TEST_P(EveryFunction, ReadsConsistently) {
   const auto raster = BindExample()->FullRaster();
   ExpectConsistentReads(raster, GetParam().blocks);
   EXPECT_TRUE(std::ranges::any_of(Read(raster), &std::optional<double>::has_value))

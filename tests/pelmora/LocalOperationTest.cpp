@@ -89,7 +89,7 @@ TEST(LocalOperationTest, MatchesBands) {
   EXPECT_EQ(Compute(toviLocalConditional, {two, 1, 2})->BandCount(), 2);
 }
 
-TEST(LocalOperationTest, ReadsAreConsistent) {
+TEST(LocalOperationTest, ReadsConsistently) {
   const Variant first = ValueOf(MakeSpeckledRaster(3)), second = ValueOf(MakeSpeckledRaster(3, rstU8, 2));
   const Variant one = ValueOf(MakeSpeckledRaster(1, rstU8, 3));
   ExpectConsistentReads(Compute(toviLocalSquareRoot, {first}));

@@ -644,8 +644,8 @@ const char16_t* HelpOf(const ArgumentRow& row) {
       {u"Rasters", u"The input rasters, in this order."},
       {u"ExtentType", u"The extent of the output if the extents of the rasters differ."},
       {u"CellsizeType",
-       u"The cell size of the output if the cell sizes of the rasters differ. Smaller cells interpolate measurements. "
-       u"Counts per cell, like population, are not divided, so that their sum grows; First keeps the cells of the "
+       u"The cell size of the output if the cell sizes of the rasters differ. Measurements are interpolated to smaller "
+       u"cells. Counts per cell, like population, are not divided, so their sum grows; First keeps the cells of the "
        u"first raster."},
       {u"MultidimensionalInfo", u"The variables and dimensions of the output, instead of those of the rasters."},
       {u"SelectionFilter", u"A condition that selects rows of the table. Default: all rows."},

@@ -115,7 +115,7 @@ TEST(ArgStatisticsTest, ComparesRastersOfDifferentTypes) {
   ExpectValues(count(With(Search(0.7, 0), {{u"ArgStatisticsType", 8}, {u"UseLastOccurrence", true}})), {1});
 }
 
-TEST(ArgStatisticsTest, ReadsAreConsistent) {
+TEST(ArgStatisticsTest, ReadsConsistently) {
   const Variant rasters = Objects({ValueOf(MakeSpeckledRaster(2)), ValueOf(MakeSpeckledRaster(2, rstF32, 2))});
   for (const std::int32_t statistic : {0, 1, 2, 3, 4, 8})
     for (const bool ignoresNoData : {false, true})

@@ -102,7 +102,7 @@ TEST(BandArithmeticTest, NeedsAllBandsOfTheFormula) {
   ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, 15, nullptr))), {740, hole, hole, hole});
 }
 
-TEST(BandArithmeticTest, ReadsAreConsistent) {
+TEST(BandArithmeticTest, ReadsConsistently) {
   const auto raster = MakeSpeckledRaster(7, rstU16);
   const std::pair<std::int32_t, const char16_t*> cases[] = {
       {0, u"(B1 - B2) / (B3 + 1)"}, {1, u"4 3"}, {7, u"1 2 3 4 5 7"}, {8, u"1 3 4 5 6"}, {15, nullptr}};

@@ -124,7 +124,7 @@ TEST(SpectralUnmixing, GivesNoFractionsOfInfinitePixels) {
     }
 }
 
-TEST(SpectralUnmixing, ReadsAreConsistent) {
+TEST(SpectralUnmixing, ReadsConsistently) {
   for (const bool isNonNegative : {false, true})
     ExpectConsistentReads(Apply(unmixing, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
                                            {u"SpectralProfileFile", soilAndWater},

@@ -75,7 +75,7 @@ TEST(ConvolutionTest, EdgesAreMirroredAlsoWhenAPartIsRead) {
   ExpectValues(Read(part), {41, 41});
 }
 
-TEST(ConvolutionTest, ReadsAreConsistent) {
+TEST(ConvolutionTest, ReadsConsistently) {
   for (const std::int32_t type : {0, 12, 14, 19})
     for (const bool mirror : {false, true}) {
       SCOPED_TRACE(type);

@@ -119,7 +119,7 @@ TEST(FlowDirectionTest, FillsPitsAcrossBlocks) {
   for (const std::int32_t size : {1, 2, 5}) ExpectValues(Read(flow, 0, size), Read(flow));
 }
 
-TEST(FlowDirectionTest, ReadsAreConsistent) {
+TEST(FlowDirectionTest, ReadsConsistently) {
   for (const std::int32_t type : {1, 2, 4, 6})
     for (const Named& more : {Named{}, forced}) {
       SCOPED_TRACE(type);

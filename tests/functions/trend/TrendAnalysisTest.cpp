@@ -133,7 +133,7 @@ TEST(TrendAnalysisTest, ByteOutputClampsTheCoefficients) {
   EXPECT_EQ(object->Read(Make<Pnt>(0, 0), nullptr, PixelBlock::Create(1, 1, 4, rstF64)), E_INVALIDARG);
 }
 
-TEST(TrendAnalysisTest, ReadsAreConsistent) {
+TEST(TrendAnalysisTest, ReadsConsistently) {
   const auto cube = MakeSpeckledCube(9);
   const Named wave{{u"RegressionType", 1}, {u"CycleLength", 5.0}, {u"CycleUnit", u""}};
   for (const Named& arguments : {linear, strict, Parabola(), mannKendall, wave})

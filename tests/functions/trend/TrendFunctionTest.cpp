@@ -175,7 +175,7 @@ TEST(TrendFunction, ASmallerViewHasTheSameCorrection) {
   ExpectValues(Read(Resized(*curve, 3, 1)), {130, 100, 70});
 }
 
-TEST(TrendFunction, ReadsAreConsistent) {
+TEST(TrendFunction, ReadsConsistently) {
   ExpectConsistentReads(Apply(
       trendFunction, On(MakeSpeckledRaster(2), {{u"PlaneParameters", Numbers({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})}})));
   ExpectConsistentReads(Apply(trendFunction, On(MakeSpeckledTrend(4, {{u"RegressionType", 1}, {u"Frequency", 1}}),

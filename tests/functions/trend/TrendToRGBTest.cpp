@@ -104,7 +104,7 @@ TEST(TrendToRGB, RefusesWhatItCannotShow) {
   ExpectRefused(toRGB, On(MakeSpeckledRaster()), "Raster");
 }
 
-TEST(TrendToRGB, ReadsAreConsistent) {
+TEST(TrendToRGB, ReadsConsistently) {
   const auto trend = MakeSpeckledTrend(5, {{u"RegressionType", 1}, {u"Frequency", 1}});
   ExpectConsistentReads(Apply(toRGB, On(trend)));
   ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", 1}})));
