@@ -36,6 +36,7 @@ class FootprintFunction final : public RasterFunction {
                                       .pixelType = Only(rstU8),
                                       .bands = 1,
                                       .noData = noData,
+                                      .pixelDecision = PixelDecision::Validity,
                                       .readOptions = ReadGrid});
   }
 

@@ -32,7 +32,8 @@ bool HasHeights(const BasicFunctionArguments& arguments) {
 
 // Warns of missing heights, unless UseDEM shows that they are left out on purpose.
 void CheckHeights(const Binding& binding) {
-  if (!HasHeights(binding) && !Args::UseDEM.IsGiven(binding)) WarnOfNoHeights(binding);
+  if (!HasHeights(binding) && !Args::UseDEM.IsGiven(binding))
+    WarnOfNoHeights(binding, u"Set DEM=FILE, or UseDEM=false to confirm.");
 }
 
 // Returns the orbit model of a radar image, which is exact for every height, while its control points ignore the

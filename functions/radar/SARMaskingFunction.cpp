@@ -92,7 +92,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   m_isSicd = EqualNoCase(type, u"SICD");
   m_sources.isGeocoded = EqualNoCase(type, u"GEO") || EqualNoCase(type, u"GCOV") ||
                          FindHistoryStep(m_image, u"GeometricTerrainCorrection");
-  if (m_sources.features && !elevation.raster && !m_sources.isGeocoded) WarnOfNoHeights(binding);
+  if (m_sources.features && !elevation.raster && !m_sources.isGeocoded) WarnOfNoHeights(binding, u"Set DEM=FILE.");
   m_sources.image = m_image.raster;
   m_sources.elevation = elevation.raster;
   if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};

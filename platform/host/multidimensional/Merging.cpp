@@ -29,17 +29,13 @@ bool IsSeries(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() > 1;
 }
 
-// Returns the period of each slice. With a unit, returns the months or days in the middle of these periods instead.
-std::vector<DimensionValue> PeriodsOf(const CubeDimension& dimension, toviTimeUnits unit = toviTimeUnknown) {
+// Returns the period of each slice.
+std::vector<DimensionValue> PeriodsOf(const CubeDimension& dimension) {
   if (!dimension.IsTime() || HasSeasons(dimension)) return dimension.values;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
   std::vector<DimensionValue> periods = IntervalsOf(dimension);
   if (periods.empty()) periods = dimension.values;
   for (DimensionValue& period : periods) {
-    if (unit != toviTimeUnknown) {
-      const SourceTime steps = calendar.StepsFromBeginning(PositionOf(period), unit);
-      period = {steps.ToStdTime(0), steps.ToStdTime(1)};
-    }
     // 28 February lasts one day, although the next day of some calendars is always 1 March.
     if (const double length = period.end - period.start; 1 < length && length <= 2)
       period.end = calendar.StepsFrom(period.end - millisecond, toviTimeDays).ToStdTime(0) + millisecond;
@@ -47,17 +43,32 @@ std::vector<DimensionValue> PeriodsOf(const CubeDimension& dimension, toviTimeUn
   return periods;
 }
 
+bool IsFirstOfMonth(double time) {
+  const TimePoint moment = ToTimePoint(time);
+  const auto day = std::chrono::floor<std::chrono::days>(moment);
+  return moment == day && std::chrono::year_month_day(day).day() == std::chrono::day(1);
+}
+
 // Moves the ends that belong to their range, because the search excludes ends: ranges of several dates, like 1 to 10
-// May, include the last date, and hours that are dated by their ends include these ends.
-void IncludeEnds(std::vector<DimensionValue>& ranges) {
+// May, include the last date, and hours that are dated by their ends include these ends. 1 July to 1 August is all of
+// July, and includes 1 August only if `includesMonths`, because months can be dated by their first day.
+void IncludeEnds(std::vector<DimensionValue>& ranges, bool includesMonths) {
   const auto areTogether = [](const auto& one, const auto& next) { return one.end == next.start; };
   const bool isWithoutGaps = std::ranges::adjacent_find(ranges, areTogether) != ranges.end();
   for (DimensionValue& range : ranges) {
     const double length = range.end - range.start;
-    if (length >= 1 && !isWithoutGaps) range = {std::floor(range.start), std::floor(range.end) + 1};
+    const bool isWholeMonths = !includesMonths && IsFirstOfMonth(range.start) && IsFirstOfMonth(range.end);
+    if (length >= 1 && !isWithoutGaps && !isWholeMonths) range = {std::floor(range.start), std::floor(range.end) + 1};
     else if (0 < length && length < 1 && isWithoutGaps && range.centre == range.end)
       range = {range.start + millisecond / 2, range.end + millisecond / 2};
   }
+}
+
+// Returns the day or month in the middle of each slice's period, as a number that does not depend on the calendar.
+std::vector<double> DaysOrMonthsOf(const CubeDimension& dimension, toviTimeUnits unit) {
+  return ListOf(PeriodsOf(dimension), [&, calendar = SourceTime::CalendarOf(dimension)](const DimensionValue& period) {
+    return calendar.DayOrMonthAt(PositionOf(period), unit);
+  });
 }
 
 // Whether each slice is alone in its month or on its day. Two days in different months are no months.
@@ -65,7 +76,8 @@ bool HasOneSliceEach(toviTimeUnits unit, const CubeDimension& dimension) {
   if (!dimension.IsTime() || HasSeasons(dimension)) return false;
   const bool isDay = unit == toviTimeDays;
   const double longest = (isDay ? 31.0 / 30 : 31) + millisecond, shortestStep = isDay ? 0.5 : 28;
-  const std::vector<DimensionValue> own = PeriodsOf(dimension), whole = PeriodsOf(dimension, unit);
+  const std::vector<DimensionValue> own = PeriodsOf(dimension);
+  const std::vector<double> whole = DaysOrMonthsOf(dimension, unit);
   const auto isLonger = [&](const DimensionValue& period) { return period.end - period.start > longest; };
   const auto areClose = [&](const auto& one, const auto& next) { return next.start - one.start < shortestStep; };
   return std::ranges::none_of(own, isLonger) && std::ranges::adjacent_find(own, areClose) == own.end() &&
@@ -80,10 +92,20 @@ std::vector<std::size_t> FindCounterparts(const CubeDimension& own, const CubeDi
   toviTimeUnits unit = toviTimeUnknown;
   for (const toviTimeUnits each : {toviTimeDays, toviTimeMonths})
     if (HasOneSliceEach(each, own) && HasOneSliceEach(each, other)) unit = each;
-  const std::vector<DimensionValue> periods = PeriodsOf(own, unit);
-  std::vector<DimensionValue> others = PeriodsOf(other, unit);
-  if (unit == toviTimeUnknown && IntervalsOf(other).empty()) IncludeEnds(others);
-  std::vector<std::size_t> positions(periods.size(), noSlice);
+  std::vector<std::size_t> positions(own.values.size(), noSlice);
+  if (unit != toviTimeUnknown) {
+    const std::vector<double> ownDates = DaysOrMonthsOf(own, unit), otherDates = DaysOrMonthsOf(other, unit);
+    for (std::size_t i = 0; i < positions.size(); ++i) {
+      const auto next = std::ranges::lower_bound(otherDates, ownDates[i]);
+      if (next != otherDates.end() && *next == ownDates[i])
+        positions[i] = static_cast<std::size_t>(next - otherDates.begin());
+      else if (usesSingle && otherDates.size() == 1) positions[i] = 0;
+    }
+    return positions;
+  }
+  const std::vector<DimensionValue> periods = PeriodsOf(own);
+  std::vector<DimensionValue> others = PeriodsOf(other);
+  if (IntervalsOf(other).empty()) IncludeEnds(others, HasOneSliceEach(toviTimeMonths, own));
   for (std::size_t i = 0; i < periods.size(); ++i) {
     const DimensionValue& period = periods[i];
     const double length = period.end - period.start, middle = PositionOf(period);
@@ -99,11 +121,9 @@ std::vector<std::size_t> FindCounterparts(const CubeDimension& own, const CubeDi
       if (!season.empty()) positions[i] = season[0];
     } else if (!HasSeasons(own)) {
       const auto next = std::ranges::upper_bound(others, middle, {}, &DimensionValue::start);
-      // Days and months of different calendars do not begin at the same moment. Other periods must lie in one another.
-      const double tolerance = unit == toviTimeUnknown ? millisecond : longestPeriod * length / 2;
       const auto isWithin = [&](std::ptrdiff_t back) {
         return next - others.begin() >= back && middle < next[-back].end &&
-               next[-back].start <= period.start + tolerance && period.end <= next[-back].end + tolerance;
+               next[-back].start <= period.start + millisecond && period.end <= next[-back].end + millisecond;
       };
       if (isWithin(1) && !isWithin(2)) positions[i] = static_cast<std::size_t>(next - others.begin()) - 1;
     }
@@ -218,7 +238,7 @@ String DatingOf(const CubeDimension& dimension) {
 
 // Advice on how to match two series that have no slice in common.
 constexpr const char16_t* howToMatch =
-    u"RasterCollection computes months that match, with AggregationDefinition='{\"dimension\": \"StdTime\", "
+    u"RasterCollection computes months or years that match, with AggregationDefinition='{\"dimension\": \"StdTime\", "
     u"\"intervalUnits\": \"months\", \"intervalValue\": 1}'. A raster with a single date matches all times.";
 
 // ---- definitions

@@ -415,6 +415,12 @@ SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
           static_cast<double>(moment - day * dayLength) / hourLength};
 }
 
+double SourceTime::DayOrMonthAt(double time, toviTimeUnits unit) const {
+  const Date date = DateOf(FloorDivide(LastMomentUpTo(time), dayLength));
+  const std::int64_t month = date.year * 12 + date.month;
+  return static_cast<double>(unit == toviTimeMonths ? month : month * 31 + date.day);
+}
+
 bool SourceTime::HasDatesOf(const SourceTime& other) const {
   return m_calendar == other.m_calendar || !(HasEqualYears() || other.HasEqualYears());
 }

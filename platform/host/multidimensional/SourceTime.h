@@ -53,6 +53,8 @@ class SourceTime {
     double hour;                     // from 0, with its fraction
   };
   Place PlaceOf(const DimensionValue& period) const;
+  // Numbers the days or months of this calendar. Equal dates of different calendars have the same number.
+  double DayOrMonthAt(double time, toviTimeUnits unit) const;
   bool HasDatesOf(const SourceTime& other) const;  // whether the calendars agree, at least in the last centuries
   // Returns a scale that counts units from a time on, or from the beginning of the unit that contains it.
   SourceTime StepsFrom(double time, toviTimeUnits unit) const;

@@ -24,10 +24,8 @@ static bool LiesOnMap(const Grid& native) {
   return IsValidSpatialReference(native.reference) || native.extent.xmin < -tolerance || native.extent.ymax > tolerance;
 }
 
-void WarnOfNoHeights(const Binding& binding) {
-  binding.Warn(
-      u"Without a DEM, mountains are displaced, in radar images by kilometres. Set DEM=FILE, or UseDEM=false to "
-      u"confirm.");
+void WarnOfNoHeights(const Binding& binding, TextView remedy) {
+  binding.Warn(u"Without a DEM, mountains are displaced, in radar images by kilometres. " + String(remedy));
 }
 
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,

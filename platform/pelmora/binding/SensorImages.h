@@ -13,7 +13,7 @@ inline constexpr const char16_t* helpOfCorrectGeoid =
 inline constexpr const char16_t* whyNoHeightsChange =
     u"neither DEM nor ConstantZ sets a height, and the height in the sensor model needs no conversion.";
 
-void WarnOfNoHeights(const Binding& binding);
+void WarnOfNoHeights(const Binding& binding, TextView remedy);
 
 // Returns whether the ground's heights are above sea level, instead of above the ellipsoid. The argument decides; if it
 // is missing, the elevation raster does. Warns if neither declares it, and if the raster does not cover the whole
