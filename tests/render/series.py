@@ -210,10 +210,10 @@ def check_years():
     years, files = np.array([0, 366, 731, 1096, 1461]), {}  # of their first days
     for name, day in dict(january=14, july=195, late=200).items():
         files[name] = write_cube(f"{name}.nc", np.random.default_rng(day).random((5, ROWS, COLUMNS)), days=years + day)
-    for one, other, meets in (("july", "january", False), ("july", "late", True)):
+    for one, other, matches in (("july", "january", False), ("july", "late", True)):
         done = subprocess.run([sys.argv[1], "RasterCorrelation", f"Raster1={files[one]}", f"Raster2={files[other]}", "-o",
                                f"{FOLDER}/years.tif"], capture_output=True, text=True)
-        assert (done.returncode == 0) == meets and ("2020-07-14, 2021-07-15 …" in done.stderr) != meets, done.stderr
+        assert (done.returncode == 0) == matches and ("2020-07-14, 2021-07-15 …" in done.stderr) != matches, done.stderr
 
 
 check_years()
