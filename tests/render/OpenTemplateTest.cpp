@@ -1,4 +1,4 @@
-// Opens templates with values that are given as texts, or explains what is wrong with them.
+// OpenTemplate opens a template with the texts that a user gives as values, or explains what is wrong with them.
 #include "platform/pelmora/texts/OpenTemplate.h"
 
 #include <cpl_conv.h>
@@ -23,10 +23,11 @@
 namespace tovi::test {
 namespace {
 
-constexpr const char* sum = R"({"rasterFunction": "Arithmetic", "rasterFunctionArguments":
+// Arithmetic has no argument Colour, which causes a warning.
+constexpr const char* arithmetic = R"({"rasterFunction": "Arithmetic", "rasterFunctionArguments":
     {"Raster": "$Image", "Raster2": "$Number", "Operation": "$Operation", "Colour": 1}})";
 
-constexpr const char* same = R"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Raster"}})";
+constexpr const char* identity = R"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Raster"}})";
 
 struct OpenTemplateTest : FolderTest {
   // Returns the first pixel as text, or the error.
@@ -37,7 +38,7 @@ struct OpenTemplateTest : FolderTest {
   }
 };
 
-TEST_F(OpenTemplateTest, ValuesAreReadByTheirArgumentsAndMistakesExplained) {
+TEST_F(OpenTemplateTest, ConvertsValuesForTheirArgumentsAndExplainsMistakes) {
   const std::string image = ToUtf8(Store(u"seven.tif", {.columns = 1, .rows = 1, .type = rstS16, .bands = {{7}}}));
   const struct {
     std::vector<texts::Assignment> values;
@@ -52,20 +53,20 @@ TEST_F(OpenTemplateTest, ValuesAreReadByTheirArgumentsAndMistakesExplained) {
   };
   for (const auto& c : cases) {
     std::vector<String> warnings;
-    const std::string answer = Open({sum, c.values}, warnings);
+    const std::string answer = Open({arithmetic, c.values}, warnings);
     EXPECT_NE(answer.find(c.answer), std::string::npos) << answer << " for " << c.answer;
     ASSERT_FALSE(warnings.empty());
     EXPECT_NE(warnings[0].find(u"Arithmetic has no argument Colour."), String::npos) << ToUtf8(warnings[0]);
   }
 }
 
-TEST_F(OpenTemplateTest, WhatIsNoTemplateIsSaid) {
+TEST_F(OpenTemplateTest, ExplainsThatATextIsNoTemplate) {
   std::vector<String> warnings;
   for (const char* text : {"", "Slop", "[]", "/dev/zero"})
     EXPECT_NE(Open({text, {}}, warnings).find("template"), std::string::npos) << text;
 }
 
-TEST_F(OpenTemplateTest, ATimeThatTheCubeLacksIsAnError) {
+TEST_F(OpenTemplateTest, OpensTheSliceAtATimeAndFailsIfThereIsNone) {
   const auto day = [](double value) { return MakeRaster({.columns = 2, .rows = 2, .bands = {Values(4, value)}}); };
   const String file = PathOf(u"days.nc");
   const ComPtr<Raster> cube = MakeCube({day(3), day(4)});
@@ -73,15 +74,15 @@ TEST_F(OpenTemplateTest, ATimeThatTheCubeLacksIsAnError) {
   const CubeDimension& time = cube->Slices()->cube.variables[0].dimensions[0];
   const std::string second = ToUtf8(TimeToText(time, time.values[1].start));
   std::vector<String> warnings;
-  EXPECT_EQ(Open({same, {{"Raster", ToUtf8(file)}}, {{"StdTime", second}}}, warnings), "4");
-  const std::string answer = Open({same, {{"Raster", ToUtf8(file)}}, {{"StdTime", "1850-01-01"}}}, warnings);
+  EXPECT_EQ(Open({identity, {{"Raster", ToUtf8(file)}}, {{"StdTime", second}}}, warnings), "4");
+  const std::string answer = Open({identity, {{"Raster", ToUtf8(file)}}, {{"StdTime", "1850-01-01"}}}, warnings);
   EXPECT_NE(answer.find("StdTime: No slice is at 1850-01-01."), std::string::npos) << answer;
 }
 
-TEST_F(OpenTemplateTest, GdalBelongsToTheHost) {
-  static int heard = 0;
-  const auto listen = [](CPLErr, CPLErrorNum, const char*) { ++heard; };
-  const CPLErrorHandler before = CPLSetErrorHandler(listen);
+TEST_F(OpenTemplateTest, KeepsTheHostsErrorHandlerAndSettingsOfGdal) {
+  static int errorsOfHost = 0;
+  const auto countError = [](CPLErr, CPLErrorNum, const char*) { ++errorsOfHost; };
+  const CPLErrorHandler before = CPLSetErrorHandler(countError);
   const GIntBig cache = GDALGetCacheMax64();
   GDALSetCacheMax64(900 << 20);
   CPLSetConfigOption("GDAL_NUM_THREADS", "4");  // messages of GDAL's threads must not reach the host either
@@ -97,14 +98,14 @@ TEST_F(OpenTemplateTest, GdalBelongsToTheHost) {
     file.close();
     ComPtr<Raster> raster;
     std::vector<String> warnings;
-    ASSERT_EQ(OpenTemplate({same, {{"Raster", ToUtf8(photo)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
+    ASSERT_EQ(OpenTemplate({identity, {{"Raster", ToUtf8(photo)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
     EXPECT_TRUE(Failed(raster->Read(0, 0, *PixelBlock::Create(256, 256, 1, rstU8))));
     const std::string error = texts::LibraryError();
     EXPECT_NE(error.substr(0, error.find('\n')).find("remature end"), std::string::npos) << error;
   }
-  EXPECT_EQ(heard, 0);
+  EXPECT_EQ(errorsOfHost, 0);
   EXPECT_EQ(GDALOpen("/none.tif", GA_ReadOnly), nullptr);
-  EXPECT_EQ(heard, 1);
+  EXPECT_EQ(errorsOfHost, 1);
   EXPECT_EQ(GDALGetCacheMax64(), 900 << 20);
   EXPECT_EQ(CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", nullptr), nullptr);
   EXPECT_STREQ(CPLGetConfigOption("GDAL_NUM_THREADS", nullptr), "4");
@@ -113,14 +114,14 @@ TEST_F(OpenTemplateTest, GdalBelongsToTheHost) {
   CPLSetErrorHandler(before);
 }
 
-TEST_F(OpenTemplateTest, TheEndOfAProcessMayWaitForThreadsThatRead) {
+TEST_F(OpenTemplateTest, AProcessCanEndWhileAThreadStillReads) {
   const std::string file = ToUtf8(Store(u"one.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{7}}}));
   const auto end = [&] {
     static ComPtr<Raster> raster;
     static std::atomic<int> reads{0};
     static std::atomic<bool> isOver{false};
     std::vector<String> warnings;
-    if (Failed(OpenTemplate({same, {{"Raster", file}}}, raster, warnings))) return;
+    if (Failed(OpenTemplate({identity, {{"Raster", file}}}, raster, warnings))) return;
     static struct Reader {
       ~Reader() {
         isOver = true;
@@ -137,14 +138,14 @@ TEST_F(OpenTemplateTest, TheEndOfAProcessMayWaitForThreadsThatRead) {
   EXPECT_EXIT(end(), ::testing::ExitedWithCode(0), "");
 }
 
-TEST_F(OpenTemplateTest, ForkedProcessesReadFilesOfTheirOwn) {
+TEST_F(OpenTemplateTest, AForkedProcessAndItsParentReadCorrectPixels) {
   constexpr int columns = 4096, rows = 64;
   Values numbers;
   for (int i = 0; i < columns * rows; ++i) numbers.emplace_back(i / columns);
   const String file = Store(u"rows.tif", {.columns = columns, .rows = rows, .type = rstU8, .bands = {numbers}});
   ComPtr<Raster> raster;
   std::vector<String> warnings;
-  ASSERT_EQ(OpenTemplate({same, {{"Raster", ToUtf8(file)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(OpenTemplate({identity, {{"Raster", ToUtf8(file)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
   const auto countWrong = [&] {
     int wrong = 0;
     for (int i = 0; i < 20 * rows; ++i) {

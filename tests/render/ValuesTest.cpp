@@ -16,14 +16,14 @@ std::int32_t CodeOf(ISpatialReference* reference) {
   return code;
 }
 
-TEST(ValuesTest, ReferencesComeInSeveralForms) {
+TEST(ValuesTest, ReadsSpatialReferencesInSeveralForms) {
   for (const char* text : {"EPSG:3857", "epsg:3857", "3857", R"({"wkid": 3857})"})
     EXPECT_EQ(CodeOf(ObjectOf<ISpatialReference>(Read(ArgumentKind::SpatialReference, text))), 3857) << text;
   const Variant projected = Read(ArgumentKind::SpatialReference, "+proj=utm +zone=33 +datum=WGS84");
   EXPECT_TRUE(IsProjected(ObjectOf<ISpatialReference>(projected)));
 }
 
-TEST(ValuesTest, PointsHaveAReferenceOnlyWhenOneIsWritten) {
+TEST(ValuesTest, PointsHaveASpatialReferenceOnlyIfTheTextHasOne) {
   const std::pair<const char*, std::int32_t> cases[] = {
       {"10 -2.5", 0}, {"10,-2.5", 0}, {"[10, -2.5]", 0}, {R"({"x": 10, "y": -2.5})", 0}, {"10 -2.5 EPSG:4326", 4326}};
   for (const auto& [text, code] : cases) {
@@ -36,7 +36,7 @@ TEST(ValuesTest, PointsHaveAReferenceOnlyWhenOneIsWritten) {
   }
 }
 
-TEST(ValuesTest, AListOfRastersHoldsFilesConstantsAndFunctions) {
+TEST(ValuesTest, AListOfRastersCanContainFilesNumbersAndFunctions) {
   const auto elements = [](const char* text) {
     return ElementsOf(ObjectOf<IArray>(Read(ArgumentKind::Rasters, text)));
   };
@@ -45,12 +45,12 @@ TEST(ValuesTest, AListOfRastersHoldsFilesConstantsAndFunctions) {
   EXPECT_EQ(To<String>(Dereference(Variant(list[0]))), u"a.tif");
   EXPECT_EQ(To<double>(Dereference(Variant(list[1]))), 2);
   EXPECT_TRUE(list[2].Query<IRasterFunctionTemplate>());
-  const auto alone = elements("a, b.tif");
+  const auto alone = elements("a, b.tif");  // without brackets, the text is one file name
   ASSERT_EQ(alone.size(), 1u);
   EXPECT_EQ(To<String>(Dereference(Variant(alone[0]))), u"a, b.tif");
 }
 
-TEST(ValuesTest, TheTypeOfTheArgumentDecidesAndNotTheLookOfTheText) {
+TEST(ValuesTest, ConvertsATextToTheTypeOfItsArgument) {
   EXPECT_EQ(To<String>(Read(ArgumentKind::Text, "007")), u"007");
   EXPECT_EQ(NumbersOf(Read(ArgumentKind::DoubleArray, "3")), std::vector<double>{3});
   EXPECT_TRUE(ObjectOf<IDoubleArray>(Read(ArgumentKind::DoubleArray, "[1.0, 2]")));
@@ -61,20 +61,20 @@ TEST(ValuesTest, TheTypeOfTheArgumentDecidesAndNotTheLookOfTheText) {
   EXPECT_EQ(TextsOf(Read(ArgumentKind::StringArray, R"(["a,b", "c"])")), (std::vector<String>{u"a,b", u"c"}));
 }
 
-TEST(ValuesTest, AListedTextGetsItsOwnSpelling) {
+TEST(ValuesTest, AChoiceGetsTheLetterCaseOfTheListedText) {
   constexpr const char16_t* formats[] = {u"TIFF", u"MRF"};
   const ArgumentRow row{.name = u"Format", .kind = ArgumentKind::Text, .texts = formats};
   EXPECT_EQ(To<String>(ValueFor(row, "Format", "mrf")), u"MRF");
   EXPECT_THROW(ValueFor(row, "Format", "GIF"), std::runtime_error);
 }
 
-TEST(ValuesTest, ADocumentThatIsKeptAsATextIsRead) {
+TEST(ValuesTest, AnArgumentWithJSONAsTextAcceptsOnlyValidJSON) {
   const ArgumentRow row{.name = u"Filter", .kind = ArgumentKind::Text, .form = u"[]"};
   EXPECT_EQ(To<String>(ValueFor(row, "Filter", "[1]")), u"[1]");
   for (const char* text : {"[{", "StdTime"}) EXPECT_THROW(ValueFor(row, "Filter", text), std::runtime_error) << text;
 }
 
-TEST(ValuesTest, WhatIsNotOfTheKindIsRefused) {
+TEST(ValuesTest, RefusesTextsThatDoNotFitTheArgument) {
   using enum ArgumentKind;
   const std::pair<ArgumentKind, const char*> cases[] = {{Long, "1.5"},
                                                         {Long, "2147483648"},

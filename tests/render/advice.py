@@ -18,7 +18,8 @@ os.chdir(FOLDER)
 os.environ["PATH"] = f"{os.path.dirname(os.path.abspath(sys.argv[1]))}:{os.environ['PATH']}"
 
 
-def told(*words, out="out.tif", mayFail=False):
+def messages_of(*words, out="out.tif", mayFail=False):
+    """Runs `render`, and returns its messages."""
     done = subprocess.run(["render", *words, "-o", out], capture_output=True, text=True)
     assert done.returncode == 0 or mayFail, (words, done.stderr)
     return done.stderr
@@ -59,7 +60,8 @@ for name in "areas.shp", "areas.gpkg":
 
 gdal.Warp("degrees.tif", "cells.tif", dstSRS="EPSG:4326")
 
-errors = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
+interpolation = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1", "BackgroundCorrelationLength=50"]
+# A part of the only warning, or "" if there must be none.
 for words, reason in (
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], ""),
         (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 "),
@@ -67,7 +69,7 @@ for words, reason in (
         (["Identity", "Raster=town.tif"], ""),
         (["Identity", "Raster=town.tif", "--type", "U8"], ""),
         (["RasterCalculator", "Rasters=town.tif", "InputNames=T", "Expression=float(T == 1)", "--size", "1", "1"], ""),
-        (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *errors], ""),
+        (["OptimalInterpolate", "Raster=cells.tif", "PointFeatureClass=people.csv", *interpolation], ""),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
           "InterpolationMethod=Nearest"], "EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
@@ -76,30 +78,32 @@ for words, reason in (
           for function in ("ArgStatistics", "MergeRasters", "MosaicRasters")),
         (["ArgStatistics", 'Rasters=["cells.tif", "void.tif"]', "ArgStatisticsType=ArgMax"], "IgnoreNoData=true"),
         (["Hillshade", "DEM=field.tif"], "")):
-    said = told(*words)
+    said = messages_of(*words)
     assert reason in said and said.count("\n") == (reason != ""), (words, said)
     assert len(said.split()) <= 22, said  # "render: Warning:" and twenty words
-assert told("RasterCalculator", "Rasters=classes.tif", "InputNames=A", "Expression=A / 7", out="chain.zfr") == ""
-said = told("RasterCalculator", 'Rasters=["cells.tif", "classes.tif"]', "InputNames=V,T", "Expression=V", mayFail=True)
+assert messages_of("RasterCalculator", "Rasters=classes.tif", "InputNames=A", "Expression=A / 7", out="chain.zfr") == ""
+both = "RasterCalculator", 'Rasters=["cells.tif", "classes.tif"]', "InputNames=V,T"
+said = messages_of(*both, "Expression=V", mayFail=True)
 typed = re.search("Write (.*) to get V on their common cells", said)[1]
-assert told("RasterCalculator", 'Rasters=["cells.tif", "classes.tif"]', "InputNames=V,T", f"Expression={typed}") == ""
-assert "first band only" in told("P2V", "Raster=image.tif", out="points.gpkg")
-assert told("P2V", "Raster=cells.tif", out="points.gpkg") == ""
+assert messages_of(*both, f"Expression={typed}") == ""
+assert "first band only" in messages_of("P2V", "Raster=image.tif", out="points.gpkg")
+assert messages_of("P2V", "Raster=cells.tif", out="points.gpkg") == ""
 
 
-def advised(said):
-    """Returns the command in a warning."""
+def command_in(said):
+    """Returns the command that a warning recommends."""
     return re.search("Set one: (.*)", said)[1]
 
 
 def check_advice(path, *words, code="32633"):
-    """The last argument gets the file, or the copy that the advice created."""
-    said = told(*words[:-1], words[-1] + path, mayFail=True)  # this fails if nothing overlaps
+    """Reads a file without a spatial reference, whose path is appended to the last word. After the recommended command
+    has set the reference, of the file or of a copy, there must be no warning."""
+    said = messages_of(*words[:-1], words[-1] + path, mayFail=True)  # this fails if nothing overlaps
     assert "no spatial reference" in said, (path, said)
-    typed = advised(said).replace("EPSG:CODE", f"EPSG:{code}")
+    typed = command_in(said).replace("EPSG:CODE", f"EPSG:{code}")
     subprocess.run(typed, shell=True, check=True, capture_output=True)
     copy = re.search(r"placed\.\w+", typed)
-    said = told(*words[:-1], words[-1] + (copy[0] if copy else path))
+    said = messages_of(*words[:-1], words[-1] + (copy[0] if copy else path))
     assert "spatial reference" not in said, (typed, said)
 
 
@@ -111,9 +115,10 @@ for extension, kind in (("tif", "GTiff"), ("img", "HFA"), ("png", "PNG"), ("jpg"
                    creationOptions=["WORLDFILE=YES"] if kind in ("PNG", "JPEG") else [])
     check_advice(f"lost.{extension}", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
 gdal.Warp("next.tif", "cells.tif", dstSRS="EPSG:32632")
-for others, taken in (("cells.tif", "next.tif"), "WGS 84 / UTM zone 33N"), (("cells.tif", "cells.tif"), "that of the others"):
-    said = told("MosaicRasters", f"Rasters={json.dumps(['lost.asc', *others])}")
-    assert f"lost.asc has no spatial reference, so {taken} is assumed." in said, said
+for others, assumed in ((("cells.tif", "next.tif"), "WGS 84 / UTM zone 33N"),
+                        (("cells.tif", "cells.tif"), "that of the others")):
+    said = messages_of("MosaicRasters", f"Rasters={json.dumps(['lost.asc', *others])}")
+    assert f"lost.asc has no spatial reference, so {assumed} is assumed." in said, said
 with netCDF4.Dataset("lost.nc", "w") as cube:
     for name, numbers in (("time", [0, 31]), ("y", TOP - 5 - 10 * np.arange(20)), ("x", LEFT + 5 + 10 * np.arange(20))):
         cube.createDimension(name, len(numbers))

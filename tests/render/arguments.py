@@ -116,6 +116,7 @@ def check_types():
                         (["Resample", f"Raster={greys}", "ResamplingType=Average", "InputCellsize=10 10",
                           "OutputCellsize=20 20"], 200.25)):
         assert (render(words[0], "asked.tif", *words[1:], "--type", "F32")[0] == want).all(), words
+    # ContrastBrightness is defined for bytes, so its result is the same in any type.
     adjust = "ContrastBrightness", f"Raster={greys}", "ContrastOffset=20", "BrightnessOffset=10"
     adjusted = [render(adjust[0], "adjusted.tif", *adjust[1:], *words)[0] for words in ([], ["--type", "F32"])]
     assert (adjusted[0] == adjusted[1]).all() and (adjusted[0] != [[200, 201], [150, 250]]).any()
@@ -255,10 +256,10 @@ def check_newcomers():
 
 def check_means():
     """Warns if cells of many latitudes are averaged."""
-    for placement, epsg, told in (((0, 10, 0, 80, 0, -10), 4326, True), ((0, 1, 0, 48, 0, -1), 4326, False),
+    for placement, epsg, warns in (((0, 10, 0, 80, 0, -10), 4326, True), ((0, 1, 0, 48, 0, -1), 4326, False),
                                   ((500000, 10, 0, 5200000, 0, -10), 32633, False)):
         words = "Identity", f"Raster={write('heights.tif', 300.5 + ROWS, None, placement, epsg)}", "-o", "mean.tif"
-        assert ("EPSG:6933" in run(*words, "--size", "1", "1").stderr) == told, epsg
+        assert ("EPSG:6933" in run(*words, "--size", "1", "1").stderr) == warns, epsg
         assert not run(*words).stderr
     run("RasterCalculator", f"Rasters={RAMP}", "InputNames=A", "Expression=(A > 9) + (A > 19)", "-o", "count.tif")
     words = "Identity", "Raster=count.tif", "--size", "1", "1", "-o", "mean.tif"
@@ -286,6 +287,7 @@ def check_listings():
         assert f"; default {shown}\n" in text, text
     lines = run("--list").stdout.splitlines()
     assert all(len(line) <= 100 for line in lines), lines
+    # Users search the list for such words.
     for word, name in (("yearly", "RasterCollection"), ("mean", "RasterCollection"), ("ndvi", "BandArithmetic"),
                        ("mosaic", "Mosaic"), ("reproject", "Reproject"), ("resample", "Resample"), ("clip", "Clip"),
                        ("mask", "Mask"), ("reclass", "Remap"), ("classif", "Classify"), ("trend", "TrendAnalysis"),

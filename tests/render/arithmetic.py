@@ -17,7 +17,9 @@ from rasters import FOLDER, write
 render = functools.partial(rasters.render, "Arithmetic")
 COLUMNS, ROWS = 531, 47  # more than one block of the writer, and not a multiple of any block size
 TYPES = ["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]
-WIDER = {  # type of the larger input → type of the output, for sums and products; differences; quotients; powers; remainders
+# For each operation, the type of the output for each type of the larger input, in the order of TYPES. 1: sum (and 3:
+# product), 2: difference, 4: quotient, 5: power, 6: remainder.
+WIDER = {
     1: ["u2", "i2", "u4", "i4", "f8", "f8", "f8", "f8"],
     2: ["i2", "i2", "i4", "i4", "f8", "f8", "f8", "f8"],
     4: ["u1", "i1", "u2", "i2", "f8", "f8", "f8", "f8"],
@@ -108,6 +110,7 @@ def check_grids():
                   placement=placement, epsg=4326)
     values, valid = render("reference.tif", f"Raster={zero}", f"Raster2={plane}", "CellsizeType=0")
     want = (points[:, 0] + 2 * points[:, 1]).reshape(ROWS, COLUMNS)
+    # Locations are interpolated, and may differ by 1/32 cell in both directions.
     assert valid.all() and np.abs(values - want).max() < 3 * cell / 32, np.abs(values - want).max() / cell
 
 

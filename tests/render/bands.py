@@ -55,7 +55,7 @@ check("NDVI", bands, np.nan_to_num(np.trunc(index * 100 + 100 + 0.5)))
 check("NDVI", bands + ["ScientificOutput=true"], np.nan_to_num(index).astype("f4"))
 check("Grayscale", [], np.floor(x[0] * 0.114 + x[1] * 0.587 + x[3] * 0.299 + 0.5))  # blue, green, red
 
-# The published rows are orthonormal, so the transformation preserves the length of every spectrum.
+# The published rows of the tasselled cap are orthonormal, so the transformation preserves the length of every spectrum.
 components, _ = render("KauthThomas", "cap.tif", "Raster=" + path)
 assert np.allclose(np.linalg.norm(components, axis=0)[valid], np.linalg.norm(x, axis=0)[valid], rtol=1e-3)
 
@@ -71,6 +71,7 @@ for ranges in "10\t250", "10 - 250":
 check("Mask", ["NoDataValues=20\t30"], x, valid & ~np.isin(x, [20, 30]).any(0))
 for words in ["Mask", "NoDataValues=2-5"], ["Mask", "NoDataValues=2|5"], ["SubsetBands", "Bands=1x"]:
     assert subprocess.run([sys.argv[1], *words, f"Raster={path}", "-o", f"{FOLDER}/none.tif"], capture_output=True).returncode
+# The threshold for blue is 128 for grey pixels.
 check("ExcludedArea", ["WhiteThreshold=200", "BlueThreshold=220"], x,
       valid & (x[:3].sum(0) / 3 <= 200) & (x[2] - (x[0] + x[1]) // 2 <= 92))
 check("CreateColorComposite", ["BandIndexesR=B6", "BandIndexesG=B1 - B2", "BandIndexesB=B3 * 2"],

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Images of a camera maker that also makes thermal cameras: only thermal data in the file make the difference."""
+"""Images of a camera maker that also makes thermal cameras: only files with thermal data contain temperatures."""
 import os
 import struct
 import sys

@@ -19,12 +19,13 @@ from train_classifier import (definition, main as train, model_bytes, nearest_ne
 
 random = np.random.default_rng(5)
 SHAPE = 60, 83
-PLACES = random.integers(0, 4, SHAPE).ravel()
+CLASSES = random.integers(0, 4, SHAPE).ravel()
 MEANS, MIXES = random.uniform(300, 900, (4, 3)), random.normal(0, 90, (4, 3, 3))
-PIXELS = (MEANS[PLACES] + (MIXES[PLACES] @ random.standard_normal((PLACES.size, 3, 1)))[..., 0]).clip(0, 4000).round()
+NOISE = (MIXES[CLASSES] @ random.standard_normal((CLASSES.size, 3, 1)))[..., 0]
+PIXELS = (MEANS[CLASSES] + NOISE).clip(0, 4000).round()
 VALID = random.random(SHAPE) < 0.9
 IMAGE = write("image.tif", PIXELS.T.reshape(3, *SHAPE).astype("u2"), VALID)
-KNOWN = np.s_[::7]
+KNOWN = np.s_[::7]  # the pixels that the classifiers are trained with
 
 
 def check(entry, want, is_tie=False):
@@ -35,13 +36,13 @@ def check(entry, want, is_tie=False):
     np.testing.assert_array_equal(valid, VALID)
     differs = (classes.ravel() != want.ravel()) & VALID.ravel() & np.logical_not(is_tie)
     assert not differs.any(), (entry["Classifier"], differs.sum())
-    assert (classes[VALID] == PLACES.reshape(SHAPE)[VALID]).mean() > 0.6
+    assert (classes[VALID] == CLASSES.reshape(SHAPE)[VALID]).mean() > 0.6
 
 
 def check_distributions_and_trees():
-    model, entry = normal_distributions(PIXELS[KNOWN], PLACES[KNOWN])
+    model, entry = normal_distributions(PIXELS[KNOWN], CLASSES[KNOWN])
     check(entry, model.predict(PIXELS))
-    model, entry = random_trees(PIXELS[KNOWN], PLACES[KNOWN])
+    model, entry = random_trees(PIXELS[KNOWN], CLASSES[KNOWN])
     check(entry, model.predict(np.float32(PIXELS))[1])
 
 
@@ -49,7 +50,7 @@ def check_support_vectors():
     low, high = PIXELS[KNOWN].min(0), PIXELS[KNOWN].max(0)
     scaled = (PIXELS - low) / (high - low)
     for kernel, name in ("linear",) * 2, ("poly", "polynomial"), ("rbf",) * 2, ("sigmoid",) * 2:
-        model = SVC(kernel=kernel, C=10, gamma=0.3, coef0=0.5).fit(scaled[KNOWN], PLACES[KNOWN])
+        model = SVC(kernel=kernel, C=10, gamma=0.3, coef0=0.5).fit(scaled[KNOWN], CLASSES[KNOWN])
         vectors = [{"sv_coeff": list(weights), "vector": list(vector)}
                    for weights, vector in zip(model.dual_coef_.T, model.support_vectors_)]
         check({"Classifier": "SupportVector", "Mins": list(low), "Maxs": list(high), "svm_type": "c_svc",
@@ -60,7 +61,7 @@ def check_support_vectors():
 
 def check_neighbours():
     for k in 1, 2, 9:
-        model, entry = nearest_neighbours(PIXELS[KNOWN], PLACES[KNOWN], k)
+        model, entry = nearest_neighbours(PIXELS[KNOWN], CLASSES[KNOWN], k)
         distances, _ = model.kneighbors(PIXELS, k + 1)
         is_tie = (distances[:, k - 1] == distances[:, k]) | (distances[:, 1] == 0)
         check(entry, model.predict(PIXELS), is_tie)
@@ -83,17 +84,17 @@ def check_training():
     packed = write_packed("packed.tif")
     transform = gdal.Open(image).GetGeoTransform()
     features = []
-    for i in range(PLACES.size)[KNOWN]:
+    for i in range(CLASSES.size)[KNOWN]:
         row, column = divmod(i, SHAPE[1])
         place = gdal.ApplyGeoTransform(transform, column + 0.5, row + 0.5)
         features.append({"type": "Feature", "geometry": {"type": "Point", "coordinates": place},
-                         "properties": {"Value": int(PLACES[i]) + 1, "Classname": "", "colour": "#146e28"}})
+                         "properties": {"Value": int(CLASSES[i]) + 1, "Classname": "", "colour": "#146e28"}})
     crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
     with open(samples, "w") as file:
         json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
     for kind in "trees", "neighbours", "SAM", "Normal":  # in any letter case
         train(image, samples, path, kind)
-    model, _ = normal_distributions(PIXELS[KNOWN], PLACES[KNOWN])
+    model, _ = normal_distributions(PIXELS[KNOWN], CLASSES[KNOWN])
     for learnt in image, packed:
         train(learnt, samples, path, "normal")
         for raster in image, packed:

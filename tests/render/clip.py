@@ -63,7 +63,7 @@ def check_shapes():
 
 
 def check_overlap():
-    """Overlapping areas form one area; gdal_rasterize burns them one after the other."""
+    """Overlapping areas form one area, as in gdal_rasterize, which burns them one after the other."""
     random = np.random.default_rng(7)
     areas = [star(random, 30, (505000 + 4000 * i, 5190000), (9000, 9000)) for i in range(6)]
     path = write_areas("overlap.gpkg", 32633, areas)
@@ -77,7 +77,7 @@ def check_overlap():
 
 
 def check_far_away():
-    """The whole world except a hole. Most of it cannot be projected to the raster's reference."""
+    """The area is the whole world except a hole. Most of it cannot be projected to the raster's reference."""
     hole = [[15.1, 46.8], [15.2, 46.95], [15.3, 46.75], [15.1, 46.8]]
     world = write_areas("world.gpkg", 4326, [[[[-180, -90], [-180, 90], [180, 90], [180, -90], [-180, -90]], hole]])
     inside = clip(f"ClippingGeometry={write_areas('hole.gpkg', 4326, [[hole]])}")[1]
@@ -87,11 +87,12 @@ def check_far_away():
 def check_open_ring():
     """The end of a ring may differ slightly from its beginning, or the last side may be missing."""
     ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
-    closed, hair, side = (write_areas(f"{name}.gpkg", 32633, [[points]]) for name, points in
-                          (("closed", ring), ("hair", ring[:-1] + [[505000, 5185000.0000001]]), ("side", ring[:-1])))
+    closed, almost_closed, open_ring = (
+        write_areas(f"{name}.gpkg", 32633, [[points]]) for name, points in
+        (("closed", ring), ("almost_closed", ring[:-1] + [[505000, 5185000.0000001]]), ("open", ring[:-1])))
     valid = clip(f"ClippingGeometry={closed}")[1]
     assert valid.any() and not valid.all()
-    for path in (hair, side):
+    for path in (almost_closed, open_ring):
         assert (clip(f"ClippingGeometry={path}")[1] == valid).all(), path
 
 
@@ -106,7 +107,7 @@ def check_template():
 
 
 def check_without_reference():
-    """Most areas have a reference. A raster without one gets that of the area."""
+    """A raster without a spatial reference gets that of the area."""
     ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
     area = write_areas("known.gpkg", 32633, [[ring]])
     copy = gdal.Translate("", RASTER, format="MEM")
@@ -158,6 +159,7 @@ def check_extent():
 def check_raster():
     """A raster with other cells in another reference. Each pixel belongs to the cell that contains its centre."""
     cells = np.random.default_rng(3).integers(0, 2, (300, 500), "u1") * 7
+    # Cells with the value 0 are outside, although all cells are valid.
     mask = write("mask.tif", cells, cells == cells, (15.02, 0.0007, 0, 46.94, 0, -0.0006), 4326)
     near = gdal.Warp("", mask, format="MEM", dstSRS="EPSG:32633", width=COLUMNS, height=ROWS, errorThreshold=0,
                      outputBounds=[500000, 5200000 - ROWS * CELL, 500000 + COLUMNS * CELL, 5200000]).ReadAsArray() != 0

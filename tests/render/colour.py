@@ -31,7 +31,8 @@ def text_file(name, text):
 
 
 def check_expansion():
-    """Also colours that contain the input's NoData value, and more than 256 colours."""
+    """Indices become the same colours as in GDAL, also if there are more than 256, or if a colour contains the number
+    that is the input's NoData value."""
     for kind, count in ("u1", 256), ("u2", 1000):
         classes = write("classes.tif", random.integers(0, count, (301, 1100)).astype(kind))
         table = gdal.ColorTable()
@@ -68,7 +69,7 @@ def check_forms():
         assert shown[:, 0].T.tolist() == [[0, 0, 255], [255, 0, 0]], words
 
 
-def check_help():
+def check_help_and_messages():
     listing = run("--list", "Colormap").stdout
     assert "NDVI3" in listing and "Yellow to Red" in listing, listing
     unknown = text_file("unknown.json", json.dumps(function("Colormap", Raster=CODES, ColorRamp="Plaid")))
@@ -127,7 +128,7 @@ def check_palette():
 
 check_expansion()
 check_forms()
-check_help()
+check_help_and_messages()
 check_colour_models()
 check_relief_of_a_finer_picture()
 check_palette()

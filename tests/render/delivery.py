@@ -23,8 +23,8 @@ unplaced = gdal.GetDriverByName("GTiff").Create("unplaced.tif", 8, 6)  # without
 unplaced.SetGeoTransform((0, 1, 0, 6, 0, -1))
 unplaced = None
 
-# Replaces the system's rename functions. The call with this number fails, or the process is killed or gets a signal to
-# stop.
+# Replaces the system's rename functions. The call with the number FAILS fails. At the call with the number DIES, the
+# process is killed; at the call STOPS, it gets a signal to stop. With ONE_BY_ONE, files cannot be exchanged atomically.
 with open("renames.c", "w") as file:
     file.write(r"""
 #define _GNU_SOURCE
@@ -48,7 +48,7 @@ int rename(const char* from, const char* to) {
 }
 int renameat2(int a, const char* from, int b, const char* to, unsigned flags) {
   int (*real)(int, const char*, int, const char*, unsigned) = dlsym(RTLD_NEXT, "renameat2");
-  if (getenv("ONE_BY_ONE") && flags == 2) {
+  if (getenv("ONE_BY_ONE") && flags == 2) {  // RENAME_EXCHANGE
     errno = EINVAL;
     return -1;
   }
@@ -95,7 +95,8 @@ def pixels(path):
 
 
 def there_is_the_old_or_the_new_output(name, one_by_one=False):
-    """Also if the file system cannot exchange two files atomically."""
+    """If files must not become larger than a limit, if any of the renames fails, and if the process is killed at any of
+    them. `one_by_one`: the file system cannot exchange two files atomically."""
     folder = name.replace(".", "-")
     function = "P2V" if name == "a.shp" else "Identity"
     write_new = [function, "Raster=new.tif", "-o", f"{folder}/{name}"]
@@ -152,7 +153,7 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
         assert number > 1, (name, event)
 
 
-def what_belongs_to_others_stays():
+def files_of_other_data_are_kept():
     def is_refused(reason, *words):
         before = files("kept")
         status, message = run(*words)
@@ -189,7 +190,7 @@ def what_belongs_to_others_stays():
     is_refused("holds several layers or rasters", "P2V", "Raster=new.tif", "-o", "kept/r.gpkg")
 
 
-def links_and_modes_stay():
+def links_and_permissions_are_kept():
     fill("real", {})
     shutil.copy("old.tif", "real/private.tif")
     os.chmod("real/private.tif", 0o600)
@@ -203,7 +204,7 @@ def links_and_modes_stay():
     assert os.listdir("real") == ["private.tif"] and not os.path.exists("link.tif.aux.xml")
 
 
-def pipes_and_links_in_a_circle_stay():
+def pipes_and_circular_links_are_not_replaced():
     fill("special", {})
     for name in "pipe.tif", "pipe.zfr", "pipe.geojson":
         os.mkfifo(f"special/{name}")
@@ -235,14 +236,15 @@ def pipes_are_refused_before_they_block():
                   ["Identity", "Raster=pipes/outer.vrt"]):
         status, message = run(*words, "-o", "never.tif")
         assert status == 1 and ("a pipe" in message or ";" in words[1]), (words, message)
-    # It does not affect reads of files beside it, or of missing ones either.
+    # A pipe does not affect reads of other files in its folder, nor the error for a missing one.
     assert run("Clip", "Raster=new.tif", "ClippingGeometry=pipes/missing.shp", "-o", "never.tif")[0] == 1
     shutil.copy("new.tif", "pipes/image.tif")
     assert run("MergeRasters", "Rasters=pipes/*.tif", "-o", "beside.tif") == (0, "")
 
 
 def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
-    """While it writes pixels, while GDAL converts them, and in libraries that never check for cancellation."""
+    """The signal comes while it writes pixels, while GDAL converts them, and in libraries that never check for
+    cancellation."""
     write("large.tif", np.random.default_rng(1).integers(1, 250, (3000, 3000), dtype="u1"))
 
     def stop(name, function, number):
@@ -265,7 +267,7 @@ def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
                  ("a.gpkg", "Identity", signal.SIGINT), ("p.gpkg", "P2V", signal.SIGTERM)]:
         stop(*case)
 
-    # After everything is written, when the folder is renamed before the files are moved to the output.
+    # The signal comes after everything is written, when the folder is renamed before the files are moved to the output.
     fill("stopped-late", {})
     assert run("Identity", "Raster=old.tif", "-o", "stopped-late/a.mrf") == (0, "")
     before = files("stopped-late")
@@ -300,11 +302,11 @@ with ThreadPoolExecutor() as pool:
     formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc", "a.zfr"]
     list(pool.map(there_is_the_old_or_the_new_output, formats))
     list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.shp"]))
-what_belongs_to_others_stays()
+files_of_other_data_are_kept()
 a_stopped_program_dies_of_the_signal_and_leaves_nothing()
 a_read_that_never_ends_can_be_stopped()
-links_and_modes_stay()
-pipes_and_links_in_a_circle_stay()
+links_and_permissions_are_kept()
+pipes_and_circular_links_are_not_replaced()
 pipes_are_refused_before_they_block()
 
 # An image of another size replaces all files of the previous one.
@@ -312,7 +314,7 @@ write("part.tif", NEW[:3])
 for source in "old.tif", "part.tif":
     assert run("Identity", f"Raster={source}", "-o", "again.bil") == (0, ""), source
 assert (pixels("again.bil") == NEW[:3]).all()
-# So do maps for a globe, which GDAL also recognises as vector files.
+# Maps for a globe are replaced, too, although GDAL also recognises them as vector files.
 for name in "globe.kmz", "globe.kml":
     for source in "part.tif", "old.tif":
         assert run("Identity", f"Raster={source}", "-o", name) == (0, ""), (name, source)

@@ -13,6 +13,7 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
 
 valid = np.arange(48).reshape(6, 8) % 5 != 0
+# PNG files have one or three bands, and a band for the mask.
 for count, shown in ((1, 1), (2, 1), (3, 3), (5, 3)):
     values = np.arange(count * 48, dtype="u1").reshape(count, 6, 8)
     picture, _ = render("Identity", f"{count}.png", "Raster=" + write(f"{count}.tif", values, valid))

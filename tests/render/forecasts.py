@@ -15,11 +15,12 @@ from rasters import FOLDER, render
 
 START = datetime(2021, 1, 31, 18)
 LATITUDES, COLUMNS = np.arange(80, -81, -40), 9
+# What a message contains: category and parameter in GRIB's tables. Those of pollutants have more numbers.
 HEAT, HUMIDITY, EAST, RAIN, SMOKE = (0, 0), (1, 1), (2, 2), (1, 8), (13, 195)
 COARSE_DUST, FINE_DUST, HOURLY_NO2 = (20, 0, 40008), (20, 0, 40009), (20, 0, 5)
 HAZE = (20, 102, 62000, 255, 0, 0, 0, 0, 7, 9, 533, 9, 560)  # a range between two wavelengths
 RED_HAZE = (*HAZE[:8], 11, 9, 670, 0, 0)
-PLAIN, OF_MEMBER, OF_SPAN = {2: 0, 3: 40, 13: 48}, 1, {2: 8, 3: 42}  # product templates, by the numbers of the subject
+PLAIN, OF_MEMBER, OF_SPAN = {2: 0, 3: 40, 13: 48}, 1, {2: 8, 3: 42}  # product templates, by the length of the subject
 
 
 def pattern(step, subject, member=0):
@@ -103,9 +104,9 @@ def check_orders():
         for name, (times, values) in found.items():
             assert list(times) == [START + timedelta(hours=step) for step in steps], (order, name, times)
             np.testing.assert_array_equal(values, [pattern(step, subjects[name]) for step in steps], order)
-        noon, _ = render("Identity", "noon.tif", f"Raster={path}", "--slice", "Variable=UGRD_10-HTGL", "--slice",
+        evening, _ = render("Identity", "evening.tif", f"Raster={path}", "--slice", "Variable=UGRD_10-HTGL", "--slice",
                          "StdTime=2021-01-31T21:00")
-        np.testing.assert_array_equal(noon, pattern(3, EAST), order)
+        np.testing.assert_array_equal(evening, pattern(3, EAST), order)
 
 
 def check_pollutants():
@@ -216,7 +217,7 @@ def check_units():
             ("heat.grb2", message(np.full((5, 9), 290, "f4"), HEAT, 1), 290, "K"),
             ("rain.grb2", message(np.full((5, 9), 7, "f4"), RAIN, 1), 7, "kg/(m^2)"),
             ("smoke.grb2", message(np.full((5, 9), 2, "f4"), SMOKE, 1), 2, "log10(10^-6g/m^3)"),
-            ("heat.grb", old_message(7, 2, 11), 290, "K"), ("heat_of_others.grb", old_message(98, 128, 167), 290, "K")):
+            ("heat.grb", old_message(7, 2, 11), 290, "K"), ("european_heat.grb", old_message(98, 128, 167), 290, "K")):
         path = grib(name, [one])
         subprocess.run([sys.argv[1], "Identity", f"Raster={path}", "-o", f"{FOLDER}/unit.nc"], check=True)
         with netCDF4.Dataset(f"{FOLDER}/unit.nc") as file:

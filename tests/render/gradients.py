@@ -43,6 +43,7 @@ def check_degrees():
     values = random.random((9, 7))
     path = write("degrees.tif", values, placement=(10, 0.0001, 0, 50, 0, -0.0001), epsg=4326)
     out, _ = render("Gradient", "out.tif", f"Raster={path}", "DenominatorUnit=CELLSIZE")
+    # At the equator, 0.0001 degrees are 11.1 m.
     widths = 11.1 * np.cos(np.radians(50 - 0.0001 * (np.arange(9) + 0.5)))
     np.testing.assert_allclose(out[:, :-1], np.diff(values) / widths[:, None], rtol=1e-6)
 
@@ -61,6 +62,7 @@ def check_dimensions():
         file.createVariable("sst", "f8", ("time", "depth", "lat", "lon"), fill_value=-999)[:] = np.nan_to_num(cube, nan=-999)
 
     steps = np.diff(days)
+    # Steps of a month count as a twelfth of a year.
     per_year = np.where(steps == 365, 1, np.where((steps >= 28) & (steps <= 31), 0.083333333, steps / 365))
     for words, axis, divisor in ((("StdTime", "DEFAULT"), 0, 1), (("stdtime", "PER_DAY"), 0, steps),
                                  (("StdTime", "PER_HOUR"), 0, 24 * steps), (("StdTime", "PER_YEAR"), 0, per_year),

@@ -13,7 +13,8 @@ WINDOW, RADIUS, ROWS, COLUMNS = 7, 3, 900, 700  # more than one strip
 
 
 def dark_channel(image):
-    """0 near the edge of the block, which extends beyond the image by the radius of the window."""
+    """Returns the minimum of all bands in each window. It is 0 near the edge of the block, which extends beyond the
+    image by the radius of the window."""
     dark = minimum_filter(image.min(axis=0), WINDOW, mode="constant", cval=np.inf)
     inner = np.zeros_like(dark)
     inner[RADIUS:-RADIUS, RADIUS:-RADIUS] = dark[RADIUS:-RADIUS, RADIUS:-RADIUS]

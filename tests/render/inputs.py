@@ -15,7 +15,7 @@ from rasters import FOLDER, write
 
 gdal.UseExceptions()
 os.chdir(FOLDER)
-PLACE = 500000, 10, 0, 5200000, 0, -10
+PLACEMENT = 500000, 10, 0, 5200000, 0, -10
 
 
 def run(*words):
@@ -23,7 +23,7 @@ def run(*words):
 
 
 def store(name, value, column=0):
-    write(name, np.full((20, 20), value, "u1"), None, (PLACE[0] + 200 * column, *PLACE[1:]))
+    write(name, np.full((20, 20), value, "u1"), None, (PLACEMENT[0] + 200 * column, *PLACEMENT[1:]))
 
 
 def zipped(name):
@@ -82,7 +82,7 @@ recast = """{"rasterFunction": "Recast", "rasterFunctionArguments":
     {"Raster": "product.zfr", "Arguments": {"Gain": 6}}}"""
 assert first_pixel("Arithmetic", f"Raster={recast}", "Raster2=product.zfr", "Operation=Difference") == 8
 
-# It also changes variables of chains in files that the chain reads.
+# Recast also changes variables of chains in files that the chain reads.
 for chain, inputs in {"sum.zfr": ("Arithmetic", "Raster=product.zfr", "Raster2=100", "Operation=Sum"),
                       "bands.zfr": ("CompositeBand", 'Rasters=["product.zfr", "scene1.tif"]')}.items():
     assert run(*inputs, "-o", chain).returncode == 0

@@ -65,10 +65,10 @@ def check_joined_bursts():
         phase[first:first + pair.LINES] = TRUTH[2, burst * pair.LINES:(burst + 1) * pair.LINES]
     inside = np.s_[pair.EDGE_LINES:-16, pair.EDGE_COLUMNS:-16]
     assert valid[inside].mean() > 0.999
-    left = (samples * np.exp(-1j * phase))[inside]
-    for window in (20, 38), (4, left.shape[1]):
-        assert abs(np.angle(means(left, *window))).max() < 0.1, window
-    strips = means(abs(left), 10, left.shape[1])
+    rest = (samples * np.exp(-1j * phase))[inside]
+    for window in (20, 38), (4, rest.shape[1]):
+        assert abs(np.angle(means(rest, *window))).max() < 0.1, window
+    strips = means(abs(rest), 10, rest.shape[1])
     assert abs(strips / strips.mean() - 1).max() < 0.2
 
 
@@ -97,19 +97,19 @@ def check_files_between_steps():
     for name, out in ("before.SAFE", "first.tif"), ("after.SAFE", "second.tif"):
         step("TOPSARSplit", out, name, "FirstBurstIndex=1", "LastBurstIndex=3")
     os.rename(f"{FOLDER}/after.SAFE", f"{FOLDER}/moved.SAFE")
-    step("RampAndModulate", "flat.tif", "second.tif", "Operation=DERAMPING")
-    step("Coregistration", "laid.tif", "flat.tif", first, heights)
+    step("RampAndModulate", "deramped.tif", "second.tif", "Operation=DERAMPING")
+    step("Coregistration", "coregistered.tif", "deramped.tif", first, heights)
     step("CoregistrationMapping", "mapping.tif", "second.tif", first, heights)
-    step("RampAndModulate", "turned.tif", "laid.tif", f"SecondaryRaster={FOLDER}/second.tif",
+    step("RampAndModulate", "reramped.tif", "coregistered.tif", f"SecondaryRaster={FOLDER}/second.tif",
          f"MappingRaster={FOLDER}/mapping.tif", "Operation=RERAMPING/REMODULATION")
-    step("GenerateInterferogram", "phases.tif", "turned.tif", first)
-    step("SubtractFlatEarthPhase", "level.tif", "phases.tif", first)
-    step("RemoveTopographicPhase", "left.tif", "level.tif", first, heights)
-    step("Deburst", "joined.tif", "left.tif")
-    step("ComplexDataFilter", "calm.tif", "joined.tif", "OuterBlockWidth=32")
-    step("ComplexMultilook", "looks.tif", "calm.tif", "AzimuthFactor=2", "RangeFactor=8")
-    step("Geometric", "placed.tif", "looks.tif", heights)  # georeferenced by the orbit, since heights are given
-    cut, valid = render("Complex", "cut.tif", f"Raster={FOLDER}/placed.tif", "ValueType=Phase")
+    step("GenerateInterferogram", "interferogram.tif", "reramped.tif", first)
+    step("SubtractFlatEarthPhase", "without_earth.tif", "interferogram.tif", first)
+    step("RemoveTopographicPhase", "without_terrain.tif", "without_earth.tif", first, heights)
+    step("Deburst", "deburst.tif", "without_terrain.tif")
+    step("ComplexDataFilter", "filtered.tif", "deburst.tif", "OuterBlockWidth=32")
+    step("ComplexMultilook", "multilooked.tif", "filtered.tif", "AzimuthFactor=2", "RangeFactor=8")
+    step("Geometric", "georeferenced.tif", "multilooked.tif", heights)  # by the orbit, since heights are given
+    cut, valid = render("Complex", "phase.tif", f"Raster={FOLDER}/georeferenced.tif", "ValueType=Phase")
     os.rename(f"{FOLDER}/moved.SAFE", f"{FOLDER}/after.SAFE")
     whole, valid_whole = render(TEMPLATE, "whole.tif", *INPUTS)
     assert (valid == valid_whole).all() and (cut[valid] == whole[valid]).all()
@@ -119,13 +119,13 @@ def check_files_between_steps():
         done = subprocess.run(command, capture_output=True, text=True)
         assert done.returncode and words in done.stderr, done.stderr
 
-    refuse("already been removed", "SubtractFlatEarthPhase", "level.tif", first)
-    refuse("clip the image", "Deburst", "placed.tif")
+    refuse("already been removed", "SubtractFlatEarthPhase", "without_earth.tif", first)
+    refuse("clip the image", "Deburst", "georeferenced.tif")
 
 
-def check_ways_into_a_product():
-    """Products can be read from an archive, and a single image by a part of its name. GDAL lists calibrated images that
-    it does not calibrate."""
+def check_paths_of_a_product():
+    """Products can be read from an archive, and a single image by a part of its name. Calibrated complex
+    images are refused, because GDAL lists them without calibrating them."""
     product = "S1A_IW_SLC__1SDV_20210401.SAFE"
     shutil.copytree(f"{FOLDER}/before.SAFE", f"{FOLDER}/packed/{product}")
     archive = shutil.make_archive(f"{FOLDER}/product", "zip", f"{FOLDER}/packed", product)
@@ -165,4 +165,4 @@ check_offsets()
 check_joined_bursts()
 check_map()
 check_files_between_steps()
-check_ways_into_a_product()
+check_paths_of_a_product()

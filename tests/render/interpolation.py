@@ -87,13 +87,14 @@ def check_forecast():
     got = render("OptimalInterpolate", "corrected.tif", f"Raster={write('forecast.tif', truth + errors)}",
                  f"PointFeatureClass={points}", "ValueField=value", f"BackgroundCorrelationLength={length}",
                  f"BackgroundVariance={spread**2}", f"ObservationVariance={noise**2}")[0]
-    left = np.sqrt(np.mean((got - truth) ** 2))
-    print(f"the error of a forecast falls from {spread} to {left:.2f}")
-    assert 0.5 < left < 0.7
+    remaining = np.sqrt(np.mean((got - truth) ** 2))
+    print(f"the error of a forecast falls from {spread} to {remaining:.2f}")
+    assert 0.5 < remaining < 0.7
 
 
 def check_text():
-    """A text column that contains words, with locations in degrees, on a map in metres."""
+    """Numbers are read from a text column, in which some stations have words. Locations are in degrees, and the map
+    is in metres."""
     degrees, metres = osr.SpatialReference(), osr.SpatialReference()
     for reference, code in ((degrees, 4326), (metres, 32633)):
         reference.ImportFromEPSG(code)

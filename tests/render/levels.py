@@ -16,7 +16,7 @@ DEPTHS = np.array([0, 10, 30, 100.0])
 LAYERS = np.array([[0, 5], [5, 20], [20, 65], [65, 135.0]])  # levels are not in the middle of their layers
 
 
-def at(depth):
+def value_at(depth):
     return 20 - np.asarray(depth) / 10
 
 
@@ -34,7 +34,7 @@ def column(name, depths=DEPTHS, layers=None, axis="depth", unit="m", **attribute
             file[axis].bounds = "layers"
             file.createVariable("layers", "f8", (axis, "side"))[:] = layers
         metres = np.asarray(depths) * (1000 if unit == "km" else 1)
-        file.createVariable("warmth", "f8", (axis, "lat", "lon"))[:] = at(metres)[:, None, None] * np.ones((2, 2))
+        file.createVariable("warmth", "f8", (axis, "lat", "lon"))[:] = value_at(metres)[:, None, None] * np.ones((2, 2))
     return path
 
 
@@ -53,7 +53,7 @@ def check_layers():
         definition = json.dumps([{"dimension": "depth", "values": list(wanted)}])
         depths, _, values, _ = cube_of("InterpolateRasterByDimension", f"Raster={layered}", f"DimensionDefinition={definition}")
         np.testing.assert_array_equal(depths, wanted)
-        np.testing.assert_allclose(values, at(wanted), rtol=1e-6)
+        np.testing.assert_allclose(values, value_at(wanted), rtol=1e-6)
     _, _, values, _ = cube_of("Gradient", f"Raster={layered}", "GradientDimension=depth", "DenominatorUnit=DIMENSION_INTERVAL")
     np.testing.assert_allclose(values, [-0.1] * 3, rtol=1e-6)
     values, _ = render("TrendAnalysis", "trend.tif", f"Raster={layered}", "DimensionName=depth")
@@ -62,34 +62,35 @@ def check_layers():
     np.testing.assert_array_equal(values, 100)
 
 
-def check_meeting():
-    """Levels meet whether their files tell of layers, and of which."""
+def check_matching():
+    """Levels are matched by their depths, whichever layers the files declare, if any."""
     columns = [column("bare"), column("layered", layers=LAYERS), column("thin", layers=DEPTHS[:, None] + [0, 1])]
     for first in columns:
         for second in columns:
-            depths, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={second}", "Operation=Difference")
-            assert len(depths) == 4 and np.abs(values).max() < 1e-6 and "Warning" not in told, (first, second, told)
+            depths, _, values, said = cube_of("Arithmetic", f"Raster={first}", f"Raster2={second}",
+                                              "Operation=Difference")
+            assert len(depths) == 4 and np.abs(values).max() < 1e-6 and "Warning" not in said, (first, second, said)
 
 
-def check_names():
-    """Depths in two units are converted."""
+def check_units():
+    """Depths in different units are converted before they are matched."""
     first, far = column("first"), column("far", DEPTHS / 1000, unit="km")
-    depths, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={far}", "Operation=Difference")
-    assert len(depths) == 4 and np.abs(values).max() < 1e-6 and not told, (depths, values, told)
+    depths, _, values, said = cube_of("Arithmetic", f"Raster={first}", f"Raster2={far}", "Operation=Difference")
+    assert len(depths) == 4 and np.abs(values).max() < 1e-6 and not said, (depths, values, said)
 
 
 def check_directions():
     """The mean of 350 and 10 degrees is 0. A spread of directions is a width, and can be averaged."""
     path = column("waves", [0, 1])
-    for name, isTold in ("sea_surface_wave_from_direction", True), ("sea_surface_wave_directional_spread", False):
+    for name, warns in ("sea_surface_wave_from_direction", True), ("sea_surface_wave_directional_spread", False):
         with netCDF4.Dataset(path, "a") as file:
             file["warmth"].setncatts({"standard_name": name, "units": "degree"})
         done = subprocess.run([sys.argv[1], "MosaicRasters", f"Rasters={path}", "MosaicType=Mean", "-o", f"{FOLDER}/mean.tif"],
                               capture_output=True, text=True)
-        assert done.returncode == 0 and ("directions" in done.stderr) == isTold, (name, done.stderr)
+        assert done.returncode == 0 and ("directions" in done.stderr) == warns, (name, done.stderr)
 
 
 check_layers()
 check_directions()
-check_meeting()
-check_names()
+check_matching()
+check_units()

@@ -71,7 +71,7 @@ def decibel(v):
     return 10 * np.log10(v)
 
 
-UNITS = [
+UNITS = [  # from, to, and the formula; 300: amplitude, 301: intensity, 302 and 303: both in decibels
     ("Feet", "m", line(0.3048)), ("mi", "Kilometers", line(1609.344 / 1000)), (102, 101, line(0.514444 / 0.277778)),
     ("Celsius", "Fahrenheit", line(1.8, 32)), (201, 202, line(0.5555555555555556, 255.3722222222222)),
     (202, 200, line(1, -273.15)), (300, 301, lambda v: v * v), (301, 300, np.sqrt), (300, 302, decibel),

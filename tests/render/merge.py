@@ -117,8 +117,8 @@ def check_rows_from_the_south():
                 assert valid.all() and np.array_equal(values, expected), (left, words)
 
 
-def check_silence():
-    """Rasters without a name leave it to the others, in any order. The unit is that which all state."""
+def check_names_and_units():
+    """The output has the name of the rasters that have one, in any order, but a unit only if all rasters have it."""
     def band(name, unit=None, title=None):
         path = write(name, np.full((2, 3), 7, "f4"))
         file = gdal.Open(path, gdal.GA_Update)
@@ -126,30 +126,31 @@ def check_silence():
         if title: file.GetRasterBand(1).SetDescription(title)
         return path
 
-    silent, metres, feet = band("silent.tif"), band("metres.tif", "m", "depth"), band("feet.tif", "ft", "depth")
+    unnamed, metres, feet = band("unnamed.tif"), band("metres.tif", "m", "depth"), band("feet.tif", "ft", "depth")
     formula = "RasterCalculator", "InputNames=a,b,c"
     for words in ("MergeRasters",), ("MosaicRasters",), (*formula, "Expression=con(a > 99, b, con(b > 99, a, c))"), \
                  (*formula, "Expression=a + b + c"):
-        for rasters, unit in ((metres, silent, silent), ""), ((metres, metres, metres), "m"), ((metres, metres, feet), ""):
-            done = subprocess.run([sys.argv[1], *words, f"Rasters={json.dumps(rasters)}", "-o", f"{FOLDER}/told.tif"],
+        for rasters, unit in (((metres, unnamed, unnamed), ""), ((metres, metres, metres), "m"),
+                              ((metres, metres, feet), "")):
+            done = subprocess.run([sys.argv[1], *words, f"Rasters={json.dumps(rasters)}", "-o", f"{FOLDER}/named.tif"],
                                   capture_output=True, text=True, check=True)
-            file = gdal.Open(f"{FOLDER}/told.tif")
+            file = gdal.Open(f"{FOLDER}/named.tif")
             made = file.GetRasterBand(1)
             assert made.GetUnitType() == unit and ("or a factor" in done.stderr) == (feet in rasters), (words, rasters, done.stderr)
             if "+" not in words[-1]: assert made.GetDescription() == "depth", (words, rasters, made.GetDescription())
 
-    def told(*words):
+    def messages(*words):
         return subprocess.run([sys.argv[1], *words], capture_output=True, text=True, cwd=FOLDER).stderr
 
     for path in "area.tif", "area.nc":  # square feet are not metres
-        assert told("Arithmetic", f"Raster={feet}", f"Raster2={feet}", "Operation=Product", "-o", path) == ""
+        assert messages("Arithmetic", f"Raster={feet}", f"Raster2={feet}", "Operation=Product", "-o", path) == ""
         file = gdal.Open(f"{FOLDER}/{path}")
         assert file.GetRasterBand(1).GetUnitType() == ""
     band("power.tif", "dB")
     for raster in "power.tif", '{"rasterFunction": "UnitConversion", "rasterFunctionArguments": ' \
                                '{"Raster": "power.tif", "ToUnit": "Intensity"}}':
         for words in ["Statistics"], ["Identity", "--size", "1", "1"]:
-            said = told(*words[:1], f"Raster={raster}", *words[1:], "-o", "mean.tif")
+            said = messages(*words[:1], f"Raster={raster}", *words[1:], "-o", "mean.tif")
             assert ("means of decibels" in said) == (raster == "power.tif"), (words, raster, said)
 
 
@@ -188,5 +189,5 @@ check_operators(make_tiles())
 check_colours()
 check_seams()
 check_rows_from_the_south()
-check_silence()
+check_names_and_units()
 check_blend()

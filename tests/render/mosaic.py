@@ -167,8 +167,8 @@ def check_templates_show_all_items():
 
 
 def check_bands_that_images_lack():
-    """Bands that an image lacks have no pixels there. But an image without an alpha band is opaque, and transparent
-    pixels show the image below."""
+    """If an image lacks a band, the mosaic has no pixels of this band there. But an image without an alpha band is
+    opaque, and transparent pixels show the image below."""
     marks = dict(R=gdal.GCI_RedBand, G=gdal.GCI_GreenBand, B=gdal.GCI_BlueBand, N=gdal.GCI_Undefined,
                  A=gdal.GCI_AlphaBand, Y=gdal.GCI_GrayIndex)
     for kind, opaque, kinds in ("u1", 255, ("RGB", "RGBA", "RGBN", "RGBNA", "Y")), ("f4", 1, ("RGB", "RGBA")):
@@ -220,9 +220,9 @@ def check_bands_that_images_lack():
             np.testing.assert_array_equal(np.where(out.GetMaskBand().ReadAsArray() > 0, out.ReadAsArray(), 0),
                                           np.where(above["A"] > 0, above[band], below[band]), err_msg=band)
 
-        # Users who join bands by number must not confuse the two.
-        opaque, seen = (images[kinds.index(bands)][0] for bands in ("RGBA", "RGBN")) if kind == "u1" else (None, None)
-        for one, other in ((opaque, seen), (seen, opaque)) if opaque else ():
+        # Functions that match bands by number refuse to match opacity with another band.
+        pair = [images[kinds.index(bands)][0] for bands in ("RGBA", "RGBN")] if kind == "u1" else []
+        for one, other in (pair, pair[::-1]) if pair else ():
             for words in ("MergeRasters", f'Rasters=["{one}", "{other}"]'), ("Pyramid", f'Rasters=["{one}", "{other}"]'), \
                          ("GeometricMedian", f'Rasters=["{one}", "{other}"]'), \
                          ("Blend", f"Raster={one}", f"BackgroundRaster={other}"), \
@@ -274,7 +274,7 @@ def check_names_of_joined_bands():
             assert file.GetRasterBand(1).GetDescription() == want, (words, want)
 
 
-def check_lost_items_are_told():
+def check_missing_files_cause_a_message():
     """A missing or damaged file leaves a gap and causes a message. The other files are shown."""
     with open(f"{FOLDER}/damaged.tif", "wb") as file:
         file.write(b"II*\0 no raster")
@@ -293,26 +293,26 @@ def check_lost_items_are_told():
                                   ~np.isnan(LAYERS[8][35:, 35:]))
 
 
-def check_finer_rasters_are_told():
+def check_finer_rasters_cause_a_message():
     """The output has the cells of the first raster. If a nested raster with finer cells follows, a message says how to
     use these."""
     files = [write(name, np.full((size, size), value, "u1"), None, (500000 + left, cell, 0, 5200000 - left, 0, -cell))
              for name, size, value, left, cell in (("d01.tif", 20, 1, 0, 90), ("d02.tif", 60, 5, 600, 10),
                                                    ("near.tif", 20, 1, 1800, 80))]
     finer = """RasterInfo='{"dx": 10, "dy": 10}'"""
-    for name, order, words, isTold in (
+    for name, order, words, warns in (
             ("coarse", [0, 1], [], True), ("fine", [1, 0], [], False), ("alike", [0, 2], [], False),
             ("stated", [0, 1], [finer.replace("'", ""), "Ascending=false"], False)):
         catalog = index(f"{name}.gpkg", [os.path.basename(files[i]) for i in order])
         done = subprocess.run([sys.argv[1], "Mosaic", f"Catalog={catalog}", *words, "-o", f"{FOLDER}/nests.tif"],
                               capture_output=True, text=True)
-        assert done.returncode == 0 and (finer in done.stderr) == isTold, (name, done.stderr)
+        assert done.returncode == 0 and (finer in done.stderr) == warns, (name, done.stderr)
     values = gdal.Open(f"{FOLDER}/nests.tif").ReadAsArray()
     assert values.shape == (180, 180) and (values[60:120, 60:120] == 5).all() and (values == 5).sum() == 3600, values
 
 
 def check_collections_open_again():
-    """Functions that accept a table instead of a raster, saved as chains."""
+    """Functions that accept a table instead of a raster can be saved as chains."""
     corner = "QueryGeometry=" + '{"x": 500005, "y": 5199995}'
     for words, want in (("RasterCollection", f"RasterCollection={CATALOG}"), first_of(LAYERS)), \
                        (("RasterCollection", f"RasterCollection={CATALOG}", corner), LAYERS[0][:TILE, :TILE]), \
@@ -390,28 +390,28 @@ def check_classes():
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1 and blackened not in tiles: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
 
-    # Their colours are bytes, whatever the pixel type of the classes.
+    # If classes become colours, these are bytes, whatever the pixel type of the classes.
     wide = write("wide.tif", np.array([[2, 3, 3]], "i4"), None, (500030, 10, 0, 5200000, 0, -10))
     painted = {"rasterFunction": "Colormap", "rasterFunctionArguments": {"Raster": wide, "Colormap": [[2, 9, 9, 9], [3, 8, 8, 8]]}}
     pixels, _ = render("MosaicRasters", "wide-mosaic.tif", f"Rasters={json.dumps([f'{FOLDER}/{west}', painted])}")
     assert pixels.dtype == "u1" and pixels[0, 0].tolist() == [0, 0, 0, 9, 8, 8], pixels
 
-    # A nested mosaic keeps them, too, even if it is opened only for reading.
+    # A nested mosaic keeps the classes, too, even if it is opened only for reading.
     inner = {"rasterFunction": "MergeRasters", "rasterFunctionArguments": {"Rasters": [f"{FOLDER}/{west}", f"{FOLDER}/{east}"]}}
     nested = "MergeRasters", f"Rasters={json.dumps([inner, f'{FOLDER}/{west}'])}"
     subprocess.run([sys.argv[1], *nested, "-o", f"{FOLDER}/classes.zfr"], check=True)
     for step in nested, ("Identity", f"Raster={FOLDER}/classes.zfr"):
         assert render(step[0], "classes.tif", *step[1:])[0].tolist() == [[1, 1, 2, 2, 3, 3]], step
 
-    # Results of a formula have no table either.
+    # A formula that only selects classes keeps their table, and causes no message.
     done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={FOLDER}/west.tif", "InputNames=A",
                            "Expression=con(A == 2, A, 0)", "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
     assert not done.stderr and classes_of("classes.tif") == (1, of_west, known), (done.stderr, classes_of("classes.tif"))
 
-    for behind, isTold in (east, False), (renamed, True), (silent, False):
+    for behind, warns in (east, False), (renamed, True), (silent, False):
         done = subprocess.run([sys.argv[1], "Blend", f"Raster={FOLDER}/west.tif", f"BackgroundRaster={FOLDER}/{behind}",
                                "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
-        assert done.returncode == 0 and ("different names" in done.stderr) == isTold, done.stderr
+        assert done.returncode == 0 and ("different names" in done.stderr) == warns, done.stderr
 
     # The cells follow from the rasters, even if the number of bands is given, as in saved mosaics of classes.
     moved = {"rasterFunction": "Reproject",
@@ -424,7 +424,7 @@ def check_classes():
 
 
 def check_gaps_that_one_file_does_not_declare():
-    """Other files declare the value, but it is valid in this one."""
+    """The other files declare a NoData value, which is a valid value in this file."""
     for kind, missing, held in ("f4", -9999, -9999), ("i2", -9999, -9999), ("f4", -9999, 7), ("f4", 0, 0):
         tiles = []
         for left, is_declared in (0, False), (2, True), (4, True):
@@ -525,7 +525,7 @@ def check_more_bands_than_the_first_raster():
     assert out.size > 0
 
 
-def check_images_without_a_place():
+def check_images_without_a_reference():
     """An image without a reference gets that of the other ones."""
     lost, placed = write("lost.tif", np.full((4, 4), 1, "u1")), write("beside.tif", np.full((4, 4), 2, "u1"),
                                                                       placement=(500040, 10, 0, 5200000, 0, -10))

@@ -78,8 +78,8 @@ def regress(colour, averages, valid):
 
 
 everywhere = np.ones((ROWS, COLUMNS), bool)
-holes = random.random((ROWS, COLUMNS)) > 0.3
-for ratio, valid in (2, everywhere), (3, holes), (4, holes), (5, everywhere):
+with_holes = random.random((ROWS, COLUMNS)) > 0.3
+for ratio, valid in (2, everywhere), (3, with_holes), (4, with_holes), (5, everywhere):
     colour, pan, words = images(ratio, valid)
     averages = shrink(pan, ratio)
     shown = valid.repeat(ratio, 0).repeat(ratio, 1)

@@ -22,8 +22,8 @@ def shades(values, low, high):
     return np.interp(values, [low, high], [0, 255])
 
 
-def check_stated_shades():
-    """Values that are stretched for display, or declared to be only 0 and 1."""
+def check_results_for_display():
+    """Values that a function has stretched for display are not stretched again. Conditions become black and white."""
     for kind in KINDS:
         path = write("slope.tif", slope.astype(kind))
         words = f"Raster={path}", "StretchType=MinimumMaximum", "EstimateStatsHistogram=true"
@@ -39,7 +39,7 @@ def check_stated_shades():
     assert (out == slope).all()
 
 
-def check_other_values():
+def check_ranges_of_bands():
     """Bands of whole numbers have a common range, others their own. It ignores invalid pixels."""
     valid = slope % 7 != 0
     for kind, factor in ("u2", 10), ("i2", -3), ("f4", 0.001):
@@ -57,7 +57,7 @@ def check_other_values():
     assert np.abs(out - shades(np.abs(parts), 0, 10)).max() <= 0.51, out
 
 
-def check_falling_numbers():
+def check_negative_scales():
     """The highest location is white, even if it has the lowest value."""
     for kind in "u1", "i2", "f4":
         file = gdal.Open(write("falling.tif", slope.astype(kind)), gdal.GA_Update)
@@ -69,7 +69,7 @@ def check_falling_numbers():
 
 
 def check_whole_numbers():
-    """Values that the format can store are not changed, whatever else is in the tile."""
+    """Whole numbers that the format can store are not changed."""
     dark, _ = render("Identity", "dark.png", "Raster=" + write("dark.tif", slope // 14))
     assert (dark == slope // 14).all()
 
@@ -120,7 +120,8 @@ def check_images_that_lack_a_band():
 
 
 def check_photographs():
-    """Lossy formats contain no codes, so other cells are averaged. A stretched picture keeps its alpha band."""
+    """Lossy formats contain no codes, so their pixels are averaged if the cell size changes. A stretched picture keeps
+    its alpha band."""
     for driver, ending in ("JPEG", "jpg"), ("JP2OpenJPEG", "jp2"), ("GTiff", "tif"):
         options = ["COMPRESS=JPEG"] if ending == "tif" else []
         checks = write("checks.tif", np.kron(np.indices((20, 20)).sum(axis=0) % 2 * 200, np.ones((2, 2))).astype("u1"))
@@ -139,7 +140,7 @@ def check_photographs():
 
 
 def check_formulas_of_photographs():
-    """Results are stretched like all others. Bytes keep the brightness of the photo."""
+    """The result of a formula is stretched, unless bytes are requested: these keep the brightness of the photo."""
     photo = np.stack([slope, slope // 2, slope // 3])
     words = "Rasters=" + write("photo.tif", photo), "InputNames=photo", "Expression=photo * 0.5"
     out, _ = render("RasterCalculator", "lit.png", *words)
@@ -149,7 +150,7 @@ def check_formulas_of_photographs():
 
 
 def check_colours():
-    """Colours of a table that ends early. Values without a colour are transparent."""
+    """The table has colours for only some of the codes. Values without a colour are transparent."""
     codes = np.kron(np.array([[0, 1, 2, 7], [1, 0, 200, 2]]), np.ones((16, 16), int))
     colours = np.array([[250, 10, 20], [30, 240, 40], [50, 60, 230]])
     listed = str([[code, *colour] for code, colour in enumerate(colours.tolist())])
@@ -259,7 +260,7 @@ def check_codes():
     assert 0 < out.max() <= 5 and not picture.GetRasterBand(1).GetColorTable()
 
 
-def check_one_scale():
+def check_declared_ranges():
     """Declared black and white values apply to each raster and each slice, in a chain and through files."""
     heights = (slope * 2.0, slope + 100.0)
     stated = {"Statistics": [{"min": 0, "max": 500}]}
@@ -283,7 +284,7 @@ def check_one_scale():
                           [template.name, f"Raster={FOLDER}/years.nc", "--slice", f"StdTime={year}-01-01"]):
                 out, _ = render(steps[0], "map.png", *steps[1:])
                 assert np.abs(out - shades(values, 0, 500)).max() <= 0.51, (function, year, steps)
-    # Bytes have a declared range, too, which may end inside theirs. Shades of any range get all colours.
+    # Bytes can have a declared range, too, which is smaller than that of the type. A ramp covers all of it.
     for kind in "u1", "f4":
         path = write("percents.tif", (slope // 4).astype(kind))
         render("StatisticsHistogram", "stated.tif", f"Raster={path}", 'Statistics=[{"min": 0, "max": 100}]')
@@ -341,9 +342,9 @@ def check_warnings():
         assert done.returncode == 0 and expected in done.stderr and bool(expected) == bool(done.stderr), done.stderr
 
 
-check_stated_shades()
-check_other_values()
-check_falling_numbers()
+check_results_for_display()
+check_ranges_of_bands()
+check_negative_scales()
 check_whole_numbers()
 check_gaps_of_colours()
 check_images_that_lack_a_band()
@@ -352,5 +353,5 @@ check_formulas_of_photographs()
 check_colours()
 check_maps()
 check_codes()
-check_one_scale()
+check_declared_ranges()
 check_warnings()

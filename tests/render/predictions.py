@@ -50,7 +50,7 @@ check(EACH + EACH * np.sin(YEARLY / 3), "RegressionType=Harmonic", "Frequency=1"
 
 
 def check_picture():
-    """Statistics that a file has for all bands together do not apply to the wave."""
+    """The colours do not depend on statistics that the file has for all bands together."""
     words = f"Raster={FOLDER}/trend.nc", "ModelType=Harmonic"
     before, _ = render("TrendToRGB", "wave.tif", *words)
     file = gdal.OpenEx(f"{FOLDER}/trend.nc", gdal.OF_MULTIDIM_RASTER)

@@ -13,8 +13,8 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
 
 random = np.random.default_rng(11)
-HEIGHT_OF_SUN = 40.0
-SUN = np.sin(np.radians(HEIGHT_OF_SUN))
+SUN_ELEVATION = 40.0
+SUN = np.sin(np.radians(SUN_ELEVATION))
 
 
 def pixels(count, kind, low, high):
@@ -53,7 +53,7 @@ for satellite, sensor, level, bands, red, infrared in (
     group = ("LEVEL2_SURFACE_REFLECTANCE" if isSurface else "LEVEL1_RADIOMETRIC_RESCALING")
     with open(f"{FOLDER}/{scene}_MTL.txt", "w") as file:
         print(f'GROUP = PRODUCT_CONTENTS\n PROCESSING_LEVEL = "{level}"\n SPACECRAFT_ID = "{satellite}"\n'
-              f' SENSOR_ID = "{sensor}"\n SUN_ELEVATION = {HEIGHT_OF_SUN}\nGROUP = {group}', file=file)
+              f' SENSOR_ID = "{sensor}"\n SUN_ELEVATION = {SUN_ELEVATION}\nGROUP = {group}', file=file)
         for band in bands:
             print(f" REFLECTANCE_MULT_BAND_{band} = {gain}\n REFLECTANCE_ADD_BAND_{band} = {bias}", file=file)
             print(f" RADIANCE_MULT_BAND_{band} = 0.01\n RADIANCE_ADD_BAND_{band} = -5", file=file)
@@ -133,12 +133,12 @@ numbers = images.astype(float)
 blue, green, red, infrared = numbers / 10000
 sentinel = stack("sentinel.tif", NAMES, images)
 # B4 is the fourth band. If another one has this name, there is a warning.
-for names, formula, band, told in ((NAMES, "B4", 3, "3 (B04)"), ([""] * 4, "B4", 3, "")):
+for names, formula, band, warning in ((NAMES, "B4", 3, "3 (B04)"), ([""] * 4, "B4", 3, "")):
     path = stack("called.tif", names, images)
     words = "BandArithmetic", f"Raster={path}", "Method=UserDefined", f"BandIndexes={formula} + 0", "--type", "F32"
     said = message(*words)
     out, _ = render(words[0], "out.tif", *words[1:])
-    assert np.array_equal(out, images[band]) and (told in said if told else not said), (names, formula, said)
+    assert np.array_equal(out, images[band]) and (warning in said if warning else not said), (names, formula, said)
 mixed = stack("mixed.tif", ["B04", "B05", "SCL"], images[:3])
 out, _ = render("Reflectance", "out.tif", f"Raster={mixed}", "BOA_Add_OffsetValues=0")
 assert np.allclose(out, [blue, green, numbers[2]], rtol=1e-6), "classes are no reflectances"
@@ -147,15 +147,15 @@ parts = [write(f"T33UUP_20230601T100031_{name}_20m.tif", image.astype(kind))
                                    ("SCL", images[0] % 11 + 1, "u1"))]
 render("CompositeBand", "files.tif", "Rasters=" + json.dumps(parts))
 out, _ = render("Reflectance", "out.tif", f"Raster={FOLDER}/files.tif", "BOA_Add_OffsetValues=-1000")
-assert np.allclose(out, [red, infrared, images[0] % 11 + 1], atol=1e-6), "classes in a file of their own are none either"
+assert np.allclose(out, [red, infrared, images[0] % 11 + 1], atol=1e-6), "classes of another file are no reflectances"
 parts = [f"{FOLDER}/LANDSAT_9_OLI_TIRS_L2SP_SR_B4.TIF", write("LANDSAT_9_OLI_TIRS_L2SP_QA_PIXEL.TIF", images[1])]
 render("CompositeBand", "flags.tif", "Rasters=" + json.dumps(parts))
 out, _ = render("Reflectance", "out.tif", f"Raster={FOLDER}/flags.tif", "Albedo=true")
 assert np.allclose(out.reshape(2, -1)[:, 1:], [gdal.Open(parts[0]).ReadAsArray().flat[1:] * 2.75e-5 - 0.2, images[1].flat[1:]])
 plain = write("plain.tif", images)
-for method, isWrong in (("EVI", True), ("MSAVI", True), ("NDVI", False)):
-    told = message("BandArithmetic", f"Raster={plain}", f"Method={method}", "BandIndexes=4 3 1")
-    assert ("BOA_Add_OffsetValues=0" in told) == isWrong, (method, told)
+for method, warns in (("EVI", True), ("MSAVI", True), ("NDVI", False)):
+    said = message("BandArithmetic", f"Raster={plain}", f"Method={method}", "BandIndexes=4 3 1")
+    assert ("BOA_Add_OffsetValues=0" in said) == warns, (method, said)
 reflectances = {"rasterFunction": "Reflectance",
                 "rasterFunctionArguments": {"Raster": plain, "Albedo": True, "BOA_Add_OffsetValues": [0]}}
 out, _ = render("BandArithmetic", "out.tif", f"Raster={json.dumps(reflectances)}", "Method=EVI", "BandIndexes=4 3 1")

@@ -11,7 +11,7 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
 
 COLUMNS, ROWS, LOOKS, DAMP, VARIANCE = 61, 47, 3, 1.5, 0.3
-SMOOTH = 1 / np.sqrt(LOOKS)
+SMOOTH = 1 / np.sqrt(LOOKS)  # relative standard deviation of speckle on an even surface
 
 
 def speckled(random):
@@ -21,6 +21,8 @@ def speckled(random):
     return (signal * random.gamma(LOOKS, 1 / LOOKS, signal.shape)).astype("f4"), random.random(signal.shape) > 0.05
 
 
+# Each filter gets the pixels z, the mean m and the standard deviation s of their windows, all pixels of the windows,
+# and the distance of each from the centre.
 def enhanced_lee(z, m, s, around, distance):
     ci, most = s / m, np.sqrt(1 + 2 / LOOKS)
     w = np.exp(-DAMP * (ci - SMOOTH) / np.where(ci < most, most - ci, 1))

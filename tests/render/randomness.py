@@ -15,6 +15,7 @@ U64 = np.uint64
 
 
 def mix(z):
+    """Returns a hash of 64 bits, as in the generator SplitMix64."""
     z = (z ^ z >> U64(30)) * U64(0xBF58476D1CE4E5B9)
     z = (z ^ z >> U64(27)) * U64(0x94D049BB133111EB)
     return z ^ z >> U64(31)
@@ -92,11 +93,11 @@ check("NegativeBinomial", ["r=4", "Probability=0.4"], "u4", lambda n, s: stats.n
       stats.nbinom(4, 0.4))
 
 # Without a limit or a spread, all values are equal. A warning suggests one that makes them different.
-for words, told in (([], "MaximumUniform=100"), (["Distribution=Normal", "NormalMean=7"], "StandardDeviation=10"),
+for words, advice in (([], "MaximumUniform=100"), (["Distribution=Normal", "NormalMean=7"], "StandardDeviation=10"),
                     (["Distribution=Exponential"], "ExponentialMean=10"),
                     (["Distribution=Poisson"], "ExponentialMean=10"),
                     (["Distribution=Binomial", "Probability=0.3"], " N=10")):
     DONE = subprocess.run([sys.argv[1], "Random", f"RasterInfo={FOLDER}/like.tif", *words, "-o", f"{FOLDER}/zeros.tif"],
                           capture_output=True, text=True)
-    assert DONE.returncode == 0 and told in DONE.stderr, (words, DONE.stderr)
+    assert DONE.returncode == 0 and advice in DONE.stderr, (words, DONE.stderr)
 assert render("Random", "some.tif", f"RasterInfo={FOLDER}/like.tif", "MaximumUniform=100")[0].max() > 90

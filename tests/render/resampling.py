@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""On other cells, `render` keeps declared classes, and averages all other values."""
+"""If the cell size changes, `render` keeps declared classes, and averages all other values."""
 import json
 import os
 import sys
@@ -87,7 +87,7 @@ def check_classes():
 
 def check_measurements():
     """Whatever shows that values are not codes, they are averaged as if this had been requested."""
-    def with_facts(name, change):
+    def with_metadata(name, change):
         path = write(name, surface)
         data = gdal.Open(path, gdal.GA_Update)
         change(data, data.GetRasterBand(1))
@@ -96,10 +96,10 @@ def check_measurements():
     read = lambda raster: ("Identity", "Raster=" + raster)
     render("Hillshade", "shade.tif", "DEM=" + heights)
     for name, *arguments in (
-            read(with_facts("unit.tif", lambda data, band: band.SetUnitType("m"))),
-            read(with_facts("scale.tif", lambda data, band: band.SetScale(0.1))),
-            read(with_facts("name.tif", lambda data, band: band.SetDescription("Near infrared"))),
-            read(with_facts("wave.tif", lambda data, band: band.SetMetadataItem("WAVELENGTH", "0.55"))),
+            read(with_metadata("unit.tif", lambda data, band: band.SetUnitType("m"))),
+            read(with_metadata("scale.tif", lambda data, band: band.SetScale(0.1))),
+            read(with_metadata("name.tif", lambda data, band: band.SetDescription("Near infrared"))),
+            read(with_metadata("wave.tif", lambda data, band: band.SetMetadataItem("WAVELENGTH", "0.55"))),
             read(write("nir.tif", surface)), read(f"{FOLDER}/shade.tif"),
             ("Hillshade", "DEM=" + heights), ("Slope", "DEM=" + heights, "--type", "U8"),
             ("Hillshade", "DEM=" + function("Arithmetic", Raster=heights, Raster2=3, Operation="Product")),
@@ -166,7 +166,8 @@ def check_fractions():
         np.testing.assert_allclose(*slopes, atol=1e-3, err_msg=name)
 
 
-def check_choice():
+def check_requested_method():
+    """Even classes are averaged if this is requested."""
     out, _ = render("Identity", "means.tif", "Raster=" + cover, "--size", "17", "13", "--resampling", "Bilinear")
     assert not set(np.unique(out)) <= set(CODES)
 
@@ -176,4 +177,4 @@ check_measurements()
 check_seams()
 check_results()
 check_fractions()
-check_choice()
+check_requested_method()

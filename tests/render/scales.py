@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Unpacked values in each form in which satellite products and copies of them are distributed."""
+"""Satellite products and copies of them have the same unpacked values in each form in which they are distributed."""
 import json
 import os
 import re
@@ -36,8 +36,8 @@ def run(*words):
     return gdal.Open(f"{FOLDER}/out.tif").ReadAsArray(), done.stderr
 
 
-def state_baseline(path, baseline):
-    """As GDAL's copies of Sentinel-2's products do."""
+def declare_baseline(path, baseline):
+    """Declares the processing baseline like GDAL's copies of Sentinel-2 products."""
     data = gdal.Open(path, gdal.GA_Update)
     data.SetMetadata({"PRODUCT_URI": f"{SENTINEL}.SAFE", "PROCESSING_BASELINE": baseline})
     return path
@@ -47,11 +47,11 @@ def state_baseline(path, baseline):
 
 LANDSAT, SENTINEL = "LC09_L2SP_008059_20231201_20231203_02_T1", "S2A_MSIL2A_20230821T100031_N0509_R122_T33UUP"
 SURFACE, NUMBERED = ([form % i for i in numbers] for form, numbers in (("SR_B%d", (2, 3, 4, 5)), ("B%d", (2, 3, 4, 8))))
-TIMES_10000, SINCE_2022, PUBLISHED = (1e-4, 0), (1e-4, -0.1), (2.75e-5, -0.2)
+TIMES_10000, SINCE_2022, PUBLISHED = (1e-4, 0), (1e-4, -0.1), (2.75e-5, -0.2)  # scale and offset
 
 
-def follow(*words):
-    """Types the command that `render` prints, once."""
+def follow_advice(*words):
+    """Runs the command that `render` recommends."""
     done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.tif"], capture_output=True, text=True)
     command = re.search(r"gdal_edit.py.*?(?= \(before|$)", done.stderr, re.MULTILINE)
     assert command, (words, done.stderr)
@@ -63,23 +63,23 @@ RATIO = ("BandArithmetic", "Method=UserDefined", "BandIndexes=(B4 - B3) / (B4 + 
 for name, bands, packing in ((LANDSAT, SURFACE, PUBLISHED), ("export", SURFACE, PUBLISHED), (SENTINEL, NUMBERED, SINCE_2022)):
     for words, expected in (("BandArithmetic", "Method=NDVI", "BandIndexes=4 3"), NDVI), RATIO, UNPACK:
         stack = store(f"{name}.tif", bands, REFLECTANCE, *packing, "u2")
-        follow(words[0], f"Raster={stack}", *words[1:])
+        follow_advice(words[0], f"Raster={stack}", *words[1:])
         found, said = run(words[0], f"Raster={stack}", *words[1:])
         assert np.abs(found - expected).max() < 0.01 and "gdal_edit" not in said, (name, words, said)
 for form, numbers, packing in ((LANDSAT + "_SR_B%s.TIF", "45", PUBLISHED), ("T33UUP_20230821T100031_B0%s_10m.tif", "48", SINCE_2022)):
     files = [store(form % number, [], REFLECTANCE[band], *packing, "u2") for band, number in zip((2, 3), numbers)]
     words = "RasterCalculator", f"Rasters={json.dumps(files)}", "InputNames=R,N", "Expression=(N - R) / (N + R)"
-    follow(*words)
+    follow_advice(*words)
     found, said = run(*words)
     assert np.abs(found - NDVI).max() < 0.01 and not said, (files, said)
 heat = store(f"{LANDSAT}_ST_B10.TIF", [], KELVIN, 0.00341802, 149, "u2")
-follow("Reflectance", f"Raster={heat}", "Albedo=true")
+follow_advice("Reflectance", f"Raster={heat}", "Albedo=true")
 assert np.abs(run("Reflectance", f"Raster={heat}", "Albedo=true")[0] - KELVIN[0]).max() < 0.01
 
 # ---- Copies keep the scale and offset of the product's document. Floating-point copies are already unpacked.
 
 for baseline, packing, kind in (("03.01", TIMES_10000, "u2"), ("05.09", SINCE_2022, "u2"), ("05.09", (1, 0), "f4")):
-    stack = state_baseline(store("copy.tif", NUMBERED, REFLECTANCE, *packing, kind), baseline)
+    stack = declare_baseline(store("copy.tif", NUMBERED, REFLECTANCE, *packing, kind), baseline)
     for words, expected in (("NDVI", "ScientificOutput=true"), NDVI), (("Reflectance", "Albedo=true"), REFLECTANCE):
         found, said = run(words[0], f"Raster={stack}", *words[1:])
         assert np.abs(found - expected).max() < 0.01 and not said, (baseline, packing, words, said)
@@ -117,14 +117,14 @@ for product, conventions, scale, offset, expected in (
 
 # ---- Formulas read satellite products as stored. Warnings appear for offsets in quotients, and for different offsets.
 
-late, early = (state_baseline(store(f"{day}.tif", NUMBERED, REFLECTANCE, *packing, "u2"), baseline)
+late, early = (declare_baseline(store(f"{day}.tif", NUMBERED, REFLECTANCE, *packing, "u2"), baseline)
                for day, packing, baseline in (("20230821", SINCE_2022, "05.09"), ("20190821", TIMES_10000, "03.01")))
 formula = "BandArithmetic", f"Raster={late}", "Method=UserDefined"
-for words, isTold in (((*formula, "BandIndexes=(B4 - B3) / (B4 + B3)"), True),
+for words, warns in (((*formula, "BandIndexes=(B4 - B3) / (B4 + B3)"), True),
                       ((*formula, "BandIndexes=B4 - B3"), False),
                       (("Arithmetic", f"Raster={late}", f"Raster2={early}", "Operation=Difference"), True),
                       (("Arithmetic", f"Raster={late}", f"Raster2={late}", "Operation=Difference"), False),
                       (("RasterCalculator", f'Rasters=["{late}", "{early}"]', "InputNames=L,E", "Expression=L - E"), True),
                       (("RasterCalculator", f'Rasters=["{early}"]', "InputNames=E", "Expression=E / 10000"), False)):
     said = run(*words)[1]
-    assert ("have an offset" in said) == isTold, (words, said)
+    assert ("have an offset" in said) == warns, (words, said)

@@ -171,7 +171,7 @@ stopped.send_signal(signal.SIGTERM)
 assert stopped.wait() == -signal.SIGTERM
 expect_no_processes()
 
-# So are the last rows of a table that only its writer has in memory.
+# Rows that are still in memory when the program ends are written, too.
 with open(f"{FOLDER}/Rows.py", "w", encoding="utf-8") as file:
     file.write("""
 import csv
@@ -214,11 +214,11 @@ class Bytes:
         if configuration["After"] == "mask":
             output.masks[0][values > 255] = 0
 """)
-for after, is_told in [("", True), ("clip", False), ("mask", False)]:
+for after, warns in [("", True), ("clip", False), ("mask", False)]:
     done = subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Bytes.py", "Raster=elevation.tif",
                            f"After={after}", "ExtentType=Union", "--trust", ".", "-o", "bytes.tif"], cwd=FOLDER, capture_output=True,
                           text=True, check=True)
-    assert ("Bytes.py:14: UserWarning: Pixels of type uint8 can be 0 to 255" in done.stderr) == is_told, done.stderr
+    assert ("Bytes.py:14: UserWarning: Pixels of type uint8 can be 0 to 255" in done.stderr) == warns, done.stderr
     assert "does not name its bands Heat" in done.stderr and "ExtentType does nothing" in done.stderr, done.stderr
 
 # Arguments that a class declares as optional can be omitted, but not the others.

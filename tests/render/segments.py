@@ -27,9 +27,9 @@ def numbered(colours, valid):
     return order[index].reshape(labels.shape)
 
 
-def describe(path, **facts):
+def describe(path, **items):
     data = gdal.Open(path, gdal.GA_Update)
-    for name, value in facts.items():
+    for name, value in items.items():
         data.SetMetadataItem(name, str(value))
 
 
@@ -54,17 +54,17 @@ for bands, softness in ((1, 0), (3, 0), (1, 2), (3, 4)):
 
 # Each segment has the class with the closest mean and standard deviation.
 path, numbers, valid = segments(3, 2)
-places = np.arange(1, numbers.max() + 1)
-image = random.normal(size=(2, *SHAPE)).astype("f4") * 20 + random.normal(size=places.size + 1)[numbers] * 30 + 1000
+ids = np.arange(1, numbers.max() + 1)
+image = random.normal(size=(2, *SHAPE)).astype("f4") * 20 + random.normal(size=ids.size + 1)[numbers] * 30 + 1000
 isKnown = random.random(SHAPE) > 0.3
 below = write("image.tif", image, isKnown)
 used = np.where(isKnown, numbers, 0)
 with np.errstate(invalid="ignore"):  # segments without a valid pixel
-    measures = [measure(band.astype("f8"), used, places) for measure in (ndimage.mean, ndimage.standard_deviation)
+    measures = [measure(band.astype("f8"), used, ids) for measure in (ndimage.mean, ndimage.standard_deviation)
                 for band in image]
 classes = np.array([[980, 980, 12, 12], [1000, 1000, 15, 15], [1020, 1020, 15, 15], [1000, 1000, 25, 25]])
 distances = ((np.array(measures)[:, None] - classes.T[:, :, None])**2).sum(0)
-expected = np.append(-1, np.where(np.bincount(used.ravel(), minlength=places.size + 1)[1:], distances.argmin(0), -1))
+expected = np.append(-1, np.where(np.bincount(used.ravel(), minlength=ids.size + 1)[1:], distances.argmin(0), -1))
 definition = f"{os.path.dirname(path)}/classes.json"
 inverse = np.eye(4)[np.triu_indices(4)].tolist()
 with open(definition, "w") as file:
@@ -86,7 +86,7 @@ def check(*more):
 check("AddedFrameWidth=1000")
 # A file with segment numbers replaces the frame. The tiles around a block cover the whole raster here.
 beside = write(path.rsplit("/", 1)[1].replace(".tif", "_index.tif"), numbers.astype("i4"), valid)
-describe(beside, SegmentTileSize=256, SegmentCount=places.size + 1)
+describe(beside, SegmentTileSize=256, SegmentCount=ids.size + 1)
 check("AddedFrameWidth=0")
 
 # A file of segments still declares that it contains segments.

@@ -17,7 +17,7 @@ FIRST_DAY = 43831  # 2020-01-01 in days since 1899-12-30
 DAYS = np.cumsum(np.random.default_rng(9).integers(1, 20, TIMES)).astype("f8")
 
 
-def write_cube(name, cube, depths=None, kind="f4", days=DAYS, **packing):
+def write_cube(name, cube, depths=None, kind="f4", days=DAYS, **storage):
     """Writes a cube with the dimensions time, optionally depth, latitude and longitude. NaN is missing. Times without
     any value are not written, so the file lacks their chunks."""
     axes = {"time": (days, "days since 2020-01-01"), "lat": (50 - np.arange(ROWS) * 0.5, "degrees_north"),
@@ -27,11 +27,11 @@ def write_cube(name, cube, depths=None, kind="f4", days=DAYS, **packing):
     path = f"{FOLDER}/{name}"
     with netCDF4.Dataset(path, "w") as file:
         for axis, (values, unit) in axes.items():
-            file.createDimension(axis, None if packing and axis == "time" else len(values))
+            file.createDimension(axis, None if storage and axis == "time" else len(values))
             coordinate = file.createVariable(axis, "f8", (axis,))
             coordinate[:] = values
             coordinate.units = unit
-        variable = file.createVariable("sst", kind, tuple(axes), fill_value=-999, **packing)
+        variable = file.createVariable("sst", kind, tuple(axes), fill_value=-999, **storage)
         for time, values in enumerate(cube):
             if not np.isnan(values).all():
                 variable[time] = np.where(np.isnan(values), -999, values)
@@ -71,20 +71,20 @@ def check_means():
         np.testing.assert_allclose(mean[0, 0], pixels.mean(), rtol=1e-6, err_msg=statistic)
 
 
-def check_packing():
+def check_compressed_chunks():
     cube = np.random.default_rng(2).integers(0, 5000, (TIMES, ROWS, COLUMNS)).astype("f8")
     cube[4:9] = np.nan
     highest = np.argmax(np.nan_to_num(cube, nan=-1), axis=0)
     for kind in ("i2", "i4", "f4", "f8"):
-        for packing in ({"chunksizes": (1, ROWS, COLUMNS)}, {"chunksizes": (4, 10, 16), "shuffle": False},
+        for storage in ({"chunksizes": (1, ROWS, COLUMNS)}, {"chunksizes": (4, 10, 16), "shuffle": False},
                         {"chunksizes": (64, 10, 16)}, {"chunksizes": (2, 23, 5), "fletcher32": True}):
-            path = write_cube("packed.nc", cube, kind=kind, zlib=True, **packing)
-            out, valid = render("ArgStatistics", "packed.tif", f"Rasters={path}", "ArgStatisticsType=ArgMax",
+            path = write_cube("chunked.nc", cube, kind=kind, zlib=True, **storage)
+            out, valid = render("ArgStatistics", "chunked.tif", f"Rasters={path}", "ArgStatisticsType=ArgMax",
                                 "IgnoreNoData=true", "AllowTies=false")
-            assert valid.all() and (out == highest).all(), (kind, packing)
+            assert valid.all() and (out == highest).all(), (kind, storage)
             day = np.datetime64("2020-01-01") + int(DAYS[11])
             out, valid = render("Identity", "slice.tif", f"Raster={path}", "--slice", f"StdTime={day}")
-            assert valid.all() and (out == cube[11]).all(), (kind, packing)
+            assert valid.all() and (out == cube[11]).all(), (kind, storage)
 
 
 def check_variables():
@@ -210,16 +210,16 @@ def check_years():
     years, files = np.array([0, 366, 731, 1096, 1461]), {}  # of their first days
     for name, day in dict(january=14, july=195, late=200).items():
         files[name] = write_cube(f"{name}.nc", np.random.default_rng(day).random((5, ROWS, COLUMNS)), days=years + day)
-    for one, other, meets in (("july", "january", False), ("july", "late", True)):
+    for one, other, matches in (("july", "january", False), ("july", "late", True)):
         done = subprocess.run([sys.argv[1], "RasterCorrelation", f"Raster1={files[one]}", f"Raster2={files[other]}", "-o",
                                f"{FOLDER}/years.tif"], capture_output=True, text=True)
-        assert (done.returncode == 0) == meets and ("2020-07-14, 2021-07-15 …" in done.stderr) != meets, done.stderr
+        assert (done.returncode == 0) == matches and ("2020-07-14, 2021-07-15 …" in done.stderr) != matches, done.stderr
 
 
 check_years()
 check_positions()
 check_means()
-check_packing()
+check_compressed_chunks()
 check_variables()
 check_components()
 check_interpolation()

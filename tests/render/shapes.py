@@ -74,16 +74,16 @@ def check_lines_in_place_of_areas():
     with open(f"{FOLDER}/open.geojson", "w") as file:
         json.dump(lines, file)
     for shape, before, count in (line, "are needed: ", 4), (f"{FOLDER}/open.geojson", "around them: ", 12):
-        told = subprocess.run([*clip, f"ClippingGeometry={shape}"], capture_output=True, text=True).stderr
-        subprocess.run(shlex.split(told.split(before)[1]), cwd=FOLDER, check=True)
+        message = subprocess.run([*clip, f"ClippingGeometry={shape}"], capture_output=True, text=True).stderr
+        subprocess.run(shlex.split(message.split(before)[1]), cwd=FOLDER, check=True)
         subprocess.run([*clip, f"ClippingGeometry={FOLDER}/areas.gpkg"], check=True)
         cut = gdal.Open(f"{FOLDER}/cut.tif")  # a band lives as long as its dataset
         assert np.count_nonzero(cut.GetRasterBand(1).GetMaskBand().ReadAsArray()) == count, shape
         os.remove(f"{FOLDER}/areas.gpkg")
     subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", area, "-nlt", "GEOMETRY"], check=True)
     subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", line], check=True)
-    told = subprocess.run([*clip, f"ClippingGeometry={FOLDER}/both.gpkg"], capture_output=True, text=True, check=True).stderr
-    assert "1 of 2 shapes" in told, told
+    done = subprocess.run([*clip, f"ClippingGeometry={FOLDER}/both.gpkg"], capture_output=True, text=True, check=True)
+    assert "1 of 2 shapes" in done.stderr, done.stderr
 
 
 def check_polygons():
@@ -131,10 +131,10 @@ def check_polygons():
                            "ClassIndexField=class")
     assert list(values[valid]) == [1] * 4, "an open ring is left out"
 
-    for method, isTold in (("Largest", True), ("Last", False)):
+    for method, warns in (("Largest", True), ("Last", False)):
         done = run("RasterizeFeatureClass", f"Raster={cells}", f"FeatureClass={metres}", f"ResolveOverlapMethod={method}",
                    "-o", f"{FOLDER}/first.tif")
-        assert done.returncode == 0 and ("the last polygon stays" in done.stderr) == isTold, done.stderr
+        assert done.returncode == 0 and ("the last polygon stays" in done.stderr) == warns, done.stderr
 
 
 def smooth(values, valid, factor, axis):

@@ -19,7 +19,7 @@ KNOWN = [0, 2, 3]  # the classes with a band of scores
 
 random = np.random.default_rng(7)
 SPECTRA = random.uniform(-0.02, 0.8, (6, BANDS))
-PLACES = np.array([0, 2, 3, 3, 0, 2])
+CLASSES_OF_SPECTRA = np.array([0, 2, 3, 3, 0, 2])
 MIXED = random.dirichlet(np.full(6, 0.3), COUNT) @ SPECTRA * random.uniform(0.5, 2, (COUNT, 1))
 PIXELS = np.float32(MIXED + random.normal(0, 0.02, MIXED.shape)).astype("f8")
 VALID = random.random(SHAPE) < 0.9
@@ -67,45 +67,45 @@ def classify(entry, *words):
     return values[..., VALID]
 
 
-def check(kind, places, spectra, distances, scores, *words):
+def check(kind, classes, spectra, distances, scores, *words):
     """Distances and scores have a column for each reference."""
-    entry = reference_spectra(spectra, places, kind)
+    entry = reference_spectra(spectra, classes, kind)
     distances, scores = distances[VALID.ravel()], scores[VALID.ravel()]
-    np.testing.assert_array_equal(classify(entry, *words), places[distances.argmin(1)], kind)
-    best = [scores[:, places == place].max(1) for place in KNOWN]
+    np.testing.assert_array_equal(classify(entry, *words), classes[distances.argmin(1)], kind)
+    best = [scores[:, classes == index].max(1) for index in KNOWN]
     np.testing.assert_allclose(classify(entry, "ComputeScores=1", *words), best, rtol=0, atol=2e-7, err_msg=kind)
 
     nearest = distances.min(1)
     limit = np.median(nearest) * BETWEEN
-    expected = np.where(nearest <= limit, places[distances.argmin(1)], 1)
+    expected = np.where(nearest <= limit, classes[distances.argmin(1)], 1)
     np.testing.assert_array_equal(classify({**entry, "Thresholds": [limit]}, *words), expected, kind)
     # the last class has no threshold, since Other comes before it
     limits = np.quantile(distances, [0.2, 0, 0.3]) * BETWEEN
-    within = np.where(distances <= np.append(limits, -1)[places], distances, np.inf)
-    expected = np.where(within.min(1) < np.inf, places[within.argmin(1)], 1)
+    within = np.where(distances <= np.append(limits, -1)[classes], distances, np.inf)
+    expected = np.where(within.min(1) < np.inf, classes[within.argmin(1)], 1)
     np.testing.assert_array_equal(classify({**entry, "Thresholds": list(limits)}, *words), expected, kind)
 
 
 def check_comparisons():
     for kind, (measure, score) in COMPARISONS.items():
         distances = np.column_stack([measure(PIXELS, reference) for reference in SPECTRA])
-        check(kind, PLACES, SPECTRA, distances, score(distances))
+        check(kind, CLASSES_OF_SPECTRA, SPECTRA, distances, score(distances))
 
 
 def check_detectors():
     mean, covariance = PIXELS.mean(0), np.cov(PIXELS.T)
     covariance[5] = covariance[4]  # two equal bands, so the matrix cannot be inverted
     covariance[:, 5] = covariance[:, 4]
-    places = np.array([3, 0, 1, 2])
+    classes = np.array([3, 0, 1, 2])
     counts = np.ones((4, BANDS), int)
     counts[0, 2] = counts[2, :3] = 0
     weights = random.normal(0, 3, (4, BANDS))
     known = dict(BandWeights=weights, BandIsValid=counts, BackgroundCovariance=covariance, BackgroundMean=mean)
     words = [f"{name}={' '.join(map(repr, values.ravel().tolist()))}" for name, values in known.items()]
 
-    def detect(kind, place):
-        used = counts[place] > 0
-        w, mu, sigma = weights[place, used], mean[used], covariance[np.ix_(used, used)]
+    def detect(kind, index):
+        used = counts[index] > 0
+        w, mu, sigma = weights[index, used], mean[used], covariance[np.ix_(used, used)]
         d = PIXELS[:, used] - mu
         if kind == "ACE":
             return (d @ w)**2 / (w @ sigma @ w) / ((d @ np.linalg.pinv(sigma, 1e-12, True)) * d).sum(1)
@@ -113,8 +113,8 @@ def check_detectors():
         return 1 / (1 + np.exp(-(d @ w) / np.sqrt(w @ r @ w)))
 
     for kind in "CEM", "ACE", "MF":
-        found = np.column_stack([detect(kind, place) for place in places]).clip(0, 1)
-        check(kind, places, np.zeros((4, BANDS)), 1 - found, found, *words)
+        found = np.column_stack([detect(kind, index) for index in classes]).clip(0, 1)
+        check(kind, classes, np.zeros((4, BANDS)), 1 - found, found, *words)
 
 
 check_comparisons()

@@ -71,7 +71,7 @@ def zeros_stay_valid():
     assert (masks("out.tif") == [255, 0]).all()
 
 
-def turned_images_get_the_grid_of_gdalwarp():
+def rotated_images_get_the_grid_of_gdalwarp():
     values = random.random((30, 200), "f4")
     utm = osr.SpatialReference()
     utm.ImportFromEPSG(32633)
@@ -158,7 +158,7 @@ def alpha_stays_alpha():
     assert (alpha[:, :4] == 0).all() and (alpha[:, 4:] == values[3, :, 4:]).all()
 
 
-def no_placement_is_invented():
+def images_without_georeferencing_stay_so():
     gdal.Translate("photo.tif", image(random.integers(0, 255, (6, 8), "u1")))
     for function, *words in (("Identity",), ("Arithmetic", "Raster2=1"), ("Identity", "--window", "2", "1", "3", "3"),
                              ("Identity", "--size", "4", "3")):
@@ -169,7 +169,7 @@ def no_placement_is_invented():
     assert gdal.Open("out.tif").GetGeoTransform() == like_pixels
 
 
-def what_cannot_be_read_right_is_refused():
+def files_that_cannot_be_read_correctly_are_refused():
     for kind, value, no_data, fits in (("i8", 2**53, None, True), ("i8", -2**53 - 1, None, False),
                                        ("u8", 2**64 - 1, None, False), ("u8", 2**64 - 1, 2**64 - 1, True),
                                        ("u8", 2**64 - 2, 2**64 - 1, False)):
@@ -229,7 +229,7 @@ def inputs_are_not_replaced():
         refuses("reads this file and cannot replace it", "Slope", f"DEM={name}", "-o", "dem.nc")
 
 
-def side_files_neither_go_nor_stay_wrongly():
+def side_files_of_inputs_are_kept_and_old_masks_removed():
     values = random.integers(1, 255, (6, 8), "u1")
     gdal.Translate("scene.img", write("plain.tif", values.astype("f4")), format="ENVI")
     refuses("scene.hdr, which belongs to an input", "Identity", "Raster=scene.img", "--type", "U8", "-o", "scene.bil")
@@ -301,7 +301,7 @@ def names_need_not_be_utf8():
     assert (gdal.Open("out.tif").ReadAsArray() == values).all()
 
 
-def years_are_names_and_places_are_none():
+def years_are_kept_as_band_names_but_not_band_numbers():
     for given, kept in (("2016", "2020", "2024"),) * 2, (("1", "2", "3"), ("",) * 3), (("0", "1", "2"), ("",) * 3):
         data = gdal.Open(write("years.tif", np.ones((3, 2, 2), "u1")), gdal.GA_Update)
         for band, name in enumerate(given, 1):
@@ -312,7 +312,7 @@ def years_are_names_and_places_are_none():
         assert tuple(data.GetRasterBand(band).GetDescription() for band in (1, 2, 3)) == kept, given
 
 
-def blocks_give_the_pixels_that_gdal_reads():
+def blocks_have_the_pixels_that_gdal_reads():
     # Wider than a block, and so high that GDAL returns a strip of bytes as single rows.
     values = (np.add.outer(np.arange(2100) * 7, np.arange(1100)) + np.arange(4)[:, None, None] * 50).astype("u1")
     source = image(values)
@@ -370,18 +370,18 @@ def codes_of_other_authorities_are_found():
 
 
 zeros_stay_valid()
-turned_images_get_the_grid_of_gdalwarp()
+rotated_images_get_the_grid_of_gdalwarp()
 packed_values_keep_their_meaning()
 alpha_stays_alpha()
-no_placement_is_invented()
-what_cannot_be_read_right_is_refused()
+images_without_georeferencing_stay_so()
+files_that_cannot_be_read_correctly_are_refused()
 inputs_are_not_replaced()
-side_files_neither_go_nor_stay_wrongly()
+side_files_of_inputs_are_kept_and_old_masks_removed()
 formats_do_not_round()
-years_are_names_and_places_are_none()
+years_are_kept_as_band_names_but_not_band_numbers()
 only_known_colours_are_marked()
 heights_are_no_classes_in_any_format()
 names_need_not_be_utf8()
-blocks_give_the_pixels_that_gdal_reads()
+blocks_have_the_pixels_that_gdal_reads()
 codes_of_other_authorities_are_found()
 files_cut_short_are_refused()

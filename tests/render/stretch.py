@@ -68,7 +68,7 @@ def large_scenes():
 
 
 def islands():
-    """Few valid pixels in one place of a large raster."""
+    """A large raster with few valid pixels, all in one place, is stretched by these."""
     valid = np.zeros((2000, 2500), bool)
     valid[1930:1990, 40:90] = True
     values = random.normal(5000, 500, valid.shape).astype("u2")

@@ -106,8 +106,8 @@ def check_functions_over_slices():
         assert valid.any() and slopes[valid].max() < 1.1 * slopes[valid].min() and slopes[valid].min() > 0
 
 
-def check_what_lies_between_cells():
-    """Measurements are interpolated if this is requested."""
+def check_interpolation():
+    """Measurements are interpolated if this is requested. Codes keep their values."""
     plane = 40 * EAST + 90 * LATITUDES
     for kind, about, tolerance in (("f4", {}, 0.1), ("i2", {"units": "m"}, 1), ("i2", {"scale_factor": 0.5}, 1),
                                    ("i2", {"flag_values": np.arange(9, dtype="i2")}, None)):
@@ -132,7 +132,8 @@ def check_what_lies_between_cells():
             assert valid.any() and np.abs(values - want)[valid].max() <= tolerance, (kind, about)
 
 
-def check_even_variables_beside_swaths():
+def check_regular_grids_beside_swaths():
+    """A variable on a regular grid keeps it, although other variables in the file have their own locations."""
     values, valid = render("Identity", "even.tif", f"Raster={SWATH}", "--slice", "Variable=even", "--slice",
                            "StdTime=2020-01-02", "--resampling", "Nearest")
     x, y = centres(f"{FOLDER}/even.tif")
@@ -194,7 +195,7 @@ def check_spectra():
             np.testing.assert_allclose(values[:, valid], np.tile(shares[[0, 2, 3], None], valid.sum()), rtol=1e-6)
 
 
-def check_files_that_are_packed_in_several_ways():
+def check_files_with_different_scales():
     """Each file has its own scale and offset, like the yearly files of models."""
     files = []
     for left, scale, offset in ((0, 0.5, 10.0), (6, 0.25, -3.0)):
@@ -232,9 +233,9 @@ def check_pictures():
 
 check_slices()
 check_functions_over_slices()
-check_what_lies_between_cells()
+check_interpolation()
 check_pictures()
-check_files_that_are_packed_in_several_ways()
-check_even_variables_beside_swaths()
+check_files_with_different_scales()
+check_regular_grids_beside_swaths()
 check_groups()
 check_spectra()

@@ -39,10 +39,10 @@ for path in classes:
     assert valid.tolist() == [[True, False, True], [True] * 3] and got[valid].tolist() == [0.5, 300, 4, 5, 6], path
     got, _ = render("Remap", "rates.tif", *words, "DefinitionExpression=seen < '2020-02' AND code LIKE '1%'")
     assert got.tolist() == [[0.5, 2, 3], [4, 5, 6]], path
-    code, told = messages("Remap", *words)
-    assert code == 0 and 'texts like "Total"' in told, told
-    code, told = messages("Remap", *words[:3], "InputField=seen", "OutputField=rate")
-    assert code == 1 and "No row has a number in the field seen" in told, told
+    code, message = messages("Remap", *words)
+    assert code == 0 and 'texts like "Total"' in message, message
+    code, message = messages("Remap", *words[:3], "InputField=seen", "OutputField=rate")
+    assert code == 1 and "No row has a number in the field seen" in message, message
 
 # Text files with semicolons may have decimal commas, and conditions compare dates and texts.
 for rows, column, condition, want in (
@@ -66,10 +66,10 @@ for path in stations:
     words = [f"PointFeatureClass={path}", f"RasterInfo={codes}", "InterpolationMethod=CellMean"]
     got, valid = render("InterpolateIrregularData", "rain.tif", *words, "ValueField=rain")
     assert valid.tolist() == [[True, False, False]] * 2 and got[valid].tolist() == [0.5, 3], path
-    code, told = messages("InterpolateIrregularData", *words, "ValueField=rain")
-    assert code == 0 and 'texts like "<1.5"' in told, told
-    code, told = messages("InterpolateIrregularData", *words, "ValueField=rian")
-    assert code == 1 and "Did you mean rain?" in told, told
+    code, message = messages("InterpolateIrregularData", *words, "ValueField=rain")
+    assert code == 0 and 'texts like "<1.5"' in message, message
+    code, message = messages("InterpolateIrregularData", *words, "ValueField=rian")
+    assert code == 1 and "Did you mean rain?" in message, message
     words = [f"Raster={codes}", f"PointFeatureClass={path}", "MaxGrowthRadiusField=radius", "FillValueField=fill"]
     got, _ = render("RegionGrow", "grown.tif", *words, "SimilarityThresholdField=threshold")
     assert got.tolist() == [[7, 7, 3], [4, 5, 6]], path
@@ -86,18 +86,18 @@ between = ["InterpolateIrregularData", f"PointFeatureClass={gauges}", "ValueFiel
 burnt = ["RasterizeFeatureClass", f"FeatureClass={gauges}", "ClassIndexField=rain", f"Raster={codes}"]
 corrected = ["OptimalInterpolate", f"Raster={codes}", f"PointFeatureClass={gauges}", "ValueField=rain",
              "BackgroundVariance=1", "ObservationVariance=1", "BackgroundCorrelationLength=10"]
-for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
+for words, correction, advice in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
                           (between, "MinimumZ=0", "rain has -999, which counts as a value"),
                           (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
                           (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'")):
-    code, all_told = messages(*words)
-    assert code == 0 and told in all_told, (words, all_told)
-    code, all_told = messages(*(word for word in words if word.split("=")[0] != said.split("=")[0]), said)
-    assert code == 0 and told not in all_told, (said, all_told)
+    code, message = messages(*words)
+    assert code == 0 and advice in message, (words, message)
+    code, message = messages(*(word for word in words if word.split("=")[0] != correction.split("=")[0]), correction)
+    assert code == 0 and advice not in message, (correction, message)
 census = text("census.csv", "right;up;people\n500005;5199995;7\n")
 for words in (between, burnt):
-    code, told = messages(*(word.replace(gauges, census).replace("rain", "people") for word in words))
-    assert code == 1 and "names: X and Y" in told, told
+    code, message = messages(*(word.replace(gauges, census).replace("rain", "people") for word in words))
+    assert code == 1 and "names: X and Y" in message, message
 
 # Texts are only ordered by date if they are written like 2024-06-15. A text file has dates in place of such texts.
 days = text("days.csv", "Easting,Northing,rain,day\n500005,5199995,6,15.06.2024\n500015,5199995,7,01.07.2024\n")
@@ -106,14 +106,14 @@ subprocess.run(["ogr2ogr", f"{FOLDER}/days.gpkg", days, "-oo", "X_POSSIBLE_NAMES
 words = [between[0], "ValueField=rain", f"RasterInfo={codes}", "InterpolationMethod=CellMean", "Where=day >= '2024-06-20'"]
 got, valid = render(words[0], "got.tif", f"PointFeatureClass={days}", *words[1:])
 assert valid.sum() == 1 and got[valid] == 7, got
-code, told = messages(*words, f"PointFeatureClass={FOLDER}/days.gpkg")
-assert code == 1 and "like 2024-06-15" in told, told
+code, message = messages(*words, f"PointFeatureClass={FOLDER}/days.gpkg")
+assert code == 1 and "like 2024-06-15" in message, message
 
-# Points cover nothing.
-code, told = messages("Clip", f"Raster={codes}", f"ClippingGeometry={FOLDER}/days.gpkg")
-assert code == 1 and "ogr2ogr areas.gpkg" in told and "ST_Buffer" in told, told
+# Points have no area, so they cannot clip a raster. The message suggests circles around them.
+code, message = messages("Clip", f"Raster={codes}", f"ClippingGeometry={FOLDER}/days.gpkg")
+assert code == 1 and "ogr2ogr areas.gpkg" in message and "ST_Buffer" in message, message
 
-# The row with the sum has no colour.
+# A row with the sum may be in the table, and has no colour.
 shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,255,128,0\n2,0,0,51\nSum,,,\n")
 table = json.dumps({"rasterFunction": "Table", "rasterFunctionArguments": {"Raster": codes, "AttributeTable": shares}})
 got, _ = render("ColormapToRGB", "got.tif", f"Raster={table}")
@@ -150,7 +150,7 @@ for ending in ("xlsx", "ods"):
                     f"RasterInfo={codes}", "InterpolationMethod=Nearest")
     assert got[0, :2].tolist() == [1250.5, 7.5], (ending, got)
 
-# Their empty cells are not texts.
+# Empty cells of spreadsheets are not texts.
 notes = text("notes.csv", "Value,people,note\n1,5,old\n2,7,\n3,9,new\n")
 for ending in ("xlsx", "ods"):
     subprocess.run(["ogr2ogr", f"{FOLDER}/notes.{ending}", notes, "-oo", "AUTODETECT_TYPE=YES", "-oo",
@@ -160,7 +160,7 @@ for ending in ("xlsx", "ods"):
                         "InputField=Value", "OutputField=people", f"DefinitionExpression=note {condition}")
         assert got[0].tolist() == want, (ending, condition, got)
 
-# Of several tables, none is omitted silently, and empty ones are ignored.
+# If a file has several tables, the user must select one. Empty tables are ignored.
 for ending, options in (("xlsx", []), ("ods", []), ("gpkg", ["-nlt", "NONE"])):
     book = f"{FOLDER}/book.{ending}"
     for name, rows in (("empty", ""), ("north", "1,5\n"), ("south", "2,7\n3,9\n")):
@@ -169,8 +169,8 @@ for ending, options in (("xlsx", []), ("ods", []), ("gpkg", ["-nlt", "NONE"])):
         subprocess.run(["ogr2ogr", *update, book, source, "-oo", "AUTODETECT_TYPE=YES", *options], check=True)
         words = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={book}", "InputField=Value", "OutputField=people"]
         if name == "north": assert render(words[0], "got.tif", *words[1:])[0][0].tolist() == [5, 2, 3], ending
-    code, told = messages(*words)
-    assert code == 1 and f"as in {book}/south: north, south." in told, told
+    code, message = messages(*words)
+    assert code == 1 and f"as in {book}/south: north, south." in message, message
     assert render("Remap", "got.tif", *words[1:3], f"Table={book}/south", *words[4:])[0][0].tolist() == [1, 7, 9], ending
 
 # Empty cells of an attribute table stay empty in files, although their tables cannot represent them.

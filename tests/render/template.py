@@ -84,7 +84,7 @@ with tempfile.TemporaryDirectory() as FOLDER:
     again = gdal.Open(f"{FOLDER}/again.tif").ReadAsArray()
     assert (again[valid] == want[valid]).all()
 
-    # So do files that a template specifies by a pattern: "*" matches those beside the template.
+    # A pattern in a template matches the files beside the template.
     with open(f"{FOLDER}/moved/largest.json", "w") as file:
         json.dump(function("LocalOperation", Rasters="?.tif", Operation="Largest"), file)
     assert render("moved/largest.json", "-o", "largest.tif") == (0, "")

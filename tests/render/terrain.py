@@ -49,7 +49,8 @@ def turn(a, b):
 
 
 def rise(z, valid):
-    """Horn's sums by definition: each side is computed from its existing cells, and one of the eight may be missing."""
+    """Returns the gradient by Horn's method. Each side is computed from its valid cells. One of the eight neighbours
+    may be missing."""
     cell = lambda a, r, c: np.pad(a, 1)[1 + r : 1 + r + ROWS, 1 + c : 1 + c + COLUMNS]
 
     def side(cells):

@@ -88,16 +88,16 @@ def check_models():
                 np.testing.assert_allclose(out[count:, y, x], statistics, rtol=1e-6, atol=1e-12, err_msg=place)
 
 
-def check_tests():
-    check_test(np.round(make_cube(True) * 2) / 2)  # with ties
+def check_mann_kendall_tests():
+    compare_mann_kendall_test(np.round(make_cube(True) * 2) / 2)  # with ties
     long = np.concatenate([make_cube(False) for _ in range(160 // len(DAYS) + 1)])[:, :4, :5]
-    check_test(np.concatenate([long, np.round(long)], axis=2))
+    compare_mann_kendall_test(np.concatenate([long, np.round(long)], axis=2))
     # The function does not store a million slopes.
     longest = RANDOM.normal(0, 9, (1500, 1, 4)).astype("f4") + np.array([0, 0.01, 0, -0.01], "f4") * np.arange(1500)[:, None, None]
-    check_test(np.concatenate([longest, np.round(longest / 3)], axis=2).astype("f4"))
+    compare_mann_kendall_test(np.concatenate([longest, np.round(longest / 3)], axis=2).astype("f4"))
 
 
-def check_test(cube):
+def compare_mann_kendall_test(cube):
     path = write_cube("tests.nc", cube)
     out, valid = render("TrendAnalysis", "trend.tif", f"Raster={path}", "RegressionType=MannKendall")
     assert (valid == ((~np.isnan(cube)).sum(axis=0) >= 2)).all()
@@ -141,6 +141,6 @@ def check_stored():
 
 
 check_models()
-check_tests()
+check_mann_kendall_tests()
 check_variables()
 check_stored()

@@ -55,9 +55,9 @@ def fully_constrained(pixel, spectra):
     for size in range(1, len(spectra) + 1):
         for chosen in map(list, itertools.combinations(range(len(spectra)), size)):
             parts = with_sum(pixel, spectra[chosen])
-            left = np.sum((pixel - parts @ spectra[chosen]) ** 2)
-            if (parts >= 0).all() and left < error:
-                best, error = np.zeros(len(spectra)), left
+            remaining = np.sum((pixel - parts @ spectra[chosen]) ** 2)
+            if (parts >= 0).all() and remaining < error:
+                best, error = np.zeros(len(spectra)), remaining
                 best[chosen] = parts
     return best
 
@@ -101,8 +101,8 @@ def check_dependent_spectra():
     for options, rest in ((), 0), (("SumToOne=true",), alike[0]):
         found = unmix(NOISY, definition("alike.json", alike), *options)
         shapes = np.linalg.svd(alike - rest)[2][:3 if options == () else 2]
-        left = NOISY - rest - (NOISY - rest) @ shapes.T @ shapes
-        np.testing.assert_allclose(found @ alike - NOISY, -left, atol=1e-3)
+        remaining = NOISY - rest - (NOISY - rest) @ shapes.T @ shapes
+        np.testing.assert_allclose(found @ alike - NOISY, -remaining, atol=1e-3)
 
 
 def check_hyperspectral_files():

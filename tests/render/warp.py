@@ -33,7 +33,7 @@ def gdalwarp(source, method, **options):
 
 
 def check_reproject():
-    """On cells that are not larger than the raster's. Larger ones contain means."""
+    """Uses cells that are not larger than those of the raster, because larger ones contain means."""
     cases = {
         "UTM to web Mercator": ((500000, 100, 0, 5200000, 0, -100), 32633, 3857, 130),
         "degrees across the date line to UTM": ((178.5, 0.01, 0, -16, 0, -0.01), 4326, 32760, 1000),

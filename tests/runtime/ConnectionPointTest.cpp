@@ -21,54 +21,54 @@ class Door final : public EventSource<Object<INoise>> {
   }
 };
 
-// A sink that records its calls, and may disconnect during one.
+// A sink that adds its name to `log` when it is called, and the name in upper case when it is destroyed.
 class Bell final : public Object<IBell> {
  public:
-  explicit Bell(std::string& rung, char name) : m_rung(rung), m_name(name) {}
-  ~Bell() override { m_rung += static_cast<char>(m_name - 'a' + 'A'); }
+  explicit Bell(std::string& log, char name) : m_log(log), m_name(name) {}
+  ~Bell() override { m_log += static_cast<char>(m_name - 'a' + 'A'); }
   void Ring() override {
-    m_rung += m_name;
+    m_log += m_name;
     if (point) point->Unadvise(cookie);
   }
-  IConnectionPoint* point = nullptr;
+  IConnectionPoint* point = nullptr;  // if set, the sink disconnects from it during its first call
   std::uint32_t cookie = 0;
 
  private:
-  std::string& m_rung;
+  std::string& m_log;
   char m_name;
 };
 
-TEST(ConnectionPointTest, SinksHearEventsInOrderAndMayLeave) {
+TEST(ConnectionPointTest, SinksAreCalledInOrderAndMayDisconnectDuringACall) {
   const auto door = Make<Door>();
   ComPtr<IConnectionPoint> point;
   ASSERT_EQ(door->FindConnectionPoint(IBell::iid, &point), S_OK);
-  std::string rung;
+  std::string log;
   for (const char name : {'a', 'b', 'c'}) {
-    const auto bell = Make<Bell>(rung, name);
+    const auto bell = Make<Bell>(log, name);
     EXPECT_EQ(point->Advise(bell, &bell->cookie), S_OK);
     EXPECT_EQ(bell->cookie, 100u + static_cast<std::uint32_t>(name - 'a'));
     if (name != 'c') bell->point = point;
   }
   // Disconnected sinks are released when the last enumeration of the list ends.
-  ComPtr<IEnumConnections> walk;
-  ASSERT_EQ(point->EnumConnections(&walk), S_OK);
+  ComPtr<IEnumConnections> connections;
+  ASSERT_EQ(point->EnumConnections(&connections), S_OK);
   door->Knock();
-  EXPECT_EQ(rung, "abc");
-  ConnectData left[2];
+  EXPECT_EQ(log, "abc");
+  ConnectData remaining[2];
   std::uint32_t fetched = 0;
-  EXPECT_EQ(walk->Next(2, left, nullptr), E_POINTER);
-  EXPECT_EQ(walk->Next(2, left, &fetched), S_FALSE);
+  EXPECT_EQ(connections->Next(2, remaining, nullptr), E_POINTER);
+  EXPECT_EQ(connections->Next(2, remaining, &fetched), S_FALSE);
   EXPECT_EQ(fetched, 1u);
-  EXPECT_EQ(left[0].cookie, 102u);
-  left[0].sink->Release();
-  walk = nullptr;
-  EXPECT_EQ(rung, "abcAB");
+  EXPECT_EQ(remaining[0].cookie, 102u);
+  remaining[0].sink->Release();
+  connections = nullptr;
+  EXPECT_EQ(log, "abcAB");
   EXPECT_EQ(point->Unadvise(102), S_OK);
-  EXPECT_EQ(rung, "abcABC");
-  EXPECT_EQ(point->EnumConnections(&walk), E_NO_CONNECTIONS);
+  EXPECT_EQ(log, "abcABC");
+  EXPECT_EQ(point->EnumConnections(&connections), E_NO_CONNECTIONS);
 }
 
-TEST(ConnectionPointTest, RefusesWhatDoesNotFit) {
+TEST(ConnectionPointTest, RefusesUnknownEventsSinksAndCookies) {
   auto door = Make<Door>();
   ComPtr<IConnectionPoint> point;
   EXPECT_EQ(door->FindConnectionPoint(IUnknown::iid, &point), E_NOINTERFACE);
@@ -88,7 +88,7 @@ TEST(ConnectionPointTest, RefusesWhatDoesNotFit) {
   EXPECT_EQ(point->GetConnectionPointContainer(&container), E_FAIL);
 }
 
-TEST(ConnectionPointTest, ListsThePointsOfAnObject) {
+TEST(ConnectionPointTest, EnumeratesTheConnectionPointsOfAnObject) {
   const auto door = Make<Door>();
   ComPtr<IEnumConnectionPoints> points, same;
   ASSERT_EQ(door->EnumConnectionPoints(&points), S_OK);

@@ -11,7 +11,7 @@
 namespace tovi::test {
 namespace {
 
-TEST(FileLockTest, HasOneHolder) {
+TEST(FileLockTest, HasOneHolderAndCanBeTakenFromAnEndedProcess) {
   const String folder = GenerateFileName(TempFolder(), u"lock-", {}), path = JoinPath(folder, u"thing.lock");
   ASSERT_EQ(MakeFolder(folder), S_OK);
   {
@@ -24,7 +24,7 @@ TEST(FileLockTest, HasOneHolder) {
   }
   EXPECT_FALSE(FileExists(path));
 
-  const pid_t child = fork();  // the child is killed while it holds the lock
+  const pid_t child = fork();  // ends without releasing the lock
   if (child == 0) {
     FileLock lock;
     _exit(lock.TryAcquire(path) == S_OK ? 0 : 1);

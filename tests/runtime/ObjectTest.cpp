@@ -29,7 +29,7 @@ class Probe : public Object<IProbe2, IClone> {
   bool& m_alive;
 };
 
-TEST(ObjectTest, LivesAsLongAsSomebodyHoldsIt) {
+TEST(ObjectTest, LivesAsLongAsItIsReferenced) {
   bool alive = false;
   const std::int32_t before = Unknown::LiveCount();
   ComPtr<IProbe> probe = Make<Probe>(alive);
@@ -45,7 +45,7 @@ TEST(ObjectTest, LivesAsLongAsSomebodyHoldsIt) {
   EXPECT_EQ(Unknown::LiveCount(), before);
 }
 
-TEST(ObjectTest, AnswersItsInterfacesAndTheirParents) {
+TEST(ObjectTest, SupportsItsInterfacesAndTheirParents) {
   bool alive = false;
   const auto probe = Make<Probe>(alive);
   EXPECT_TRUE(probe->QueryInterface(IProbe::iid, nullptr) == E_POINTER);
@@ -55,7 +55,7 @@ TEST(ObjectTest, AnswersItsInterfacesAndTheirParents) {
   EXPECT_EQ(missing, nullptr);
 }
 
-TEST(ObjectTest, IdentityAndErrorSupportAreNewOnEachRequestAndKeepTheirOwner) {
+TEST(ObjectTest, EachRequestReturnsANewErrorSupportThatKeepsTheObjectAlive) {
   bool alive = false;
   auto probe = Make<Probe>(alive);
   const auto first = Query<ISupportErrorInfo>(probe->Identity()), second = Query<ISupportErrorInfo>(probe->Identity());
@@ -66,7 +66,7 @@ TEST(ObjectTest, IdentityAndErrorSupportAreNewOnEachRequestAndKeepTheirOwner) {
   EXPECT_TRUE(alive);
 }
 
-// An object array as a part of another object: a reference to the part keeps the whole object alive.
+// The part is an array that is aggregated into another object.
 TEST(ObjectTest, APartKeepsItsWholeObjectAlive) {
   bool alive = false;
   auto whole = Make<Probe>(alive);
@@ -82,7 +82,7 @@ TEST(ObjectTest, APartKeepsItsWholeObjectAlive) {
   EXPECT_FALSE(alive);
 }
 
-TEST(TextTest, FormatsLikePrintfWhateverTheLocale) {
+TEST(TextTest, FormatsLikePrintfInAnyLocale) {
   EXPECT_EQ(FormatString(u"Band_%ld", 3), u"Band_3");
   EXPECT_EQ(FormatString(u"%s.%s|%5d|%-5d|%05d|%+d", u"a", String(u"bc"), 42, 42, -42, 7),
             u"a.bc|   42|42   |-0042|+7");
@@ -91,7 +91,7 @@ TEST(TextTest, FormatsLikePrintfWhateverTheLocale) {
   EXPECT_EQ(FormatString(u"%s and %s", u"one"), u"one and ");
 }
 
-TEST(TextTest, ReadsNumbersWithAPoint) {
+TEST(TextTest, ConvertsNumbersWithADecimalPoint) {
   double value = -1;
   EXPECT_TRUE(ParseNumber(u" +1.5e3 ", value));
   EXPECT_EQ(value, 1500);
@@ -106,7 +106,7 @@ TEST(TextTest, ReadsNumbersWithAPoint) {
   EXPECT_EQ(NumberToText(0.1f), u"0.1");
 }
 
-TEST(TextTest, CarriesTextThroughUtf8) {
+TEST(TextTest, ConvertsUtf8AndComparesReplacesAndSplitsTexts) {
   const String text = u"Größe 𝄞 高";
   EXPECT_EQ(FromUtf8(ToUtf8(text)), text);
   EXPECT_EQ(FromUtf8("a\xFF\xC3"), u"a\xFFFD\xFFFD");

@@ -8,9 +8,9 @@
 namespace tovi {
 namespace {
 
-std::string Way(TextView path, TextView folder) { return ToUtf8(RelativePath(path, folder)); }
+std::string Relative(TextView path, TextView folder) { return ToUtf8(RelativePath(path, folder)); }
 
-TEST(Path, TakesTextsApart) {
+TEST(Path, SplitsAndJoinsPaths) {
   EXPECT_EQ(FolderOf(u"/a/b.c.tif"), u"/a");
   EXPECT_EQ(FolderOf(u"/b.tif"), u"/");
   EXPECT_EQ(FolderOf(u"b.tif"), u"");
@@ -27,20 +27,20 @@ TEST(Path, TakesTextsApart) {
   EXPECT_EQ(JoinPath(u"/", u"a.tif"), u"/a.tif");
 }
 
-TEST(Path, FindsTheWayBetweenPaths) {
-  EXPECT_EQ(Way(u"C:\\a\\data", u"C:\\a"), "data");
-  EXPECT_EQ(Way(u"C:\\other", u"C:\\a"), "../other");
-  EXPECT_EQ(Way(u"C:\\A\\data", u"C:\\a"), "../A/data");  // case-sensitive
-  EXPECT_EQ(Way(u"/a/b/./c", u"/a//b/"), "c");
-  EXPECT_EQ(Way(u"/a/b", u"/a/b"), ".");
-  EXPECT_EQ(Way(u"E:\\x", u"C:\\a"), "");
-  EXPECT_EQ(Way(u"c:\\a\\x", u"C:\\a"), "");
-  EXPECT_EQ(Way(u"data", u"/a"), "");
-  EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"\\\\?\\C:\\a"), "x");
-  EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"C:\\a"), "");  // only one path has the prefix for long paths
+TEST(Path, FindsRelativePathsOrNoneBetweenDrives) {
+  EXPECT_EQ(Relative(u"C:\\a\\data", u"C:\\a"), "data");
+  EXPECT_EQ(Relative(u"C:\\other", u"C:\\a"), "../other");
+  EXPECT_EQ(Relative(u"C:\\A\\data", u"C:\\a"), "../A/data");  // case-sensitive
+  EXPECT_EQ(Relative(u"/a/b/./c", u"/a//b/"), "c");
+  EXPECT_EQ(Relative(u"/a/b", u"/a/b"), ".");
+  EXPECT_EQ(Relative(u"E:\\x", u"C:\\a"), "");
+  EXPECT_EQ(Relative(u"c:\\a\\x", u"C:\\a"), "");
+  EXPECT_EQ(Relative(u"data", u"/a"), "");
+  EXPECT_EQ(Relative(u"\\\\?\\C:\\a\\x", u"\\\\?\\C:\\a"), "x");
+  EXPECT_EQ(Relative(u"\\\\?\\C:\\a\\x", u"C:\\a"), "");  // only one path has the prefix for long paths
 }
 
-TEST(FileNames, CountTheirDigitsAsNumbers) {
+TEST(FileNames, AreSortedByTheNumbersInThem) {
   std::vector<String> names{u"b1", u"a10.tif", u"a2.tif", u"a1.tif",    u"a02b",
                             u"a2", u"a1b.tif", u"a",      u"a20200131", u"a2019"};
   std::ranges::sort(names, ComesBefore);
@@ -48,7 +48,7 @@ TEST(FileNames, CountTheirDigitsAsNumbers) {
                                         u"a20200131", u"b1"}));
 }
 
-TEST(Path, Normalizes) {
+TEST(Path, NormalizesDotsAndSeparators) {
   EXPECT_EQ(NormalizePath(u"/a/./b//../c/"), u"/a/c");
   EXPECT_EQ(NormalizePath(u"/../a"), u"/a");
   EXPECT_EQ(NormalizePath(u"D:/b/../other"), u"D:\\other");
@@ -56,7 +56,7 @@ TEST(Path, Normalizes) {
   EXPECT_EQ(NormalizePath(u"a/.."), u".");
 }
 
-TEST(Path, HidesPasswords) {
+TEST(Path, HidesPasswordsAndQueriesOfUrls) {
   for (const auto& [text, shown] : std::initializer_list<std::pair<TextView, TextView>>{
            {u"https://user:secret@host/a.tif", u"https://host/a.tif"},
            {u"https://host/a?b=secret", u"https://host/a?***"},
@@ -68,7 +68,7 @@ TEST(Path, HidesPasswords) {
     EXPECT_EQ(ToUtf8(GetSecurePath(text)), ToUtf8(shown));
 }
 
-TEST(Path, KnowsPlainNames) {
+TEST(Path, APlainNameIsASingleComponent) {
   for (const TextView name : {u"a.tif", u"a b", u"..a"}) EXPECT_TRUE(IsPlainName(name));
   for (const TextView name : {u"", u".", u"..", u"a/b", u"a\\b", u"a\nb"}) EXPECT_FALSE(IsPlainName(name));
 }

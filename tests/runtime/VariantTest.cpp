@@ -7,16 +7,16 @@
 namespace tovi::test {
 namespace {
 
-Variant Kind(VARTYPE kind, double value) {
+Variant Converted(VARTYPE kind, double value) {
   Variant variant(value);
   EXPECT_EQ(variant.ChangeType(kind), S_OK);
   return variant;
 }
 
-TEST(VariantTest, ConvertsBetweenKinds) {
-  EXPECT_EQ(Kind(VT_I4, 2.5).lVal, 2);  // rounds halves to even
-  EXPECT_EQ(Kind(VT_I4, 3.5).lVal, 4);
-  EXPECT_EQ(Kind(VT_BOOL, 5).boolVal, VARIANT_TRUE);
+TEST(VariantTest, ConvertsBetweenTypes) {
+  EXPECT_EQ(Converted(VT_I4, 2.5).lVal, 2);  // rounds halves to even
+  EXPECT_EQ(Converted(VT_I4, 3.5).lVal, 4);
+  EXPECT_EQ(Converted(VT_BOOL, 5).boolVal, VARIANT_TRUE);
   EXPECT_EQ(To<String>(Variant(true)), u"-1");
   EXPECT_EQ(To<std::int32_t>(Variant(u" 12 ")), 12);
   EXPECT_TRUE(To<bool>(Variant(u"TRUE")));
@@ -29,7 +29,7 @@ TEST(VariantTest, ConvertsBetweenKinds) {
   EXPECT_EQ(noNumber.ChangeType(VT_I4), DISP_E_TYPEMISMATCH);
 }
 
-TEST(VariantTest, TellsDates) {
+TEST(VariantTest, ConvertsDatesToTextAndBack) {
   struct Case {
     double date;
     const char16_t* text;
@@ -42,7 +42,7 @@ TEST(VariantTest, TellsDates) {
     EXPECT_TRUE(ParseDate(text, read));
     EXPECT_NEAR(read, date, 1e-9);
   }
-  EXPECT_EQ(DateToText(latestDate), u"<?>");
+  EXPECT_EQ(DateToText(latestDate), u"<?>");  // the first date that is too late
   EXPECT_EQ(DateToText(earliestDate), u"<?>");
   double date = 0;
   EXPECT_TRUE(ParseDate(u"2024-01-01T02:00:00+02:00", date));
@@ -56,7 +56,7 @@ TEST(VariantTest, TellsDates) {
   EXPECT_FALSE(ParseDate(u"12.31.2020", date));
 }
 
-TEST(VariantTest, ReadsPropertiesOrLeavesTheDefault) {
+TEST(VariantTest, ReadsPropertiesOrKeepsTheDefault) {
   const auto set = MakePropertySet();
   set->SetProperty(u"Cloudy", Variant(5));
   set->SetProperty(u"When", Variant::Date(45292));
@@ -71,7 +71,7 @@ TEST(VariantTest, ReadsPropertiesOrLeavesTheDefault) {
   EXPECT_EQ(text, u"2024-01-01");
 }
 
-TEST(StreamTest, RecordsComeBackAsTheyWere) {
+TEST(StreamTest, PropertySetsAreRestored) {
   const auto set = MakePropertySet();
   const double numbers[] = {1, 2.5};
   set->SetProperty(u"numbers", MakeArray(numbers));
@@ -86,7 +86,7 @@ TEST(StreamTest, RecordsComeBackAsTheyWere) {
   EXPECT_TRUE(ObjectOf<IStringArray>(PropertyOf(read, u"inner")));
 }
 
-TEST(StreamTest, RefusesLengthsThatTheStreamDoesNotHold) {
+TEST(StreamTest, RefusesLengthsBeyondItsEndAndUnknownClasses) {
   const auto stream = CreateMemoryStream();
   Write(stream, std::uint32_t{0x7FFFFFFF});
   Rewind(stream);

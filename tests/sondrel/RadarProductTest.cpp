@@ -27,8 +27,9 @@ class RadarProduct : public FolderTest {
   static std::string Item(const std::string& name, const std::string& value) {
     return "<MDI key=\"SAR_Product_" + name + "\">" + value + "</MDI>";
   }
-  // Two bursts of three lines, 1 s per line. The second burst starts at the time of the first one's last line.
-  std::string Bursts(const std::string& rows = "6") {
+  // Metadata items of two bursts with three lines, 1 s per line. The second burst starts at the time of the first one's
+  // last line.
+  std::string BurstItems(const std::string& rows = "6") {
     return Item("Cols", "4") + Item("Rows", rows) + Item("AzimuthTimeInterval", "1") + Item("Burst_Rows", "3") +
            Item("FirstLineUtcTime", "2020-02-28T23:59:58") + Item("LastLineUtcTime", "2020-02-29 00:00:02Z") +
            Item(
@@ -38,7 +39,7 @@ class RadarProduct : public FolderTest {
   }
 };
 
-TEST_F(RadarProduct, HasItsKeysInTheKindsThatBelongToThem) {
+TEST_F(RadarProduct, ConvertsTheValuesOfItsKeysToTheirTypes) {
   const auto dataset =
       OpenWith(Item("Cols", "4") + Item("SlantRangeTime", "5e-3") + Item("Pass", "ASCENDING") +
                Item("ThermalNoiseCorrectionPerformed", "true") + Item("Rows", "many") +
@@ -55,6 +56,7 @@ TEST_F(RadarProduct, HasItsKeysInTheKindsThatBelongToThem) {
   EXPECT_FALSE(keys.Number(u"SAR_Product_Pass"));     // is a text
   EXPECT_FALSE(keys.List(u"SAR_Product_Attitudes"));  // is missing
 
+  // Values of the caller take precedence.
   const ComPtr<IPropertySet> first = MakePropertySet();
   first->SetProperty(u"SAR_Product_Cols", Variant(9));
   ComPtr<IRadarAdapter2> adapter;
@@ -69,8 +71,8 @@ TEST_F(RadarProduct, HasItsKeysInTheKindsThatBelongToThem) {
   EXPECT_TRUE(IsSameObject(RadarUtil::GetAcquisitionProperties(*chain).Dataset().Get(), dataset.Get()));
 }
 
-TEST_F(RadarProduct, GoesIntoFilesWithItsHistory) {
-  const auto dataset = OpenWith(Bursts());
+TEST_F(RadarProduct, IsSavedWithItsBurstsAndProcessingHistory) {
+  const auto dataset = OpenWith(BurstItems());
   const auto chain = Chain("IdentityFunction", {{u"Raster", Variant(static_cast<IRasterDataset3*>(dataset))}});
   const ComPtr<IPropertySet> history = MakePropertySet(), settings = MakePropertySet();
   settings->SetProperty(u"CalibrationType", Variant(RadarUtil::CalibrationToString(toviSigmaNought)));
@@ -86,8 +88,8 @@ TEST_F(RadarProduct, GoesIntoFilesWithItsHistory) {
   }
 }
 
-TEST_F(RadarProduct, GivesItsLongTablesOnlyToWholeImages) {
-  const auto dataset = OpenWith(Bursts() + R"(<MDI key="SAR_Calibration_CalibrationVectors">[{"line": 0}]</MDI>)" +
+TEST_F(RadarProduct, SavesCalibrationAndNoiseTablesOnlyWithTheWholeImage) {
+  const auto dataset = OpenWith(BurstItems() + R"(<MDI key="SAR_Calibration_CalibrationVectors">[{"line": 0}]</MDI>)" +
                                 R"(<MDI key="SAR_Noise_NoiseVectors_VV">[{"line": 0}]</MDI>)");
   const ComPtr<Raster> whole = dataset->FullRaster(), part = dataset->FullRaster();
   part->view.grid.extent.xmax -= part->view.grid.CellWidth();
@@ -110,9 +112,9 @@ TEST_F(RadarProduct, IsNotRecognisedWithoutKeys) {
   EXPECT_EQ(plain->view.Dataset()->get_RadarAdapter(&adapter), S_OK);
 }
 
-TEST_F(RadarProduct, StacksBurstsThatOverlap) {
+TEST_F(RadarProduct, ConvertsBetweenRowsOfStackedBurstsAndTimes) {
   RadarUtil::S1Bursts bursts;
-  const auto dataset = OpenWith(Bursts());
+  const auto dataset = OpenWith(BurstItems());
   ASSERT_EQ(bursts.Initialize(*dataset), S_OK);
   EXPECT_EQ(bursts.burstCount, 2);
   EXPECT_EQ(bursts.linesPerBurst, 3);
@@ -147,7 +149,7 @@ TEST_F(RadarProduct, StacksBurstsThatOverlap) {
   EXPECT_EQ(lines.RowAt(start + 2), 2);
   EXPECT_EQ(lines.RowAt(start + 3), 4);
 
-  EXPECT_EQ(bursts.Initialize(*OpenWith(Bursts("5"))), E_FAIL);  // does not fit the image
+  EXPECT_EQ(bursts.Initialize(*OpenWith(BurstItems("5"))), E_FAIL);  // does not fit the image
   EXPECT_EQ(bursts.burstCount, 0);
 }
 
@@ -183,7 +185,7 @@ constexpr const char* noise = R"(<noise>
   </noiseAzimuthVectorList>
 </noise>)";
 
-TEST_F(RadarProduct, OfSentinel1TellsWhatItsAnnotationHolds) {
+TEST_F(RadarProduct, OfSentinel1HasTheKeysAndNoiseOfItsAnnotation) {
   Store(u"a.SAFE/measurement/s1a-vv.tif", {.columns = 4, .rows = 5, .type = rstU16, .bands = {Values(20, 1)}});
   Write(u"a.SAFE/annotation/s1a-vv.xml", annotation);
   Write(u"a.SAFE/annotation/calibration/noise-s1a-vv.xml", noise);
@@ -230,7 +232,7 @@ TEST_F(RadarProduct, OfSentinel1TellsWhatItsAnnotationHolds) {
   }
 }
 
-TEST_F(RadarProduct, HasNoNoiseWhereADocumentIsDamaged) {
+TEST_F(RadarProduct, HasNoNoiseTableIfItsFileIsDamaged) {
   const std::string whole = noise;
   std::string withoutNumber = whole;
   withoutNumber.replace(withoutNumber.find("1 2 1"), 5, "1 2 x");
@@ -269,7 +271,7 @@ constexpr const char* radarsat = R"(<product xmlns="http://any/rs2">
     <fullResolutionImageData pole="HH">image.tif</fullResolutionImageData></imageAttributes>
 </product>)";
 
-TEST_F(RadarProduct, OfRadarsat2HasItsTables) {
+TEST_F(RadarProduct, OfRadarsat2HasKeysAndCalibrationAndNoiseTables) {
   Store(u"image.tif", {.columns = 4, .rows = 5, .type = rstU16, .bands = {Values(20, 1)}});
   Write(u"product.xml", radarsat);
   Write(u"lutSigma.xml", "<lut><offset>2.5</offset><gains>10 20 30 40</gains></lut>");
@@ -303,7 +305,7 @@ TEST_F(RadarProduct, OfRadarsat2HasItsTables) {
 }
 
 // GDAL renames RADARSAT_2_CALIB:GAMMA:product.xml when it opens the file.
-TEST(CalibratedPixels, AreKnownByTheNamesThatGdalGivesThem) {
+TEST(CalibratedPixels, AreRecognisedByTheNamesThatGdalGivesThem) {
   for (const char16_t* const name : {u"RADARSAT_2_CALIB:BETA0:", u"RADARSAT_2_CALIB:SIGMA0:",
                                      u"RADARSAT_2_CALIB:GAMMA0:", u"SENTINEL1_CALIB:GAMMA:"}) {
     NamedValues values;
@@ -313,11 +315,11 @@ TEST(CalibratedPixels, AreKnownByTheNamesThatGdalGivesThem) {
   }
 }
 
-TEST_F(RadarProduct, RemembersHowItWasProcessed) {
+TEST_F(RadarProduct, FindsStepsInItsProcessingHistory) {
   const auto dataset = OpenWith(Item("Rows", "6"));
   const auto chain = Chain("IdentityFunction", {{u"Raster", Variant(static_cast<IRasterDataset3*>(dataset))}});
-  const ComPtr<IPropertySet> history = MakePropertySet(),
-                             settings = RadarUtil::GetDespeckleProcessingHistory(5, 2, 1, 1, 0.25, 0, 1, 0);
+  const ComPtr<IPropertySet> history = MakePropertySet(), settings = RadarUtil::GetDespeckleProcessingHistory(
+                                                              /*filterType=*/5, /*sizeCode=*/2, 1, 1, 0.25, 0, 1, 0);
   history->SetProperty(u"Speckle", Variant(settings));
   history->SetProperty(u"RampAndModulate", Variant(settings));
   chain->SetProperty(c_name_ProcessingHistory, Variant(history));
@@ -334,7 +336,7 @@ TEST_F(RadarProduct, RemembersHowItWasProcessed) {
   EXPECT_EQ(name, u"RampAndModulate_2");
 }
 
-TEST(RadarPlaces, CountFromTheWholeImage) {
+TEST(RadarPixels, OfAClipAreCountedInTheWholeImage) {
   const ComPtr<Raster> clip = MakeRaster({.columns = 8, .rows = 8, .bands = {Values(64, 1)}, .left = -0.5, .top = 0.5});
   clip->view.grid.extent = {1.5, -5.5, 5.5, -1.5};  // from column 2 and row 2 on
   clip->view.grid.columns = clip->view.grid.rows = 4;
@@ -355,7 +357,7 @@ TEST_F(RadarProduct, RefusesMalformedTables) {
   }
 }
 
-TEST(RadarTables, MayComeInAnyOrder) {
+TEST(RadarTables, AreSortedByLineAndColumn) {
   const ComPtr<IJSONArrayEx> list = MakeJSONArray();
   ASSERT_EQ(list->Parse(uR"([{"azimuthTime": "2020-01-01T00:00:09", "line": 9, "pixel": "4 0", "gamma": "1 2"},
                              {"azimuthTime": "2020-01-01T00:00:00", "line": 0, "pixel": "4 0", "gamma": "5 6"}])"),
@@ -367,7 +369,7 @@ TEST(RadarTables, MayComeInAnyOrder) {
   EXPECT_EQ(table.Vectors()[1].values[0], (std::vector<double>{2, 1}));
 }
 
-TEST(RadarTexts, AreTimesInOneForm) {
+TEST(RadarTexts, TimesAreReadInSeveralFormsAndWrittenInOne) {
   std::int64_t time = 0;
   for (const char16_t* good :
        {u"1858-11-18T00:00:01", u"1858-11-18 00:00:01.000000Z", u"1858-11-18T00:00:01.0000004"}) {
@@ -384,7 +386,7 @@ TEST(RadarTexts, AreTimesInOneForm) {
   EXPECT_EQ(RadarUtil::AddDaysToTime(u"yesterday", 1, moved), E_INVALIDARG);
   double seconds = 0;
   EXPECT_EQ(RadarUtil::VariantToTime(Variant(u" 1.5 "), seconds), S_OK);
-  EXPECT_EQ(seconds, 129600);
+  EXPECT_EQ(seconds, 129600);  // a number without a unit is in days
   EXPECT_EQ(RadarUtil::VariantToTime(Variant(u"soon"), seconds), E_INVALIDARG);
   EXPECT_EQ(SARUtilString::ToString(2.0 / 3, false, 12), "0.666666666667");
 }

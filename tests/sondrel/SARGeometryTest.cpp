@@ -11,7 +11,7 @@ Orbit CircularOrbit(double from, double to) {
   return Orbit(table);
 }
 
-TEST(OrbitTest, PassesSmoothlyThroughItsTable) {
+TEST(OrbitTest, InterpolatesBetweenStateVectors) {
   const Orbit orbit = CircularOrbit(-20, 40);
   StateVector state;
   for (const double time : {-30.0, -14.0, 0.0, 3.0, 25.0, 39.9, 50.0}) {
@@ -39,12 +39,12 @@ SARImage Scene() {
   return image;
 }
 
-TEST(SARGeometryTest, PixelsAndGroundBelongTogether) {
+TEST(SARGeometryTest, ConvertsLocationsToPixelsAndBack) {
   using Change = void (*)(SARImage&);
   const struct {
     const char* name;
     Change change;
-    double east;  // side on which the ground is
+    double east;  // 1 if the ground is east of the satellite, -1 if it is west
     WKSPoint (*pixel)(double time, double range);
   } cases[] = {
       {"plain", [](SARImage&) {}, 1,
@@ -141,7 +141,7 @@ TEST(SARGeometryTest, InterpolatedLocationsAreAccurate) {
   }
 }
 
-TEST(SARGeometryTest, WhatTheRadarDoesNotSeeHasNoLocation) {
+TEST(SARGeometryTest, PointsThatTheRadarDoesNotSeeBecomeEmpty) {
   SARGeometry geometry;
   ASSERT_EQ(SARGeometry::Create(Scene(), CircularOrbit(-30, 50), geometry), S_OK);
   constexpr double seaLevel[] = {0, 0, 0, 0};

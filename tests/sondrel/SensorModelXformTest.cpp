@@ -15,7 +15,7 @@ ComPtr<IGeodataXform> TransformOf(const ComPtr<Raster>& image, double constantZ 
 }
 
 template <class Point>
-Point Carried(IGeodataXform* transform, toviTransformDirection direction, Point point) {
+Point Transformed(IGeodataXform* transform, toviTransformDirection direction, Point point) {
   if constexpr (std::is_same_v<Point, WKSPoint>) EXPECT_EQ(transform->TransformPoints(direction, 1, &point), S_OK);
   else EXPECT_EQ(Query<IPointTransform3D>(transform)->TransformPoints3D(direction, 1, &point), S_OK);
   return point;
@@ -32,27 +32,27 @@ void ExpectNear(WKSPoint actual, WKSPoint expected, double tolerance) {
   EXPECT_NEAR(actual.y, expected.y, tolerance);
 }
 
-TEST(SensorModelXformTest, PlacesAnImageByTheKeysOfItsProduct) {
+TEST(SensorModelXformTest, GeoreferencesAnImageByTheKeysOfItsProduct) {
   const auto transform = TransformOf(OpenRadarProduct(CircularProduct()), 250);
   ASSERT_TRUE(transform);
   const WKSPoint pixel = ExpectedPixel(3.5, 0.6, 250);
-  ExpectNear(Carried(transform, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
-  ExpectNear(Carried(transform, toviNativeToMap, pixel), {3.5, 0.6}, 1e-7);
+  ExpectNear(Transformed(transform, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
+  ExpectNear(Transformed(transform, toviNativeToMap, pixel), {3.5, 0.6}, 1e-7);
 
-  const WKSPointZ high = Carried(transform, toviMapToNative, WKSPointZ{3.5, 0.6, 2000});
+  const WKSPointZ high = Transformed(transform, toviMapToNative, WKSPointZ{3.5, 0.6, 2000});
   ExpectNear({high.x, high.y}, ExpectedPixel(3.5, 0.6, 2000), 1e-3);
-  const WKSPointZ onGround = Carried(transform, toviNativeToMap, WKSPointZ{pixel.x, pixel.y, UndefinedElevation});
+  const WKSPointZ onGround = Transformed(transform, toviNativeToMap, WKSPointZ{pixel.x, pixel.y, UndefinedElevation});
   ExpectNear({onGround.x, onGround.y}, {3.5, 0.6}, 1e-7);
   EXPECT_EQ(onGround.z, 250);
 
   transform->put_SpatialReference(MakeSpatialReference("EPSG:32631"));
   WKSPoint inMetres[] = {{3.5, 0.6}};
   Project(inMetres, MakeSpatialReference("EPSG:4326"), MakeSpatialReference("EPSG:32631"));
-  ExpectNear(Carried(transform, toviNativeToMap, pixel), inMetres[0], 0.01);
-  ExpectNear(Carried(transform, toviMapToNative, inMetres[0]), pixel, 1e-3);
+  ExpectNear(Transformed(transform, toviNativeToMap, pixel), inMetres[0], 0.01);
+  ExpectNear(Transformed(transform, toviMapToNative, inMetres[0]), pixel, 1e-3);
 }
 
-TEST(SensorModelXformTest, FollowsAnElevationRaster) {
+TEST(SensorModelXformTest, UsesTheHeightsOfAnElevationRaster) {
   // The ground rises by 4 m per cell of 0.01° towards the east, from 0 at 3°.
   Values heights;
   for (int i = 0; i < 200 * 100; ++i) heights.push_back(i % 200 * 4 + 2);
@@ -61,27 +61,27 @@ TEST(SensorModelXformTest, FollowsAnElevationRaster) {
   const auto transform = RadarUtil::GetSARXform2(image->view.Dataset(), model, elevation, false, 0);
   ASSERT_TRUE(transform);
   const WKSPoint pixel = ExpectedPixel(3.5, 0.6, 200);
-  ExpectNear(Carried(transform, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
-  const WKSPointZ ground = Carried(transform, toviNativeToMap, WKSPointZ{pixel.x, pixel.y, 0});
+  ExpectNear(Transformed(transform, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
+  const WKSPointZ ground = Transformed(transform, toviNativeToMap, WKSPointZ{pixel.x, pixel.y, 0});
   ExpectNear({ground.x, ground.y}, {3.5, 0.6}, 1e-6);
   EXPECT_NEAR(ground.z, 200, 1e-2);
 
   const auto other = Create<IGeodataXform>(CLSID_RangeDopplerXform);
   ASSERT_EQ(other.Query<IRangeDopplerXform>()->InitializeFromProperties(image->view.Dataset()), S_OK);
-  ExpectNear(Carried(other, toviMapToNative, WKSPoint{3.5, 0.6}), ExpectedPixel(3.5, 0.6, 0), 1e-3);
+  ExpectNear(Transformed(other, toviMapToNative, WKSPoint{3.5, 0.6}), ExpectedPixel(3.5, 0.6, 0), 1e-3);
   ASSERT_EQ(other.Query<IRangeDopplerXform>()->putref_PairedXform(transform), S_OK);
-  ExpectNear(Carried(other, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
+  ExpectNear(Transformed(other, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
 }
 
 // At the edge of an elevation raster, the ground may have a step. The iteration along a line of sight does not converge
 // there, but the pixel must map back to itself.
-TEST(SensorModelXformTest, PixelsOfACliffComeBack) {
+TEST(SensorModelXformTest, PixelsOfACliffMapBackToThemselves) {
   const auto elevation = MakeRaster({1, 1, rstF32, {{1000}}, 3, 1, 1, "EPSG:4326"});
   const auto transform =
       RadarUtil::GetSARXform2(OpenRadarProduct(CircularProduct())->view.Dataset(), model, elevation, false, 0);
   const WKSPoint foot = ExpectedPixel(4, 0.6, 0), top = ExpectedPixel(4, 0.6, 1000);
   const WKSPointZ pixel{(foot.x + top.x) / 2, foot.y, 0};
-  const WKSPointZ back = Carried(transform, toviMapToNative, Carried(transform, toviNativeToMap, pixel));
+  const WKSPointZ back = Transformed(transform, toviMapToNative, Transformed(transform, toviNativeToMap, pixel));
   ExpectNear({back.x, back.y}, {pixel.x, pixel.y}, 1e-3);
 }
 
@@ -98,13 +98,13 @@ TEST(SensorModelXformTest, RowsAreThoseOfStackedBurstsOrOfAContinuousImage) {
     const WKSPoint pixel = ExpectedPixel(3.5, latitude, 0);
     const bool isInSecond = -pixel.y * 0.002 > 9;
     EXPECT_EQ(isInSecond, latitude > 0.5);
-    ExpectNear(Carried(continuous, toviMapToNative, WKSPoint{3.5, latitude}), pixel, 1e-3);
-    ExpectNear(Carried(stacked, toviMapToNative, WKSPoint{3.5, latitude}),
+    ExpectNear(Transformed(continuous, toviMapToNative, WKSPoint{3.5, latitude}), pixel, 1e-3);
+    ExpectNear(Transformed(stacked, toviMapToNative, WKSPoint{3.5, latitude}),
                {pixel.x, isInSecond ? pixel.y - 1000 : pixel.y}, 1e-3);
   }
 }
 
-TEST(SensorModelXformTest, TheProductDefinesTheHeightOfTheGround) {
+TEST(SensorModelXformTest, TheHeightOfTheGroundComesFromTheProductUnlessItIsGiven) {
   auto keys = CircularProduct();
   const auto constantOf = [&](double z, bool correctsGeoid) {
     const auto transform =
@@ -124,7 +124,8 @@ TEST(SensorModelXformTest, TheProductDefinesTheHeightOfTheGround) {
   EXPECT_EQ(constantOf(std::nan(""), false), 300);
 
   // The height above the geoid is different.
-  const WKSPoint middle = Carried(TransformOf(OpenRadarProduct(keys), 300), toviNativeToMap, WKSPoint{10000, -5000});
+  const WKSPoint middle =
+      Transformed(TransformOf(OpenRadarProduct(keys), 300), toviNativeToMap, WKSPoint{10000, -5000});
   const double height = 300;
   double aboveGeoid = 0;
   ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &height, 1, &aboveGeoid));
@@ -153,7 +154,7 @@ TEST(SensorModelXformTest, IsStoredWithoutItsDataset) {
   WKSPoint point{3.5, 0.6};
   EXPECT_EQ(copy->TransformPoints(toviMapToNative, 1, &point), E_PENDING);
   ASSERT_EQ(copy.Query<IDatasetTransform>()->put_RasterDataset(image->view.Dataset()), S_OK);
-  ExpectNear(Carried(copy, toviMapToNative, WKSPoint{3.5, 0.6}), ExpectedPixel(3.5, 0.6, 100), 1e-3);
+  ExpectNear(Transformed(copy, toviMapToNative, WKSPoint{3.5, 0.6}), ExpectedPixel(3.5, 0.6, 100), 1e-3);
 }
 
 TEST(SensorModelXformTest, AProductThatLacksAKeyIsRefused) {

@@ -8,7 +8,7 @@ namespace {
 double CosineOf(double degrees) { return std::cos(degrees * M_PI / 180); }
 
 // The expected values are those of xsarsea, another implementation.
-TEST(WindModelTest, SpeedAndBrightnessBelongTogether) {
+TEST(WindModelTest, ConvertsBetweenWindSpeedAndSigmaNought) {
   const struct {
     double incidence, speed, direction, sigmaNought;
   } cases[] = {{20, 1, 0, 0.1069126475},     {20, 10, 90, 0.5156930151},   {30, 1, 180, 0.005759546878},
@@ -23,7 +23,7 @@ TEST(WindModelTest, SpeedAndBrightnessBelongTogether) {
 }
 
 // At 30 degrees the sea is brightest at 32.24 m/s when the wind blows towards the radar.
-TEST(WindModelTest, ReturnsTheLowestSpeedAndNoneIfTooDarkOrTooBright) {
+TEST(WindModelTest, ReturnsTheLowestSpeedOrNaNIfTooDarkOrTooBright) {
   const WindModel model(30);
   const double brightest = model.SigmaNoughtOf(32.24, 1);
   EXPECT_GT(brightest, model.SigmaNoughtOf(32.1, 1));

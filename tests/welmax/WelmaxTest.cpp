@@ -92,7 +92,7 @@ TEST_F(Welmax, ClassifiesLikeAConvolutionOfTheWholeImage) {
   }
 }
 
-TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
+TEST_F(Welmax, UsesOnlyTheMiddleIfTheOutputIsAsLargeAsTheInput) {
   const ConvolutionalNetwork network({3, 3}, {2, 5, 4});
   const BandImage image = MakeImage(2, 70, 93), scores = network.Run(image);
   for (const bool choosesClass : {false, true})
@@ -113,7 +113,7 @@ TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
     }
 }
 
-TEST_F(Welmax, TakesNetworksForImagesOfAnySize) {
+TEST_F(Welmax, AcceptsNetworksWithDynamicSizes) {
   const ConvolutionalNetwork network({3}, {2, 3});
   for (const bool choosesClass : {false, true}) {
     ASSERT_EQ(LoadModel(network.ToOnnx(0, 0, 0, {.choosesClass = choosesClass})), 0) << getReason();
@@ -125,7 +125,7 @@ TEST_F(Welmax, TakesNetworksForImagesOfAnySize) {
 }
 
 // If the image is uniform over many pixels, coarse scores are the same as fine ones.
-TEST_F(Welmax, SpreadsCoarseScoresOverThePixels) {
+TEST_F(Welmax, ResamplesCoarseScoresToThePixels) {
   const ConvolutionalNetwork network({3}, {1, 4});
   BandImage image(1, 100, 100);
   for (std::int32_t row = 0; row < 100; ++row)
@@ -145,7 +145,7 @@ TEST_F(Welmax, SpreadsCoarseScoresOverThePixels) {
     }
 }
 
-TEST_F(Welmax, GivesTheValueOfASingleChannel) {
+TEST_F(Welmax, ReturnsTheValueOfASingleChannel) {
   const ConvolutionalNetwork network({3}, {1, 1});
   const BandImage image = MakeImage(1, 20, 20), expected = network.Run(image);
   ASSERT_EQ(LoadModel(network.ToOnnx(8, 8)), 0);
@@ -154,7 +154,7 @@ TEST_F(Welmax, GivesTheValueOfASingleChannel) {
   for (std::size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(values[i], expected.values[i], 1e-5);
 }
 
-TEST_F(Welmax, RefusesWhatIsNoNetworkForTheImage) {
+TEST_F(Welmax, RefusesDamagedModelsAndWrongSizes) {
   const std::string model = ConvolutionalNetwork({3}, {2, 3}).ToOnnx(8, 8);
   std::vector<float> tile(2 * 20 * 20), result(18 * 18);
   const auto classify = [&](std::int32_t bands, std::int32_t width, std::int32_t resultWidth) {
@@ -176,7 +176,7 @@ TEST_F(Welmax, RefusesWhatIsNoNetworkForTheImage) {
 }
 
 // Replaces bytes without changing the length, so that the file can be parsed but contradicts itself.
-TEST_F(Welmax, SurvivesNetworksThatContradictThemselves) {
+TEST_F(Welmax, ExplainsWhatIsWrongInADamagedNetwork) {
   const std::string model = ConvolutionalNetwork({3}, {2, 3}).ToOnnx(8, 8);
   const struct {
     std::string before, after, reason;

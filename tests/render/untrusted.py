@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Files from untrusted sources can write nothing except beside themselves, whatever they are called."""
+"""Files from untrusted sources can only cause caches, beside themselves or in the user's cache folder."""
 import json
 import os
 import subprocess
@@ -84,7 +84,7 @@ def check_map_services():
     server.shutdown()
 
 
-def check_places_in_documents():
+def check_cache_locations_in_documents():
     """Caches are beside the document or in the user's cache folder, unless the user chooses another place."""
     chosen, others = f"{FOLDER}/chosen", f"{FOLDER}/home/.cache/quarnel"
     for place, made in (("near", "near"), (chosen, others), ("../chosen", others), ("$Place", chosen),
@@ -105,6 +105,7 @@ def check_places_in_documents():
 
 
 def check_surfaces():
+    """A surface is not stored in a folder that contains another file with its name."""
     os.mkdir("store")
     with open("store/surface.bin", "w", encoding="utf-8") as file:
         file.write("precious")
@@ -121,5 +122,5 @@ def check_surfaces():
 
 check_formats_that_write()
 check_map_services()
-check_places_in_documents()
+check_cache_locations_in_documents()
 check_surfaces()

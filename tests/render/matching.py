@@ -21,6 +21,7 @@ RANDOM = np.random.default_rng(69)
 
 
 def series(name, values, times, calendar="standard", bounds=None, kind="bounds", unit=UNIT):
+    """Writes a file. `kind` is the attribute that refers to the bounds: "bounds" or "climatology"."""
     path = f"{FOLDER}/{name}.nc"
     with netCDF4.Dataset(path, "w") as file:
         for axis, places, unit in (("time", times, unit), ("lat", [10.5, 9.5], "degrees_north"),
@@ -37,7 +38,7 @@ def series(name, values, times, calendar="standard", bounds=None, kind="bounds",
     return path
 
 
-def sorted_by(name, axes, numbers):
+def write_cube(name, axes, numbers):
     """Writes a file. `axes` has values and attributes by name."""
     path = f"{FOLDER}/{name}.nc"
     with netCDF4.Dataset(path, "w") as file:
@@ -51,14 +52,15 @@ def sorted_by(name, axes, numbers):
     return path
 
 
-def limits(calendar, years, months):
-    """Returns the first moment of each of these months of each year, and the last one."""
+def limits(calendar, years, count):
+    """Returns the start and the end of each interval, if every year is divided into this number of intervals."""
     number = lambda year, month: cftime.date2num(cftime.datetime(year + month // 12, month % 12 + 1, 1,
                                                                  calendar=calendar), UNIT, calendar)
-    return np.array([(number(year, month), number(year, month + 12 // months))
-                     for year in years for month in range(0, 12, 12 // months)], "f8")
+    return np.array([(number(year, month), number(year, month + 12 // count))
+                     for year in years for month in range(0, 12, 12 // count)], "f8")
 
 
+# By which moment of its interval a slice is dated.
 HABITS = {"first": lambda start, end: start, "15th": lambda start, end: start + 14,
           "middle": lambda start, end: (start + end) / 2, "last": lambda start, end: end - 1}
 
@@ -82,6 +84,7 @@ def check_months():
         for name, values, years in (("a", first, range(2001, 2011)), ("b", second, range(2003, 2014))):
             bounds = limits(calendar, years, 12)
             path = series(name, values, HABITS[habit](*bounds.T), calendar, bounds if has_bounds else None)
+            # os.rename returns None, so this is the new path.
             files[name, kind] = os.rename(path, own := f"{FOLDER}/{name}{kinds.index(kind)}.nc") or own
     for one, other in itertools.product(kinds, kinds):
         if (kinds.index(one) + 5 * kinds.index(other)) % 23:  # tests all conventions and calendars on both sides
@@ -144,7 +147,7 @@ def check_climatologies():
     for path in monthly:
         np.testing.assert_array_equal(anomalies(path, numbered), np.ones(36))
         np.testing.assert_array_equal(anomalies(numbered, path), -np.ones(36))
-    grouped = sorted_by("grouped", {"month": (np.arange(1, 13), {})}, months)  # as written by xarray
+    grouped = write_cube("grouped", {"month": (np.arange(1, 13), {})}, months)  # as written by xarray
     np.testing.assert_array_equal(anomalies(monthly[0], grouped), np.ones(36))
     start = np.arange(0, 10, 0.25)
     hourly = series("hourly", uniform(np.tile(months[:4] + 1, 10)), start + 0.125, bounds=np.c_[start, start + 0.25])
@@ -192,19 +195,19 @@ def check_calendars():
         counts = [sum(map(has, dates)) for dates in (own, others)]
         shown = counts[len(own[0]) < len(others[0])]
         done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={one}", f"Raster2={other}", "Operation=Difference",
-                               "-o", f"{FOLDER}/met.nc"], capture_output=True, text=True)
+                               "-o", f"{FOLDER}/pairs.nc"], capture_output=True, text=True)
         assert done.returncode == 0, (one, other, done.stderr)
-        with netCDF4.Dataset(f"{FOLDER}/met.nc") as file:
-            met = next(v for v in file.variables.values() if v.ndim == 3)[:, 0, 0]
-        assert len(met) == shown and (met == 0).all(), (one, other, len(met), shown)
+        with netCDF4.Dataset(f"{FOLDER}/pairs.nc") as file:
+            matched = next(v for v in file.variables.values() if v.ndim == 3)[:, 0, 0]
+        assert len(matched) == shown and (matched == 0).all(), (one, other, len(matched), shown)
         lost = {f"{len(dates) - count} of {len(dates)}" for dates, count in zip((own, others), counts)
                 if count < len(dates) and len(dates[0]) >= max(len(own[0]), len(others[0]))}
-        told = set(re.findall(r"\d+ of \d+", done.stderr))
-        assert told == lost, (one, other, done.stderr, lost)
+        reported = set(re.findall(r"\d+ of \d+", done.stderr))
+        assert reported == lost, (one, other, done.stderr, lost)
 
 
 def check_single_maps():
-    """The map of one month belongs to its own normal, and so does a dated mask."""
+    """The map of one month is compared with the mean of the same month in all years, and so is a dated mask."""
     months = np.arange(1.0, 13)
     begins = limits("standard", (2019, 2020), 12)[:, 0]
 
@@ -231,7 +234,8 @@ def check_single_maps():
 
 
 def check_members():
-    """A mean of members or depths is matched with the one in its middle. Without dimensions, it goes with all."""
+    """The mean of members or depths has the coordinate in their middle, and is matched with the slice there. Without
+    dimensions, it is matched with all slices."""
     mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
     for name, unit in ("number", "1"), ("depth", "m"):
         for file, count in ("past", 3), ("next", 5):
@@ -244,10 +248,13 @@ def check_members():
         slices_of("RasterCollection", f"RasterCollection={FOLDER}/past.nc", f"AggregationFunction={json.dumps(mean)}",
                   f"AggregationDefinition={json.dumps({'dimension': name})}")
         os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/past.nc")
-        told = told_of("Arithmetic", f"Raster={FOLDER}/next.nc", f"Raster2={FOLDER}/past.nc", "Operation=Difference")
-        assert "4 of 5" in told and "are not used. MultidimensionalFilter with Dimensionless=true" in told, told
-        told_of("MultidimensionalFilter", f"Raster={FOLDER}/past.nc", "Dimensionless=true")  # as the message suggests
-        np.testing.assert_array_equal(anomalies(f"{FOLDER}/next.nc", f"{FOLDER}/told.nc"), np.arange(5) - 1, err_msg=name)
+        message = messages_of("Arithmetic", f"Raster={FOLDER}/next.nc", f"Raster2={FOLDER}/past.nc",
+                              "Operation=Difference")
+        assert "4 of 5" in message, message
+        assert "are not used. MultidimensionalFilter with Dimensionless=true" in message, message
+        # as the message suggests
+        messages_of("MultidimensionalFilter", f"Raster={FOLDER}/past.nc", "Dimensionless=true")
+        np.testing.assert_array_equal(anomalies(f"{FOLDER}/next.nc", f"{FOLDER}/out.nc"), np.arange(5) - 1, name)
 
 
 def check_layouts():
@@ -308,8 +315,8 @@ def check_products():
                 np.testing.assert_array_equal(slices_of("Identity", f"Raster={rasters}"), [100, 900, 1700])
 
 
-def check_own_means():
-    """Periods across two seasons belong to that of their middle, both in means and in anomalies."""
+def check_slices_across_seasons():
+    """Slices that span two seasons belong to the one that contains their middle, both in means and in anomalies."""
     years = limits("standard", range(2005, 2008), 1)[:, 0]
     eight = (years[:, None] + np.arange(0, 365, 8)).ravel()  # they begin again each year
     for start, length, unit, interval, season in (
@@ -402,13 +409,13 @@ def check_intervals():
             if (i + 5 * k) % 23:  # tests all kinds on both sides
                 continue
             done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={paths[0, i]}", f"Raster2={paths[1, k]}",
-                                   "Operation=Difference", "-o", f"{FOLDER}/met.nc"], capture_output=True, text=True)
+                                   "Operation=Difference", "-o", f"{FOLDER}/pairs.nc"], capture_output=True, text=True)
             if (kinds[i][2] == kinds[k][2] == "none" and kinds[i][0] != kinds[k][0] and
                     interval not in ("days", "months", "one mean")):
                 assert done.returncode and "share no StdTime" in done.stderr, (interval, kinds[i], kinds[k], done.stderr)
                 continue
             assert done.returncode == 0 and not done.stderr, (interval, kinds[i], kinds[k], done.stderr)
-            with netCDF4.Dataset(f"{FOLDER}/met.nc") as file:
+            with netCDF4.Dataset(f"{FOLDER}/pairs.nc") as file:
                 np.testing.assert_allclose(np.atleast_3d(file["v"][:].T).T[:, 0, 0], numbers[0] - numbers[1],
                                            err_msg=str((interval, kinds[i], kinds[k])))
 
@@ -431,11 +438,12 @@ def check_intervals_of_images():
         for one, another in pair, pair[::-1]:
             np.testing.assert_array_equal(anomalies(one, another), want, err_msg=f"{other} {interval}")
     done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={FOLDER}/early months3.nc", "Operation=Difference",
-                           f"Raster2={FOLDER}/summer months3.nc", "-o", f"{FOLDER}/met.nc"], capture_output=True, text=True)
+                           f"Raster2={FOLDER}/summer months3.nc", "-o", f"{FOLDER}/pairs.nc"],
+                          capture_output=True, text=True)
     assert done.returncode and "share no StdTime" in done.stderr, done.stderr
 
 
-def check_lengths():
+def check_different_lengths():
     """A single date is matched with all months, but a month with bounds only with the same month. If a year is dated 1
     January and has no bounds, users are told that it is matched only with that month."""
     months, numbers = dates(0, 1, 1, 24), np.arange(24.0)
@@ -482,11 +490,11 @@ def check_moments():
             file["forecast"].coordinates = "time valid_time"
         count = ((steps > 0) & (steps < 25)).sum()
         for pair in itertools.permutations((analyses, moments, forecast), 2):
-            met = anomalies(*pair)
-            np.testing.assert_array_equal(met, np.zeros(count if analyses in pair else len(steps)), err_msg=str(pair))
+            matched = anomalies(*pair)
+            np.testing.assert_array_equal(matched, np.zeros(count if analyses in pair else len(steps)), str(pair))
 
 
-def check_runs():
+def check_forecasts():
     """Forecasts with the dimensions run and step are series of the times that they predict."""
     day = dates(0, 1, 1, 1)[0, 0]
     axes = {"time": ([day, day + 0.5], {"units": UNIT, "standard_name": "forecast_reference_time"}),
@@ -494,13 +502,14 @@ def check_runs():
     numbers = np.arange(24) + 1.0
     observed = series("observed", uniform(numbers), day + np.arange(1, 25) / 24)
     table = numbers.reshape(2, 12)
-    for path in (sorted_by("runs", axes, table), sorted_by("steps", dict(reversed(axes.items())), table.T)):
+    for path in (write_cube("runs", axes, table), write_cube("steps", dict(reversed(axes.items())), table.T)):
         for pair in (path, observed), (observed, path):
             np.testing.assert_array_equal(anomalies(*pair), np.zeros(24), err_msg=path)
 
 
-def told_of(*words):
-    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/told.nc"], capture_output=True, text=True)
+def messages_of(*words):
+    """Writes out.nc, and returns the messages."""
+    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.nc"], capture_output=True, text=True)
     assert done.returncode == 0, done.stderr
     return done.stderr
 
@@ -529,9 +538,10 @@ def check_partial_intervals():
         joined = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": kind}}
         path = series("days", uniform(days), days)
         months = {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1, **more}
-        told = told_of("RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={json.dumps(months)}",
-                       f"AggregationFunction={json.dumps(joined)}")
-        assert want in told and bool(want) == bool(told), (days, kind, told)
+        message = messages_of("RasterCollection", f"RasterCollection={path}",
+                              f"AggregationDefinition={json.dumps(months)}",
+                              f"AggregationFunction={json.dumps(joined)}")
+        assert want in message and bool(want) == bool(message), (days, kind, message)
 
 
 def check_sums_of_rates():
@@ -545,8 +555,8 @@ def check_sums_of_rates():
         for words in (["MosaicRasters", f"Rasters={path}", f"MosaicType={kind}"],
                       ["RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={years}",
                        f"AggregationFunction={json.dumps(total)}"]):
-            told_of(*words)
-            with netCDF4.Dataset(f"{FOLDER}/told.nc") as file:
+            messages_of(*words)
+            with netCDF4.Dataset(f"{FOLDER}/out.nc") as file:
                 result = next(one for one in file.variables.values() if one.dimensions[-2:] == ("lat", "lon"))
                 assert getattr(result, "units", None) == want, (words, result)
 
@@ -573,14 +583,14 @@ def check_units():
 
 
 check_moments()
-check_runs()
+check_forecasts()
 check_dates_of_runs()
 check_partial_intervals()
 check_sums_of_rates()
 check_units()
 check_intervals()
 check_intervals_of_images()
-check_lengths()
+check_different_lengths()
 check_months()
 check_climatologies()
 check_calendars()
@@ -588,6 +598,6 @@ check_single_maps()
 check_members()
 check_layouts()
 check_products()
-check_own_means()
+check_slices_across_seasons()
 check_levels()
 check_yearly_sums()

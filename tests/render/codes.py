@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Codes keep their numbers on other cells if a file or a function declares them. All other numbers are averaged."""
+"""If the cell size changes, codes keep their values, but only if a file or a function declares them. All other values
+are averaged."""
 import json
 import os
 import sys
@@ -52,7 +53,7 @@ def name_classes(path):
     return change(path, CategoryNames=[f"class {code}" for code in range(600)])
 
 
-def names(path, *words):
+def name_bands(path, *words):
     data = gdal.Open(path, gdal.GA_Update)
     for band, word in enumerate(words, 1):
         data.GetRasterBand(band).SetDescription(word)
@@ -85,8 +86,8 @@ CODES = [
      lambda path: cube(path, flag_values=np.array([10, 20], "u1"), flag_meanings="trees shrubs")),
     ("directions", "f4", relief * 360, lambda path: cube(path, "degree", standard_name="wind_from_direction")),
     ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
-     lambda path: names(path, "B2", "B3", "B4", "B8", "SCL"), 4),
-    ("a scene's quality", "u2", quality, lambda path: names(path, "QA_PIXEL")),
+     lambda path: name_bands(path, "B2", "B3", "B4", "B8", "SCL"), 4),
+    ("a scene's quality", "u2", quality, lambda path: name_bands(path, "QA_PIXEL")),
 ]
 MEASUREMENTS = [
     ("heights", "i2", 200 + 2200 * relief), ("a photo", "u1", photo[:3]), ("undeclared bytes", "u1", cover),
@@ -111,7 +112,7 @@ def check(rows, are_codes):
 
 
 def check_formulas():
-    """Coarser classes that a quotient makes of fine ones are still classes, without values in between."""
+    """The quotient of a class and a number is a class, too, if it is rounded. It is not averaged."""
     fine = name_classes(write("fine.tif", corine.astype("u2")))
     out, _ = render("RasterCalculator", "coarse.tif", f"Rasters={json.dumps([fine])}", "InputNames=a", "Expression=int(a/100)",
                     "--size", str(SMALL), str(SMALL))
@@ -162,7 +163,7 @@ flags = write("flags.tif", quality.astype("u2"))
 out, _ = render("TransposeBits", "share.tif", "Raster=" + flags, "InputBitPositions=3", "--size", "1", "1")
 np.testing.assert_allclose(out, (quality >> 3 & 1).mean(), atol=1e-6)
 
-# Also for classes of heights, and on cells that are larger than the patches.
+# Reprojected classes stay classes, also if they are ranges of heights, and on cells that are larger than the patches.
 for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)), np.ones((10, 10))), [30, 10, 50, 20, 40]),
                               ("heights", 0.6 + 8.8 * relief, list(range(1, 10)))):
     path = write(name + ".tif", values.astype("f4"), None, (500000, 10, 0, 5000000, 0, -10))

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Files have a pixel type for the fractions and sums of integers, and not a larger one than necessary."""
+"""The results of integers get a pixel type for their fractions and sums, but no larger one than necessary."""
 import json
 import subprocess
 import sys
@@ -39,11 +39,12 @@ def step(name, **arguments):
 
 
 def around(values, statistic):
+    """Returns the statistic of the 3 x 3 neighbourhood of each pixel."""
     return statistic(np.stack([np.roll(values.astype("f8"), (i, j), (-2, -1)) for i in (-1, 0, 1) for j in (-1, 0, 1)]), 0)
 
 
-main = step("Arithmetic", Raster=COVER, Raster2=100, Operation="Quotient")
-masked = json.dumps(step("Mask", Raster=main, NoDataValues=[9]))
+hundredths = step("Arithmetic", Raster=COVER, Raster2=100, Operation="Quotient")
+masked = json.dumps(step("Mask", Raster=hundredths, NoDataValues=[9]))
 ones = "Type=Own", "Kernel=1 1 1 1 1 1 1 1 1"
 neighbours = "Convolution", f"Raster={FOREST}", *ones
 with open(f"{FOLDER}/colours.clr", "w") as file: file.writelines(f"{i} {40 * i} 0 0\n" for i in range(1, 7))
