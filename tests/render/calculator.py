@@ -304,6 +304,20 @@ def check_sizes():
             assert np.allclose(values, means), (kind, expression, values, means)
 
 
+def check_smaller_cells():
+    """Smaller cells get the whole number, or the mask, that a function in the chain computes for the larger cell."""
+    heights = np.random.default_rng(3).uniform(-20, 20, (4, 4)).astype("f4")
+    coarse = write("coarse.tif", heights, placement=(500000, 20, 0, 5200000, 0, -20))
+    fine = write("zeros.tif", np.zeros((8, 8), "f4"))
+    for function, values, want, valid in (
+            ("RasterCalculator", {"Rasters": [coarse], "InputNames": "A", "Expression": "int(A)"}, np.trunc(heights), True),
+            ("Footprint", {"Raster": coarse, "IncludedRanges": "0 5"}, 1, (heights >= 0) & (heights <= 5))):
+        computed = json.dumps({"rasterFunction": function, "rasterFunctionArguments": values})
+        pixels, mask = render("Arithmetic", "smaller.tif", f"Raster={computed}", f"Raster2={fine}", "Operation=Sum")
+        want, valid = (np.broadcast_to(numbers, (4, 4)).repeat(2, 0).repeat(2, 1) for numbers in (want, valid))
+        assert np.array_equal(mask, valid) and np.array_equal(pixels[valid], want[valid]), (function, pixels, mask)
+
+
 def check_packed():
     """The NoData value of a file with a scale and an offset is a stored number, which pixels may have as a value."""
     path = write("packed.tif", np.array([[0, 1000, 2000]], "i2"))
@@ -326,4 +340,5 @@ check_wrong(SETS[0][0])
 check_comparisons_with_nodata(SETS[0][0])
 check_cells()
 check_sizes()
+check_smaller_cells()
 check_packed()

@@ -994,7 +994,8 @@ def check_joined_dimensions():
         for file, lines in (f"{OCEAN}\\temp", 1), ("surface.nc", 0):
             done = run(function, f"Rasters={file}", "-o", "joined.tif")
             assert done.returncode == 0 and done.stderr.count("\n") == lines, (function, done.stderr)
-            assert ("StdTime and depth are joined. Identity with --slice depth=0 " in done.stderr) == lines, function
+            assert ("StdTime and depth are combined. To use only some, first run Identity with --slice depth=0."
+                    in done.stderr) == lines, function
 
 
 def check_calendars():

@@ -204,6 +204,9 @@ def check_calendars():
                 if count < len(dates) and len(dates[0]) >= max(len(own[0]), len(others[0]))}
         reported = set(re.findall(r"\d+ of \d+", done.stderr))
         assert reported == lost, (one, other, done.stderr, lost)
+    path, thirties = dated("360_day", False)
+    for pair in (path, files[0][0]), (files[0][0], path):
+        np.testing.assert_array_equal(anomalies(*pair), np.zeros(len({*thirties} & {*files[0][1]})), str(pair))
 
 
 def check_single_maps():
@@ -444,20 +447,24 @@ def check_intervals_of_images():
 
 
 def check_different_lengths():
-    """A single date is matched with all months, but a month with bounds only with the same month. If a year is dated 1
+    """A single date is matched with all months, but a month with bounds only with the same month, or with its days. If a year is dated 1
     January and has no bounds, users are told that it is matched only with that month."""
     months, numbers = dates(0, 1, 1, 24), np.arange(24.0)
     path = series("monthly", uniform(numbers), months[:, 0])
     for name, times, bounds, want in (("mean", [start := months[12, 0]], None, numbers - 1),
                                       ("march", [months[2, 0]], months[2:3], [1.0])):
         np.testing.assert_array_equal(anomalies(path, series(name, uniform([1.0]), times, bounds=bounds)), want)
+    # July lasts from 1 July to 1 August, and does not contain 1 August.
+    july, daily = months[6], series("daily", uniform(np.arange(60.0)), months[6, 0] + np.arange(60))
+    np.testing.assert_array_equal(anomalies(daily, series("july", uniform([0.0]), july[:1], bounds=july[None])),
+                                  np.arange(31.0))
     hourly = series("hourly", uniform(np.arange(72.0)), months[0, 0] + np.arange(72) / 24)
     for path, times, unit, left, want in ((path, months[::12, 0], "years", "22 of 24", [5.5, 17.5]),
                                           (hourly, months[0, 0] + np.arange(3), "days", "69 of 72", [11.5, 35.5, 59.5])):
         longer = series("longer", uniform(np.ones(len(times))), times)
         done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={path}", f"Raster2={longer}", "Operation=Difference",
                                "-o", f"{FOLDER}/strays.nc"], capture_output=True, text=True)
-        assert done.returncode == 0 and f"{left} times are not used" in done.stderr, done.stderr
+        assert done.returncode == 0 and f"{left} are not used" in done.stderr, done.stderr
         np.testing.assert_array_equal(means(path, unit), want)  # these match
         os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/means.nc")
         np.testing.assert_array_equal(anomalies(f"{FOLDER}/means.nc", longer), np.subtract(want, 1))

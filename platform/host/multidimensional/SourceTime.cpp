@@ -334,16 +334,21 @@ double SourceTime::ToStdTime(double value) const {
   return TimeAt(After(value));
 }
 
+// Returns how many days of a calendar with months of 30 days share the last day of a Gregorian month, so that distinct
+// times stay distinct: 28, 29 and 30 February share 28 February, except in leap years.
+std::int64_t SourceTime::DaysSharingLastDay(std::int64_t lengthOfMonth) const {
+  return m_calendar == Calendar::Days360 ? std::max<std::int64_t>(31 - lengthOfMonth, 1) : 1;
+}
+
 double SourceTime::TimeAt(Moment moment) const {
   const std::int64_t day = FloorDivide(moment, dayLength);
   const Date date = DateOf(day);
-  const std::int64_t length = LengthOfGregorianMonth(date.year, date.month) * dayLength;
+  const std::int64_t length = LengthOfGregorianMonth(date.year, date.month), beforeLastDay = (length - 1) * dayLength;
   std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + moment - day * dayLength;
-  // Keeping the fraction of the month preserves the season and the order, and distinct times stay distinct.
-  if (m_calendar == Calendar::Days360)
-    passed = std::llround(static_cast<double>(passed) * static_cast<double>(length) / (30.0 * dayLength));
+  if (const std::int64_t sharing = DaysSharingLastDay(length); sharing > 1 && passed > beforeLastDay)
+    passed = beforeLastDay + (passed - beforeLastDay + sharing / 2) / sharing;
   return FromTimePoint(sys_days(std::chrono::days(DaysFromGregorian(date.year, date.month, 1))) +
-                       std::chrono::milliseconds(std::min(passed, length - 1)));
+                       std::chrono::milliseconds(std::min(passed, length * dayLength - 1)));
 }
 
 std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
@@ -353,11 +358,9 @@ std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
   const Date date{static_cast<int>(ours.year()), static_cast<unsigned>(ours.month()),
                   static_cast<unsigned>(ours.day())};
   const std::int64_t length = LengthOfGregorianMonth(date.year, date.month), clock = (point - day).count();
-  if (m_calendar == Calendar::Days360) {
-    const std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + clock;
-    const Moment moment = DayNumber({date.year, date.month, 1}) * dayLength +
-                          std::llround(static_cast<double>(passed) * 30 / static_cast<double>(length));
-    // Stretched times are rounded to milliseconds. If two of them become the same one, the whole second is meant.
+  if (const std::int64_t sharing = DaysSharingLastDay(length); sharing > 1 && date.day == length) {
+    const Moment moment = DayNumber(date) * dayLength + clock * sharing;
+    // Several moments share a millisecond. If one of them is a whole second, that one is meant.
     const Moment second = FloorDivide(moment + 500, 1000) * 1000;
     return std::abs(second - moment) == 1 && TimeAt(second) == time ? second : moment;
   }

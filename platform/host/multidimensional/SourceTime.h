@@ -40,7 +40,7 @@ class SourceTime {
   static TextView UsualCalendar(TextView calendar);
 
   // Returns the same date on the scale of StdTime; NaN if it is out of range. A day that the Gregorian month lacks
-  // becomes its last millisecond, and months of 30 days are stretched to the length of the Gregorian ones.
+  // becomes a time on its last day.
   double ToStdTime(double value) const;
   // Returns the number for a time; NaN for a date that the calendar lacks.
   double FromStdTime(double time) const;
@@ -82,6 +82,7 @@ class SourceTime {
   std::int64_t MonthsOfUnit() const;  // 0 for units of constant length
   Moment AfterMonths(std::int64_t months) const;
   Moment After(double value) const;
+  std::int64_t DaysSharingLastDay(std::int64_t lengthOfMonth) const;
   double TimeAt(Moment moment) const;
   std::optional<Moment> MomentOf(double time) const;  // empty for a date that the calendar lacks
   Moment LastMomentUpTo(double time) const;
