@@ -28,7 +28,7 @@ class DodgingFunction final : public RasterFunction {
       pixels = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType());
     RETURN_IF_FAILED(m_input.Read(request, *pixels));
     const auto topLeft = Make<Pnt>(static_cast<double>(request.column), static_cast<double>(request.row));
-    RETURN_IF_FAILED(m_engine->DodgeBlock(const_cast<Raster*>(request.output), m_item, topLeft, pixels));
+    RETURN_IF_FAILED(m_engine->DodgeBlock(const_cast<Raster*>(request.reader), m_item, topLeft, pixels));
     return pixels.Get() == &out ? S_OK : Convert(*pixels, out);
   }
 

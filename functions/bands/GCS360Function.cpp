@@ -79,7 +79,7 @@ class GCS360Function final : public RasterFunction {
 
   // The columns to the west of the original extent, inside it, and to its east are read separately.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (!request.output) return E_INVALIDARG;
+    if (!request.reader) return E_INVALIDARG;
     const std::int32_t west = ColumnsBefore(m_world.xmin, request, out),
                        east = ColumnsBefore(m_world.xmax, request, out);
     RETURN_IF_FAILED(ReadPiece(request, 0, west, m_world.Width(), out));
@@ -100,7 +100,7 @@ class GCS360Function final : public RasterFunction {
   // Fills some columns of the block with the pixels that are `shift` further east.
   HRESULT ReadPiece(const Request& request, std::int32_t first, std::int32_t end, double shift, PixelBlock& out) const {
     if (first >= end) return S_OK;
-    const ComPtr<Raster> reader = request.output->Copy();
+    const ComPtr<Raster> reader = request.reader->Copy();
     Grid& grid = reader->view.grid;
     grid.extent.xmin = request.X(first) + shift;
     grid.extent.xmax = request.X(end) + shift;

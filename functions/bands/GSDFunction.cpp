@@ -173,7 +173,7 @@ class GSDFunction final : public RasterFunction {
     if (start >= end) return;
     constexpr std::int64_t fewestToInterpolate = 4 * std::int64_t{std::size(positions)};
     const bool measuresAll = !m_isSmooth || width < fewestToInterpolate;
-    const Request wholeRow{0, request.row, request.output, request.grid};
+    const Request wholeRow{0, request.row, request.reader, request.grid};
     Points centres;
     const auto add = [&](double position) {
       centres.push_back({wholeRow.X(static_cast<double>(firstOfPart) + position + 0.5), wholeRow.Y(row + 0.5)});
@@ -201,7 +201,7 @@ class GSDFunction final : public RasterFunction {
     if (!HaveCommonCells(request.grid, m_grid)) return request;
     const WKSEnvelope &window = request.grid.extent, &whole = m_grid.extent;
     return {request.column + std::llround((window.xmin - whole.xmin) / m_grid.CellWidth()),
-            request.row + std::llround((whole.ymax - window.ymax) / m_grid.CellHeight()), request.output, m_grid};
+            request.row + std::llround((whole.ymax - window.ymax) / m_grid.CellHeight()), request.reader, m_grid};
   }
 
   Grid m_grid;

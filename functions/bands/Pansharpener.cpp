@@ -209,7 +209,7 @@ HRESULT Pansharpener::Read(const Request& hostRequest, PixelBlock& out) const {
                                 [&](PanSharpenGramSchmidt& newModel) { return ComputeModel(request, newModel); }));
 
   // With nearest neighbour, large colour cells would be visible as blocks.
-  const ComPtr<Raster> reader = request.output->Copy();
+  const ComPtr<Raster> reader = request.reader->Copy();
   if (rstResamplingTypes& method = reader->view.resampling; method == rstNearest || TakesAllCells(method))
     method = rstBilinear;
   return MapRunsAcrossBands(m_operands, {request.column, request.row, reader, request.grid}, out,

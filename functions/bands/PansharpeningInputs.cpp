@@ -120,7 +120,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
 }
 
 Request PansharpeningInputs::WithReader(const Request& request) const {
-  return {request.column, request.row, request.output ? request.output : pan.raster.Get(), request.grid};
+  return {request.column, request.row, request.reader ? request.reader : pan.raster.Get(), request.grid};
 }
 
 }  // namespace tovi

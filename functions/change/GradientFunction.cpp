@@ -208,7 +208,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
 
 // A block can only contain one slice: the first one that the reader requests.
 HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) const {
-  const SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
+  const SliceDefinition requested = request.reader ? request.reader->view.slices : SliceDefinition();
   const std::vector<Slice> first = MatchSlices(m_output, requested).Slices(1);
   if (first.empty()) {
     out.Clear();

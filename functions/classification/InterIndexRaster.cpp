@@ -109,7 +109,7 @@ HRESULT InterIndexRaster::DoSegmentsContinue(const Request& request, const Pixel
     if (out || !isInside) continue;
     const auto numbers = PixelBlock::Create(static_cast<std::int32_t>(side.right - side.left),
                                             static_cast<std::int32_t>(side.bottom - side.top), 1, rstS32);
-    RETURN_IF_FAILED(Read({side.left, side.top, request.output, request.grid}, *numbers));
+    RETURN_IF_FAILED(Read({side.left, side.top, request.reader, request.grid}, *numbers));
     out = NumbersToIndexes(segmentNumbers, *numbers);
   }
   return S_OK;

@@ -246,7 +246,7 @@ HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std
   CubeDimension dimension{m_definition.dimension, m_values};
   const CubeInfo output{.variables = {{outputVariable, {std::move(dimension)}}}};
   const std::vector<Slice> requestedSlices =
-      MatchSlices(output, request.output ? request.output->view.slices : SliceDefinition()).Slices(1);
+      MatchSlices(output, request.reader ? request.reader->view.slices : SliceDefinition()).Slices(1);
   if (requestedSlices.empty()) return E_FAIL;
   const DimensionValue value = m_values[requestedSlices[0].values[0]];
   layers = m_inputs;

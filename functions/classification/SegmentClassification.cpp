@@ -127,7 +127,7 @@ HRESULT SegmentClassification::ComputeAttributes(const Request& request, const P
     for (std::int64_t left = box.left; left < box.right; left += partSize) {
       const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(partSize, box.right - left));
       const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(partSize, box.bottom - top));
-      const Request part{left - border, top - border, request.output, request.grid};
+      const Request part{left - border, top - border, request.reader, request.grid};
       const auto indexes = PixelBlock::Create(width + 2 * border, height + 2 * border, 1, rstS32);
       RETURN_IF_FAILED(m_numbers.Read(part, *indexes));
       if (!NumbersToIndexes(numbers, *indexes)) continue;
@@ -136,7 +136,7 @@ HRESULT SegmentClassification::ComputeAttributes(const Request& request, const P
       ClearOutsideSegments(*withBorder, *indexes);
       const auto segments = PixelBlock::Create(width, height, withBorder->Bands(), withBorder->Type());
       CopyWindow(*withBorder, border, border, *segments, 0, 0, width, height);
-      RETURN_IF_FAILED(ReadImage({left, top, request.output, request.grid}, *segments, image));
+      RETURN_IF_FAILED(ReadImage({left, top, request.reader, request.grid}, *segments, image));
       RETURN_IF_FAILED(out.Add(*indexes, *segments, image, border));
     }
   return S_OK;

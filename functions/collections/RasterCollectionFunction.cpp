@@ -373,7 +373,7 @@ HRESULT RasterCollectionFunction::GetChain(std::int32_t slice, ComPtr<Raster>& o
 HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) const {
   std::int32_t slice = noSlice;
   if (m_plan.output) {
-    slice = FindSlice(request.output ? request.output->view.slices : SliceDefinition());
+    slice = FindSlice(request.reader ? request.reader->view.slices : SliceDefinition());
     if (slice == noSlice) {
       out.Clear();
       return S_OK;

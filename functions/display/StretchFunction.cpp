@@ -375,7 +375,7 @@ Input StretchFunction::RequestedSlice(const Request& request) const {
   Input requested = m_input.SliceOf(request);
   if (!m_adaptsToBlocks) return requested;
   const Grid& grid = request.grid;
-  const WKSEnvelope part = Intersection(*request.output->view.request, requested.raster->view.grid.extent);
+  const WKSEnvelope part = Intersection(*request.reader->view.request, requested.raster->view.grid.extent);
   requested.raster = requested.raster->Copy();
   requested.raster->view.request = part;
   constexpr double toNearest = 0.5;
@@ -391,7 +391,7 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
 
   Curves blockCurves;
   std::shared_ptr<const Curves> sharedCurves;
-  if (m_adaptsToBlocks && !(request.output && request.output->view.request)) {
+  if (m_adaptsToBlocks && !(request.reader && request.reader->view.request)) {
     const Summaries read = SummarizeBlock(*in, WantedTails());
     Summaries byBand(static_cast<std::size_t>(m_input.BandCount()));
     for (std::int32_t band = 0; band < out.Bands(); ++band)

@@ -214,7 +214,7 @@ HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT otherwise) const {
 // Without pixels from Python, returns those of an input. Writers get an error instead of the placeholder, because a
 // placeholder inside a mosaic may not have been noticed before.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
-  if (m_placeholder.raster && request.output && request.output->view.request)
+  if (m_placeholder.raster && request.reader && request.reader->view.request)
     return ChainError(E_PYTHON_MODULE, m_name, {}, m_missing);
   if (m_placeholder.raster) return m_placeholder.Read(request, out);
   for (const PythonInput& input : m_inputs.All())
@@ -225,7 +225,7 @@ HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out
 HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request& request, std::int32_t width,
                                               std::int32_t height, ComPtr<PixelBlock>& out) const {
   constexpr double tolerance = std::numeric_limits<float>::epsilon();
-  const std::int32_t bands = m_onlyRequestedBands && request.output ? request.output->BandCount() : input.BandCount();
+  const std::int32_t bands = m_onlyRequestedBands && request.reader ? request.reader->BandCount() : input.BandCount();
   const auto create = [&] {
     out = PixelBlock::Create(width + 2 * m_padding, height + 2 * m_padding, bands, input.PixelType());
   };
@@ -238,7 +238,7 @@ HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request&
   grid.columns = width = std::max(static_cast<std::int32_t>(std::floor(width * m_samplingFactor + 0.8)), 1);
   grid.rows = height = std::max(static_cast<std::int32_t>(std::floor(height * m_samplingFactor + 0.8)), 1);
   create();
-  const ComPtr<Raster> target = (request.output ? request.output : input.raster.Get())->Copy();
+  const ComPtr<Raster> target = (request.reader ? request.reader : input.raster.Get())->Copy();
   target->view.grid = grid;
   return input.Read({-m_padding, -m_padding, target, target->view.grid}, *out);
 }
@@ -284,8 +284,8 @@ HRESULT PythonAdapterFunction::TileSizeFor(const PixelBlock& out, TileSize& size
 
 HRESULT PythonAdapterFunction::Read(const Request& request, PixelBlock& out) const {
   if (!m_updatesPixels || !m_module) return ReadInput(request, out);
-  const ComPtr<Raster> reader = request.output ? request.output->Copy() : Make<Raster>();
-  if (!request.output) reader->view.grid = request.grid;
+  const ComPtr<Raster> reader = request.reader ? request.reader->Copy() : Make<Raster>();
+  if (!request.reader) reader->view.grid = request.grid;
   const Request whole{request.column, request.row, reader, request.grid};
   const auto topLeft = Make<Pnt>(static_cast<double>(request.column), static_cast<double>(request.row));
   ComPtr<IPropertySet> selection;
@@ -300,7 +300,7 @@ HRESULT PythonAdapterFunction::Read(const Request& request, PixelBlock& out) con
     for (std::int32_t column = 0; column < out.Width(); column += tile.width) {
       const std::int32_t width = tile.isFixed ? tile.width : std::min(tile.width, out.Width() - column);
       const std::int32_t height = tile.isFixed ? tile.height : std::min(tile.height, out.Height() - row);
-      const Request part{request.column + column, request.row + row, request.output, request.grid};
+      const Request part{request.column + column, request.row + row, request.reader, request.grid};
       const ComPtr<PixelBlock> block =
           isInPlace ? ComPtr<PixelBlock>(&out) : PixelBlock::Create(width, height, out.Bands(), out.Type());
       const HRESULT result = UpdateTile(whole, part, selection, *block);
@@ -320,7 +320,7 @@ HRESULT PythonAdapterFunction::UpdateTile(const Request& whole, const Request& t
   // The class may still change the masks.
   for (const ComPtr<PixelBlock>& input : inputs.all) CombineInputMask(*input, out);
   const auto topLeft = Make<Pnt>(static_cast<double>(whole.column), static_cast<double>(whole.row));
-  const auto reader = const_cast<Raster*>(whole.output);  // a copy that only this read uses
+  const auto reader = const_cast<Raster*>(whole.reader);  // a copy that only this read uses
   const HRESULT result = m_module->UpdatePixels(inputs.names, inputs.blocks, inputs.references, topLeft, reader,
                                                 m_configuration.Copy(), &out);
   return Failed(result) ? Chain(result, E_PYTHON_PIXELS) : result;

@@ -89,7 +89,7 @@ HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* refer
 HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const {
   // Readers with another resampling method, or with only some bands of the source, need pixels that the cache does not
   // have.
-  const RasterView reader = request.output ? request.output->view : m_input.raster->view;
+  const RasterView reader = request.reader ? request.reader->view : m_input.raster->view;
   const bool canBeCached = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
                            reader.resampling == m_input.raster->view.resampling;
   ComPtr<TileCache> cache;

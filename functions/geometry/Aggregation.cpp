@@ -49,7 +49,7 @@ class CellRows {
  public:
   CellRows(const Input& input, const Request& request, const Grid& cells, CellRange columns, std::int64_t endRow,
            const PixelBlock& output)
-      : m_input(input), m_reader(request.output->Copy()), m_columns(columns), m_endRow(endRow), m_output(output) {
+      : m_input(input), m_reader(request.reader->Copy()), m_columns(columns), m_endRow(endRow), m_output(output) {
     m_reader->view.grid = cells;
     m_reader->view.pixelType = output.Type();
     m_values.resize(static_cast<std::size_t>(Width() * output.Bands()));

@@ -109,7 +109,7 @@ HRESULT BlurredDataset::ReadNative(const NativeWindow& window, std::span<const s
 
 // Fills the block with the input, blurred on its own grid and then resampled by its own method.
 HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request, PixelBlock& out) {
-  const auto blurred = Make<BlurredDataset>(input, blur, request.output, out.Type());
+  const auto blurred = Make<BlurredDataset>(input, blur, request.reader, out.Type());
   const ComPtr<Raster> raster = blurred->FullRaster();
   RasterView& view = raster->view;
   view.grid = request.grid;
@@ -199,7 +199,7 @@ class DownsampleFunction final : public RasterFunction {
         const auto width = static_cast<std::int32_t>(std::min(left + Square::side, right) - column);
         const auto height = static_cast<std::int32_t>(std::min(top + Square::side, bottom) - row);
         const auto part = PixelBlock::Create(width, height, out.Bands(), out.Type());
-        RETURN_IF_FAILED(ReadSquare({column, row, request.output, request.grid}, {left, top}, *part));
+        RETURN_IF_FAILED(ReadSquare({column, row, request.reader, request.grid}, {left, top}, *part));
         CopyWindow(*part, 0, 0, out, static_cast<std::int32_t>(column - request.column),
                    static_cast<std::int32_t>(row - request.row), width, height);
       }

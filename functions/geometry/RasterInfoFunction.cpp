@@ -267,7 +267,7 @@ HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const 
   if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& newInput) { return OpenOnDemand(newInput); }));
   // A placeholder is only for display, and must not be written into a file.
   const bool isPlaceholder = m_hasPlaceholder && input->raster == m_input.raster;
-  if (isPlaceholder && request.output && request.output->view.request)
+  if (isPlaceholder && request.reader && request.reader->view.request)
     return ChainError(E_MISSING_RASTER, {}, Args::Raster, m_source.MissingText());
   return input->Read(request, out);
 }

@@ -134,8 +134,8 @@ void WarnOfDistances(const Binding& binding, const PointQuery& query) {
   if (!IsGeographic(query.reference) || extent.Width() > widestZone) return;
   if (std::abs(extent.ymin + extent.ymax) / 2 < tropics) return;
   binding.Warn(
-      FormatString(u"Distances are in degrees, which are shorter to the east than to the north. Give a RasterInfo in "
-                   u"EPSG:%d for metres.",
+      FormatString(u"Distances are in degrees, shorter to the east than to the north. For metres, set a RasterInfo in "
+                   u"EPSG:%d.",
                    EpsgCodeOfUtmZone(extent)));
 }
 
@@ -442,7 +442,7 @@ std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(con
 
 HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBlock& out) const {
   const BlockPlace place{request.grid, request.column, request.row};
-  const std::shared_ptr<const SlicePoints> slice = SliceOf(request.output);
+  const std::shared_ptr<const SlicePoints> slice = SliceOf(request.reader);
   if (UsesSurface(m_method)) {
     const ClippedSurface* clipped = nullptr;
     RETURN_IF_FAILED(GetSurface(*slice, clipped));

@@ -122,8 +122,8 @@ HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& o
   out.Clear();
   const TimedPoints* observed = nullptr;
   RETURN_IF_FAILED(m_observations.Get(observed, [&](TimedPoints& newPoints) { return ReadObservations(newPoints); }));
-  if (!request.output) return E_INVALIDARG;
-  const double noData = GapValue(request.output->view, out.Type(), 0);
+  if (!request.reader) return E_INVALIDARG;
+  const double noData = GapValue(request.reader->view, out.Type(), 0);
 
   return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     std::vector<std::uint32_t> nearby;

@@ -323,16 +323,16 @@ HRESULT UnitConversionFunction::FindScaling(const Binding& binding, std::size_t 
 }
 
 HRESULT UnitConversionFunction::Read(const Request& request, PixelBlock& out) const {
-  const std::vector<Slice> slices = m_variables.size() == 1 || !request.output
+  const std::vector<Slice> slices = m_variables.size() == 1 || !request.reader
                                         ? std::vector<Slice>()
-                                        : MatchSlices(m_slices, request.output->view.slices).Slices(1);
+                                        : MatchSlices(m_slices, request.reader->view.slices).Slices(1);
   const Conversions& bands = m_variables[slices.empty() ? 0 : slices.front().variable];
   if (!m_hasSeveralUnits) return bands.front().Read(m_input, request, out);
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const std::int32_t inputBand = request.OutputBand(band);
     const ComPtr<PixelBlock> block = PixelBlock::Create(out.Width(), out.Height(), 1, out.Type());
     const std::int32_t chosen[] = {band};
-    const ComPtr<Raster> reader = (request.output ? *request.output : *m_input.raster).WithBands(chosen);
+    const ComPtr<Raster> reader = (request.reader ? *request.reader : *m_input.raster).WithBands(chosen);
     const Request ofBand{request.column, request.row, reader, request.grid};
     RETURN_IF_FAILED(bands[static_cast<std::size_t>(inputBand)].Read(m_input, ofBand, *block));
     std::copy_n(block->Pixels<std::uint8_t>(0), static_cast<std::size_t>(out.Count()) * out.BytesPerPixel(),

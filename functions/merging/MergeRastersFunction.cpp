@@ -364,7 +364,7 @@ HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, 
                  request.grid.CellHeight(), window))
     return S_FALSE;
   const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type());
-  const Request inside{request.column + window.column, request.row + window.row, request.output, request.grid};
+  const Request inside{request.column + window.column, request.row + window.row, request.reader, request.grid};
   RETURN_IF_FAILED(input->Read(inside, *pixels));
   if (const auto blend = Query<IMosaicBlend>(operation)) {
     const ComPtr<ISpatialReference> reference = request.grid.reference;
@@ -374,7 +374,7 @@ HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, 
     RETURN_IF_FAILED(Project(outline, m_reference, reference));
     RETURN_IF_FAILED(blend->put_Outline(MakeEnvelope(outline)));
     RETURN_IF_FAILED(blend->SetItem(window.width, window.height, MakeEnvelope(window.extent, reference), area));
-    blend->PutBands(MatchBands(input->raster, request.output)->view);
+    blend->PutBands(MatchBands(input->raster, request.reader)->view);
   }
   return ComposeBlock(*pixels, window.column, window.row, out, m_operator, operation, m_opacity);
 }

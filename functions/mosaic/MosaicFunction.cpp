@@ -212,7 +212,7 @@ HRESULT MosaicFunction::SelectSlices(const SliceDefinition& slices, MosaicSettin
 
 HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const try {
   const SharedSettings::Values settings = m_settings->Current();
-  const Raster* const reader = request.output;
+  const Raster* const reader = request.reader;
   if (!reader || reader->view.slices.entries.empty()) return MosaicReader(m_source, *settings, request, out).Fill();
   MosaicSettings settingsOfSlices = *settings;
   RETURN_IF_FAILED(SelectSlices(reader->view.slices, settingsOfSlices));

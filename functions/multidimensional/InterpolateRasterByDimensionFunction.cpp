@@ -159,7 +159,7 @@ Neighbours InterpolateRasterByDimensionFunction::ChooseNeighbours(const CubeDime
 
 // Reads the first slice that the reader requests, or interpolates if it requests a value between slices.
 HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, PixelBlock& out) const {
-  const SliceDefinition requestedSlices = request.output ? request.output->view.slices : SliceDefinition();
+  const SliceDefinition requestedSlices = request.reader ? request.reader->view.slices : SliceDefinition();
   const std::vector<Slice> first = MatchSlices(m_output, requestedSlices).Slices(1);
   const CubeVariable* variable = first.empty() ? m_output.Find(requestedSlices.VariableName()) : nullptr;
   if (!variable) variable = &m_output.variables[first.empty() ? 0 : first[0].variable];

@@ -91,7 +91,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
+    SliceDefinition requested = request.reader ? request.reader->view.slices : SliceDefinition();
     RestoreInputNames(requested);
     // If the requested slices are not among the filtered ones, the latter are read. A raster without slices always
     // reads its only one.

@@ -159,7 +159,7 @@ HRESULT SliceStacks::ReadStackPart(const Input& source, const StackPart& part, b
   if (!isThere) return S_OK;
   const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type(), length);
   RETURN_IF_FAILED(
-      source.Read({request.column + window.column, request.row + window.row, request.output, request.grid}, *pixels));
+      source.Read({request.column + window.column, request.row + window.row, request.reader, request.grid}, *pixels));
   if (out.SeriesLength() > 1) CopySlices(*pixels, part.positions, window, out);
   else CopyWindow(*pixels, 0, 0, out, window.column, window.row, window.width, window.height);
   return S_OK;
@@ -168,7 +168,7 @@ HRESULT SliceStacks::ReadStackPart(const Input& source, const StackPart& part, b
 HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
   const std::int32_t length = out.SeriesLength();
   const std::vector<Slice> slices =
-      MatchSlices(m_catalog->Info(), request.output->view.slices).Slices(static_cast<std::size_t>(length));
+      MatchSlices(m_catalog->Info(), request.reader->view.slices).Slices(static_cast<std::size_t>(length));
   if (std::ssize(slices) != length) return E_INVALIDARG;
   const Quantities& known = m_catalog->Info().variables[slices[0].variable].quantities;
   const bool holdsCodes = !known.empty() && CodesIfAll(known) == NumberKind::Codes;
@@ -191,10 +191,10 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     if (holdsCodes) source.UseOwnSettings({.means = InputAveraging::None});
     RETURN_IF_FAILED(ReadStackPart(source, sorted, part == parts.begin(), request, out));
   }
-  if (length == 1 || request.output->view.hasNaNGaps) return S_OK;
+  if (length == 1 || request.reader->view.hasNaNGaps) return S_OK;
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     VisitPixelType(out.Type(), [&]<class T>(T) {
-      const auto gap = static_cast<T>(GapValue(request.output->view, out.Type(), band));
+      const auto gap = static_cast<T>(GapValue(request.reader->view, out.Type(), band));
       for (T& value : std::span(out.Pixels<T>(band), static_cast<std::size_t>(out.Count() * length)))
         if (value != value) value = gap;
     });

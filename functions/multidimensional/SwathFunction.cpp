@@ -420,12 +420,12 @@ HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
   std::vector<Slice> slices{{0, {}, 0}};
   if (m_file)
     slices =
-        MatchSlices(m_file->Info(), request.output ? request.output->view.slices : SliceDefinition()).Slices(length);
+        MatchSlices(m_file->Info(), request.reader ? request.reader->view.slices : SliceDefinition()).Slices(length);
   if (slices.size() != length || (length > 1 && !(m_file && ReadsSeries()))) return E_INVALIDARG;
   const BlockPlace place{request.grid, request.column, request.row};
   if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) {
-    const double missing = length > 1 ? GapValue(request.output->view, out.Type(), 0) : std::nan("");
-    return ReadFromCells({place, slices, missing, UsesNearest(request.output)}, out);
+    const double missing = length > 1 ? GapValue(request.reader->view, out.Type(), 0) : std::nan("");
+    return ReadFromCells({place, slices, missing, UsesNearest(request.reader)}, out);
   }
   std::shared_ptr<const SwathSurface> surface;
   RETURN_IF_FAILED(FindSurface(slices[0], surface));

@@ -270,8 +270,8 @@ HRESULT VectorFieldFunction::SwapInputs(const Binding& binding) {
 
 // Requests any variable, because the inputs have other names for theirs.
 HRESULT VectorFieldFunction::Read(const Request& request, PixelBlock& out) const {
-  if (!m_hasSlices || !request.output) return Compute(request, out);
-  const ComPtr<Raster> reader = request.output->Copy();
+  if (!m_hasSlices || !request.reader) return Compute(request, out);
+  const ComPtr<Raster> reader = request.reader->Copy();
   for (SliceDefinition::Entry& entry : reader->view.slices.entries)
     if (IsKnownType(entry.variable)) entry.variable = u"*";
   return Compute({request.column, request.row, reader, request.grid}, out);

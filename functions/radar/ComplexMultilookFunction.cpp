@@ -131,7 +131,7 @@ HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) 
   if (IsComplex(out.Type()) && !IsComplex(m_image.PixelType())) return E_INVALIDARG;
   if (!IsSameSpatialReference(request.grid.reference, m_grid.reference)) return E_INVALIDARG;
   const auto place = RadarUtil::AdjustTLC(request, {m_grid.extent.xmin, m_grid.extent.ymax});
-  const Request inOutput{place.column, place.row, request.output, request.grid};
+  const Request inOutput{place.column, place.row, request.reader, request.grid};
   return ParallelRows(
       out, [&](std::int32_t firstRow, std::int32_t endRow) { return ReadRows(inOutput, out, firstRow, endRow); });
 }
@@ -162,7 +162,7 @@ HRESULT ComplexMultilookFunction::ReadRows(const Request& request, PixelBlock& o
         stripRow = from;
         strip = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(rows), out.Bands(),
                                    m_image.PixelType());
-        const Request part{(request.column + left) * m_columns, from, request.output, request.grid};
+        const Request part{(request.column + left) * m_columns, from, request.reader, request.grid};
         RETURN_IF_FAILED(m_image.Read(part, *strip));
       }
       for (std::int32_t band = 0; band < out.Bands(); ++band)

@@ -156,7 +156,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
 // The bands of the mapping contain how much further right, and how much further up, each pixel is in the secondary
 // image.
 HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& part, PixelBlock& out) const {
-  const Request window{request.column + part.column, request.row + part.row, request.output, request.grid};
+  const Request window{request.column + part.column, request.row + part.row, request.reader, request.grid};
   const auto offsets = PixelBlock::Create(part.width, part.height, 2, rstF64);
   RETURN_IF_FAILED(m_mapping.Read(window, *offsets));
   const BitMask isMapped = offsets->Mask(0);
@@ -177,7 +177,7 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
   Samples samples;
   const auto left = static_cast<std::int64_t>(box.xmin) - before, top = static_cast<std::int64_t>(box.ymin) - before;
   const std::int32_t stride = static_cast<std::int32_t>(box.xmax - left) + after;
-  RETURN_IF_FAILED(samples.Read(m_image, {left, top, request.output, request.grid}, stride,
+  RETURN_IF_FAILED(samples.Read(m_image, {left, top, request.reader, request.grid}, stride,
                                 static_cast<std::int32_t>(box.ymax - top) + after));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const std::int64_t planeCount = IsReal(out.Type()) ? 1 : 2;

@@ -140,7 +140,7 @@ HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
     for (end = row + 1; end < out.Height() && first >= 0 && sourceOf(end).row == first + end - row;) ++end;
     if (first < 0) continue;
     const auto lines = PixelBlock::Create(out.Width(), end - row, out.Bands(), type);
-    RETURN_IF_FAILED(m_image.Read({request.column, first, request.output, request.grid}, *lines));
+    RETURN_IF_FAILED(m_image.Read({request.column, first, request.reader, request.grid}, *lines));
     for (std::int32_t band = 0; band < out.Bands(); ++band) {
       CopyRows(*lines, band, row, out);
       for (std::int32_t outputRow = row; outputRow < end; ++outputRow) {

@@ -35,7 +35,7 @@ class OceanWindExtractionFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    return m_operator.Read(RadarUtil::AdjustTLC(request, m_corner), request.output, out);
+    return m_operator.Read(RadarUtil::AdjustTLC(request, m_corner), request.reader, out);
   }
 
  private:

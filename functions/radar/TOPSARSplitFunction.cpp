@@ -74,7 +74,7 @@ class TOPSARSplitFunction final : public RadarFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    return m_image.Read({request.column, request.row + m_firstRow, request.output, request.grid}, out);
+    return m_image.Read({request.column, request.row + m_firstRow, request.reader, request.grid}, out);
   }
 
  private:

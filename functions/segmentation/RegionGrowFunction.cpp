@@ -219,7 +219,7 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   RETURN_IF_FAILED(CompareCells(request.grid, inputGrid, ratio));
   const bool growsOnInputCells = ratio <= maximumRatio;
 
-  const ComPtr<Raster> reader = (request.output ? request.output : m_input.raster.Get())->Copy();
+  const ComPtr<Raster> reader = (request.reader ? request.reader : m_input.raster.Get())->Copy();
   RasterView& view = reader->view;
   CellOffset offset{0, 0};
   view.grid = growsOnInputCells ? inputGrid : CellsOver(inputGrid.extent, inputGrid.reference, request.grid, offset);
@@ -240,7 +240,7 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
 
   if (growsOnInputCells) {
     const auto grown = Make<GrownDataset>(m_input, growing, m_numbers);
-    return ReadAligned(*grown->FullRaster(), request.output, request.column, request.row, out,
+    return ReadAligned(*grown->FullRaster(), request.reader, request.column, request.row, out,
                        m_numbers == NumberKind::Codes ? ReadGrid : ReadGrid | ReadResampling);
   }
   const auto grown = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), m_input.PixelType());

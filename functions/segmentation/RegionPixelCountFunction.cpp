@@ -132,7 +132,7 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
                                   m_input.PixelType());
     });
     if (Failed(created)) return ChainError(E_OUTOFMEMORY, {}, Args::MaxRegionSize, u"Create pixel block failed");
-    const Request window{request.column - borders.left, request.row - borders.top, request.output, request.grid};
+    const Request window{request.column - borders.left, request.row - borders.top, request.reader, request.grid};
     RETURN_IF_FAILED(m_input.Read(window, *pixels));
     regions = FindRegions(*pixels, m_neighbours);
   } while (WidenBorders(regions, out, borders));

@@ -185,7 +185,7 @@ void SelectionFunction::SelectPixels(PixelBlock& block, std::int32_t band, BitMa
 }
 
 HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& out) const {
-  if (!request.output) return E_FAIL;
+  if (!request.reader) return E_FAIL;
   const Grid &grid = request.grid, &cells = m_tableSource.grid;
   const bool needsTransform = IsValidSpatialReference(grid.reference) && IsValidSpatialReference(cells.reference) &&
                               !IsSameSpatialReference(grid.reference, cells.reference);

@@ -162,7 +162,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
 
 HRESULT FlowDirectionFunction::Read(const Request& request, PixelBlock& out) const {
   const rstPixelType type = forms[m_form - 1].pixelType;
-  if (!request.output || out.Bands() != (m_form == toviFlowDirectionVector ? 2 : 1)) return E_INVALIDARG;
+  if (!request.reader || out.Bands() != (m_form == toviFlowDirectionVector ? 2 : 1)) return E_INVALIDARG;
   if (IsReal(type) ? !IsReal(out.Type()) : out.Type() != type) return E_INVALIDARG;
   if (type == m_input.PixelType() && !ReadsElevations()) return m_input.Read(request, out);
   return ReadsElevations() ? FromElevations(request, out) : FromRecords(request, out);

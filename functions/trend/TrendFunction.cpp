@@ -266,9 +266,9 @@ HRESULT TrendFunction::ReadCoefficients(const Slice& slice, const Request& reque
   std::int32_t rasters = 0;
   RETURN_IF_FAILED(trend.raster->get_RasterCount(&rasters));
   if (rasters != 1) return ChainError(E_INVALIDARG, {}, m_input.argument, u"The trend has several slices.");
-  if (!request.output) return trend.Read(request, out);
+  if (!request.reader) return trend.Read(request, out);
   // Caches the coefficients for all predicted slices, because a function chain would compute them again for each read.
-  const ComPtr<Raster> reader = request.output->Copy();
+  const ComPtr<Raster> reader = request.reader->Copy();
   reader->view.slices = std::move(place);
   const Request ofTrend{request.column, request.row, reader, request.grid};
   return m_coefficients.Read(ofTrend, out, [&](PixelBlock& block) { return trend.Read(ofTrend, block); });
@@ -279,7 +279,7 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
   if (count < 1 || count > m_input.BandCount())
     return ChainError(E_INVALIDARG, {}, m_input.argument, u"The raster lacks bands of its trend.");
   // A reader that requests no slice gets the first one.
-  const SliceDefinition requested = request.output ? request.output->view.slices : SliceDefinition();
+  const SliceDefinition requested = request.reader ? request.reader->view.slices : SliceDefinition();
   const std::vector<Slice> slices = MatchSlices(m_output, requested).Slices(requested.entries.empty() ? 1 : 2);
   if (slices.size() != 1) return E_INVALIDARG;
   const double t = m_output.PositionOf(slices[0], m_trend.dimension);

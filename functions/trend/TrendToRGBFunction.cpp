@@ -163,9 +163,9 @@ HRESULT TrendToRGBFunction::Read(const Request& request, PixelBlock& out) const 
 }
 
 double TrendToRGBFunction::FittedPosition(const Request& request) const {
-  if (!m_isChangeAnalysis || !request.output) return m_position;
+  if (!m_isChangeAnalysis || !request.reader) return m_position;
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
-  const std::vector<Slice> requested = MatchSlices(slices->cube, request.output->view.slices).Slices(1);
+  const std::vector<Slice> requested = MatchSlices(slices->cube, request.reader->view.slices).Slices(1);
   return requested.empty() ? m_position : slices->cube.PositionOf(requested[0], m_dimension);
 }
 

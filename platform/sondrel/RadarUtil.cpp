@@ -212,9 +212,9 @@ WKSPoint RadarUtil::AdjustTLC(WKSPoint topLeft, const Raster& output, WKSPoint c
 }
 
 RadarUtil::ImagePlace RadarUtil::AdjustTLC(const Request& request, WKSPoint corner) {
-  if (!request.output) return {request.column, request.row};
+  if (!request.reader) return {request.column, request.row};
   const WKSPoint topLeft{static_cast<double>(request.column), static_cast<double>(request.row)};
-  const WKSPoint place = AdjustTLC(topLeft, *request.output, corner);
+  const WKSPoint place = AdjustTLC(topLeft, *request.reader, corner);
   return {static_cast<std::int64_t>(place.x), static_cast<std::int64_t>(place.y)};
 }
 

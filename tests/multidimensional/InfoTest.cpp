@@ -186,7 +186,7 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   climatology.variables[0].dimensions[0].properties.Put(u"climatology", Variant(u"time_bnds"));
   CubeInfo bounded = Series(u"month", {}), means = Series(u"mean", {});
   bounded.variables[0].dimensions[0].PutValues({{2, 33}, {33, 61}});  // January and February; the end is exclusive
-  means.variables[0].dimensions[0].PutValues({{2, 33}, {61, 92}});    // from the first time to the last, inclusive
+  means.variables[0].dimensions[0].PutValues({{2, 61}, {92, 153}});   // 1 January to 1 March, and 1 April to 1 June
   CubeInfo leapless = Series(u"model", {}), days = Series(u"usual", {}), january = Series(u"mean", {});
   january.variables[0].dimensions[0].PutValues({{2, 33}});
   leapless.variables[0].dimensions[0].PutValues(
@@ -230,7 +230,9 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       // Dates match the month or year of the other series that contains them.
       {{Series(u"a", {1, 2, 16, 33, 61}), bounded}, {}, "a StdTime 2 16 33"},
       {{bounded, Series(u"a", {16, 17, 47})}, {}, "month StdTime 16 17 47"},
-      {{Series(u"a", {2, 33, 47, 61, 92}), means}, {}, "a StdTime 2 33 61 92"},
+      // 1 March is the third of three months, but if there are other days, it is the day after two months.
+      {{Series(u"a", {2, 33, 61, 92, 122, 153}), means}, {}, "a StdTime 2 33 61 92 122 153"},
+      {{Series(u"a", {2, 33, 47, 61, 92, 122, 153}), means}, {}, "a StdTime 2 33 47 92 122"},
       // With one slice a month or a day, the month or the day counts. Otherwise, dates have to be the same.
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106})}, {}, "a StdTime 33 61"},
       {{bounded, Series(u"a", {16, 47})}, {}, "month StdTime 2 33"},

@@ -214,7 +214,7 @@ def pipes_and_circular_links_are_not_replaced():
     before = sorted(os.listdir("special"))
     for name, function, reason in [("pipe.tif", "Identity", "a pipe"), ("pipe.zfr", "Identity", "a pipe"),
                                    ("pipe.geojson", "P2V", "a pipe"), ("link.png", "Identity", "a pipe"),
-                                   ("circle.tif", "Identity", "leads to itself")]:
+                                   ("circle.tif", "Identity", "refers to itself")]:
         status, message = run(function, "Raster=new.tif", "-o", f"special/{name}")
         assert status == 1 and reason in message, (name, message)
     assert sorted(os.listdir("special")) == before and stat.S_ISFIFO(os.stat("special/link.png").st_mode)

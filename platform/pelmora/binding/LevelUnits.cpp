@@ -81,8 +81,8 @@ class LevelUnitsFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (!request.output) return m_input.Read(request, out);
-    const ComPtr<Raster> reader = request.output->Copy();
+    if (!request.reader) return m_input.Read(request, out);
+    const ComPtr<Raster> reader = request.reader->Copy();
     for (SliceDefinition::Entry& entry : reader->view.slices.entries)
       for (const ConvertedDimension& converted : m_dimensions)
         if (EqualNoCase(entry.dimension, converted.name)) Convert(entry.values, 1 / converted.size, converted.own);

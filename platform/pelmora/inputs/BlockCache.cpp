@@ -5,8 +5,8 @@
 namespace tovi {
 
 HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) const {
-  if (!request.output || out.Bytes() > m_mostBytes) return compute(out);
-  CachedPixels wanted{PixelKey(request.output->view), {request.column, request.row}, nullptr};
+  if (!request.reader || out.Bytes() > m_mostBytes) return compute(out);
+  CachedPixels wanted{PixelKey(request.reader->view), {request.column, request.row}, nullptr};
   CellOffset window{0, 0};
   ComPtr<PixelBlock> pixels = Find(wanted, out, window);
   if (!pixels) {

@@ -21,8 +21,8 @@ ReadSettings Input::Settings() const {
 
 rstPixelType Input::TypeWithFractions(const Request& request) const {
   if (!IsInteger(PixelType())) return PixelType();
-  const bool readerChoosesSlice = request.output && !raster->view.slicesAreFixed;
-  const RasterView& shown = readerChoosesSlice ? request.output->view : raster->view;
+  const bool readerChoosesSlice = request.reader && !raster->view.slicesAreFixed;
+  const RasterView& shown = readerChoosesSlice ? request.reader->view : raster->view;
   const auto hasFractions = [&](const BandOf& band) {
     return (shown.averagesCodes || shown.KindOf(band) != NumberKind::Codes) &&
            band.dataset->HasFractionsOn(request.grid);
@@ -43,7 +43,7 @@ const String& Input::OwnNameOf(const String& variable) const {
 }
 
 ComPtr<Raster> Input::ReaderOf(const Request& request) const {
-  ComPtr<Raster> reader = const_cast<Raster*>(request.output);
+  ComPtr<Raster> reader = const_cast<Raster*>(request.reader);
   if (!reader || m_variableNames.empty()) return reader;
   reader = reader->Copy();
   for (SliceDefinition::Entry& entry : reader->view.slices.entries) entry.variable = String(OwnNameOf(entry.variable));
@@ -53,7 +53,7 @@ ComPtr<Raster> Input::ReaderOf(const Request& request) const {
 HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   if (!raster) return E_PENDING;
   const ReadSettings settings = Settings();
-  const ComPtr<Raster> source = settings.onlyRequestedBands ? MatchBands(raster, request.output) : raster;
+  const ComPtr<Raster> source = settings.onlyRequestedBands ? MatchBands(raster, request.reader) : raster;
   std::int32_t options = settings.options;
   if (!settings.choosesSlices) options |= ReadSlices;
   const HRESULT result =

@@ -21,11 +21,11 @@ struct Border {
 // A block that a reader requests.
 struct Request {
   std::int64_t column, row;  // of the block's first pixel on the grid
-  const Raster* output;      // the raster that is read, with its grid, bands and resampling; null if a host names none
+  const Raster* reader;      // the raster for which the block is computed, with its bands and resampling; can be null
   const Grid& grid;          // the grid on which the block is computed: the reader's, otherwise the output's own
 
   // Returns the request for this block with more pixels on each side.
-  Request WithBorder(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
+  Request WithBorder(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, reader, grid}; }
 
   // Returns a border of this width around the block, without the parts that lie outside the grid.
   Border BorderInsideGrid(const PixelBlock& block, std::int32_t width) const;
@@ -41,8 +41,8 @@ struct Request {
   // Returns the index of the output's band that a band of the block shows. The two differ if the function only computes
   // the requested bands.
   std::int32_t OutputBand(std::int32_t bandOfBlock) const {
-    const bool isKnown = output && bandOfBlock < output->BandCount();
-    return isKnown ? output->view.bands[static_cast<std::size_t>(bandOfBlock)].index : bandOfBlock;
+    const bool isKnown = reader && bandOfBlock < reader->BandCount();
+    return isKnown ? reader->view.bands[static_cast<std::size_t>(bandOfBlock)].index : bandOfBlock;
   }
 };
 

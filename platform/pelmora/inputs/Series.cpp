@@ -198,8 +198,8 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
     return all;
   }
   SliceDefinition requested;
-  if (request.output)
-    for (const SliceDefinition::Entry& entry : request.output->view.slices.entries)
+  if (request.reader)
+    for (const SliceDefinition::Entry& entry : request.reader->view.slices.entries)
       if (const String& nameInInput = input.OwnNameOf(entry.variable); info->cube.Find(nameInInput))
         requested.entries.push_back({nameInInput});
   const std::vector<Slice> first = MatchSlices(info->cube, requested).Slices(1);
@@ -283,7 +283,7 @@ HRESULT ReadStack(const SeriesSource& source, const Request& request, const Pixe
   Input slice = source.input;
   slice.raster = slice.raster->Copy();
   const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
-  const Request part{request.column + window.column, request.row + window.row, request.output, request.grid};
+  const Request part{request.column + window.column, request.row + window.row, request.reader, request.grid};
   const UncachedRead uncached(out.Bytes());  // GDAL's cache would drop a file's block before the next part needs it
   for (std::size_t i = 0; i < source.slices.size(); ++i) {
     if (IsCancelled()) return E_CANCELLED;
@@ -335,7 +335,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
         series.push_back(PixelBlock::ForReading(window.width, window.height, bands, sources[k].input.PixelType(),
                                                 static_cast<std::int32_t>(inputs[k].axis.Length())));
     }
-    const Request part{request.column + window.column, request.row + window.row, request.output, request.grid};
+    const Request part{request.column + window.column, request.row + window.row, request.reader, request.grid};
     for (std::size_t k = 0; k < inputs.size(); ++k) {
       series[k]->SetAllValid();
       if (stacks[k]) stacks[k]->GetSeries(firstRow, *series[k]);
@@ -371,7 +371,7 @@ class ResultStore {
   ResultStore(const Request& request, PixelBlock& out, const Store& rule) : m_out(out), m_rule(rule) {
     const bool isSeries = out.SeriesLength() > 1;
     for (std::int32_t band = 0; isSeries && band < out.Bands(); ++band)
-      m_gaps.push_back(request.output ? GapValue(request.output->view, out.Type(), band)
+      m_gaps.push_back(request.reader ? GapValue(request.reader->view, out.Type(), band)
                                       : To<double>(GetNoDataValue(out.Type())));
   }
 

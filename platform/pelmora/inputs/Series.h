@@ -41,7 +41,7 @@ struct SeriesAxis {
 // If the input has no slices, the axis has the length 0.
 SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader);
 inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& request) {
-  return AxisOf(*input.raster, dimension, request.output);
+  return AxisOf(*input.raster, dimension, request.reader);
 }
 
 // Returns all slices of the first variable that the reader requests, for formulas that ignore dimensions. The values of

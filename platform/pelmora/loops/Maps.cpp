@@ -42,7 +42,7 @@ class OperandBlocks {
   static ComPtr<PixelBlock> ReadConstant(const Operand& operand, const Request& request, const PixelBlock& out,
                                          std::optional<std::int32_t> bands) {
     const Input* const input = operand.input;
-    if (!input || !request.output || out.Count() < 2 || !IsReal(input->PixelType()) ||
+    if (!input || !request.reader || out.Count() < 2 || !IsReal(input->PixelType()) ||
         !IsConstantRaster(*input->raster))
       return nullptr;
     const std::int32_t count = operand.usesFirstBand ? 1 : bands.value_or(input->BandCount());

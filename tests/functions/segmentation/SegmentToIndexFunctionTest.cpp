@@ -69,7 +69,7 @@ TEST(SegmentToIndexFunction, SaysThatAFrameIsTooWide) {
   large->view.grid.columns = large->view.grid.rows = 60'000;
   const auto block = PixelBlock::Create(1, 1, 1, rstS32);
   EXPECT_EQ(Apply("SegmentToIndexFunction", On(large, 60'000))->Read(0, 0, *block), E_INVALIDARG);
-  EXPECT_NE(ErrorText().find(u"too many"), String::npos) << ToUtf8(ErrorText());
+  EXPECT_NE(ErrorText().find(u"too large"), String::npos) << ToUtf8(ErrorText());
 }
 
 // 300 columns of one pixel each. Indexes beyond the range of small types keep their low bits, and the NoData value of
