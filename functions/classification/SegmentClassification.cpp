@@ -73,8 +73,8 @@ class SegmentClassification final : public Classification {
   const ClassifiedRasters m_rasters;
   const ClassifierDefinition& m_definition;
   const std::unique_ptr<Classifier> m_classifier;
-  InterIndexRaster m_numbers;
-  std::int32_t m_frame = 0;
+  InterIndexRaster m_numbers;  // of segments
+  std::int32_t m_frame = 0;    // width in pixels
 };
 
 // Without segment numbers, a segment is a connected area of equal pixels inside the frame around the block.

@@ -26,7 +26,7 @@ class TreeClassifier final : public Classifier {
     for (std::int32_t feature = 0; feature < samples.features; ++feature)
       std::transform(samples.Feature(feature), samples.Feature(feature) + samples.count,
                      values.data() + feature * samples.count, [](double value) { return static_cast<float>(value); });
-    (*m_trees.IfBuilt())->Predict(values.data(), samples.count, samples.count, results.data());
+    (*m_trees.IfBuilt())->Predict(values.data(), /*stride=*/samples.count, samples.count, results.data());
     std::ranges::transform(results, classes, [](float label) { return std::trunc(label); });
   }
 

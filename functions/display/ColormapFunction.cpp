@@ -52,13 +52,13 @@ class ColormapFunction final : public RasterFunction {
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
     const rstPixelType type = m_input.PixelType();
     if (!IsReal(type) || (IsInteger(type) && areClasses) || !arguments) return S_OK;
-    const Variant source = arguments->SourceOf(table);
-    if (IsEmpty(source)) return S_OK;
+    const Variant nameOrRamp = arguments->SourceOf(table);
+    if (IsEmpty(nameOrRamp)) return S_OK;
     const PixelRange byteRange = QueryMinMax(rstU8);
     const bool areCodes = m_input.raster->FactsOf(0).AreOfCodes();
     if (type <= rstU8 && (areCodes || DeclaredBlackToWhite(*m_input.raster, 0).value_or(byteRange) == byteRange))
       return S_OK;
-    if (source.vt != VT_BSTR || !IsForVegetationIndices(View(source.bstrVal)))
+    if (nameOrRamp.vt != VT_BSTR || !IsForVegetationIndices(View(nameOrRamp.bstrVal)))
       return SpreadOverColours(binding, m_input, table.colours.size(), m_input);
     ComPtr<IRasterStatistics> range;
     if (!IsInteger(type) && MayBeIndex(*m_input.raster))

@@ -61,7 +61,7 @@ class ThresholdFunction final : public RasterFunction {
   Input m_input;
   toviThresholdType m_type = toviThresholdOtsu;
   Thresholds m_constants;
-  PixelPrecision m_precision;
+  PixelPrecision m_precision;               // rounds pixels and thresholds to single precision if the input has it
   std::vector<BandHistogram> m_histograms;  // from the arguments, unless there are constants
   LazyBySlice<Thresholds> m_derived;
 };

@@ -125,6 +125,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
       if (HasHeights(binding)) m_transform = exact;
       else CheckHeights(binding);
     } else if (!MovesPixels(original) && HasHeights(binding) && Dataset()) {
+      // The image is on the map, but only as if the ground were flat.
       if (const ComPtr<IGeodataXform> camera = CameraOfMappedFile(Dataset()->About().path)) {
         m_transform = camera;
         return camera->put_SpatialReference(NativeGrid().reference);
@@ -236,7 +237,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
                                       .grid = grid});
 
   // Keeps the native pixels if possible: later functions work best on them, and they are resampled only once. If an
-  // extent or a cell size is given, the pixels must be on the map.
+  // extent or a cell size is given, or the host has set Resampling, the pixels must be on the map.
   const bool rectifies =
       binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;

@@ -139,7 +139,7 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
 DimensionValue OptimalInterpolateFunction::ObservedTime(const Request& request) const {
   if (!m_hasTimes || !request.reader) return allTimes;
   const CubeInfo cube = m_background.raster->Slices()->cube;
-  const std::vector<Slice> requested = MatchSlices(cube, request.reader->view.slices).Slices(1);
+  const std::vector<Slice> requested = MatchSlices(cube, request.reader->view.slices).Slices(/*limit=*/1);
   if (requested.empty()) return allTimes;
   const std::vector<CubeDimension>& dimensions = cube.variables[requested[0].variable].dimensions;
   for (std::size_t i = 0; i < requested[0].values.size(); ++i)

@@ -20,7 +20,7 @@ class NoiseRemoval : public RadarFunction {
   HRESULT Describe(Binding& binding, std::unique_ptr<RadarCalibrator> calibrator) {
     m_calibrator = std::move(calibrator);
     RETURN_IF_FAILED(DescribePower(binding, m_image));
-    RETURN_IF_FAILED(m_calibrator->PutNoiseRemoval(1));
+    RETURN_IF_FAILED(m_calibrator->PutNoiseRemoval(/*removesNoise=*/1));
     RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     if (const HRESULT result = m_calibrator->Init(*m_image.raster); Failed(result))
       return binding.Refuse(Args::Raster, result, u"The product has no table of noise for these pixels.");

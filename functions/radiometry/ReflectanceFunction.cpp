@@ -118,7 +118,8 @@ class ReflectanceFunction final : public RasterFunction {
   double m_scale = 1, m_offset = 0;  // for reflectances that are stored as integers
 };
 
-// Null if a raster was bound instead of arguments.
+// Bind sets missing arguments to the values that it finds in the metadata. Null if a raster was bound instead of
+// arguments.
 Args* ArgumentsToComplete(const Binding& binding) {
   return dynamic_cast<Args*>(const_cast<BasicFunctionArguments*>(&binding.arguments));
 }

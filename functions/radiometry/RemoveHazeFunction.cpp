@@ -148,7 +148,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   binding.KeepColours(m_input);
   const bool usesDarkChannel = m_method == toviHazeDarkChannel;
   if (usesDarkChannel) m_blackValue = FindDarkValue(*m_input.raster);
-  KeepPacking(binding, m_input, usesDarkChannel ? 0 : colourCount);
+  KeepPacking(binding, m_input, /*bandsFromZero=*/usesDarkChannel ? 0 : colourCount);
   return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = Only(m_input.PixelType())});
 }
 

@@ -78,4 +78,5 @@ check("CreateColorComposite", ["BandIndexesR=B6", "BandIndexesG=B1 - B2", "BandI
       np.array([x[5], x[0] - x[1], x[2] * 2]))
 
 path = write("world.tif", values[0, :90, :180], placement=(-180, 2, 0, 90, 0, -2), epsg=4326)
-check("GCS360", [], np.tile(np.roll(x[0, :90, :180], 90, 1), 2), True)
+# The output has another half of the world on each side.
+check("GCS360", [], np.tile(np.roll(x[0, :90, :180], 90, 1), 2), expected_valid=True)

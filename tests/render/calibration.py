@@ -11,7 +11,7 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render
 
 START = np.datetime64("2021-12-23T05:11:22.594441")
-ROWS, COLUMNS, INTERVAL = 90, 70, 0.25  # lines one second apart, for simple numbers
+ROWS, COLUMNS, INTERVAL = 90, 70, 0.25  # a quarter of a second between lines, for simple numbers
 random = np.random.default_rng(7)
 
 

@@ -105,6 +105,7 @@ def check_classes():
     both, same = valid_a & valid_b, a == b
     pair = np.searchsorted(numbers, a) * 4 + np.searchsorted(numbers, b)
     changes = np.cumsum(np.arange(16) % 5 != 0) - 1  # indices of the pairs, without those of equal classes
+    # The last index, 12 or 4, is that of all other pairs.
     for keep, want in (("All", pair), ("Changed", np.where(same, 12, changes[pair])),
                        ("Unchanged", np.where(same, np.searchsorted(numbers, a), 4))):
         values, valid = render(f"{keep}.tif", *words, f"KeepMethod={keep}")

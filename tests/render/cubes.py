@@ -527,6 +527,7 @@ def check_joined_files():
     assert stored(f"{FOLDER}/same.nc", "wind").shape[0] == 4 and stored(f"{FOLDER}/same.nc", "rain").shape[0] == 6
     message = run("MultidimensionalRaster", "Raster=some_?.nc", "Variables=wind", "-o", "same.nc").stderr
     assert "some_b.nc: None of the chosen variables is there" in message, message
+    # Without dimensions, only the first slice of each file is merged.
     done = run("MergeRasters", 'Rasters=["some_b.nc", "some_a.nc"]', "_NonMDim=true", "-o", "same.nc")
     assert done.returncode == 0, done.stderr
     np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "Band1"), stored(f"{FOLDER}/some_b.nc", "rain")[0])

@@ -35,6 +35,7 @@ def check_results_for_display():
             assert np.abs(out - expected).max() <= 1, (kind, low, high)
         out, _ = render("Threshold", "t.png", f"Raster={path}", "Thresholds=100")
         assert (out == np.where(slope >= 100, 255, 0)).all(), kind
+    # Bytes are not stretched, even if they are read as floats.
     out, _ = render("Identity", "wide.png", "Raster=" + write("slope.tif", slope), "--type", "F32")
     assert (out == slope).all()
 
@@ -261,7 +262,8 @@ def check_codes():
 
 
 def check_declared_ranges():
-    """Declared black and white values apply to each raster and each slice, in a chain and through files."""
+    """Declared black and white values apply to each raster and each slice, in a chain and through files. Pictures with
+    a colormap are read as its indices, which are 0 to 255 like shades of grey."""
     heights = (slope * 2.0, slope + 100.0)
     stated = {"Statistics": [{"min": 0, "max": 500}]}
     with netCDF4.Dataset(f"{FOLDER}/years.nc", "w") as cube:

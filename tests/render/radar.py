@@ -47,6 +47,7 @@ def kuan(z, m, s, around, distance):
 
 
 def lee(model, u=1.1, n=0.4):
+    """The noise is multiplicative (model 0), additive (1), or both (2)."""
     vu, vn = VARIANCE * (model != 1), VARIANCE * (model != 0)
     u, n = u if model != 1 else 1, n if model != 0 else 0
 

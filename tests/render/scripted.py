@@ -110,7 +110,7 @@ for extension in "geojson", "gpkg":
     peaks = [peak["Height"] for peak in file.GetLayer(0)]
     assert peaks == [heights[row:row + 250, column:column + 250].max() for row in (0, 250, 500) for column in (0, 250)]
 
-# The output of a class is kept, its processes end with the program, and lost fractions cause a warning.
+# What a class prints and logs is not lost, its processes end with the program, and lost fractions cause a warning.
 with open(f"{FOLDER}/Busy.py", "w", encoding="utf-8") as file:
     file.write("""
 import atexit
@@ -236,10 +236,10 @@ class Choosing:
         output.pixels[0][:] = inputs["Raster"].pixels[0] * configuration["Factor"]
 """)
 words = [sys.argv[1], "PythonAdapter", "PythonModule=Choosing.py", "--trust", ".", "-o", "chosen.tif"]
-for more, is_whole in ((["Raster=elevation.tif", "Factor=2"], True), (["Other=elevation.tif", "Factor=2"], False),
+for more, is_complete in ((["Raster=elevation.tif", "Factor=2"], True), (["Other=elevation.tif", "Factor=2"], False),
                        (["Raster=elevation.tif"], False)):
     done = subprocess.run([*words, *more], cwd=FOLDER, capture_output=True, text=True)
-    assert (done.returncode == 0) == is_whole == (" needs " not in done.stderr), done.stderr
+    assert (done.returncode == 0) == is_complete == (" needs " not in done.stderr), done.stderr
 assert np.allclose(gdal.Open(f"{FOLDER}/chosen.tif").ReadAsArray(), heights * 2)
 
 # A function that may not run cannot return features either.

@@ -49,7 +49,8 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
       {{10, 20, 30, 100, 7, 7}, weightedAdditive, {2, 0, 2, 0, 9}, {30, 70, hole, 255}},
       {{10, 20, 30}, weightedRatio, {1, 0, 1, 8}, {20, 40, hole, 255}},
       {{10, 20, 30}, weightedRatio, {1, 1, 1, 1}, {10, 20, hole, 250}, {{u"InfraredImage", infrared}}},
-      {{5, 0, 0, 0}, weightedRatio, {0, 1, 1, 1}, {5, 5, hole, 5}},
+      {{5, 0, 0, 0}, weightedRatio, {0, 1, 1, 1}, {5, 5, hole, 5}},  // a sum of 0 changes nothing
+      // Cells above this size keep their colours, except for weighted ratios.
       {{10, 20, 30, 100}, weightedAdditive, {1, 1, 1, 1}, {10, 10, 10, 10}, {{u"MaximumPansharpeningCellsize", 0.5}}},
       {{10, 20, 30, 100}, weightedRatio, {1, 1, 1, 1}, {10, 20, hole, 250}, {{u"MaximumPansharpeningCellsize", 0.5}}},
   };
@@ -115,6 +116,7 @@ TEST(PansharpeningTest, StretchesImagesWithoutGeoreferencingOverEachOther) {
                      {u"PansharpeningType", weightedRatio},
                      {u"Weights", Doubles({1, 1, 1})}};
   ExpectValues(Read(Apply("PansharpeningFunction", images)), {10, 20, 30, 40, 10, 20, 30, 40});
+  // Placed by their coordinates, the colours cover only two pixels.
   ExpectValues(Read(Apply("PansharpeningFunction", images + Named{{u"Resampling", true}})),
                {10, 20, hole, hole, hole, hole, hole, hole});
 }

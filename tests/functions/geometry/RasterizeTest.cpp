@@ -66,7 +66,7 @@ TEST(RasterizeTest, BurnsEachKindOfShape) {
       {uR"({"paths":[[[0.9,2.8],[1.1,2.1],[1.1,2.1]]]})", ".1.. .... ...."},
       {uR"({"paths":[[[3.5,2.5],[0.5,0.5]]]})", "...1 .11. 1..."},
       {uR"({"paths":[[[0.6,0.1],[1.6,2.9]]]})", ".1.. .1.. 1..."},
-      {uR"({"paths":[[[0.875,1.125],[1.875,2.125]]]})", ".... .1.. 1..."},  // flat; the ends are not forced
+      {uR"({"paths":[[[0.875,1.125],[1.875,2.125]]]})", ".... .1.. 1..."},  // at the centres of columns
       {uR"({"paths":[[[-1e15,1.5],[1e15,1.5]],[[3.5,9],[3.5,2.5]]]})", "...1 1111 ...."},
       {uR"({"rings":[[[0,0],[0,3],[3,3],[3,0],[0,0]],[[1,1],[2,1],[2,2],[1,2],[1,1]]]})", "111. 1.1. 111."},
       {nullptr, ".... .... ...."},
@@ -150,7 +150,11 @@ TEST(RasterizeTest, KeepsPointsAndLinesOnLargerCells) {
 }
 
 TEST(RasterizeTest, TheOverlapMethodAppliesToPointsButNotToPolygons) {
-  const std::pair<std::int32_t, char> cases[] = {{0, '5'}, {1, '4'}, {2, '2'}, {3, '8'}, {5, '5'}};
+  const std::pair<std::int32_t, char> cases[] = {{toviOverlapFirst, '5'},
+                                                 {toviOverlapLast, '4'},
+                                                 {toviOverlapSmallest, '2'},
+                                                 {toviOverlapLargest, '8'},
+                                                 {5, '5'}};  // unknown methods are like First
   for (const auto& [method, stays] : cases)
     EXPECT_EQ(Draw({{corner, 9.0}, {left, 5.0}, {middle, 3.0}, {corner, 8.0}, {corner, 2.0}, {corner, 4.0}},
                    {{u"ResolveOverlapMethod", method}}),
@@ -178,15 +182,16 @@ TEST(RasterizeTest, BurnsFractionsIntoFloats) {
 }
 
 TEST(RasterizeTest, RefusesValuesThatDoNotFit) {
+  constexpr HRESULT outsidePixelType = ResultCode(0x80040202);
   const struct {
     double value;
     rstPixelType type;
     HRESULT expected;
   } cases[] = {{255, rstU8, S_OK},
-               {300, rstU8, ResultCode(0x80040202)},
-               {3e9, rstS32, ResultCode(0x80040202)},
-               {1e16, rstF64, ResultCode(0x80040959)},
-               {1e30, rstF64, ResultCode(0x80040959)}};
+               {300, rstU8, outsidePixelType},
+               {3e9, rstS32, outsidePixelType},
+               {1e16, rstF64, E_VALUE_32BIT},
+               {1e30, rstF64, E_VALUE_32BIT}};
   for (const auto& [value, type, expected] : cases) {
     const auto raster = ComputedIn(Apply(function, Arguments({{left, value}})), type);
     EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(4, 3, 1, type)), expected) << value;

@@ -2,6 +2,7 @@
 
 #include "platform/host/documents/Json.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 #include "tests/Layers.h"
@@ -39,9 +40,11 @@ TEST(ClipTest, KeepsTheInsideOrTheOutsideOfTheArea) {
     Variant geometry;
     std::int32_t type;
     Values expected;
-  } cases[] = {{ring, 1, middle},       {ring, 2, border},          {holed, 1, border},
-               {holed, 2, middle},      {envelope, 1, middle},      {envelope, 2, border},
-               {elsewhere, 1, nothing}, {elsewhere, 2, everything}, {Box(1, 1, 3, 3), 1, middle}};
+  } cases[] = {{ring, toviClippingOutside, middle},           {ring, toviClippingInside, border},
+               {holed, toviClippingOutside, border},          {holed, toviClippingInside, middle},
+               {envelope, toviClippingOutside, middle},       {envelope, toviClippingInside, border},
+               {elsewhere, toviClippingOutside, nothing},     {elsewhere, toviClippingInside, everything},
+               {Box(1, 1, 3, 3), toviClippingOutside, middle}};
   for (const auto& c : cases) {
     const auto clipped = Apply(
         "ClipFunction", {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", c.geometry}, {u"ClippingType", c.type}});
@@ -79,7 +82,7 @@ TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
     const WKSEnvelope& extent = clipped->view.grid.extent;
     EXPECT_TRUE(std::memcmp(&extent, &c.expected, sizeof extent) == 0)
         << extent.xmin << " " << extent.ymin << " " << extent.xmax << " " << extent.ymax;
-    // Documents also contain the extent as the area.
+    // Saved chains also contain the extent as ClippingGeometry.
     const auto inDocument =
         Apply("ClipFunction", {{u"Raster", ValueOf(Square())}, {u"Extent", c.extent}, {u"ClippingGeometry", c.extent}});
     EXPECT_EQ(Read(inDocument), Read(clipped));
@@ -126,7 +129,7 @@ TEST(ClipTest, KeepsTheCellsOfARaster) {
     ExpectValues(Read(inside, 0), {hole, 2, hole, 4, hole});
     ExpectValues(Read(inside, 1), {hole, hole, hole, 9, hole});
     Named inverse = arguments;
-    inverse.emplace_back(u"ClippingType", 2);
+    inverse.emplace_back(u"ClippingType", toviClippingInside);
     ExpectValues(Read(Apply("ClipFunction", inverse), 0), {1, hole, 3, hole, 5});
 
     const auto block = PixelBlock::Create(5, 1, 2, rstS16);
@@ -181,7 +184,7 @@ TEST(ClipTest, ReadsConsistently) {
   const Named areas{{u"ClippingGeometry", Json(uR"({"rings":[[[1.2,-15.1],[9.3,-0.7],[21.6,-11.4]]]})")},
                     {u"ClippingRaster", ValueOf(MakeSpeckledRaster(1, rstU8, 2))}};
   for (const auto& area : areas)
-    for (const std::int32_t type : {1, 2})
+    for (const std::int32_t type : {toviClippingOutside, toviClippingInside})
       ExpectConsistentReads(
           Apply("ClipFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, area, {u"ClippingType", type}}));
 }
@@ -197,8 +200,8 @@ TEST(ClipTest, DescribesItsOutput) {
   properties->SetProperty(c_name_CloudCover, Variant(0.5));
   known->putref_Properties(properties);
 
-  for (const std::int32_t type : {1, 2}) {
-    const bool keep = type == 2;
+  for (const std::int32_t type : {toviClippingOutside, toviClippingInside}) {
+    const bool keep = type == toviClippingInside;
     ASSERT_EQ(Bind("ClipFunction",
                    {{u"Raster", Variant(static_cast<IRasterDataset*>(input))},
                     {u"Extent", Box(1, 1, 3, 3)},
@@ -211,7 +214,7 @@ TEST(ClipTest, DescribesItsOutput) {
     clipped->GetProperty(c_name_CloudCover, &cloudCover);
     clipped->GetProperty(c_name_Footprint, &footprint);
     EXPECT_TRUE(IsEmpty(cloudCover));
-    EXPECT_EQ(ObjectOf<IGeometry>(footprint) != nullptr, type == 1);
+    EXPECT_EQ(ObjectOf<IGeometry>(footprint) != nullptr, type == toviClippingOutside);
   }
 }
 
@@ -219,7 +222,7 @@ TEST(ClipTest, DescribesItsOutput) {
 TEST(ClipTest, PassesItsAreaToLaterSteps) {
   const auto whole = Square();
   const auto clipped = Apply("ClipFunction", {{u"Raster", ValueOf(whole)}, {u"ClippingGeometry", Box(1, 1, 3, 3)}});
-  const Variant both = NamedArgument(u"", std::vector{clipped, whole}).value;
+  const Variant both = NamedArgument(/*argument=*/u"", std::vector{clipped, whole}).value;
   const struct {
     const char* function;
     Named arguments;
@@ -231,7 +234,7 @@ TEST(ClipTest, PassesItsAreaToLaterSteps) {
       {"MergeRastersFunction", {{u"Rasters", both}}, false},
       {"StatisticsFunction", {{u"Raster", ValueOf(clipped)}, {u"FillNoDataOnly", true}}, false},
       {"LocalOperationFunction",
-       {{u"Rasters", NamedArgument(u"", std::vector{clipped}).value}, {u"Operation", u"IsNull"}},
+       {{u"Rasters", NamedArgument(/*argument=*/u"", std::vector{clipped}).value}, {u"Operation", u"IsNull"}},
        false},
   };
   for (const auto& [function, arguments, isStillThere] : steps) {
@@ -291,7 +294,7 @@ TEST(ClipTest, RefusesWhatItCannotClipBy) {
 
 class ClipLayerTest : public FolderTest {};
 
-// One format has a spatial index, the other one has none.
+// The shapes are the dark squares of a chessboard. One format has a spatial index, the other one has none.
 TEST_F(ClipLayerTest, ReadsALargeLayerWhereItIsNeeded) {
   constexpr int side = 150, around = 2;
   constexpr std::size_t width = side + 2 * around;
@@ -331,6 +334,7 @@ TEST_F(ClipLayerTest, FindsTheShapesOfALargeLayerOnCoarseMapsOfOtherLongitudes) 
                                  .cellSize = 2,
                                  .reference = "EPSG:4326"});
   Values east(columns * rows, hole);
+  // The board is at 0 to 150 degrees, which is -360 to -210 in this raster.
   for (std::size_t row = 0; row < rows; ++row) std::fill_n(east.begin() + row * columns, 75, 1);
   WriteBoard(PathOf(u"board.gpkg"), "GPKG", 150, 4326);
   ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"ClippingGeometry", PathOf(u"board.gpkg")}})),

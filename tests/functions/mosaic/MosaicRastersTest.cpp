@@ -210,6 +210,7 @@ TEST_F(MosaicRastersCache, KeepsTheScaleAndUnitThatAllRastersHave) {
     const std::pair<const char*, Named> functions[] = {
         {"MosaicRastersFunction", {{u"Rasters", list}}},
         {"MosaicRastersFunction", {{u"Rasters", list}, {u"_cachefile", Variant(PathOf(u"kept"))}}},
+        // The same again, from the cache.
         {"MosaicRastersFunction", {{u"Rasters", list}, {u"_cachefile", Variant(PathOf(u"kept"))}}},
         {"MergeRastersFunction", {{u"Rasters", list}}},
         {"PyramidFunction", {{u"Rasters", list}}},
@@ -238,6 +239,7 @@ TEST_F(MosaicRastersCache, BandsThatAreBadInOneRasterAreBad) {
   const Variant list(MakeStringArray(std::vector{store(u"one.tif", 0, 0), store(u"two.tif", 2, 2)}));
   const std::pair<const char*, Named> functions[] = {
       {"MosaicRastersFunction", {{u"_cachefile", Variant(PathOf(u"kept"))}}},
+      // The same again, from the cache.
       {"MosaicRastersFunction", {{u"_cachefile", Variant(PathOf(u"kept"))}}},
       {"MergeRastersFunction", {}},
       {"PyramidFunction", {}},

@@ -74,6 +74,7 @@ TEST(MosaicLODInfos, PersistsInEveryForm) {
   levels->put_ScaleDivisor(3);
   const std::string saved = Saved(levels.Query<IUnknown>());
   constexpr std::size_t record = 16 + 4;  // the class and the length stand before the object's own bytes
+  // The version, the number of levels, their sizes and values, the divisor and the multiplier.
   ASSERT_EQ(saved.size(), record + 2 + 4 + 4 * 16 + 8 + 8);
   EXPECT_EQ(saved[record + 2], 4);
   ComPtr<IUnknown> copy, json;

@@ -9,7 +9,8 @@ namespace regionPixelCount {
 
 constexpr const char* name = "RegionPixelCountFunction";
 
-ComPtr<Raster> Count(const ComPtr<Raster>& input, std::int32_t most, toviPixelNeighborhood neighbours = {}) {
+ComPtr<Raster> Count(const ComPtr<Raster>& input, std::int32_t most,
+                     toviPixelNeighborhood neighbours = toviFourNeighbors) {
   const auto counts = Apply(
       name, {{u"Raster", ValueOf(input)}, {u"MaxRegionSize", most}, {u"PixelNeighborhood", std::int32_t{neighbours}}});
   ExpectConsistentReads(counts);

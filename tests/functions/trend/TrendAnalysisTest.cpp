@@ -68,12 +68,12 @@ INSTANTIATE_TEST_SUITE_P(
 INSTANTIATE_TEST_SUITE_P(
     MannKendall, TrendOfSeries,
     ::testing::Values(
-        Case{"an even number of slopes", {2, 4, 1, 3}, mannKendall, {-0.083333, 1, 0, 8.666667, 0}},
-        Case{"the mean of the middle two", {1, 3, 2, 5, 4}, mannKendall, {0.875, 0.220671, 6, 16.666667, 1.224745}},
+        Case{"the median of 6 slopes", {2, 4, 1, 3}, mannKendall, {-0.083333, 1, 0, 8.666667, 0}},
+        Case{"the median of 10 slopes", {1, 3, 2, 5, 4}, mannKendall, {0.875, 0.220671, 6, 16.666667, 1.224745}},
         Case{"a falling series", {3, 2, 1}, mannKendall, {-1, 0.296270, -3, 3.666667, -1.044466}},
         Case{"ties", {1, 1, 2}, mannKendall, {0.5, 0.540291, 2, 2.666667, 0.612372}},
         Case{"all equal", {7, 7, 7}, mannKendall, {0, 1, 0, 0, 0}},
-        Case{"values after a gap keep their times", {0, hole, 10}, mannKendall, {5, 1, 1, 1, 0}},
+        Case{"a gap counts as a slice; slopes are per slice", {0, hole, 10}, mannKendall, {5, 1, 1, 1, 0}},
         Case{"or the pixel is invalid", {0, hole, 10}, With(mannKendall, strict), {hole, hole, hole, hole, hole}},
         Case{"a single value", {hole, 4}, mannKendall, {hole, hole, hole, hole, hole}}));
 
@@ -236,7 +236,8 @@ TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   ExpectRefused(function, On(Series({1, 2}, {0, 366}), {{u"RegressionType", 4}}), "SeasonalPeriod");
   ExpectRefused(function, On(Series({1, 2, 3}, {0, 40, 366}), With(seasons, {{u"SeasonalPeriod", u"quarters"}})),
                 "SeasonalPeriod");
-  ExpectRefused(function, On(Series({1, 2}, {0, 366}), seasons), "SeasonalPeriod");  // two Decembers
+  ExpectRefused(function, On(Series({1, 2}, {0, 366}), seasons),
+                "SeasonalPeriod");  // all in December, but it needs two seasons
   ExpectRefused(function, On(Series({1, 2}, {0, 400}), seasons), "SeasonalPeriod");  // no month recurs
   ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}, {u"CycleUnit", u"fortnights"}})), "CycleUnit");
   ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}, {u"CycleUnit", u"days"}})), "CycleLength");
