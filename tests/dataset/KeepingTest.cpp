@@ -1,4 +1,5 @@
-// Hosts that store function datasets: saving, loading, copying and exporting them, and working with their names.
+// Hosts that store function datasets: saving, loading, copying and exporting them, and working with their names. Files
+// with the extensions zfr, zmd and zfrx contain a chain. A .zfrx file is the sidecar file of a product.
 #include <fstream>
 
 #include "platform/host/datasets/SaveAs.h"

@@ -45,6 +45,7 @@ class FunctionTableTest : public ::testing::Test {
 TEST_F(FunctionTableTest, AnswersQueriesLikeSqlite) {
   ExpectAnswers(MakeTable("TestTileFunction").Query<ITable>());
   ExpectAnswers(MakeTable("TestQueryFunction").Query<ITable>());
+  // Cursors read a copy of the rows instead of running the function.
   const auto copy = MakePropertySet();
   copy->SetProperty(u"COPY", Variant(true));
   ExpectAnswers(MakeTable("TestQueryFunction", {{u"Settings", copy}}).Query<ITable>());

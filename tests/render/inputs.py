@@ -73,7 +73,7 @@ for chain in CHAINS:
 # A file at the location of a cache is not necessarily a cache.
 assert first_pixel("CachedRasterFunction", "Raster=scene0.tif", "CacheLocation=.", "CacheBaseName=scene2") == 1
 
-# Recast does not affect other uses of the chain.
+# Recast does not affect other uses of the chain. This one multiplies scene1.tif, which contains 2, by the gain.
 with open("product.json", "w", encoding="utf-8") as template:
     template.write("""{"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "scene1.tif", "Operation": 3,
         "Raster2": {"type": "RasterFunctionVariable", "name": "Gain", "value": 2}}}""")

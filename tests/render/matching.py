@@ -185,7 +185,7 @@ def check_calendars():
             files.append((os.rename(f"{FOLDER}/slices.nc", own := f"{FOLDER}/days{len(files)}.nc") or own,
                           sorted({date[1:] for date in dates})))
     for i, k in itertools.permutations(range(len(files)), 2):
-        # Tests all kinds on both sides, except the climatology with noleap bounds: there, 28 February lasts until 1 March.
+        # Tests all kinds on both sides, except the climatology with noleap bounds, where 28 February can last two days.
         if (i + 2 * k) % 5 > 1 or {i, k} == {1, 4}:
             continue
         (one, own), (other, others) = files[i], files[k]
@@ -536,9 +536,9 @@ def check_dates_of_runs():
 def check_partial_intervals():
     """Warns if the first or last interval is only half complete, or if a sum is incomplete, and says how to omit it.
     Irregular images cause no warning."""
-    until_february = '"maximum": "1990-02-01"'
-    for days, kind, more, want in ((np.arange(73), "Mean", {}, until_february), (np.arange(73), "Mean", {"maximum": "1990-02-01"}, ""),
-                                   (np.arange(86), "Sum", {}, until_february), (np.arange(86), "Mean", {}, ""),
+    to_february = '"maximum": "1990-02-01"'
+    for days, kind, more, want in ((np.arange(73), "Mean", {}, to_february), (np.arange(73), "Mean", {"maximum": "1990-02-01"}, ""),
+                                   (np.arange(86), "Sum", {}, to_february), (np.arange(86), "Mean", {}, ""),
                                    (np.arange(9, 90), "Sum", {}, '"minimum": "1990-02-01"'),
                                    (np.arange(0, 80, 5), "Max", {}, ""), (np.arange(90), "Sum", {}, ""),
                                    (np.array([3, 9, 20, 34, 41, 47, 62]), "Sum", {}, "")):

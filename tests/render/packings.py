@@ -16,7 +16,6 @@ from rasters import FOLDER, render, write
 random = np.random.default_rng(67)
 BANDS = ["B02", "B03", "B04", "B08"]
 ROWS, COLUMNS = 12, 15
-HEAT = np.arange(43000, 43000 + 10 * ROWS * COLUMNS, 10, "u2").reshape(ROWS, COLUMNS)  # from 296 to 302 K
 STEP = 0.002  # of an index, for one step of the stored values
 
 

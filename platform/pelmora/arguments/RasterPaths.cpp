@@ -74,8 +74,8 @@ static HRESULT RejectIncompleteName(const String& path) {
 
 // S_FALSE if the file should be opened as an ordinary raster.
 static HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
-  std::shared_ptr<const CubeFile> file;  // keeps the file open, so that later callers do not need to open it again
-  if (!IsCommonNDPath(path)) return S_FALSE;
+  std::shared_ptr<const CubeFile> file;       // keeps the file open, so that later callers do not need to open it again
+  if (!IsCommonNDPath(path)) return S_FALSE;  // neither netCDF, nor HDF, GRIB and the like
   CubeOptions options = CubeOptions::GetCurrent();
   options.variables = {};
   if (Failed(CubeFile::Open(path, options, file))) {

@@ -90,10 +90,15 @@ TEST(Remap, MapsValues) {
        Ranges({16777217, 16777217}, {2.5}, strict),
        rstF32,
        {2.5}},
-      {"U16", rstS8, {1}, Ranges({1, 1}, {200}, strict), rstU16, {200}},
-      {"S8", rstU8, {1, 2}, Ranges({1, 1}, {-1}, strict), rstS8, {-1, hole}},
-      {"S16", rstU8, {1}, Ranges({1, 1, 2, 2}, {-1, 300}), rstS16, {-1}},
-      {"U32", rstU8, {1}, Ranges({1, 1}, {70000}), rstU32, {70000}},
+      {"200 from signed bytes: types before S8 are not tried",
+       rstS8,
+       {1},
+       Ranges({1, 1}, {200}, strict),
+       rstU16,
+       {200}},
+      {"a negative output from bytes", rstU8, {1, 2}, Ranges({1, 1}, {-1}, strict), rstS8, {-1, hole}},
+      {"a negative output and 300", rstU8, {1}, Ranges({1, 1, 2, 2}, {-1, 300}), rstS16, {-1}},
+      {"70000 from bytes", rstU8, {1}, Ranges({1, 1}, {70000}), rstU32, {70000}},
       {"no integer type", rstS16, {1, -2}, Ranges({1, 1}, {4e9}), rstF64, {4e9, -2}},
       {"no integer type for 4e9 alone", rstS32, {1, 2}, Ranges({1, 1}, {4e9}, strict), rstF64, {4e9, hole}},
       {"a table", rstU8, {9, 20, 21, 30}, ByTable(rules), rstF32, {0.5, 7, 21, hole}},
@@ -162,7 +167,8 @@ TEST(Remap, ReadsSeveralBandsConsistently) {
 }
 
 TEST(Remap, ReadsItsTableOnceOrForEachBlock) {
-  for (const auto& [type, afterwards] : {std::pair{1, 7.0}, {2, 1.0}, {3, 1.0}}) {
+  for (const auto& [type, afterwards] :
+       {std::pair{toviRemapReadOnce, 7.0}, {toviRemapReadForEachBlock, 1.0}, {toviRemapDynamic, 1.0}}) {
     const auto table = Table(toviFieldInteger, {{0.0, 9.0, 7}});
     const auto output = Apply(remap, On(Line(rstU8, {{1}}), ByTable(table, {{u"RemapTableType", type}})));
     ExpectValues(Read(output), {7});
@@ -194,7 +200,7 @@ TEST(Remap, RefusesATypeThatCannotHoldItsRoundedOutputs) {
 
 TEST(Remap, WarnsOfArgumentsThatDoNothingBesideShapes) {
   const auto areas = Table(toviFieldInteger, {{0.0, 9.0, 1, Span(0, 1)}});
-  const Named features{{u"RemapTableType", 4}}, everywhere{{u"RemapTableType", 3}};
+  const Named features{{u"RemapTableType", toviRemapFeatures}}, everywhere{{u"RemapTableType", toviRemapDynamic}};
   const std::pair<Named, const char*> cases[] = {
       {ByTable(areas, features), ""},
       {ByTable(areas, With(strict, features)), "AllowUnmatched does nothing"},
@@ -215,7 +221,7 @@ TEST(Remap, Refuses) {
   const auto table = Table(toviFieldInteger, {{0.0, 9.0, 7}});
   ExpectRefused(remap, On(input, Ranges({0, 1, 2, 3}, {1, 2, 3})), "OutputValues");
   ExpectRefused(remap, On(input, {{u"UseTable", true}}), "Table");
-  ExpectRefused(remap, On(input, ByTable(table, {{u"RemapTableType", 4}})), "Table");
+  ExpectRefused(remap, On(input, ByTable(table, {{u"RemapTableType", toviRemapFeatures}})), "Table");
   ExpectRefused(remap, On(input, ByTable(table, {{u"InputField", u"None"}})), "InputField");
   ExpectRefused(remap, On(input, ByTable(table, {{u"InputMaxField", u"None"}})), "InputMaxField");
   ExpectRefused(remap, On(input, ByTable(table, {{u"OutputField", u"None"}})), "OutputField");

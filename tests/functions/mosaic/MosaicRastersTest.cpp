@@ -27,7 +27,7 @@ TEST(MosaicRasters, TheOrderOfTheListDecidesUnlessAnOperatorDoes) {
   ExpectValues(Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({Right(), Left()})}})),
                {10, 20, 100, 110, hole});
   ExpectValues(
-      Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"MosaicType", Variant(5)}})),
+      Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"MosaicType", rstMosaicMean}})),
       {10, 20, 65, 110, hole});
   ExpectConsistentReads(
       Apply("MosaicRastersFunction",
