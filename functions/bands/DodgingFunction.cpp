@@ -46,7 +46,7 @@ class DodgingFunction final : public RasterFunction {
 
   Input m_input;
   ComPtr<IDodgingEngine> m_engine;
-  std::int32_t m_item = 0;
+  std::int32_t m_item = 0;  // the number of this raster in the table
 };
 
 class DodgingObject final : public FunctionObject<DodgingFunction, IDodgingFunction> {
@@ -73,7 +73,7 @@ HRESULT DodgingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity}));
   if (!m_engine) RETURN_IF_FAILED(CreateEngineFromTable(binding));
   m_item = Args::RasterOID(binding);
-  return binding.Check(nullptr, m_engine->PrepareItem(nullptr, m_input.raster, m_item));
+  return binding.Check(nullptr, m_engine->PrepareItem(/*reserved=*/nullptr, m_input.raster, m_item));
 }
 
 constexpr FunctionClass about{

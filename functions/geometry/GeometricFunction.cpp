@@ -107,7 +107,7 @@ class GeometricFunction final : public RasterFunction {
 
   Input m_input;
   ComPtr<IGeodataXform> m_transform;  // the function's own copy
-  bool m_mapsCoordinates = false;
+  bool m_mapsCoordinates = false;     // the output's bands are the coordinates in the image, x and y
   bool m_keepsPixels = false;  // the output is the input's native pixels with the transform, and readers rectify them
 };
 

@@ -26,6 +26,7 @@ class ApplyMaskFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.ShareGrid({&m_input, &m_mask}));
     for (const Input* input : {&m_input, &m_mask})
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
+    // A host can request another pixel type, which later Binds remember.
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                                 .pixelType = Remembered(m_input.PixelType()),
                                                 .onlyRequestedBands = true}));

@@ -78,8 +78,8 @@ HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
 HRESULT SpeckleFunction::ReadComplex(const Request& request, const PixelBlock& samples, PixelBlock& out) const {
   const std::int32_t width = out.Width(), height = out.Height(), bands = out.Bands();
   const auto powers = PixelBlock::Create(samples.Width(), samples.Height(), bands, rstF64);
-  RETURN_IF_FAILED(
-      MapPower(samples, /*arePowers=*/false, *powers, Store::RoundClamp, [](const PowerRun&) { return S_OK; }));
+  const auto unchanged = [](const PowerRun&) { return S_OK; };
+  RETURN_IF_FAILED(MapPower(samples, /*arePowers=*/false, *powers, Store::RoundClamp, unchanged));
   MaskInfinite(*powers);
   const auto filtered = PixelBlock::Create(width, height, bands, rstF64);
   RETURN_IF_FAILED(m_filter.Compute(*powers, request, *filtered));

@@ -3,7 +3,8 @@
 namespace tovi::test {
 namespace {
 
-// Returns the selected slices in order, like "temp 43831 0; salt 43832".
+// Returns the selected slices in order, like "temp 43831 0; salt 43832": variable, day and depth. Day 43831 is 1
+// January 2020.
 std::string Listed(const CubeInfo& cube, const SliceSelection& selection) {
   std::string text;
   for (const Slice& slice : selection.Slices()) {
@@ -34,7 +35,7 @@ TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
       {Sea(),
        {{{u"temp", u"Depth", {{5, 20}}}, {u"temp", u"StdTime", Points({43833, 43831})}}},
        "temp 43831 10; temp 43833 10"},
-      {Sea(), {{{u"Temp", u"Depth", Points({0})}}}, ""},
+      {Sea(), {{{u"Temp", u"Depth", Points({0})}}}, ""},  // letter case counts for variables
       {Sea(), {{{u"temp", u"Depth", Points({1e-9})}}}, ""},
       {FloatDepths(), {{{u"temp", u"Depth", Points({5.078})}}}, "temp 5.078000068664551"},
       {FloatDepths(), {{{u"temp", u"Depth", Points({5.07801, 10.50001})}}}, ""},
@@ -49,10 +50,12 @@ TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
       {Months(),
        {{{u"rain", u"StdTime", {{-7000002, 1}}}}},
        "rain 43831; rain 43862"},  // the first two months of any year
+      // rain has no such dimension
       {Months(), {{{u"rain", u"Member", Points({3})}}}, "rain 43831; rain 43862; rain 43895"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(Listed(c.cube, MatchSlices(c.cube, c.definition)), c.slices) << ToUtf8(ToText(c.definition));
+  // Strict matching selects only variables that have the dimension.
   EXPECT_EQ(Listed(Sea(), MatchSlices(Sea(), {{{u"*", u"Depth", Points({10})}}}, Matching::Strict)),
             "temp 43831 10; temp 43832 10; temp 43833 10");
 }

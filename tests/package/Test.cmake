@@ -18,6 +18,7 @@ foreach(row RANGE 1 4)
 endforeach()
 file(WRITE ${FOLDER}/heights.asc ${heights})
 run(${FOLDER}/build/host ${FOLDER}/heights.asc)
+# The host prints steep cells as #, and others as dots.
 if(NOT output MATCHES "\\.\\.\\.###")
   message(FATAL_ERROR "The host printed:\n${output}")
 endif()

@@ -101,6 +101,7 @@ def slices_of(function, *words):
 
 
 def means(path, unit, interval=1, **more):
+    """Returns the means of months, years, days or hours. With maximum=0, these are joined over all years or days."""
     steps = {"dimension": "StdTime", "intervalUnits": unit, "intervalValue": interval, **more}
     mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
     return slices_of("RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={json.dumps(steps)}",

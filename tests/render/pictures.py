@@ -198,7 +198,7 @@ def check_maps():
                 picture, expected = gdal.Open(f"/vsizip/{FOLDER}/map.kmz/{tile}"), (15, 46.95)
             else:
                 picture = gdal.Open(f"{FOLDER}/map.{ending}")
-                place = picture.GetGeoTransform()[::3]
+                place = picture.GetGeoTransform()[::3]  # MBTiles is in Web Mercator
                 expected = (500000, 5200000) if ending == "pdf" else (1669792, 5934492)
             assert np.allclose(place, expected, rtol=0, atol=0.01 if ending == "kmz" else 10), (case, place)
             out = picture.ReadAsArray().astype(int)
@@ -232,7 +232,7 @@ def check_codes():
                 out = picture.ReadAsArray().reshape(-1, *codes.shape).astype(int)
                 case = kind, ending, mask is not None
                 error = np.abs(out[0] - greys)[valid].max()
-                assert error <= {"webp": 8, "gif": 1}.get(ending, 0.51), case  # black means missing pixels
+                assert error <= {"webp": 8, "gif": 1}.get(ending, 0.51), case  # GIF: 0 marks gaps, so black is 1
                 if ending in ("png", "webp") and mask is not None: assert ((out[-1] != 0) == valid).all(), case
     render("Identity", "few.png", "Raster=" + write_classes("few.tif", codes.astype("u1"), valid))
     again, shown = render("Identity", "again.tif", f"Raster={FOLDER}/few.png")

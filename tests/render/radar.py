@@ -83,6 +83,7 @@ def refined_lee(z, m, s, around, distance):
     return out
 
 
+# Name, width of the window, noise model and formula.
 FILTERS = [("EnhancedLee", 5, 0, enhanced_lee), ("Frost", 7, 0, frost), ("GammaMAP", 9, 0, gamma_map),
            ("Kuan", 11, 0, kuan), ("Lee", 3, 0, lee(0)), ("Lee", 5, 1, lee(1)), ("Lee", 7, 2, lee(2)),
            ("RefinedLee", 7, 0, refined_lee)]

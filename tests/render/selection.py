@@ -19,4 +19,5 @@ for index, kind in enumerate(["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]):
     selected = np.isin(np.trunc(values), chosen)  # integers also select the fractions above them
     out = out.reshape(values.shape)
     assert out.dtype == kind and (valid_out == valid & selected.any(axis=0)).all(), kind
+    # Selected values become 1.
     assert (out == np.where(selected, 1, values))[:, valid_out].all(), kind

@@ -43,11 +43,12 @@ def check(index):
     valid = random.random(stack.shape) > 0.2
     paths = [write(f"{index}_{i}.tif", stack[i], valid[i]) for i in range(count)]
     known = np.where(valid, stack, np.nan)
+    above = "ComparisonType=2"
     for place, statistic in enumerate(("ArgMax", "ArgMin", "ArgMedian", "Duration", "RangeCount", "Occurrence")):
         ignores = (place + index) % 3 > 0
         out, valid_out = render("ArgStatistics", f"out{index}.tif", "Rasters=" + json.dumps(paths),
                                 f"ArgStatisticsType={statistic}", f"IgnoreNoData={str(ignores).lower()}",
-                                "AllowTies=false", "MinValue=30", "MaxValue=60", "Value=50", "ComparisonType=2")
+                                "AllowTies=false", "MinValue=30", "MaxValue=60", "Value=50", above)
         want_valid = valid.any(axis=0) if ignores else valid.all(axis=0)
         if statistic == "Occurrence":
             want_valid &= (known > 50).any(axis=0)

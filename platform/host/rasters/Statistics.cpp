@@ -20,6 +20,7 @@ void RemoveUncomputed(BandStatistics& values) {
   if (values.median < values.minimum || values.median > values.maximum) values.median = unknownNumber;
 }
 
+// Statistics or a histogram, which users may have stated instead of computed.
 template <class Summary>
 class PersistedSummary : public Persisted<Summary, IStatedSummary> {
  public:

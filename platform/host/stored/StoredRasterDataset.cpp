@@ -557,6 +557,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
+  // Functions for thermal cameras set this option to read the sensor's numbers instead of the picture.
   if (RasterOpenOptions::GetCurrent("JPEG_READ_FLIR") == u"YES") {
     out = ReadThermalCounts(path, *handle);
     if (out) return S_OK;

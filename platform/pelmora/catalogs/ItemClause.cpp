@@ -138,7 +138,7 @@ std::optional<SqlNode> Rewriter::RewriteIn(const SqlNode& test) const {
 }  // namespace
 
 std::optional<SqlNode> MakeItemClause(const SqlNode& records, const Fields& items) {
-  return Rewriter(items).Rewrite(records, false);
+  return Rewriter(items).Rewrite(records, /*negated=*/false);
 }
 
 }  // namespace tovi

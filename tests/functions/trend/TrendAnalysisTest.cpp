@@ -36,8 +36,8 @@ Values Trend(const ComPtr<Raster>& series, const Named& arguments) {
 
 const Named linear{{u"R2", true}, {u"SlopePValue", true}};
 const Named strict{{u"IgnoreNoData", false}};
-Named Parabola() { return {{u"RegressionType", 2}, {u"Order", 2}, {u"RMSE", false}}; }
-const Named mannKendall{{u"RegressionType", 3}};
+Named Parabola() { return {{u"RegressionType", toviTrendPolynomial}, {u"Order", 2}, {u"RMSE", false}}; }
+const Named mannKendall{{u"RegressionType", toviTrendMannKendall}};
 
 struct Case {
   const char* what;
@@ -57,14 +57,18 @@ INSTANTIATE_TEST_SUITE_P(
     ::testing::Values(
         Case{"slope, intercept, RMSE, R2, p-value", {1, 3, 2, 5}, linear, {1.1, 0, 0.821584, 0.691429, 0.168478}},
         Case{"a gap is ignored", {1, 3, hole, 2, 5}, linear, {0.7, 0.65, 0.9810708, 0.56, 0.2516685}},
-        Case{"or it makes the pixel invalid", {1, 3, hole, 2, 5}, With(linear, strict), {hole, hole, hole, hole, hole}},
+        Case{"a gap makes the pixel invalid if NoData is not ignored",
+             {1, 3, hole, 2, 5},
+             With(linear, strict),
+             {hole, hole, hole, hole, hole}},
         Case{"as many values as coefficients leave no error", {1, hole, 5}, linear, {2, -1, 0, 1, hole}},
         Case{"fewer values have no trend", {1, hole, hole}, linear, {hole, hole, hole, hole, hole}},
         Case{"a constant series has the p-value 1", {0.1, 0.1, 0.1, 0.1}, linear, {0, 0.1, 0, 1, 1}},
-        Case{"also a series of zeros", {0, 0, 0}, linear, {0, 0, 0, 1, 1}},
+        Case{"so has a series of zeros", {0, 0, 0}, linear, {0, 0, 0, 1, 1}},
         Case{"a straight line has the p-value 0", {0.1, 0.2, 0.3, 0.4}, linear, {0.1, 0, 0, 1, 0}},
         Case{"the highest power first", {2, 5, 10, 17}, Parabola(), {1, 0, 1}}));
 
+// The slope, its p-value, the score, its variance, and the z-score.
 INSTANTIATE_TEST_SUITE_P(
     MannKendall, TrendOfSeries,
     ::testing::Values(
@@ -74,13 +78,16 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"ties", {1, 1, 2}, mannKendall, {0.5, 0.540291, 2, 2.666667, 0.612372}},
         Case{"all equal", {7, 7, 7}, mannKendall, {0, 1, 0, 0, 0}},
         Case{"a gap counts as a slice; slopes are per slice", {0, hole, 10}, mannKendall, {5, 1, 1, 1, 0}},
-        Case{"or the pixel is invalid", {0, hole, 10}, With(mannKendall, strict), {hole, hole, hole, hole, hole}},
+        Case{"a gap makes the pixel invalid if NoData is not ignored",
+             {0, hole, 10},
+             With(mannKendall, strict),
+             {hole, hole, hole, hole, hole}},
         Case{"a single value", {hole, 4}, mannKendall, {hole, hole, hole, hole, hole}}));
 
 // January of three years, and February of two.
 TEST(TrendAnalysisTest, EachMonthIsComparedWithTheSameMonth) {
   const Times times{36526, 36557, 36892, 36923, 37257};
-  const Named months{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
+  const Named months{{u"RegressionType", toviTrendSeasonalMannKendall}, {u"SeasonalPeriod", u"months"}};
   const auto of = [&](const Values& series, const Named& more = {}) {
     return Trend(Series(series, times), With(months, more));
   };
@@ -113,7 +120,8 @@ TEST(TrendAnalysisTest, PolynomialsOfDatesAreExact) {
     const double t = (times.back() - 40000) / 4000;
     series.push_back(((((2 * t - 1) * t + 3) * t - 2) * t + 1) * t + 5);
   }
-  const Values found = Trend(Series(series, times), {{u"RegressionType", 2}, {u"Order", 5}, {u"R2", true}});
+  const Values found =
+      Trend(Series(series, times), {{u"RegressionType", toviTrendPolynomial}, {u"Order", 5}, {u"R2", true}});
   ASSERT_EQ(found.size(), 8U);
   EXPECT_NEAR(*found[0] * std::pow(4000, 5), 2, 1e-9);
   EXPECT_NEAR(*found[6], 0, 1e-9);
@@ -135,7 +143,7 @@ TEST(TrendAnalysisTest, ByteOutputClampsTheCoefficients) {
 
 TEST(TrendAnalysisTest, ReadsConsistently) {
   const auto cube = MakeSpeckledCube(9);
-  const Named wave{{u"RegressionType", 1}, {u"CycleLength", 5.0}, {u"CycleUnit", u""}};
+  const Named wave{{u"RegressionType", toviTrendHarmonic}, {u"CycleLength", 5.0}, {u"CycleUnit", u""}};
   for (const Named& arguments : {linear, strict, Parabola(), mannKendall, wave})
     ExpectConsistentReads(Apply(function, On(cube, arguments)));
   ExpectConsistentReads(Apply(function, On(MakeSpeckledCube(5, rstU8), linear)));
@@ -152,10 +160,11 @@ TEST(TrendAnalysisTest, DeclaresItsModel) {
   };
   EXPECT_EQ(bands({}), "Slope Intercept RMSE ");
   EXPECT_EQ(bands({{u"RMSE", false}}), "Slope Intercept ");
-  EXPECT_EQ(bands({{u"RegressionType", 2}, {u"Order", 3}, {u"RMSE", false}, {u"R2", true}}),
+  EXPECT_EQ(bands({{u"RegressionType", toviTrendPolynomial}, {u"Order", 3}, {u"RMSE", false}, {u"R2", true}}),
             "Polynomial_3 Polynomial_2 Polynomial_1 Polynomial_0 R2 ");
   EXPECT_EQ(bands(With(mannKendall, linear)), "Sens_Slope P_Value Score Score_Variance Z_Score ");
-  const Named years{{u"RegressionType", 1}, {u"Frequency", 2}, {u"CycleLength", 1.0}, {u"CycleUnit", u"years"}};
+  const Named years{
+      {u"RegressionType", toviTrendHarmonic}, {u"Frequency", 2}, {u"CycleLength", 1.0}, {u"CycleUnit", u"years"}};
   EXPECT_EQ(bands(years), "Slope Intercept Harmonic_sin_1 Harmonic_cos_1 Harmonic_sin_2 Harmonic_cos_2 RMSE ");
 
   const auto trend = Apply(function, On(cube, years));
@@ -190,8 +199,9 @@ TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
   for (const auto& [unit, days] : units) {
     const double length = *unit ? 1 : 1.5;
     const Times times{0, 0.2, 0.7, 1.3, 1.9, 2.2, 40.1, 80.3, 99.8};
-    const auto trend = Apply(function, On(Series(Values(9, 1), times),
-                                          {{u"RegressionType", 1}, {u"CycleLength", length}, {u"CycleUnit", unit}}));
+    const auto trend =
+        Apply(function, On(Series(Values(9, 1), times),
+                           {{u"RegressionType", toviTrendHarmonic}, {u"CycleLength", length}, {u"CycleUnit", unit}}));
     const auto model = ObjectOf<IPropertySet>(trend->Property(c_name_TrendParameters));
     EXPECT_DOUBLE_EQ(To<double>(PropertyOf(model, u"CycleLength")), days) << ToUtf8(unit);
   }
@@ -201,8 +211,9 @@ TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
 TEST(TrendAnalysisTest, WarnsOfWavesThatSlicesHardlyResolve) {
   const auto warnings = [](double cycleLength) {
     const auto series = Series(Values(12, 1), {14, 45, 73, 104, 134, 165, 195, 226, 257, 287, 318, 348});
-    return WarningsOf(function,
-                      On(series, {{u"RegressionType", 1}, {u"CycleLength", cycleLength}, {u"CycleUnit", u"months"}}));
+    return WarningsOf(
+        function,
+        On(series, {{u"RegressionType", toviTrendHarmonic}, {u"CycleLength", cycleLength}, {u"CycleUnit", u"months"}}));
   };
   EXPECT_NE(warnings(1).find("hardly determine"), std::string::npos);
   EXPECT_EQ(warnings(6), "");
@@ -213,7 +224,8 @@ TEST(TrendAnalysisTest, WarnsOfPolynomialsThatLoseTheirDigits) {
   Times years;
   for (int year = 0; year < 12; ++year) years.push_back(36526 + 365 * year);
   const auto warnings = [&](std::int32_t order) {
-    return WarningsOf(function, On(Series(Values(12, 1), years), {{u"RegressionType", 2}, {u"Order", order}}));
+    return WarningsOf(function,
+                      On(Series(Values(12, 1), years), {{u"RegressionType", toviTrendPolynomial}, {u"Order", order}}));
   };
   EXPECT_EQ(warnings(3), "");
   EXPECT_NE(warnings(10).find("lower Order"), std::string::npos);
@@ -221,19 +233,22 @@ TEST(TrendAnalysisTest, WarnsOfPolynomialsThatLoseTheirDigits) {
 
 TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   const auto cube = MakeSpeckledCube(4);
-  const Named wave{{u"RegressionType", 1}}, seasons{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
+  const Named wave{{u"RegressionType", toviTrendHarmonic}},
+      seasons{{u"RegressionType", toviTrendSeasonalMannKendall}, {u"SeasonalPeriod", u"months"}};
   ExpectRefused(function, On(MakeSpeckledRaster()), "Raster");
   ExpectRefused(function, On(cube, {{u"RegressionType", 5}}), "RegressionType");
   ExpectRefused(function, On(cube, {{u"DimensionName", u"depth"}}), "Dimension depth doesnt exist for variable sst.");
   ExpectRefused(function, On(cube, With(wave, {{u"CycleUnit", u"years"}})), "CycleLength");
   ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}})), "CycleUnit");
   ExpectRefused(function, On(cube, With(wave, {{u"Frequency", 0}})), "Frequency", E_TREND_FREQUENCY);
-  ExpectRefused(function, On(cube, {{u"RegressionType", 2}, {u"Order", -1}}), "Order", E_TREND_ORDER);
-  ExpectRefused(function, On(cube, {{u"RegressionType", 2}, {u"Order", 4}}), "Raster", E_TOO_FEW_SLICES);
+  ExpectRefused(function, On(cube, {{u"RegressionType", toviTrendPolynomial}, {u"Order", -1}}), "Order", E_TREND_ORDER);
+  ExpectRefused(function, On(cube, {{u"RegressionType", toviTrendPolynomial}, {u"Order", 4}}), "Raster",
+                E_TOO_FEW_SLICES);
   ExpectRefused(function, On(cube, seasons), "Raster", E_SEASONAL_TIME_SPAN);
   ExpectRefused(function, On(Series({1, 2}, {0, 365}), seasons), "Raster", E_SEASONAL_TIME_SPAN);
   ExpectRefused(function, On(Series({1, 2}, {0, 400}, u"depth"), seasons), "DimensionName");
-  ExpectRefused(function, On(Series({1, 2}, {0, 366}), {{u"RegressionType", 4}}), "SeasonalPeriod");
+  ExpectRefused(function, On(Series({1, 2}, {0, 366}), {{u"RegressionType", toviTrendSeasonalMannKendall}}),
+                "SeasonalPeriod");
   ExpectRefused(function, On(Series({1, 2, 3}, {0, 40, 366}), With(seasons, {{u"SeasonalPeriod", u"quarters"}})),
                 "SeasonalPeriod");
   ExpectRefused(function, On(Series({1, 2}, {0, 366}), seasons),
