@@ -189,7 +189,8 @@ class TableResampler : public std::enable_shared_from_this<TableResampler> {
       for (std::size_t name = 0; name < out.size(); ++name) {
         if (table.Vectors().front().values[name].empty()) continue;
         if (before->values[name].empty() || after->values[name].empty()) return false;
-        table.InterpolateRow(static_cast<std::int32_t>(name), moment, point.x, 1, {&out[name].emplace_back(), 1});
+        table.InterpolateRow(static_cast<std::int32_t>(name), moment, point.x, /*step=*/1,
+                             {&out[name].emplace_back(), 1});
       }
     }
     return true;

@@ -170,7 +170,7 @@ bool ReflectanceFunction::IsCameraFrame() const {
 }
 
 HRESULT ReflectanceFunction::OpenCameraReflectance(const Binding& binding) {
-  m_calibrations = {{1, 0, 1}};
+  m_calibrations = {{.gain = 1, .bias = 0, .factor = 1}};
   const std::int32_t reflectance = QuantityReflectance;
   return binding.OpenResult(
       Args::Raster, {u"RadiometricFunction", {{u"Raster", m_input}, {u"OutputRadiometricQuantityType", reflectance}}},

@@ -279,7 +279,8 @@ TEST_F(Keeping, IsSavedToWorkspacesWithItsMetadata) {
     return answer == VARIANT_TRUE;
   };
   const auto inTable = Sum();
-  EXPECT_EQ(inTable.Query<IFunctionRasterDatasetImpl>()->SaveToWorkspace(u"x.zfr", MakeMemoryWorkspace({})), S_OK);
+  EXPECT_EQ(inTable.Query<IFunctionRasterDatasetImpl>()->SaveToWorkspace(u"x.zfr", MakeMemoryWorkspace(/*name=*/{})),
+            S_OK);
   EXPECT_FALSE(isTemporary(inTable));
   const auto keeper = Sum().Query<IFunctionRasterDatasetImpl>();
   const auto gone = Workspace(u"gone");

@@ -99,7 +99,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
       if (read > version) return E_FAIL;
       RETURN_IF_FAILED(fields->Load(stream));
       RETURN_IF_FAILED(ReadRows(*fields, stream, rows));
-      SetTable(MakeMemoryTable(fields, {}, std::move(rows)));
+      SetTable(MakeMemoryTable(fields, /*name=*/{}, std::move(rows)));
       return S_OK;
     });
   }

@@ -150,7 +150,7 @@ HRESULT ReadTable(IJSONObject* json, ComPtr<BasicTable>& out) {
       const std::int64_t identifier = row->identifier < 0 ? next : row->identifier;
       if (!rows.emplace(identifier, row->ShareValues()).second) return E_INVALIDARG;
     }
-    out = MakeMemoryTable(fields, {}, std::move(rows));
+    out = MakeMemoryTable(fields, /*name=*/{}, std::move(rows));
     return S_OK;
   });
 }

@@ -40,7 +40,7 @@ static std::optional<bool> StatesDepths(const Raster& raster) {
 bool HoldsDepths(const Raster& raster) { return StatesDepths(raster).value_or(false) && MayBeHeights(raster); }
 
 String DescribeMissingReference(const Raster& raster, TextView consequence) {
-  const String path = FileOfRaster(raster, u"");
+  const String path = FileOfRaster(raster);
   return FormatString(
       raster.Slices() ? u"%s has no spatial reference, %s. Set one: render Reproject Raster=%s "
                         u"SpatialReference=EPSG:CODE -o placed.nc"

@@ -24,7 +24,7 @@ ComPtr<Raster> Pan(const Values& values, rstPixelType type = rstU16) {
 
 // Random colours, and a random panchromatic band with `factor` times as many cells on each side.
 Named Speckles(std::int32_t factor) {
-  const ComPtr<Raster> colour = MakeSpeckledRaster(3, rstU8), pan = MakeSpeckledRaster(1, rstU16, 7)->Copy();
+  const ComPtr<Raster> colour = MakeSpeckledRaster(3, rstU8), pan = MakeSpeckledRaster(1, rstU16, /*seed=*/7)->Copy();
   pan->view.grid.columns *= factor;
   pan->view.grid.rows *= factor;
   return {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(pan)}};
@@ -236,7 +236,7 @@ TEST(PansharpeningTest, ArgumentsCanBeSavedForOldVersionsAndDropAnUnusedInfrared
   const auto arguments =
       CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
           .Query<BasicFunctionArguments>();
-  const auto stream = Make<VersionedStream>(4);
+  const auto stream = Make<VersionedStream>(/*version=*/4);
   ASSERT_EQ(arguments->Save(stream, false), S_OK);
   const auto loaded = CreateArguments("PansharpeningFunction", {}).Query<BasicFunctionArguments>();
   Rewind(stream);

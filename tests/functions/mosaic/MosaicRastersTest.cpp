@@ -181,7 +181,7 @@ TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {
   EXPECT_EQ(block->Pixels(0)[2], 100);
   arguments->GetValue(u"_LockRasterID", &value);
   EXPECT_EQ(value.lVal, 2);
-  ASSERT_EQ(impl->LockRaster(0, nullptr), S_OK);
+  ASSERT_EQ(impl->LockRaster(0, nullptr), S_OK);  // shows all rows again
   ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
   EXPECT_EQ(block->Pixels(0)[2], 30);
 }
