@@ -63,7 +63,7 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<F
 }
 
 // Lets a product read copies of its files. If it lists its paths itself, uses that list, because there may be more
-// paths than names.
+// paths than dataset names.
 HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
   const auto newPathOf = [&](const String& path) { return relocation.CopyData(path); };
   const auto items = product.Query<IItemPaths>();
@@ -259,7 +259,8 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
     const HRESULT result = m_dataset.Refresh();
     if (Succeeded(result)) return result;
     m_dataset.PutChain(earlier);
-    if (Failed(m_dataset.Rebind())) m_dataset.PutChain(moved);  // some data are not yet at their new paths
+    // If the old paths fail, too, the new ones are kept, because the data may still be moved there.
+    if (Failed(m_dataset.Rebind())) m_dataset.PutChain(moved);
     return result;
   });
 }

@@ -39,8 +39,8 @@ class DatasetTools final : public AggregatedObject<ISaveAs2, ISaveAsImpl, IItemP
   HRESULT BuildAttributeTable() override;
   HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) override;
   HRESULT DeleteSelf() override;
-  HRESULT CanResample(VARIANT_BOOL* out) override;  // whether the function computes on any grid
-  HRESULT CreateCopyWithNewPaths(IDataset** out) override;
+  HRESULT CanResample(VARIANT_BOOL* out) override;          // whether the function computes on any grid
+  HRESULT CreateCopyWithNewPaths(IDataset** out) override;  // reads the same data, but gets its own caches
   HRESULT AlterNoDataValue(const VARIANT& value) override;
 
  private:

@@ -121,7 +121,7 @@ void CheckThreads(const Raster& raster, const Way& way) {
   for (auto& reader : readers) Compare(*reader.get(), *alone, "by several threads");
 }
 
-void CheckUsedBlocks(const Raster& raster, Size size, const PixelBlock& expected) {
+void CheckReusedBlocks(const Raster& raster, Size size, const PixelBlock& expected) {
   for (const Before before : {Before::GarbageAndInvalid, Before::GarbageAndValid})
     Compare(*ReadAll(raster, {size, before}), expected, Describe({size, before}));
 }
@@ -140,10 +140,10 @@ void CheckReads(const Raster& raster, Blocks blocks) {
   constexpr std::int64_t mostPixelsToReadSingly = 1000;
   CheckThreads(raster, {small, Before::New});
   const auto expected = ReadAll(raster, {whole, Before::New});
-  CheckUsedBlocks(raster, whole, *expected);
+  CheckReusedBlocks(raster, whole, *expected);
   CheckSingleBands(raster, whole, *expected);
-  if (blocks == Blocks::Matter) return CheckUsedBlocks(raster, small, *ReadAll(raster, {small, Before::New}));
-  CheckUsedBlocks(raster, small, *expected);
+  if (blocks == Blocks::Matter) return CheckReusedBlocks(raster, small, *ReadAll(raster, {small, Before::New}));
+  CheckReusedBlocks(raster, small, *expected);
   if (expected->Count() > mostPixelsToReadSingly) return;
   const Way singly{single, Before::GarbageAndValid};
   Compare(*ReadAll(raster, singly), *expected, Describe(singly));

@@ -1,3 +1,4 @@
+"""Contrast stretch, focal statistics, and new values for ranges."""
 from common import TRANSLATE, Row, data, data_path
 from osgeo import gdal
 

@@ -98,7 +98,7 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
   RETURN_IF_FAILED(finder.CheckFound(Args::BandIndexes));
   WarnOfOffsets(binding, /*divides=*/text.find(u'/') != TextView::npos,
                 std::array{m_input.raster->WithBands(m_expression->Bands())});
-  return Describe(binding, m_expression->Bands(), 1, rstF32);
+  return Describe(binding, m_expression->Bands(), /*outputBands=*/1, rstF32);
 }
 
 // Without a list, bands are found by their wavelength, or else the index's default bands are used.
@@ -140,7 +140,7 @@ HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number,
   }
   RETURN_IF_FAILED(finder.CheckFound(Args::BandIndexes));
   // A chain with a method from a later version can be loaded, but returns no pixels.
-  if (!m_index) return Describe(binding, {}, 1, rstF32);
+  if (!m_index) return Describe(binding, /*bands=*/{}, /*outputBands=*/1, rstF32);
   RETURN_IF_FAILED(ReadList(binding, items, bands));
   return Describe(binding, bands, m_index->outputBands, rstF32);
 }

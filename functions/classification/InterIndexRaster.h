@@ -1,4 +1,5 @@
-// Numbers of segments that are the same in all blocks, so that the parts of a segment outside a block can be found.
+// An "inter-index raster" has segment numbers that are the same in all blocks, so that the parts of a segment outside a
+// block can be found.
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"

@@ -133,7 +133,8 @@ class SpectralComparison final : public SpectralMeasure {
   SpectralComparison(ClassifierKind kind, std::span<const std::vector<double>> references) : m_kind(kind) {
     for (const std::vector<double>& reference : references) {
       const auto bands = static_cast<std::int32_t>(reference.size());
-      m_references.emplace_back(*this, bands, 1).Load(*this, {reference.data(), 1, 1, bands});
+      m_references.emplace_back(*this, bands, 1)
+          .Load(*this, {.values = reference.data(), .stride = 1, .count = 1, .features = bands});
     }
   }
 

@@ -79,7 +79,7 @@ HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, Colle
   if (!out.definition) {
     const Variant given = Args::AggregationDefinition.Value(binding);
     BString text(given.vt == VT_BSTR ? View(given.bstrVal) : TextView());
-    if (const auto json = ObjectOf<IJSONObject>(given)) RETURN_IF_FAILED(json->ToText(0, &text));
+    if (const auto json = ObjectOf<IJSONObject>(given)) RETURN_IF_FAILED(json->ToText(/*reserved=*/0, &text));
     if (!text.IsEmpty()) {
       RETURN_IF_FAILED(binding.Check(Args::AggregationDefinition, ToAggregationDefinition(text, out.definition)));
     } else {

@@ -94,7 +94,7 @@ ComPtr<IPropertySet> PythonConfiguration::Copy() const {
 }
 
 // Options for opening one parameter.
-struct PythonInputs::Request {
+struct PythonInputs::ParameterRequest {
   String name;
   Variant bands;
   std::vector<double> dataRange;
@@ -108,7 +108,7 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
   const std::int32_t resampling = configuration.Get(c_name_PAF_ResamplingType, std::int32_t{-1});
   for (const ComPtr<IUnknown>& element : ElementsOf(records)) {
     const auto record = element.Query<IPropertySet>();
-    Request request;
+    ParameterRequest request;
     String dataType;
     GetPropertyText(record, c_name_PAF_Parameter_Name, request.name);
     GetPropertyText(record, c_name_PAF_Parameter_DataType, dataType);
@@ -149,7 +149,8 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
   return opened.size() > 1 || isComposite ? binding.ShareSlices(opened) : S_OK;
 }
 
-HRESULT PythonInputs::Prepare(Binding& binding, const Request& request, const String& label, Input& input) const {
+HRESULT PythonInputs::Prepare(Binding& binding, const ParameterRequest& request, const String& label,
+                              Input& input) const {
   HRESULT result = ExtractBands(binding, label, request.bands, input);
   if (Succeeded(result)) result = RescaleToDataRange(binding, request.dataRange, input);
   if (Succeeded(result) && request.processing) {
@@ -166,7 +167,7 @@ HRESULT PythonInputs::Prepare(Binding& binding, const Request& request, const St
   return S_OK;
 }
 
-HRESULT PythonInputs::OpenOne(Binding& binding, const Request& request, const Variant& value) {
+HRESULT PythonInputs::OpenOne(Binding& binding, const ParameterRequest& request, const Variant& value) {
   PythonInput opened{.name = request.name, .rasters = std::vector<Input>(1), .isList = false, .reference = {}};
   if (Failed(binding.Open(request.name.c_str(), value, opened.rasters[0])))
     return binding.Refuse(request.name.c_str(), E_PYTHON_RASTER);
@@ -176,7 +177,7 @@ HRESULT PythonInputs::OpenOne(Binding& binding, const Request& request, const Va
   return S_OK;
 }
 
-HRESULT PythonInputs::OpenList(Binding& binding, const Request& request, const Variant& value) {
+HRESULT PythonInputs::OpenList(Binding& binding, const ParameterRequest& request, const Variant& value) {
   PythonInput opened{.name = request.name, .rasters = {}, .isList = true, .reference = {}};
   if (Failed(binding.OpenList(request.name.c_str(), opened.rasters))) {
     // A default value of the class is not in the arguments.

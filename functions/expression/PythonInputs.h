@@ -37,7 +37,8 @@ struct PythonInput {
 
 class PythonInputs {
  public:
-  // Opens the parameters that are rasters or lists of rasters. An error names the parameter.
+  // Opens the parameters that are rasters or lists of rasters. `records` are the descriptions that the class returns,
+  // one for each parameter. An error names the parameter.
   HRESULT Open(Binding& binding, IArray* records, const PythonConfiguration& configuration);
 
   const std::vector<PythonInput>& All() const { return m_inputs; }
@@ -52,10 +53,10 @@ class PythonInputs {
   HRESULT Describe(const PythonConfiguration& configuration, Descriptions& out) const;
 
  private:
-  struct Request;
-  HRESULT OpenOne(Binding& binding, const Request& request, const Variant& value);
-  HRESULT OpenList(Binding& binding, const Request& request, const Variant& value);
-  HRESULT Prepare(Binding& binding, const Request& request, const String& label, Input& input) const;
+  struct ParameterRequest;
+  HRESULT OpenOne(Binding& binding, const ParameterRequest& request, const Variant& value);
+  HRESULT OpenList(Binding& binding, const ParameterRequest& request, const Variant& value);
+  HRESULT Prepare(Binding& binding, const ParameterRequest& request, const String& label, Input& input) const;
   HRESULT Compose(Binding& binding);
 
   std::vector<PythonInput> m_inputs;

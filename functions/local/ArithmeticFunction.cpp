@@ -121,6 +121,7 @@ rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t oper
     case toviArithmeticSum:
     case toviArithmeticProduct:
       if (larger == rstU4) return rstU8;
+      // Two types further is a larger type with the same sign.
       return !small ? rstF64 : common == larger ? static_cast<rstPixelType>(larger + 2) : common;
     case toviArithmeticDifference: return larger < rstU8 ? rstS8 : larger < rstU16 ? rstS16 : small ? rstS32 : rstF64;
     case toviArithmeticPower: return small ? rstS32 : rstF64;
@@ -229,6 +230,7 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
     case toviArithmeticQuotient: return map([](double a, double b) { return ValidIf(b != 0, a / b); });
     case toviArithmeticPower: return map([](double a, double b) { return std::pow(a, b); }, Store::NaN::Invalid);
     case toviArithmeticRemainder:
+      // Adding 0.0 turns -0 into 0.
       if (IsInteger(m_first.PixelType()) && IsInteger(m_second.PixelType()))  // quotient and product are exact
         return map([](double a, double b) { return ValidIf(b != 0, a - std::trunc(a / b) * b + 0.0); });
       return map([](double a, double b) {

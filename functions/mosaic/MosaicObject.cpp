@@ -225,7 +225,7 @@ HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) 
   RETURN_IF_FAILED(FindRow(whereClause, row));
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     PreparedItem item;
-    RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Current(), {}, item));
+    RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Current(), /*request=*/{}, item));
     return CopyToOut(item.raster, out);
   });
 }

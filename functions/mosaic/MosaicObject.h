@@ -59,7 +59,7 @@ class MosaicObject final
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.MosaicFunction\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
-// Each of these macros defines the getter and the setter of one setting.
+// Each of these macros defines the getter and the setter of one setting. "PS" (pixel size) stands for the cell size.
 #define MOSAIC_VALUE(Type, Name, member)                                                              \
   HRESULT get_##Name(Type* out) override { return SetOut(static_cast<Type>(Current().member), out); } \
   HRESULT put_##Name(Type value) override {                                                           \

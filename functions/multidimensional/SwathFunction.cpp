@@ -417,7 +417,7 @@ HRESULT SwathFunction::ReadFromCells(const BlockTask& task, PixelBlock& out) con
 
 HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
   const auto length = static_cast<std::size_t>(out.SeriesLength());
-  std::vector<Slice> slices{{0, {}, 0}};
+  std::vector<Slice> slices{{0, {}, 0}};  // the only one of m_input
   if (m_file)
     slices =
         MatchSlices(m_file->Info(), request.reader ? request.reader->view.slices : SliceDefinition()).Slices(length);

@@ -116,7 +116,7 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   const PointPair cell{own.CellWidth() * (isOnMap ? m_columns : 1), own.CellHeight() * (isOnMap ? m_rows : 1)};
   m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
-  // The input's pixels are not those of the reader.
+  // The reader's grid and resampling are those of the output, and do not apply to the smaller cells of the input.
   m_image.UseOwnSettings({.options = IgnoreReaderSettings, .onlyRequestedBands = true});
   RETURN_IF_FAILED(
       binding.Describe(m_image, {.values = m_hasClasses ? ResultValues::SomeFromInput : ResultValues::SameQuantity,
@@ -212,7 +212,7 @@ void ComplexMultilookFunction::Add(const PixelBlock& in, std::int32_t band, std:
   });
 }
 
-// A window needs at least half of its pixels. A mean equal to the NoData value is changed slightly.
+// A window with fewer than half of its pixels becomes invalid. A mean equal to the NoData value is changed slightly.
 void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBlock& out, std::int32_t band,
                                           std::int64_t firstPixel) const {
   const std::int64_t minimumCount = std::max<std::int64_t>(std::int64_t{m_rows} * m_columns / 2, 1);

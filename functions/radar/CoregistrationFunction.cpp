@@ -40,13 +40,14 @@ class Samples {
     const BitMask mask = m_block->Mask(band);
     for (std::size_t i = 0; i < planes[0].size(); ++i, pair += 2) {
       const bool isValid = mask.IsValid(static_cast<std::int64_t>(i)) && !std::isnan(pair[0]) && !std::isnan(pair[1]);
-      planes[0][i] = !isValid ? noCoordinate : keepsPairs ? pair[0] : std::sqrt(pair[0] * pair[0] + pair[1] * pair[1]);
-      if (keepsPairs) planes[1][i] = isValid ? pair[1] : noCoordinate;
+      planes[0][i] = !isValid ? missing : keepsPairs ? pair[0] : std::sqrt(pair[0] * pair[0] + pair[1] * pair[1]);
+      if (keepsPairs) planes[1][i] = isValid ? pair[1] : missing;
     }
     return planes;
   }
 
  private:
+  static constexpr double missing = std::numeric_limits<double>::quiet_NaN();
   bool m_isComplex = false;
   ComPtr<PixelBlock> m_block;
 };
@@ -114,7 +115,7 @@ class CoregistrationFunction final : public RadarFunction {
   HRESULT ReadPart(const Request& request, const Part& part, PixelBlock& out) const;
 
   Input m_reference, m_mapping;
-  WKSPoint m_corner{};
+  WKSPoint m_corner{};  // the upper left one of the reference image
 };
 
 HRESULT CoregistrationFunction::Bind(Binding& binding) {

@@ -55,7 +55,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
   const bool isSurface = m_type == toviContourSmoothSurface;  // lines and zones are drawn at the reader's resolution
-  // The range is reversed, so that pictures show dark lines, as on a map.
+  // Lines are 1, and bold ones 2. The range is reversed, so that pictures show dark lines, as on a map.
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
   if (isSurface && m_zFactor == 1) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
   return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
@@ -95,7 +95,7 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   const bool counted = GetCountedStatistics(*slice.raster, 0, heights);  // may include undeclared NoData values
   if (!counted || heights.minimum <= -noDataMagnitude || heights.maximum >= noDataMagnitude) {
     std::vector<BandSummary> sampled;
-    RETURN_IF_FAILED(SummarizeSample(slice, {}, sampled));
+    RETURN_IF_FAILED(SummarizeSample(slice, /*tails=*/{}, sampled));
     heights = sampled[0].statistics;
   }
   const auto [low, high] = std::minmax({heights.minimum * m_zFactor, heights.maximum * m_zFactor});

@@ -53,6 +53,7 @@ std::int32_t CalibrationInHistory(BasicRasterDataset& dataset);
 HRESULT GetFunctionName(ProcessingHistoryNames step, String& out);
 // Returns the name of the step, with a number appended if the history already contains it.
 HRESULT GenerateUniqueName(BasicRasterDataset& dataset, ProcessingHistoryNames step, String& out);
+// Returns the settings of a speckle filter for the history. `sizeCode` is 0 for 3 × 3 pixels, 1 for 5 × 5, and so on.
 ComPtr<IPropertySet> GetDespeckleProcessingHistory(std::int32_t filterType, std::int32_t sizeCode, std::int32_t looks,
                                                    double dampFactor, double noiseVariance, double additiveMean,
                                                    double multiplicativeMean, std::int32_t noiseModel);

@@ -7,8 +7,8 @@ namespace tovi {
 inline constexpr const char16_t* c_name_ABPP = u"ABPP";  // actual bits per pixel
 inline constexpr const char16_t* c_name_AcquisitionDate = u"AcquisitionDate";
 inline constexpr const char16_t* c_name_BandProperties = u"BandProperties";
-inline constexpr const char16_t* c_name_BOA_Quantification_Value =
-    u"BOA_Quantification_Value";  // stored for a reflectance of 1 at the bottom of the atmosphere
+// The number that is stored for a reflectance of 1 at the bottom of the atmosphere (BOA).
+inline constexpr const char16_t* c_name_BOA_Quantification_Value = u"BOA_Quantification_Value";
 inline constexpr const char16_t* c_name_ChangeAnalysisParameters = u"ChangeAnalysisParameters";
 inline constexpr const char16_t* c_name_CloudCover = u"CloudCover";
 inline constexpr const char16_t* c_name_DatasetTag = u"DatasetTag";
@@ -20,7 +20,7 @@ inline constexpr const char16_t* c_name_MaxCellSize = u"MaxCellSize";
 inline constexpr const char16_t* c_name_MinCellSize = u"MinCellSize";
 inline constexpr const char16_t* c_name_InfraredBandID = u"InfraredBandID";
 inline constexpr const char16_t* c_name_VisibleBandID = u"VisibleBandID";
-inline constexpr const char16_t* c_name_Memoization = u"Memoization";
+inline constexpr const char16_t* c_name_Memoization = u"Memoization";  // 0: hosts do not cache the output
 inline constexpr const char16_t* c_name_OffNadir = u"OffNadir";
 inline constexpr const char16_t* c_name_ParentRasterType = u"ParentRasterType";
 inline constexpr const char16_t* c_name_ParentTemplate = u"ParentTemplate";
@@ -56,8 +56,8 @@ inline constexpr const char16_t* c_name_WavelengthMax = u"WavelengthMax";
 // multidimensional
 inline constexpr const char16_t* c_name_StdTime = u"StdTime";
 inline constexpr const char16_t* c_name_Variable = u"Variable";
-inline constexpr const char16_t* c_name_AllVariables =
-    u"*";  // also the key property with the whole dataset's attributes
+// Also the key property with the whole dataset's attributes.
+inline constexpr const char16_t* c_name_AllVariables = u"*";
 inline constexpr const char16_t* c_name_MdInfo_Dimension_Alias = u"Alias";
 inline constexpr const char16_t* c_name_MdInfo_Dimension_Unit = u"Unit";
 inline constexpr const char16_t* c_name_MdInfo_Dimension_HasRanges = u"HasRanges";
@@ -71,7 +71,7 @@ inline constexpr const char16_t* c_name_MdInfo_RenameDimensionMap = u"RenameDime
 // arguments and settings
 inline constexpr const char16_t* c_name_BlockUntrustedModules = u"BlockUntrustedModules";
 
-// Python functions
+// Python functions (PAF: PythonAdapterFunction)
 inline constexpr const char16_t* c_name_PAF_Resampling = u"Resampling";
 inline constexpr const char16_t* c_name_PAF_InheritProperties = u"InheritProperties";
 inline constexpr const char16_t* c_name_PAF_InvalidateProperties = u"InvalidateProperties";

@@ -83,9 +83,9 @@ TEST_F(ChainFile, CannotReplaceAFileThatItReads) {
   SaveChain(plusOne(u"old/sum.zfr"), u"old/more.zfr");
   for (const TextView input : {u"old/sum.zfr", u"old/more.zfr"}) {
     ComPtr<IDataset> saved;
-    EXPECT_EQ(
-        plusOne(input).Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(u"old"), nullptr, &saved),
-        E_FAIL);
+    EXPECT_EQ(plusOne(input).Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(u"old"),
+                                                                         /*format=*/nullptr, &saved),
+              E_FAIL);
     ExpectValues(Read(Open(u"old/more.zfr")->FullRaster()), {12, 13, 14, hole});
   }
   // After files have been swapped, a chain can still read itself.
@@ -129,7 +129,8 @@ TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
       Chain("ArithmeticFunction",
             {{u"Raster", ValueOf(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}))}, {u"Raster2", 1}});
   ComPtr<IDataset> saved;
-  EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(u"x.zfr", Workspace(), nullptr, &saved), E_NOINTERFACE);
+  EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(u"x.zfr", Workspace(), /*format=*/nullptr, &saved),
+            E_NOINTERFACE);
   EXPECT_FALSE(FileExists(PathOf(u"x.zfr")));
 }
 
@@ -143,8 +144,8 @@ TEST_F(ChainFile, ChoosesTheFormatByName) {
   EXPECT_EQ(saved.Query<IFunctionRasterDataset>(), nullptr);
   ExpectValues(Read(Open(u"pixels.tif")->FullRaster(), 1), {15, 16, 17, hole});
   EXPECT_EQ(temporary->MakePermanentAs(u"copy.zmd", Workspace(), u"TIFF", &saved), E_INVALIDARG);
-  EXPECT_EQ(temporary->MakePermanentAs(u"../x.zfr", Workspace(), nullptr, &saved), E_INVALIDARG);
-  EXPECT_LT(temporary->MakePermanentAs(u"x.zfr", nullptr, nullptr, &saved), 0);
+  EXPECT_EQ(temporary->MakePermanentAs(u"../x.zfr", Workspace(), /*format=*/nullptr, &saved), E_INVALIDARG);
+  EXPECT_LT(temporary->MakePermanentAs(u"x.zfr", /*workspace=*/nullptr, /*format=*/nullptr, &saved), 0);
 }
 
 TEST_F(ChainFile, IsExportedWithItsDataOrAsPixels) {
@@ -162,7 +163,8 @@ TEST_F(ChainFile, IsExportedWithItsDataOrAsPixels) {
     ComPtr<IRasterDataset> saved;
     EXPECT_EQ(chain->CanSaveAs(format, &can), S_OK);
     EXPECT_EQ(can == VARIANT_TRUE, isKnown);
-    EXPECT_EQ(Succeeded(chain->SaveAsRasterDataset(file, Workspace(u"out"), format, nullptr, &saved)), isKnown);
+    EXPECT_EQ(Succeeded(chain->SaveAsRasterDataset(file, Workspace(u"out"), format, /*storage=*/nullptr, &saved)),
+              isKnown);
     if (!isKnown) continue;
     EXPECT_EQ(saved.Query<IFunctionRasterDataset>() != nullptr, isChain);
     ExpectValues(Read(saved.Query<BasicRasterDataset>()->FullRaster()), {11, 12, 13, hole});
@@ -176,7 +178,7 @@ TEST_F(ChainFile, IsExportedWithItsDataOrAsPixels) {
 TEST_F(ChainFile, RefusesDocumentsThatAreTooOldOrTooNew) {
   const auto chain = Chain("ArithmeticFunction", Sum());
   const auto stream = CreateMemoryStream();
-  EXPECT_EQ(chain.Query<IPersistStream>()->Save(CreateObjectStream(stream, 3), false), E_FAIL);
+  EXPECT_EQ(chain.Query<IPersistStream>()->Save(CreateObjectStream(stream, /*documentVersion=*/3), false), E_FAIL);
   EXPECT_EQ(BytesLeft(stream), 0u);
   for (const std::int16_t version : {939, 945}) {
     const auto other = CreateMemoryStream();
@@ -201,8 +203,8 @@ TEST_F(ChainFile, ReadsEarlierVersions) {
     Write(stream, std::int32_t{0});
     SaveObject(arguments, stream);
     SaveObject(nullptr, stream);
-    Write(stream, std::uint16_t{0xFFFF});
-    Write(stream, std::int32_t{1});
+    Write(stream, std::uint16_t{0xFFFF});  // there are statistics
+    Write(stream, std::int32_t{1});        // for one band
     SaveObject(MakeStatistics({.isValid = true, .minimum = 3, .maximum = 4}), stream);
     SaveObject(MakeHistogram(), stream);
     if (version == 943) Write(stream, TextView(u"Older"));
@@ -265,7 +267,7 @@ TEST_F(ChainFile, NamesContainTheChainInJson) {
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
   ASSERT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(nullptr, json), S_OK);
   BString text;
-  json->ToText(0, &text);
+  json->ToText(/*reserved=*/0, &text);
   // Users write function names without "Function".
   const String written = ReplaceNoCase(text, u"\"ArithmeticFunction\"", u"\"Arithmetic\"");
   EXPECT_NE(written, text.Text());

@@ -94,13 +94,14 @@ TEST_F(FunctionSettings, AConverterMakesPixelsOfAnotherType) {
   ExpectValues(Read(raster), {255, 255});
 }
 
+// A leaf is a function that implements ILeafRasterFunction.
 TEST_F(FunctionSettings, ALeafHasTheRawBlocksOfItsInputAtEachLevel) {
   Store(u"a.tif",
         {.columns = 8, .rows = 2, .type = rstU8, .bands = {{1, 1, 2, 2, 3, 3, 4, 4, 1, 1, 2, 2, 3, 3, 4, 4}}});
-  ASSERT_EQ(DatasetOf(function).Query<IRasterPyramid2>()->Build(1, rstNearest), S_OK);
+  ASSERT_EQ(DatasetOf(function).Query<IRasterPyramid2>()->Build(/*levels=*/1, rstNearest), S_OK);
   const auto blocks = DatasetOf(function).Query<IRawBlocks>();
   const auto block = PixelBlock::Create(3, 1, 1, rstU8);
-  ASSERT_EQ(blocks->ReadBlock(1, 0, 1, block), S_OK);
+  ASSERT_EQ(blocks->ReadBlock(/*column=*/1, /*row=*/0, /*level=*/1, block), S_OK);
   EXPECT_EQ(block->Pixels<std::uint8_t>(0)[0], 4);
   EXPECT_FALSE(block->Mask(0).IsValid(1));
   EXPECT_EQ(blocks->ReadBlock(0, 0, 2, block), E_INVALIDARG);
@@ -119,7 +120,9 @@ TEST_F(FunctionSettings, StatisticsSayWhichPassFailed) {
 
 TEST_F(FunctionSettings, StatisticsAreStoredWithTheValuesThatTheyIgnore) {
   const auto chain = SaveChain(DatasetOf(CreateFunction("IdentityFunction")), u"chain.zfr");
-  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, Variant(256), VARIANT_TRUE), S_OK);
+  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(
+                /*skipX=*/1, /*skipY=*/1, /*ignored=*/Variant(256), /*secondPass=*/VARIANT_TRUE),
+            S_OK);
   BandStatistics values;
   ASSERT_EQ(Open(u"chain.zfr")->Statistics(0)->get_Values(&values), S_OK);
   EXPECT_EQ(values.minimum, 512);

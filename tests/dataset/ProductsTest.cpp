@@ -1,4 +1,5 @@
-// Items of files that contain several rasters.
+// Items of files that contain several rasters: "file.tif\2" is the second raster, "file.tif\container" all of them, and
+// "file.tif\Name" the result of a registered template.
 #include <fstream>
 
 #include "platform/host/documents/JsonConverter.h"
@@ -212,6 +213,7 @@ TEST_F(Products, CanHaveRegisteredTemplatesAsItems) {
   ExpectValues(Read(dataset->FullRaster()), {11, 12});
 }
 
+// An item with this name takes too long to read as a whole, so it has no statistics of its own.
 TEST_F(Products, StatisticsOfAPansharpenedItemAreStoredWithItsRasters) {
   ComPtr<IRasterFunctionTemplate> chain;
   ASSERT_EQ(
@@ -222,7 +224,9 @@ TEST_F(Products, StatisticsOfAPansharpenedItemAreStoredWithItsRasters) {
   mapper->Register(u"panSharpen", chain);
   const auto item = OpenProduct(u"panSharpen");
   mapper->Clear();
-  ASSERT_EQ(item.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, Variant(), VARIANT_TRUE), S_OK);
+  ASSERT_EQ(item.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(/*skipX=*/1, /*skipY=*/1, /*ignored=*/Variant(),
+                                                                      /*secondPass=*/VARIANT_TRUE),
+            S_OK);
   EXPECT_EQ(item->Statistics(0), nullptr);
   EXPECT_TRUE(FileExists(PathOf(u"data/panSharpen_pages.zfrx")));
   EXPECT_NE(Open(u"data/pages.tif")->Statistics(0), nullptr);

@@ -32,7 +32,7 @@ TEST(JsonTest, RefusesTextsWithoutAnObject) {
   const auto path = MakeJSONObject();
   EXPECT_EQ(path->Parse(u"/data/a.tif"), E_FAIL);
   BString text;
-  EXPECT_EQ(path->ToText(0, &text), S_OK);
+  EXPECT_EQ(path->ToText(/*reserved=*/0, &text), S_OK);
   EXPECT_EQ(text.Text(), u"/data/a.tif");
 }
 

@@ -81,7 +81,7 @@ TEST(SegmentAttributes, IndexesAreThoseOfEqualConnectedPixels) {
     EXPECT_EQ(indexes->Pixels<std::int32_t>(0)[i], expected[i]) << i;
     EXPECT_EQ(indexes->Mask(0).IsValid(i), expected[i] > 0) << i;
   }
-  EXPECT_EQ(found.count, 5);
+  EXPECT_EQ(found.count, 5);  // with index 0, for invalid pixels
   EXPECT_EQ(found.largest, 6);
   EXPECT_EQ(CreateIndexBlockFromSegmentBlock(*BlockOf(picture), *PixelBlock::Create(3, 4, 1, rstS32), found),
             E_INVALIDARG);
@@ -106,9 +106,10 @@ TEST(SegmentAttributes, DescribeEachSegment) {
   ASSERT_EQ(attributes.Add(*indexes, *segments, image), S_OK);
 
   constexpr double pi = 3.14159265358979;
+  // The compactness is 4π × area / perimeter².
   const std::vector<double> expected[] = {
       {0, 0, 0, 0, 0, 0, 0}, {9, 2.5, 5, std::sqrt(1.25), 0, 5, 4 * pi * 5 / 100}, {4, 8, 0, 1, 0, 2, 4 * pi * 2 / 36}};
-  ASSERT_EQ(found.count, 3);
+  ASSERT_EQ(found.count, 3);  // with index 0
   for (std::int32_t segment = 0; segment < 3; ++segment) {
     std::vector<double> numbers;
     attributes.GetActiveAttributes(segment, numbers);

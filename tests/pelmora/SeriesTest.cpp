@@ -47,13 +47,13 @@ std::vector<double> ValuesOf(const PixelBlock& block, std::int32_t pixel) {
 
 TEST(SeriesTest, HoldsTheValuesOfAllSlicesAndNoDataInGaps) {
   const auto raster = Make<Ocean>()->FullRaster();
-  const auto block = PixelBlock::Create(3, 1, 1, rstS16, 6);
+  const auto block = PixelBlock::Create(3, 1, 1, rstS16, /*seriesLength=*/6);
   ASSERT_EQ(raster->Read(0, 0, *block), S_OK);
   EXPECT_EQ(ValuesOf(*block, 0), (std::vector<double>{110, 120, 140, 210, 220, 240}));
   EXPECT_EQ(ValuesOf(*block, 1), (std::vector<double>{111, 121, 141, gap, gap, gap}));
   EXPECT_TRUE(block->Mask(0).IsValid(1));  // valid in some slices
   EXPECT_FALSE(block->Mask(0).IsValid(2));
-  EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(3, 1, 1, rstS16, 5)), E_INVALIDARG);
+  EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(3, 1, 1, rstS16, /*seriesLength=*/5)), E_INVALIDARG);
 }
 
 TEST(SeriesTest, LongSeriesHaveEachValueInItsPlace) {

@@ -47,7 +47,7 @@ TEST_F(UsableMemoryTest, IsNotMoreThanTheLimitsSetByUlimit) {
     setrlimit(kind, &before);
     EXPECT_EQ(usable, less);
   }
-  EXPECT_EQ(MemoryUpTo(all), all / 4);
+  EXPECT_EQ(MemoryUpTo(all), all / 4) << "a single cache may use a quarter";
   EXPECT_EQ(MemoryUpTo(1), 1);
 }
 

@@ -118,6 +118,7 @@ struct IEnvelope : Interface<IGeometry> {
   virtual HRESULT get_UpperLeft(IMapPoint** out) = 0;
   virtual HRESULT Intersect(IEnvelope* other) = 0;
   virtual HRESULT Union(IEnvelope* other) = 0;
+  // Moves each side outwards. `asRatio`: dx and dy are factors for width and height instead.
   virtual HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) = 0;
 };
 

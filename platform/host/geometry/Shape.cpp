@@ -63,16 +63,17 @@ std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
 // Reads the shapes of a layer, or the areas collected from them, at first use.
 class LayerVertices {
  public:
-  explicit LayerVertices(std::shared_ptr<const ShapeSource> source, bool areAreas = false)
-      : source(std::move(source)), areAreas(areAreas) {}
+  explicit LayerVertices(std::shared_ptr<const ShapeSource> source, bool collectsAreas = false)
+      : source(std::move(source)), collectsAreas(collectsAreas) {}
 
   const std::shared_ptr<const OGRGeometry>& All() const {
     const std::shared_ptr<const OGRGeometry>* all = nullptr;
     const HRESULT result = m_all.Get(all, [&](std::shared_ptr<const OGRGeometry>& built) {
-      const std::shared_ptr<OGRGeometryCollection> whole(areAreas ? new OGRMultiPolygon : new OGRGeometryCollection);
+      const std::shared_ptr<OGRGeometryCollection> whole(collectsAreas ? new OGRMultiPolygon
+                                                                       : new OGRGeometryCollection);
       built = whole;
       return source->Read(source->Extent(), [&](const OGRGeometryCollection& bag, std::int64_t) {
-        const std::unique_ptr<OGRMultiPolygon> areas = areAreas ? ValidPolygons(bag) : nullptr;
+        const std::unique_ptr<OGRMultiPolygon> areas = collectsAreas ? ValidPolygons(bag) : nullptr;
         for (const OGRGeometry* shape : areas ? *areas : bag) whole->addGeometry(shape);
         return S_OK;
       });
@@ -82,7 +83,7 @@ class LayerVertices {
   }
 
   const std::shared_ptr<const ShapeSource> source;
-  const bool areAreas;
+  const bool collectsAreas;
 
  private:
   Lazy<std::shared_ptr<const OGRGeometry>> m_all;
@@ -94,7 +95,7 @@ struct Vertices {
 
   const std::shared_ptr<const OGRGeometry>& All() const { return layer ? layer->All() : ogr; }
   const Kind& KindOfAll() const {
-    if (layer) return layer->areAreas ? polygon : bag;
+    if (layer) return layer->collectsAreas ? polygon : bag;
     return *KindOf(*ogr);
   }
 };
@@ -293,9 +294,9 @@ ComPtr<IMapPoint> CentroidOf(IGeometry* area) {
 
 ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
   if (IsReadInParts(geometry))
-    return Make<Shape>(
-        Vertices{nullptr, std::make_shared<LayerVertices>(Query<Shape>(geometry)->Layer()->source, /*areAreas=*/true)},
-        ReferenceOf(geometry));
+    return Make<Shape>(Vertices{nullptr, std::make_shared<LayerVertices>(Query<Shape>(geometry)->Layer()->source,
+                                                                         /*collectsAreas=*/true)},
+                       ReferenceOf(geometry));
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   if (const auto envelope = Query<IEnvelope>(geometry)) return MakePolygon(CoordsOf(envelope), ReferenceOf(geometry));
   std::unique_ptr<OGRMultiPolygon> areas = shape ? ValidPolygons(*shape) : nullptr;
@@ -551,7 +552,8 @@ ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cell
 }
 
 ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset) {
-  return FromPixels(source, offset, {1, -1}, ReferenceOf(source));
+  constexpr PointPair keepsSize{1, -1};  // rows would be counted downwards
+  return FromPixels(source, offset, keepsSize, ReferenceOf(source));
 }
 
 // Adds the pieces of a part that lie inside an area, after moving it by full turns. Adds none if the two only touch.

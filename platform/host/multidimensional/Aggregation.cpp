@@ -188,6 +188,7 @@ std::vector<DimensionValue> IntervalsOf(const CubeDimension& dimension) {
   return intervals;
 }
 
+// Definitions request seasons by a maximum of 0 without a minimum.
 bool MakesSeasons(const Aggregation& how) {
   return how.starts.empty() && how.ends.empty() && how.interval > 0 && how.maximum == 0.0 && std::isnan(how.minimum);
 }

@@ -22,7 +22,7 @@ struct IRasterDatasetEdit : Interface<> {
   virtual HRESULT ReservedEdit1() { return E_NOTIMPL; }
   virtual HRESULT ReservedEdit2() { return E_NOTIMPL; }
   virtual HRESULT ReservedEdit3() { return E_NOTIMPL; }
-  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
+  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;  // from one pixel in 2^level × 2^level
   virtual HRESULT DeleteStatsHistograms() = 0;
   virtual HRESULT AlterColormap(IUnknown* colormap) = 0;
   virtual HRESULT DeleteColormap() = 0;
@@ -37,6 +37,7 @@ struct IRasterDatasetEdit2 : Interface<IRasterDatasetEdit> {
 };
 struct IRasterDatasetEdit3 : Interface<IRasterDatasetEdit2> {
   static constexpr GUID iid = "8E68E3DA-30D6-492B-B12E-CA2669A106EF"_guid;
+  // Reads one pixel in skipX × skipY. The second pass computes the histograms of types with more than 8 bits.
   virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                          VARIANT_BOOL secondPass) = 0;
 };
@@ -130,7 +131,7 @@ struct IRasterDatasetImpl : Interface<> {
   virtual HRESULT DeleteSelf() = 0;
   virtual HRESULT CanResample(VARIANT_BOOL* out) = 0;  // whether pixels are computed on the reader's grid
   virtual HRESULT ReservedImplOperation() { return E_NOTIMPL; }
-  // Returns an open copy without a file that reads the same data.
+  // Returns an open copy without a file. It reads the same data, but gets its own caches.
   virtual HRESULT CreateCopyWithNewPaths(IDataset** out) = 0;
   virtual HRESULT AlterNoDataValue(const VARIANT& value) = 0;  // one number, one per band, or empty for none
 };

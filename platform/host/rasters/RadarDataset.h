@@ -16,8 +16,8 @@ struct IRadarAdapter : Interface<> {
   virtual HRESULT GetNames(IStringArray** out) = 0;  // names that begin with "SAR_"
   virtual HRESULT get_Dataset(IRasterDataset3** out) = 0;
   virtual HRESULT Reserved1() { return E_NOTIMPL; }
-  // All three return S_FALSE if the dataset has no key that begins with "SAR_Product_". `identity` is that of the
-  // dataset, and has no effect.
+  // Initialize, InitializeWithInput and InitializeAny return S_FALSE if the dataset has no key that begins with
+  // "SAR_Product_". `identity` is that of the dataset, and has no effect.
   virtual HRESULT Initialize(IRasterDataset3* dataset, IUnknown* identity) = 0;
   virtual HRESULT Reserved2() { return E_NOTIMPL; }
   virtual HRESULT Reserved3() { return E_NOTIMPL; }

@@ -43,7 +43,7 @@ static HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapp
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
   if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name);
   Variant value;
-  return ReadArgument({.kind = kind}, json, nullptr, value) == S_OK ? value : Variant(json);
+  return ReadArgument({.kind = kind}, json, /*mapper=*/nullptr, value) == S_OK ? value : Variant(json);
 }
 
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
@@ -75,7 +75,7 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
     // In documents, objects that are used several times are references.
     if (!TryGet(object.Get(), u"type", member) && !TryGet(object.Get(), u"_object_ref_id", member)) return E_INVALIDARG;
     ComPtr<IUnknown> read;
-    RETURN_IF_FAILED(ObjectFromJSON(object, nullptr, read));
+    RETURN_IF_FAILED(ObjectFromJSON(object, /*typeName=*/nullptr, read));
     out = read;
     return S_OK;
   }
@@ -183,6 +183,7 @@ HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, 
   return ReadValue(owner, row, json, mapper, out);
 }
 
+// If the JSON lacks the first raster, this argument becomes a variable for the raster to which the function is applied.
 HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
                                                IRasterFunctionTemplateMapper* mapper) {
   const ArgumentRow* row = FindRow(name);
@@ -232,7 +233,7 @@ HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
   return Guard([&]() -> HRESULT {
     const DocumentNames names;
     NamedValues values;
-    RETURN_IF_FAILED(ConvertValues(false, values));
+    RETURN_IF_FAILED(ConvertValues(/*asText=*/false, values));
     return values.Save(stream);
   });
 }
@@ -253,7 +254,7 @@ HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) {
   return Guard([&]() -> HRESULT {
     const DocumentNames names;
     NamedValues values;
-    RETURN_IF_FAILED(ConvertValues(true, values));
+    RETURN_IF_FAILED(ConvertValues(/*asText=*/true, values));
     return values.Serialize(TypeName(), data);
   });
 }
@@ -272,7 +273,7 @@ HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx
   return Guard([&]() -> HRESULT {
     const DocumentNames names;
     NamedValues values;
-    RETURN_IF_FAILED(ConvertValues(true, values));
+    RETURN_IF_FAILED(ConvertValues(/*asText=*/true, values));
     for (const auto& [name, value] : values) {
       const ArgumentRow* row = FindRow(name);
       Variant written;
@@ -293,7 +294,7 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       for (const ArgumentRow& known : m_about.rows)
         if (known.jsonName && name == known.jsonName) name = known.name;
       const ArgumentRow* row = FindRow(name);
-      for (const ArgumentRow& rule : sliceRules)
+      for (const ArgumentRow& rule : sliceRules)  // arguments of all functions that combine multidimensional rasters
         if (!row && name == rule.name) row = &rule;
       // A text may begin with "$" without being the name of a variable.
       Variant value;

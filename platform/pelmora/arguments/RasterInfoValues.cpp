@@ -34,7 +34,7 @@ ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value) {
   if (DescribesInfo(value)) {
     if (Succeeded(CopyOfRasterInfo(value, read))) info = read;
   } else if (Succeeded(OpenRaster(value, raster)) && Succeeded(DescribeCells(raster, info))) {
-    info->put_BandCount(0);
+    info->put_BandCount(0);  // not set, because the raster is only an example for the cells
   }
   return info;
 }

@@ -7,12 +7,14 @@ namespace tovi {
 
 // The key properties that a function's class and its last Bind have declared.
 struct KeyProperties {
-  // Properties of the raster and its bands, except BandFacts. An empty value for the raster hides the input's property.
+  // Properties of the raster (`wholeRaster`) and its bands, except BandFacts. An empty value for the raster hides the
+  // input's property.
   std::map<std::int32_t, NamedValues> own;
   const Variant* FindOwn(TextView name, std::int32_t band = wholeRaster) const;
   // A band has the facts of its source band, except for those that the function makes untrue or declares itself.
   bool dropsValueFacts = false;  // the values have another meaning
   bool losesSpectrum = false;    // the band shows another part of the spectrum, or none
+  // For each band, functions that set the facts that Bind has declared.
   std::map<std::int32_t, std::vector<std::function<void(BandFacts&)>>> stated;
   ComPtr<Raster> described;              // the input by which the output was described; null if there is none
   std::optional<ComPtr<Raster>> source;  // replaces the described input; if null, nothing is passed on

@@ -1,9 +1,10 @@
+// The colour in which a host fills the footprints of a mosaic's items.
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 
 namespace tovi {
 namespace {
 
-// By document version. Older documents cannot contain the class.
+// The class version for each document version; -1 if the document cannot store the class.
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
 constexpr PersistedClass about{CLSID_FillStyle, u"FillStyle", versions};
 

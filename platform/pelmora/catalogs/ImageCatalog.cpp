@@ -19,7 +19,7 @@ static HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t 
   GetBoolProperty(options, u"_ascending", isAscending);
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(order.empty() ? items.Search(filter, VARIANT_FALSE, &cursor)
-                                 : SortRows(&items, filter, order, nullptr, &cursor, !isAscending));
+                                 : SortRows(&items, filter, order, /*callback=*/nullptr, &cursor, !isAscending));
   std::vector<ComPtr<Row>> rows;
   HRESULT result = S_OK;
   for (ComPtr<IRow> row; rows.size() < most && (result = cursor->Next(&row)) == S_OK;) rows.push_back(row.Query<Row>());
@@ -53,7 +53,9 @@ HRESULT DescribeItems(const ComPtr<Raster>& raster, ComPtr<MultidimensionalInfo>
   if (!raster.Query<IRasterCollectionMarker>()) return S_OK;
   ComPtr<IMultidimensionalInfo> found;
   const auto catalog = Query<IImageCatalog>(raster->view.Dataset()->Identity());
-  RETURN_IF_FAILED(catalog ? catalog->GetMultidimensionalInfo(nullptr, nullptr, nullptr, &found) : S_OK);
+  RETURN_IF_FAILED(catalog ? catalog->GetMultidimensionalInfo(/*filter=*/nullptr, /*variable=*/nullptr,
+                                                              /*dimensions=*/nullptr, &found)
+                           : S_OK);
   out = InformationOf(found);
   return S_OK;
 }

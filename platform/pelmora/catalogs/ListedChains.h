@@ -1,5 +1,5 @@
-// Function chains that a function has opened into a catalog, and files that it has opened from one. They are not among
-// its inputs.
+// Datasets that a function reads through a catalog: function chains in its list of rasters, or items that it has
+// opened. They are not among its inputs, but belong to the whole chain, for instance when its warnings are collected.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"

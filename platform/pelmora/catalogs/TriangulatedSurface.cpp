@@ -82,9 +82,9 @@ class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangul
     return Guard([&] { return SetOut(Value(&Triangulation::Linear, x, y), out); });
   }
   HRESULT Save(const char16_t* folder, const VARIANT& replaces) override {
-    bool flag = false;
-    To(replaces, flag);
-    return Guard([&] { return SaveSurface(*m_surface, View(folder), flag); });
+    bool replacesExisting = false;
+    To(replaces, replacesExisting);
+    return Guard([&] { return SaveSurface(*m_surface, View(folder), replacesExisting); });
   }
   HRESULT get_NodeCount(std::int32_t* out) override {
     return SetOut(static_cast<std::int32_t>(m_surface->triangles.Nodes().size()), out);
@@ -105,7 +105,7 @@ class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangul
     m_area = OgrGeometry(m_surface->area);
   }
   double Value(double (Triangulation::*method)(double, double, Triangulation::Facet&) const, double x, double y) const {
-    Triangulation::Facet near = 0;
+    Triangulation::Facet near = 0;  // where the search begins
     const OGRPoint place(x, y);
     if (m_area && !m_area->Intersects(&place)) return noCoordinate;
     return (m_surface->triangles.*method)(x, y, near);

@@ -46,7 +46,7 @@ struct IMergeFunction : Interface<> {
   virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;               // its rows are the items
 };
 
-// A property of such a table: a raster with the slices in which the function searches for features.
+// A property of an IRasterFunctionTable: a raster with the slices in which the function searches for features.
 inline constexpr const char16_t* slicesOfFeatures = u"Slices";
 
 // The features of a function as a table. The class is in the class library.

@@ -66,7 +66,7 @@ HRESULT WriteStamps(const String& path, IStream* stream) {
 
 // Returns parts of file names. Only files whose names contain one of them can be the target, refer to it, or belong to
 // it, because these have the same base name. Empty without a target.
-std::vector<String> NamesAround(TextView target) {
+std::vector<String> NamePartsOfRelatedFiles(TextView target) {
   if (target.empty()) return {};
   std::error_code unknown;
   const std::filesystem::path realPath = std::filesystem::weakly_canonical(ToNative(target), unknown);
@@ -111,7 +111,7 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
 }
 
 std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
-  const std::vector<String> nameParts = NamesAround(target);
+  const std::vector<String> nameParts = NamePartsOfRelatedFiles(target);
   std::set<String> seen, files;
   while (!paths.empty()) {
     const String path = std::move(paths.back());
@@ -188,7 +188,7 @@ TextView SourceIdentityIn(TextView identity) {
 }
 
 std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target) {
-  const std::vector<String> nameParts = NamesAround(target);
+  const std::vector<String> nameParts = NamePartsOfRelatedFiles(target);
   std::vector<String> files;
   AddPathsOfChains(paths);
   for (const String& path : paths) {

@@ -18,7 +18,7 @@ ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource
 }
 
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
-                    PixelBlock& block, std::int32_t options, InputAveraging means) {
+                    PixelBlock& block, std::int32_t options, InputAveraging averaging) {
   if (!output) return source.Read(column, row, block);
   const RasterView& reader = output->view;
   if (reader.grid.columns < 1 || reader.grid.rows < 1 || !(reader.grid.CellWidth() > 0)) {
@@ -44,8 +44,8 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   }
   // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
-  const bool takesNearest = means == InputAveraging::None || (options & ReadNearest && reader.takesNearest);
-  view.averagesCodes = view.averagesCodes || (reader.averagesCodes && means == InputAveraging::AsReader);
+  const bool takesNearest = averaging == InputAveraging::None || (options & ReadNearest && reader.takesNearest);
+  view.averagesCodes = view.averagesCodes || (reader.averagesCodes && averaging == InputAveraging::AsReader);
   const rstResamplingTypes methodBelow = reader.resamplingBelow.value_or(reader.resampling);
   if (!takesMethod) view.resamplingBelow = methodBelow;
   if (view.HasOwnCells()) view.resampling = methodBelow;

@@ -54,6 +54,6 @@ ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource
 // edge, so that neighbourhoods are complete. Without an output raster, reads the source as it is. Returns S_FALSE if
 // the output has no cells.
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
-                    PixelBlock& block, std::int32_t options, InputAveraging means = InputAveraging::AsReader);
+                    PixelBlock& block, std::int32_t options, InputAveraging averaging = InputAveraging::AsReader);
 
 }  // namespace tovi

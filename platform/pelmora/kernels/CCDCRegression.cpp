@@ -278,10 +278,9 @@ class Observations {
     }
     return step;
   }
-  // Returns the limit that pure noise exceeds at any of `places` places only with the probability that the settings
-  // allow.
-  double LimitOfBest(double places, double freedom) const {
-    return ChiSquareLimit(1 - (1 - m_settings.probability) / places, freedom);
+  // Returns the limit that pure noise exceeds in any of these tests only with the probability that the settings allow.
+  double LimitOfBest(double tests, double freedom) const {
+    return ChiSquareLimit(1 - (1 - m_settings.probability) / tests, freedom);
   }
 
   // Finds a change that was included in a model before it was detected: the observations on its shorter side do not fit

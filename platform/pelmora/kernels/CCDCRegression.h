@@ -19,7 +19,7 @@ struct CCDCSettings {
 };
 
 // The model at day t is slope · t + intercept + Σ sin_k · sin(kωt) + cos_k · cos(kωt), with one year as the period of
-// ω.
+// ω. Sines and cosines for k = 2 and 3 follow ccdcCosine1; ccdcRmse is the error of the model.
 enum CCDCCoefficient { ccdcSlope, ccdcIntercept, ccdcSine1, ccdcCosine1, ccdcRmse = 8, ccdcCoefficients };
 inline constexpr double ccdcOmega = 0.017202423838958484;  // 2π / 365.25
 

@@ -69,7 +69,7 @@ HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out
 
   ComPtr<PixelBlock> owned;
   const PixelBlock* source = nullptr;
-  RETURN_IF_FAILED(detail::ReadOperand(input, request, out, out.Bands(), 0, owned, source));
+  RETURN_IF_FAILED(detail::ReadOperand(input, request, out, out.Bands(), /*border=*/0, owned, source));
   const bool isByte = PixelSize(source->Type()) == 1;
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const ComPtr<PixelBlock> table = isByte ? MakeTable<std::uint8_t>(*source, band, out.Type(), rule, formula)

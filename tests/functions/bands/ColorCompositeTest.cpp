@@ -24,6 +24,8 @@ TEST(ColorCompositeTest, StacksThreeExpressions) {
   ExpectRefusal(composite, With(input, Channels(u"B1", u"B1", u"B1")), E_COMPLEX_REFUSED, "Raster");
 }
 
+// With Method 0, "B4" is the band with this name, else the fourth band. By default, and with Method 1, it is always the
+// fourth band.
 TEST(ColorCompositeTest, ReplacesWholeNamesInOnePass) {
   const auto input = Described(RowOfBands(rstU8, {{12}, {3}, {5}, {7}, {2}, {1}}),
                                {{c_name_BandName, {u"B4", u"B1", u"Grün", u"Grün 2", u"B11", u"1"}}});

@@ -23,6 +23,7 @@ ComPtr<Raster> OnePixel(rstPixelType type, const Values& spectrum) {
 
 // ---- NDVI
 
+// Scaled, the index is 100 × NDVI + 100.5, and bytes are truncated.
 TEST(NDVITest, ScalesToBytesOrGivesTheIndex) {
   const auto input = RowOfBands(rstU8, {{30, 50, 0, 0, 7, hole, 9}, {50, 30, 0, 9, 7, 9, hole}});
   const auto scaled = Apply(ndvi, With(input));
@@ -60,6 +61,7 @@ TEST(NDVITest, ChoosesItsBands) {
     std::int32_t visible, infrared;
   };
   const Case cases[] = {
+      // Without wavelengths, the usual bands of sensors with 4, 6 and 7 bands.
       {With(plain(4)), 2, 3},
       {With(plain(6)), 0, 1},
       {With(plain(7)), 3, 4},
@@ -284,6 +286,7 @@ Named Matrix(std::int32_t width, std::int32_t height, const std::vector<double>&
   return more;
 }
 
+// -9999 and numbers beyond single precision count as missing.
 TEST(LinearPixelTransformTest, SumsOverTheBandsThatHaveValues) {
   const Named transform = Matrix(3, 2, {1, 2, 3, 0, -1, 0.5},
                                  {{u"OffsetVector0", Doubles({-1, 0, 10})}, {u"OffsetVector1", Doubles({5, 0})}});

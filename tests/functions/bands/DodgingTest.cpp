@@ -6,6 +6,8 @@
 namespace tovi::test {
 namespace {
 
+// Dodging adjusts the mean and standard deviation of each image (item) to common targets.
+
 // Makes a table with rows of item, band, mean and standard deviation. The rows of item -1 are the targets.
 ComPtr<ITable> Tones(std::initializer_list<RowValues> rows) {
   const auto fields = Make<Fields>();
@@ -18,7 +20,7 @@ ComPtr<ITable> Tones(std::initializer_list<RowValues> rows) {
 
 TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   const auto engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
-  ASSERT_EQ(engine->Initialize(Tones({{-1, 0, 100, 20}, {1, 0, 20, 5}, {2, 0, 50, 0}}), rstU8, 2), S_OK);
+  ASSERT_EQ(engine->Initialize(Tones({{-1, 0, 100, 20}, {1, 0, 20, 5}, {2, 0, 50, 0}}), rstU8, /*bands=*/2), S_OK);
   const auto input = MakeRaster({4, 1, rstU8, {{10, 30, hole, 200}, {1, 2, 3, 4}}});
   const auto dodge = [&](std::int32_t item, const ComPtr<Raster>& raster) {
     const auto function = CreateFunction("DodgingFunction");
@@ -41,7 +43,8 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {80, 120});
   engine->put_SigmoidLevel(2);  // 255 (L(6 (x / 255 - 0.5)) - L(-3)) / (L(3) - L(-3)) with the logistic function L
   ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {56, 115});
-  EXPECT_EQ(engine->DodgeBlock(nullptr, 9, nullptr, PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+  constexpr std::int32_t unprepared = 9;  // an item
+  EXPECT_EQ(engine->DodgeBlock(nullptr, unprepared, nullptr, PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
 }
 
 TEST(DodgingTest, MeasuresEachSliceOfAnItem) {

@@ -27,6 +27,8 @@ Named Stored(IRasterFunctionArguments* arguments) {
   return lists;
 }
 
+// Method is 0 for names, 1 for wavelengths, and 2 for indices; 3 is unknown. By default, the first list that is given
+// counts: names, indices, wavelengths.
 TEST(ExtractBandTest, TakesTheListThatTheMethodPrefers) {
   const std::pair<const char16_t*, Variant> ids{u"BandIDs", Longs({2, 0, 0})}, names{u"BandNames", Texts({u"nir"})},
       wavelengths{u"BandWavelengths", Doubles({560})};
@@ -224,7 +226,7 @@ TEST(WavelengthServiceTest, ReturnsOnlyListsWithAValueForEachBand) {
   EXPECT_EQ(ElementsOf(minimums), (std::vector<double>{450, 530, 640, 850, 500}));
   EXPECT_EQ(ElementsOf(maximums), (std::vector<double>{510, 590, 670, 880, 700}));
   EXPECT_FALSE(centres);
-  EXPECT_EQ(unit, 1);
+  EXPECT_EQ(unit, 1) << "nanometres";
   EXPECT_EQ(service->QueryWavelengths(NumberedBands(2), &sensor, &minimums, &maximums, &centres, &unit), E_FAIL);
 }
 

@@ -62,7 +62,7 @@ TEST(CCDCFunctionTest, EachSliceHasTheModelOfItsDate) {
       },
   });
   const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}});
-  EXPECT_EQ(models->BandCount(), 18);
+  EXPECT_EQ(models->BandCount(), 2 * 9);  // bands and coefficients
   for (const int date : {0, 30, changed - 1, changed, changed + 1, dates - 1}) {
     SCOPED_TRACE(date);
     const double shift = date < changed ? 0 : 3000;
@@ -151,7 +151,7 @@ TEST(CCDCFunctionTest, RefusesWhatItCannotAnalyse) {
     HRESULT result;
   } cases[] = {
       {SeriesOf({plain}, 11, rstF64, 40), {}, E_TOO_FEW_SLICES},
-      {SeriesOf({plain}, 13, rstF64, 365.25 / 12), {}, E_CCDC_TIME_SPAN},
+      {SeriesOf({plain}, 13, rstF64, 365.25 / 12), {}, E_CCDC_TIME_SPAN},  // exactly a year is too short
       {SeriesOf({plain}, 12, rstF64, 34), {}, S_OK},
       {MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}), {}, E_INVALIDARG},
       {series, {{u"BandIDs", Variant(MakeLongArray(std::vector<std::int32_t>{2}))}}, E_CCDC_BAND},
@@ -199,7 +199,7 @@ TEST(CCDCFunctionTest, AnySelectionOfBandsHasTheSameValues) {
 }
 
 TEST(CCDCFunctionTest, ReadsConsistently) {
-  ExpectConsistentReads(Apply("CCDCFunction", {{u"Raster", ValueOf(MakeSpeckledCube(16, rstF32, 40))}}));
+  ExpectConsistentReads(Apply("CCDCFunction", {{u"Raster", ValueOf(MakeSpeckledCube(16, rstF32, /*days=*/40))}}));
 }
 
 }  // namespace

@@ -49,7 +49,8 @@ TEST(ComputeChangeTest, DifferencesAreRoundedAndWrapInIntegers) {
   EXPECT_TRUE(exact[5] && std::isnan(*exact[5]));
   ExpectValues({exact.begin(), exact.begin() + 5}, {-1, 2.5, -2.5, 70000, 4294967295.0});
   ExpectValues(ReadAs(change, rstU16), {65535, 3, 65534, 4464, 0, hole, hole, hole});
-  const Values limited = ReadAs(change, rstS16);  // as requested by another function
+  // The function itself computes U16 and floating-point pixels. Other types get the nearest value that they can hold.
+  const Values limited = ReadAs(change, rstS16);
   ExpectValues({limited.begin(), limited.begin() + 5}, {-1, 3, -2, 32767, 32767});
 }
 
@@ -144,6 +145,9 @@ ComPtr<Raster> Landscape(Values pixels) {
                   Numbers(u"Green", {200, 0}), Numbers(u"Blue", {0, 255})});
 }
 
+// KeepMethod selects the pairs with a class of their own: 0 all, 1 (default) changed ones, 2 unchanged ones.
+// UseColorMethod gives them the average colour (0, default), or that of the earlier class (1). Rows of the table: code,
+// class value, name, earlier and later class, red, green, blue, alpha.
 TEST(ComputeChangeTest, GivesPairsOfClassesNamesAndColours) {
   const auto before = Landscape({1, 1, 2, 2, 7, hole}), after = Landscape({1, 2, 1, 2, 1, 1});
   const auto all = Change(u"ClassTransition", before, after, {{u"KeepMethod", 0}});

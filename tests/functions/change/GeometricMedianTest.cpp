@@ -1,3 +1,4 @@
+#include "platform/pelmora/kernels/CommonGrid.h"
 #include "tests/functions/bands/Bands.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
@@ -32,8 +33,10 @@ TEST(GeometricMedianTest, ReadsConsistently) {
 }
 
 TEST(GeometricMedianTest, StepsFromTheMeanToTheMedian) {
+  // Each of the 10 default steps about halves the distance to the median, 0.
   EXPECT_NEAR(MedianOf({0, 0, 10}), 0.00488, 1e-5);
   EXPECT_NEAR(MedianOf({0, 0, 10}, {{u"MaxIteration", 1}}), 2, 1e-12);
+  // Any number from 20 to 30 is a median.
   EXPECT_NEAR(MedianOf({10, 20, 30, 1000}), 28.554, 1e-3);
   EXPECT_EQ(MedianOf({10, 20, 30, 1000}, {}, rstU16), 29);
   EXPECT_EQ(MedianOf({7, 7, 7}), 7);
@@ -87,7 +90,8 @@ TEST(GeometricMedianTest, CountsAFifthOfACellAsAWholeOne) {
   };
   const auto columns = [&](double cellSize) {
     const auto coarse = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}}, .cellSize = cellSize});
-    return Median({wide(0, 0.5), coarse}, {{u"ExtentType", 0}, {u"CellsizeType", 2}})->view.grid.columns;
+    return Median({wide(0, 0.5), coarse}, {{u"ExtentType", toviExtentFirst}, {u"CellsizeType", toviCellsizeLargest}})
+        ->view.grid.columns;
   };
   EXPECT_EQ(columns(1), 11);            // 10.5 cells
   EXPECT_EQ(columns(10.5 / 10.1), 10);  // 10.1 cells
@@ -102,8 +106,9 @@ TEST(GeometricMedianTest, AMosaicIsReplacedByItsItems) {
                             {{u"Catalog", ValueOf(MakeCatalog({item({1, 2}, 0), item({3, 4}, 0), item({8, 9}, 2)}))}});
   ExpectConsistentReads(Median({mosaic}));
   ExpectValues(Read(Median({mosaic})), {2, 3, 8, 9}, 1e-12);
-  ExpectValues(Read(Median({mosaic}, {{u"ExtentType", 0}})), {2, 3}, 1e-12);
-  ExpectValues(Read(Median({mosaic}, {{u"ExtentType", 2}, {u"CellsizeType", 1}})), {2, 3, 8, 9}, 1e-12);
+  ExpectValues(Read(Median({mosaic}, {{u"ExtentType", toviExtentFirst}})), {2, 3}, 1e-12);
+  ExpectValues(Read(Median({mosaic}, {{u"ExtentType", toviExtentUnion}, {u"CellsizeType", toviCellsizeSmallest}})),
+               {2, 3, 8, 9}, 1e-12);
 }
 
 }  // namespace geometricMedian

@@ -47,7 +47,7 @@ FunctionParts InnerChain(const ComPtr<Raster>& output) {
 TEST(RasterCalculatorTest, ReadsExpressions) {
   const Variant a = Row(rstF64, {3}), b = Row(rstF64, {5});
   constexpr struct {
-    const char16_t *expression, *normalised;
+    const char16_t *expression, *normalised;  // "u-" is the sign of a number
     double result;
   } cases[] = {
       {u"A+B", u"A + B", 8},
@@ -85,17 +85,18 @@ TEST(RasterCalculatorTest, ReadsExpressions) {
 
 TEST(RasterCalculatorTest, BuffersWhatIsReadTwice) {
   const Variant a = Row(rstF64, {3, 4}), b = Row(rstF64, {5, 6});
-  const auto countCaches = [&](const char16_t* expression) {
+  const auto countBuffers = [&](const char16_t* expression) {
     ComPtr<IArray> found;
     const auto output = Calculate({{u"A", a}, {u"B", b}}, expression);
     const FunctionParts inner = InnerChain(output);
-    FindMemberFunctionsByCLSID(inner.function.Query<IUnknown>(), "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid, &found);
+    constexpr GUID bufferedRasterFunction = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid;
+    FindMemberFunctionsByCLSID(inner.function.Query<IUnknown>(), bufferedRasterFunction, &found);
     return ElementsOf(found).size();
   };
-  EXPECT_EQ(countCaches(u"A + B"), 0u);
-  EXPECT_EQ(countCaches(u"A * A"), 1u);              // the input
-  EXPECT_EQ(countCaches(u"(A + B) * (A + B)"), 1u);  // the sum
-  EXPECT_EQ(countCaches(u"A * B + 1 - 2"), 1u);      // the whole result, if it has three operations or more
+  EXPECT_EQ(countBuffers(u"A + B"), 0u);
+  EXPECT_EQ(countBuffers(u"A * A"), 1u);              // the input
+  EXPECT_EQ(countBuffers(u"(A + B) * (A + B)"), 1u);  // the sum
+  EXPECT_EQ(countBuffers(u"A * B + 1 - 2"), 1u);      // the whole result, if it has three operations or more
 }
 
 // Rasters and subexpressions that are used several times are read once per block, and not cached for the next block.

@@ -35,12 +35,12 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
       {{{u"DEM", FlatDem(300)}, {u"ConstantZ", 200.0}}, 3},
       {{{u"DEM", FlatDem(100)}, {u"ZFactor", 2.0}, {u"ZOffset", 50.0}}, 2.5},
       {{{u"DEM", FlatDem(300)}, {u"MaximumZ", 100.0}}, 1},
-      {{{u"DEM", FlatDem(300)}, {u"MaximumZ", -9999.0}, {u"MinimumZ", 350.0}}, 3.5},
+      {{{u"DEM", FlatDem(300)}, {u"MaximumZ", -9999.0}, {u"MinimumZ", 350.0}}, 3.5},  // -9999: no limit
       {{{u"DEM", FlatDem(300)}, {u"UseDEM", false}}, 0},
       {{{u"DEM", FlatDem(300)}, {u"UseDEM", u"text"}}, 3},
-      {{{u"DEM", FlatDem(300)}, {u"UseDEM", FlatDem(100)}}, 1},
+      {{{u"DEM", FlatDem(300)}, {u"UseDEM", FlatDem(100)}}, 1},  // a raster in UseDEM replaces DEM
       {{{u"DEM", FlatDem(300)}, {u"Tolerance", 0.5}}, 3},
-      {{{u"ConstantZ", 0.0}, {u"CorrectGeoid", true}}, 0.44643},
+      {{{u"ConstantZ", 0.0}, {u"CorrectGeoid", true}}, 0.44643},  // the geoid is 44.6 m above the ellipsoid
   };
   const auto photograph = Photograph();
   for (const auto& [values, first] : cases) {
@@ -119,6 +119,7 @@ TEST(GeometricTest, VoidsOfTheDemAreFilledCompletelyOrNotAtAll) {
 
 // Two equal images of cameras that were made for ground at 500 m and at 1000 m.
 TEST(GeometricTest, CombinedImagesAreProjectedToTheSameGround) {
+  constexpr std::int32_t difference = 2;  // operation of ArithmeticFunction
   const auto photograph = [](double usualHeight, const Named& values) {
     const Named camera{{u"GeodataXform", MakeRationalTransform(TiltedCamera(usualHeight))}};
     return Apply("GeometricFunction", Named{{u"Raster", ValueOf(Columns())}} + camera + values);
@@ -130,15 +131,15 @@ TEST(GeometricTest, CombinedImagesAreProjectedToTheSameGround) {
   } cases[] = {{{}, {}, 500}, {low, {}, 200}, {{}, low, 200}, {hill, {}, 300}, {{}, hill, 300}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const auto difference = Apply("ArithmeticFunction", {{u"Raster", ValueOf(photograph(500, c.first))},
-                                                         {u"Raster2", ValueOf(photograph(1000, c.second))},
-                                                         {u"Operation", 2}});
-    EXPECT_NEAR(difference->view.grid.extent.xmin, 1.9995 - c.height / 1e5, 1e-7);
-    ExpectValues(Read(difference), Values(8, 0), 1e-3);
+    const auto pixelDifference = Apply("ArithmeticFunction", {{u"Raster", ValueOf(photograph(500, c.first))},
+                                                              {u"Raster2", ValueOf(photograph(1000, c.second))},
+                                                              {u"Operation", difference}});
+    EXPECT_NEAR(pixelDifference->view.grid.extent.xmin, 1.9995 - c.height / 1e5, 1e-7);
+    ExpectValues(Read(pixelDifference), Values(8, 0), 1e-3);
   }
   const auto apart = Apply("ArithmeticFunction", {{u"Raster", ValueOf(photograph(500, low))},
                                                   {u"Raster2", ValueOf(photograph(1000, {{u"ConstantZ", 400.0}}))},
-                                                  {u"Operation", 2}});
+                                                  {u"Operation", difference}});
   ExpectValues(Read(apart), {-2, -2, -2, -2, -2, -2, hole, hole}, 1e-3);
   for (const char* name : {"CompositeBandFunction", "MergeRastersFunction", "MosaicRastersFunction"}) {
     SCOPED_TRACE(name);
@@ -159,7 +160,7 @@ TEST(GeometricTest, FootprintsOfImagesLieOnTheMap) {
               S_OK);
     ComPtr<IGeometry> footprint;
     ComPtr<IEnvelope> bounds;
-    ASSERT_EQ(function->ComputeFootprint(2, &footprint), S_OK);
+    ASSERT_EQ(function->ComputeFootprint(/*pointsOfSide=*/2, &footprint), S_OK);
     ASSERT_EQ(footprint->get_Envelope(&bounds), S_OK);
     EXPECT_TRUE(IsGeographic(ReferenceOf(footprint))) << name;
     EXPECT_NEAR(CoordsOf(bounds).xmin, 1.9995, 1e-7) << name;
@@ -280,7 +281,8 @@ TEST(GeometricTest, PartsKeepTheCellsOfTheImage) {
   ExpectValues(Read(part), {2, 3, 4}, 1e-6);
 }
 
-// Native x = map x / (1 - map x / 4), so locations from 4 on are beyond the horizon.
+// "asxy" returns the image coordinates instead of the pixels. Native x = map x / (1 - map x / 4), so locations from 4
+// on are beyond the horizon.
 TEST(GeometricTest, CoordinatesAreThoseOfPixelCentres) {
   const auto oblique =
       MakeProjectiveTransform({{{0, 0}, {4, 0}, {0, 2}, {4, 2}}, {{0, 0}, {2, 0}, {0, 2}, {2, 1}}, nullptr});
@@ -310,9 +312,10 @@ TEST(GeometricTest, ReadsConsistentlyOverRoughGround) {
 
 // A function that computes on any grid does not know of a transform that is applied to its output.
 TEST(GeometricTest, MovesTheResultOfAnyFunction) {
-  const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(Columns())}, {u"Raster2", 0}, {u"Operation", 1}});
+  const auto output =
+      Apply("ArithmeticFunction", {{u"Raster", ValueOf(Columns())}, {u"Raster2", 0}, {u"Operation", u"Sum"}});
   const auto shift = MakeRectangleTransform({0, 0, 1, 1}, {100, 0, 101, 1}, nullptr);
-  ExpectValues(Read(Apply("GeometricFunction", {{u"Raster", ValueOf(sum)}, {u"GeodataXform", shift}})),
+  ExpectValues(Read(Apply("GeometricFunction", {{u"Raster", ValueOf(output)}, {u"GeodataXform", shift}})),
                Read(Columns()));
 }
 

@@ -153,9 +153,9 @@ TEST_F(RasterInfoFunctionTest, AMissingInputBecomesACheckerboard) {
   const auto output = Apply("RasterInfoFunction", {{u"Raster", MakeRasterDatasetName(missing)}, {u"RasterInfo", info}});
   const String text = u"Missing raster: [" + missing + u"]";
   EXPECT_NE(ErrorText().find(text), String::npos);
-  EXPECT_EQ(logged, std::vector{u"2 RasterInfoFunction 80020 " + text});
+  EXPECT_EQ(logged, std::vector{u"2 RasterInfoFunction 80020 " + text});  // severity, source, code, text
   ExpectGrid(output->view.grid, {0, 0, 100, 50}, 4, 2);
-  ExpectValues(Read(output), Values(8, 170));
+  ExpectValues(Read(output), Values(8, 170));  // one light square of the checkerboard
   ExpectRefusal("RasterInfoFunction", {{u"Raster", missing}}, E_INVALIDARG, u"RasterInfo:");
   // The checkerboard is only for display, and cannot be saved.
   ClearErrors();
@@ -293,15 +293,16 @@ TEST_F(RasterInfoFunctionTest, CachedKeyPropertiesOutliveTheInput) {
             S_FALSE);
 }
 
+// No TIFF file can have 42 overview levels. If it states so, RealPyramidLevel is 0.
 TEST_F(RasterInfoFunctionTest, ManyLevelsOfATiffAreNotARealPyramid) {
-  for (const auto& [level, isAnswered] : {std::pair(41, false), std::pair(42, true)}) {
+  for (const auto& [level, hasNone] : {std::pair(41, false), std::pair(42, true)}) {
     ComPtr<IRasterInfo3> info;
     CopyOfRasterInfo(Variant(file), info);
     info->put_MaximumPyramidLevel(level);
     const auto function = Bound({{u"Raster", missing}, {u"RasterInfo", info}, {u"Overwrite", 1}, {u"Caching", true}});
     Variant value;
     function.Query<IRasterKeyProperties>()->GetProperty(c_name_RealPyramidLevel, &value);
-    EXPECT_EQ(value.vt == VT_I4 && To<std::int32_t>(value) == 0, isAnswered) << level;
+    EXPECT_EQ(value.vt == VT_I4 && To<std::int32_t>(value) == 0, hasNone) << level;
   }
 }
 
@@ -313,7 +314,7 @@ TEST_F(RasterInfoFunctionTest, TheListOfFilesIsStoredInAPropertySet) {
   ComPtr<IStringArray> files;
   EXPECT_EQ(fresh.Query<IRasterFunctionImpl>()->get_FileList(&files), S_FALSE);
   set->SetProperty(u"_FileList", Variant(u"a;b;c"));
-  EXPECT_EQ(fresh.Query<IPersistProperties>()->LoadProperties(set), S_FALSE) << "no cached info took part";
+  EXPECT_EQ(fresh.Query<IPersistProperties>()->LoadProperties(set), S_FALSE) << "there was no cached info to load";
   fresh.Query<IPersistProperties>()->LoadProperties(MakePropertySet());
   ASSERT_EQ(fresh.Query<IRasterFunctionImpl>()->get_FileList(&files), S_OK);
   EXPECT_EQ(ElementsOf(files.Get()), (std::vector<String>{u"a", u"b", u"c"}));
@@ -322,6 +323,7 @@ TEST_F(RasterInfoFunctionTest, TheListOfFilesIsStoredInAPropertySet) {
 TEST_F(RasterInfoFunctionTest, AnotherTransformInvalidatesTheStoredOne) {
   const auto function = CreateFunction("RasterInfoFunction");
   const auto info = Info(uR"({"pixelType": "U8"})");
+  // The flag 1 stands for the transform. The first one, and one like before, do not set it.
   for (const auto& [right, expected] : {std::pair(10, 0), std::pair(10, 0), std::pair(20, 1), std::pair(20, 0)}) {
     info->put_GeodataXform(MakeRectangleTransform({0, 0, 100, 50}, {0, 0, right + 0.0, 5}, nullptr));
     std::int32_t flags = -1;

@@ -191,7 +191,8 @@ TEST(ReprojectTest, RefusalsNameTheirArgument) {
   ExpectRefusal("ReprojectFunction", cell + utm + Named{{u"VCS", 1}}, E_INVALIDARG, u"like EPSG:32633+5773");
 }
 
-// A US survey foot is 1200 / 3937 metres.
+// Vertical systems: 5703 and 6360 are heights in metres and in US survey feet (1200 / 3937 metres), 6357 and 6358 are
+// the depths of the same datum; 5714 and 5715 are height and depth at mean sea level.
 TEST(ReprojectTest, HeightsAreConvertedToTheNewVerticalSystemIfVCSIsTrue) {
   const struct {
     rstPixelType type;
@@ -334,7 +335,7 @@ TEST_F(CoarseViews, OfFunctionsUseTheOverviewsOfTheirInput) {
   for (std::size_t i = 0; i < lines.size(); ++i) lines[i] = i % 4 == 0 ? 100 : 0;
   const Variant path(Store(u"a.tif", {columns, rows, rstU8, {lines}, 0, rows, 1, "EPSG:32633"}));
   const auto pyramids = Chain("IdentityFunction", {{u"Raster", path}}).Query<IRasterPyramid3>();
-  ASSERT_EQ(pyramids->Build(-1, rstBilinear), S_OK);
+  ASSERT_EQ(pyramids->Build(/*levels=*/-1, rstBilinear), S_OK);
   const Variant list(MakeStringArray(std::vector{To<String>(path)}));
   const std::pair<const char*, Named> functions[] = {
       {"IdentityFunction", {{u"Raster", path}}},
@@ -373,7 +374,8 @@ TEST_F(CoarseViews, OfThePoleKeepTheDetailAroundIt) {
   Values lines(static_cast<std::size_t>(columns) * rows);
   for (std::size_t i = 0; i < lines.size(); ++i) lines[i] = i / columns % 2 == 0 ? 100 : 0;
   const Variant path(Store(u"north.tif", {columns, rows, rstU8, {lines}, -180, 90, 0.5, "EPSG:4326"}));
-  ASSERT_EQ(Chain("IdentityFunction", {{u"Raster", path}}).Query<IRasterPyramid3>()->Build(-1, rstBilinear), S_OK);
+  ASSERT_EQ(Chain("IdentityFunction", {{u"Raster", path}}).Query<IRasterPyramid3>()->Build(/*levels=*/-1, rstBilinear),
+            S_OK);
   const ComPtr<Raster> polar = Apply(
       "ReprojectFunction", {{u"Raster", path}, {u"SpatialReference", Reference("EPSG:3413")}, {u"XCellsize", 60000.0}});
   polar->view.resampling = rstNearest;

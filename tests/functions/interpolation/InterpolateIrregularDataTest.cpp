@@ -301,14 +301,14 @@ TEST(InterpolateIrregularDataTest, ErrorsNameTheWrongArgument) {
       MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
   const Variant flat = Observations({{0.5, 0.5, 1.0}});
   const std::tuple<const char16_t*, Variant, HRESULT> cases[] = {
-      {u"InterpolationMethod", 1, ResultCode(0x8004829E)},
+      {u"InterpolationMethod", 1, ResultCode(0x8004829E)},  // E_INTERPOLATION_METHOD
       {u"InterpolationMethod", 9, ResultCode(0x8004829E)},
-      {u"PointFeatureClass", Variant(), ResultCode(0x80048299)},
+      {u"PointFeatureClass", Variant(), ResultCode(0x80048299)},  // E_FEATURE_SOURCE
       {u"PointFeatureClass", Variant(MakeMemoryTable(MakeFields({{.name = u"A"}}))->Identity()),
        ResultCode(0x80048299)},
-      {u"PointFeatureClass", Variant(MakeMemoryTable(polygons)->Identity()), ResultCode(0x80048298)},
-      {u"ValueField", u"Nothing", ResultCode(0x8004829A)},
-      {u"RasterInfo", u"/nowhere/cells.tif", ResultCode(0x80070002)},
+      {u"PointFeatureClass", Variant(MakeMemoryTable(polygons)->Identity()), ResultCode(0x80048298)},  // E_SHAPE_TYPE
+      {u"ValueField", u"Nothing", ResultCode(0x8004829A)},                                             // E_VALUE_FIELD
+      {u"RasterInfo", u"/nowhere/cells.tif", ResultCode(0x80070002)},  // E_FILE_NOT_FOUND
   };
   for (const auto& [name, value, code] : cases) {
     ComPtr<BasicRasterDataset> dataset;
@@ -323,14 +323,15 @@ TEST(InterpolateIrregularDataTest, ErrorsNameTheWrongArgument) {
 TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
   const Variant points = Observations({{0, 0, 1.0}, {500, 100, 2.0}});
   const auto raster = Apply(function, {{u"Table", points}, {u"ValueField", u"Value"}, {u"Radius", 1.0}});
-  EXPECT_EQ(raster->view.grid.columns, 250);
+  EXPECT_EQ(raster->view.grid.columns, 250);  // by default, along the longer side
   EXPECT_EQ(raster->view.grid.rows, 50);
   EXPECT_EQ(raster->view.pixelType, rstF64);
   EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);
 
   // Collinear points are in the middle of a single row.
   const Variant line = Observations({{0, 7, 1.0}, {10.5, 7, 2.0}, {250, 7, 3.0}});
-  const auto row = Apply(function, {{u"Table", line}, {u"ValueField", u"Value"}, {u"InterpolationMethod", 0}});
+  const auto row =
+      Apply(function, {{u"Table", line}, {u"ValueField", u"Value"}, {u"InterpolationMethod", toviInterpolateNearest}});
   Values expected(250, 3);
   std::fill_n(expected.begin(), 130, 2);
   std::fill_n(expected.begin(), 5, 1);

@@ -29,6 +29,7 @@ class SliceCatalogTest : public FolderTest {
       for (int column = 0; column < 4; ++column) cells.emplace_back(more + 10 * row + column);
     return cells;
   }
+  // DisableND: the file is read through a catalog of its slices.
   static Named Arguments(const String& path) { return {{u"Raster", Variant(path)}, {u"DisableND", Variant(true)}}; }
   static Values On(const ComPtr<Raster>& raster, double day) {
     const auto slice = raster->Copy();
@@ -114,7 +115,7 @@ TEST_F(SliceCatalogTest, SeriesHaveThePixelsOfTheirSlices) {
   even.longitude = [](int c, int) { return 10 + c; };
   even.latitude = [](int, int r) { return 50 - r - 0.05 * r * r; };
   for (const SwathFile& file : {turned, even})
-    for (const std::int32_t method : {0, 1}) {
+    for (const std::int32_t method : {0, 1}) {  // nearest neighbour, bilinear
       SCOPED_TRACE(method);
       Named arguments = Arguments(WriteSwath(PathOf(u"days.vrt"), file));
       arguments.push_back({u"InterpolationMethod", method});

@@ -86,8 +86,9 @@ TEST(SARMaskingTest, AreasKeepOrDropWhatTheyCover) {
     ExpectConsistentReads(masked);
     return Draw(masked);
   };
-  EXPECT_EQ(draw(1), "######## ##..#### ##....## ########");
-  EXPECT_EQ(draw(2), "........ ..##.... ..####.. ........");
+  constexpr std::int32_t masksOutside = 1, masksInside = 2;
+  EXPECT_EQ(draw(masksOutside), "######## ##..#### ##....## ########");
+  EXPECT_EQ(draw(masksInside), "........ ..##.... ..####.. ........");
 }
 
 // ---- images in the geometry of the radar

@@ -24,14 +24,17 @@ TEST(TrendFunction, EvaluatesTheModelOfEachKindOfTrend) {
   const Case cases[] = {
       {"linear", {{{2, 1, hole}, {10, hole, 0}}, {{u"RegressionType", 0}}, u"depth"}, u"3", {16, hole, hole}},
       {"the type as a text", {{{2}, {10}}, {{u"RegressionType", u"0"}}, u"depth"}, u"3", {16}},
-      {"statistics do not matter", {{{2}, {10}, {hole}}, {{u"RegressionType", 0}}, u"depth"}, u"3", {16}},
+      {"a further band with statistics does not matter",
+       {{{2}, {10}, {hole}}, {{u"RegressionType", 0}}, u"depth"},
+       u"3",
+       {16}},
       {"polynomial, highest power first",
        {{{1}, {0}, {5}}, {{u"RegressionType", 2}, {u"Order", 2}}, u"depth"},
        u"3",
        {14}},
       {"polynomial of order 0", {{{7}}, {{u"RegressionType", 2}, {u"Order", 0}}, u"depth"}, u"0", {7}},
       {"harmonic without waves", {{{2}, {10}}, {{u"RegressionType", 1}, {u"Frequency", 0}}, u"depth"}, u"3", {16}},
-      {"harmonic, with years of 365.25 units and their short pi",
+      {"harmonic, with years of 365.25 units and pi as 3.14159265",
        {{{1}, {2}, {3}, {4}}, {{u"RegressionType", 1}, {u"Frequency", 1}}, u"depth"},
        u"30",
        {32 + 3 * wave + 4 * swing}},
@@ -64,7 +67,7 @@ TEST(TrendFunction, HasASliceForEachRequestedValue) {
   ExpectValues(Read(At(listed, u"StdTime", 2)), {2});
   ExpectValues(Read(At(listed, u"StdTime", 1)), {1});
 
-  const Named monthly{{u"DimensionDefinitionType", 1},
+  const Named monthly{{u"DimensionDefinitionType", 1},  // equal steps
                       {u"DimensionStart", u"1900-01-01"},
                       {u"DimensionEnd", u"1900-03-02"},
                       {u"DimensionUnit", u"months"}};
@@ -92,8 +95,8 @@ TEST(TrendFunction, KeepsTheOtherDimensions) {
 TEST(TrendFunction, RefusesWhatItCannotPredict) {
   const Trend linear{{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"};
   const auto of = [](const Properties& parameters) { return Predicting({{{1}, {0}}, parameters, u"depth"}, u"1"); };
-  ExpectRefused(trendFunction, of({{u"RegressionType", 3}}), "Raster", E_NO_PREDICTION);
-  ExpectRefused(trendFunction, of({{u"RegressionType", 4}}), "Raster", E_NO_PREDICTION);
+  ExpectRefused(trendFunction, of({{u"RegressionType", 3}}), "Raster", E_NO_PREDICTION);  // Mann-Kendall test
+  ExpectRefused(trendFunction, of({{u"RegressionType", 4}}), "Raster", E_NO_PREDICTION);  // seasonal test
   ExpectRefused(trendFunction, of({}), "Raster", E_NO_TREND);
   ExpectRefused(trendFunction, Predicting(linear, u""), "DimensionValues", E_TREND_DIMENSION_EMPTY);
   ExpectRefused(trendFunction, Predicting(linear, u"deep"), "DimensionValues");
@@ -113,6 +116,7 @@ TEST(TrendFunction, RefusesWhatItCannotPredict) {
   EXPECT_EQ(arguments->PutValue(u"DimensionInterval", Variant(2.0)), S_OK);
 }
 
+// PlaneParameters are the change per column, the change per row, an offset, and the column and row without change.
 TEST(TrendFunction, ForgetsTheFormerInput) {
   const auto function = CreateFunction(trendFunction);
   Output(function, CreateArguments(trendFunction, Predicting({{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"}, u"1")));
