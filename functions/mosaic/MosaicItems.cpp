@@ -384,6 +384,7 @@ HRESULT MosaicItems::ClipItem(Row& row, const MosaicSettings& settings, const It
   if (settings.method == toviMosaicSeamline) border = SeamlineOf(row.identifier);
   const bool isSeamline = border != nullptr;
   if (!border && (settings.method == toviMosaicSeamline || settings.clipsToFootprint || blends)) border = &row;
+  // These categories are not images, but for example overviews.
   if (category >= 2 && category <= 4) border = settings.clipsCategories2To4 ? ComPtr<Row>(&row) : nullptr;
   if (!border) return S_OK;
 

@@ -419,6 +419,7 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
         !facts.isIrregular && std::ranges::count(facts.packings, facts.packings[0]) == std::ssize(facts.packings);
     if (haveSamePacking && facts.packings[0].IsReal()) out.m_packings[variable] = facts.packings[0];
     if (haveSamePacking) continue;
+    // All slices are unpacked when they are read, because no common scale and offset applies to them.
     for (Item& item : m_items) item.path.isUnpacked = item.path.isUnpacked || item.variable == variable;
   }
   out.m_fields = MakeCatalogFields();
