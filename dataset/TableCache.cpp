@@ -28,7 +28,7 @@ HRESULT TableCache::Open(ComPtr<BasicRasterDataset>& out) const {
   return out ? S_OK : E_FAIL;
 }
 
-// The pixels are wrapped in a function dataset, which can store the note: datasets in memory have no properties.
+// The pixels are wrapped in a function dataset, which can store the property `noteName`. Datasets in memory cannot.
 HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const String& note) const {
   const Grid& grid = source.view.grid;
   std::int32_t nameField = -1, rasterField = -1;

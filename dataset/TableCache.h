@@ -12,8 +12,8 @@ class TableCache {
 
   // Returns the dataset in the row of that name; S_FALSE if there is none.
   HRESULT Open(ComPtr<BasicRasterDataset>& out) const;
-  // Reads the source, and stores its pixels with a note in that row or in a new one. E_FAIL if the table lacks the
-  // fields that caches need.
+  // Reads the source, and stores its pixels in that row or in a new one. The property `noteName` gets the value `note`,
+  // which identifies the source. E_FAIL if the table lacks the fields that caches need.
   HRESULT Store(const Raster& source, const char16_t* noteName, const String& note) const;
   HRESULT Remove() const;
 

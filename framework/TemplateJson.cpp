@@ -36,7 +36,7 @@ static ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   }
   Variant raster;
   const bool isJson = Query<IJSONObject>(arguments) || Query<IJSONArray>(arguments);
-  if (!isJson || Failed(GetRasterValue(Variant(arguments), nullptr, /*acceptsNumbers=*/false, raster)))
+  if (!isJson || Failed(GetRasterValue(Variant(arguments), /*mapper=*/nullptr, /*acceptsNumbers=*/false, raster)))
     return arguments;
   return AsObject(raster);
 }
@@ -95,7 +95,7 @@ static HRESULT BlockUntrustedModules(IUnknown* arguments) {
 HRESULT RasterFunctionTemplate::ToJSON(IJSONObject** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-    RETURN_IF_FAILED(SerializeJSONObject(nullptr, json));
+    RETURN_IF_FAILED(SerializeJSONObject(/*options=*/nullptr, json));
     return CopyToOut(json, out);
   });
 }
@@ -105,7 +105,8 @@ HRESULT RasterFunctionTemplate::FromJSON(IJSONObject* json, IRasterFunctionTempl
   return Guard([&] {
     String function;
     TryGet(json, u"rasterFunction", function);
-    return function.empty() ? DeserializeJSONObject(nullptr, Query<IJSONObjectEx>(json)) : ReadShortForm(json, mapper);
+    return function.empty() ? DeserializeJSONObject(/*options=*/nullptr, Query<IJSONObjectEx>(json))
+                            : ReadShortForm(json, mapper);
   });
 }
 
@@ -123,7 +124,7 @@ HRESULT RasterFunctionTemplate::DeserializeJSONObject(IPropertySet* options, IJS
       ComPtr<IJSONObject> members;
       const auto arguments = m_arguments.Query<IRasterFunctionArguments>();
       if (arguments && TryGetEither(json, u"Arguments", members))
-        RETURN_IF_FAILED(ReadPlainArguments(m_function, members, nullptr, *arguments));
+        RETURN_IF_FAILED(ReadPlainArguments(m_function, members, /*mapper=*/nullptr, *arguments));
       const String names = TryGetEither(json, u"Aliases", member) ? String() : PublicVariableList(m_arguments);
       if (!names.empty()) {
         if (!m_aliases) m_aliases = MakeStringArray();

@@ -56,7 +56,7 @@ class LinearPixelTransformFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (out.Bands() != std::ssize(m_outputOffsets)) return E_INVALIDARG;
-    if (m_input.PixelType() < rstU8 || out.Type() < rstU8) return E_NOTIMPL;
+    if (m_input.PixelType() < rstU8 || out.Type() < rstU8) return E_NOTIMPL;  // U1, U2 and U4
     RETURN_IF_FAILED(MapRunsAcrossBands(InvalidAsNaN(m_input), request, out, out.Bands(), Store::RoundClamp,
                                         [this](const Run<double>& run) { Transform(run); }));
     FillInvalid(out, noData);

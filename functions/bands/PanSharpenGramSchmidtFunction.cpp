@@ -28,7 +28,7 @@ class PanSharpenGramSchmidtFunction final : public RasterFunction {
       const std::lock_guard lock(mutex);
       arguments->put_Weights(MakeDoubleArray(weights));
     };
-    return m_sharpener.Bind(binding, toviPansharpeningGramSchmidt, E_NOTIMPL);
+    return m_sharpener.Bind(binding, toviPansharpeningGramSchmidt, /*codeForTooFewBands=*/E_NOTIMPL);
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_sharpener.Read(request, out); }
   std::vector<ComPtr<Raster>> InputsNeedingStatistics() const override { return m_sharpener.InputsNeedingStatistics(); }

@@ -45,7 +45,7 @@ class PansharpeningInputs {
   HRESULT Describe(Binding& binding);
 
   std::int32_t WeightedBands() const { return colour.BandCount() + infrared.BandCount(); }
-  // Returns the request, with the panchromatic raster as `reader` if that is null.
+  // Returns the request. If the host does not say which raster it reads, the panchromatic one takes its place.
   Request WithReader(const Request& request) const;
 };
 

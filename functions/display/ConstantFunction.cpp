@@ -115,7 +115,7 @@ HRESULT ConstantFunction::Bind(Binding& binding) {
   if (m_method == toviConstantFill) DescribeConstants(info);
   m_extentFilter.emplace(ComputedExtent(*info), toviClippingOutside);
 
-  RETURN_IF_FAILED(binding.Describe(info, nullptr));
+  RETURN_IF_FAILED(binding.Describe(info, /*bounds=*/nullptr));
   binding.info = info;  // because Describe leaves out the transform and the statistics
 
   // Stores the completed description in the arguments, unless it would overwrite a template's variable.

@@ -55,7 +55,7 @@ class RemapFunction final : public RasterFunction {
   PixelPrecision m_precision;
   std::vector<RemapRow> m_ranges;
   std::optional<RemapTable> m_table;  // used instead of m_ranges
-  std::optional<double> m_unmatched;
+  std::optional<double> m_unmatched;  // the output for values outside all ranges; if empty, they do not change
   bool m_hasGeometries = false;
   std::list<GeometryClipFilter> m_areas;                     // areas of the geometries that are not empty
   Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // per pixel type of the block

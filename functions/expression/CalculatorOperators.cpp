@@ -66,11 +66,16 @@ constexpr std::int32_t focalMinimum = 1, focalMaximum = 2, focalMean = 3, focalD
 
 constexpr OperatorToken Operator(TextView text, std::int32_t arity, std::int32_t precedence,
                                  Associativity associativity, std::int32_t code) {
-  return {text, arity, code, nullptr, true, precedence, associativity};
+  return {.text = text,
+          .arity = arity,
+          .code = code,
+          .isOperator = true,
+          .precedence = precedence,
+          .associativity = associativity};
 }
 constexpr OperatorToken Function(TextView text, std::int32_t arity, std::int32_t code) { return {text, arity, code}; }
 constexpr OperatorToken Function(TextView text, std::int32_t arity, NodeBuilder builder) {
-  return {text, arity, 0, builder};
+  return {.text = text, .arity = arity, .code = 0, .builder = builder};
 }
 
 // "^" is the exclusive or, not the power. "&" and "&&", "|" and "||", "!" and "~" differ only in precedence.

@@ -151,7 +151,7 @@ HRESULT InferenceFunctionHelper::GetModelInfo(BSTR* out) {
       RETURN_IF_FAILED(described->AddValue(Variant(json)));
     }
     RETURN_IF_FAILED(summary->AddValue(u"ParameterInfo", Variant(described)));
-    return summary->ToText(0, out);
+    return summary->ToText(/*reserved=*/0, out);
   });
 }
 

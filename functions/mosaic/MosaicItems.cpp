@@ -15,6 +15,7 @@
 
 namespace tovi {
 constexpr std::int32_t pixelUnits = 1, mapUnits = 2;  // codes of a seam's BlendWidthUnits
+constexpr double seamRounding = 0.8;                  // widths are rounded up if their fraction is at least 0.2
 
 static HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
   ComPtr<ITable> table;
@@ -261,7 +262,7 @@ HRESULT MosaicItems::ApplyItemFunction(Row& row, const MosaicSettings& settings,
   if (settings.itemFunctionArguments) {
     RETURN_IF_FAILED(CopyThroughStream(settings.itemFunctionArguments, arguments));
     if (const auto resolving = arguments.Query<IRasterFunctionArguments2>())
-      RETURN_IF_FAILED(resolving->Resolve(&row, nullptr));
+      RETURN_IF_FAILED(resolving->Resolve(&row, /*properties=*/nullptr));
     BindItemPlaceholders(*arguments, {&item, 1});
   } else if (itemTemplate) {
     arguments = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
@@ -358,7 +359,7 @@ ComPtr<Row> MosaicItems::SeamlineOf(std::int64_t identifier) const {
 MosaicItems::Seam MosaicItems::SeamOf(Row& row, bool isSeamline, const MosaicSettings& settings,
                                       double cellSize) const {
   const double pixelWidth = settings.blendWidthUnits == pixelUnits ? 1 : cellSize;  // in the unit of blendWidth
-  Seam seam{std::trunc(settings.blendWidth / pixelWidth + 0.8), toviSeamCentred};
+  Seam seam{std::trunc(settings.blendWidth / pixelWidth + seamRounding), toviSeamCentred};
   if (!isSeamline) {  // neighbours overlap by their footprints, and each fades out inside its own
     seam.width = std::trunc(seam.width / 2);
     seam.type = toviSeamInside;
@@ -367,7 +368,8 @@ MosaicItems::Seam MosaicItems::SeamOf(Row& row, bool isSeamline, const MosaicSet
   double units = settings.blendWidthUnits, type = seam.type, width = 0;
   NumberIn(row, u"BlendWidthUnits", units);
   NumberIn(row, u"BlendType", type);
-  if (NumberIn(row, u"BlendWidth", width)) seam.width = units == mapUnits ? std::trunc(width / cellSize + 0.8) : width;
+  if (NumberIn(row, u"BlendWidth", width))
+    seam.width = units == mapUnits ? std::trunc(width / cellSize + seamRounding) : width;
   seam.type = static_cast<std::int32_t>(type);
   return seam;
 }
@@ -382,6 +384,7 @@ HRESULT MosaicItems::ClipItem(Row& row, const MosaicSettings& settings, const It
   if (settings.method == toviMosaicSeamline) border = SeamlineOf(row.identifier);
   const bool isSeamline = border != nullptr;
   if (!border && (settings.method == toviMosaicSeamline || settings.clipsToFootprint || blends)) border = &row;
+  // These categories are not images, but for example overviews.
   if (category >= 2 && category <= 4) border = settings.clipsCategories2To4 ? ComPtr<Row>(&row) : nullptr;
   if (!border) return S_OK;
 

@@ -133,7 +133,7 @@ class MosaicItems {
 
   ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
   Variant m_seamlineSource, m_dodgingSource;
-  std::int32_t m_sigmoidLevel = 0;  // see IDodgingEngine
+  std::int32_t m_sigmoidLevel = 0;  // strength of a sigmoid that is applied after balancing; 0 for none
   std::int32_t m_bandCount = 0;
   std::optional<OpacityBand> m_opacity;  // empty until an item was opened
   rstPixelType m_pixelType = rstUnknown;

@@ -12,7 +12,8 @@ struct MosaicSettings {
   String whereClause = {}, extraWhereClause = {};
   ComPtr<IIdentifierSet> filterDefinition = {}, extraFilterDefinition = {};
   String lockFieldName = {}, lockRasterIds = {};  // the identifiers, separated by commas
-  // Items whose MaxPS is greater are shown at all larger cell sizes, too. Negative: none.
+  // MaxPS is the largest cell size at which an item is shown. Items for which it exceeds this limit are shown at all
+  // larger cell sizes, too. Negative: none.
   double maxPSLimit = -1;
   std::int32_t minimumPixelContribution = 1;  // items with fewer visible pixels are hidden, unless `checksHoles`
 
@@ -44,7 +45,8 @@ struct MosaicSettings {
   bool clipsToFootprint = false, clipsCategories2To4 = false, clipsToBoundary = true;
 
   // ---- processing of each item
-  bool isDodgingEnabled = false, dodgingEngineOption = false;  // see IDodgingEngine::put_Option
+  bool isDodgingEnabled = false;
+  bool dodgingEngineOption = false;  // values that DodgingTable lacks are computed from the pixels
   ComPtr<IUnknown> itemFunction = {};
   ComPtr<IRasterFunctionArguments> itemFunctionArguments = {};
 

@@ -44,7 +44,7 @@ HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns,
 }
 
 HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::span<const SwathPart> parts,
-                                 const SwathGeometry& measures) {
+                                 const SwathGeometry& geometry) {
   m_block = block;
   m_columns = columns;
   std::mutex mutex;
@@ -55,7 +55,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
       std::ranges::transform(numbers, four.cells.begin(),
                              [](double number) { return static_cast<std::int64_t>(number); });
     };
-    RETURN_IF_FAILED(FindBetweenCells(parts, measures, Place(), m_block.width, top, bottom, onPixel));
+    RETURN_IF_FAILED(FindBetweenCells(parts, geometry, Place(), m_block.width, top, bottom, onPixel));
     const std::lock_guard lock(mutex);
     m_neighbours.insert(m_neighbours.end(), found.begin(), found.end());
     return S_OK;
@@ -90,6 +90,7 @@ std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pix
                                        std::span<T> series) const {
   FillFromNearest<double>(cells, pixel, series);
   const auto place = static_cast<std::size_t>(pixel);
+  // If the swath covers the pixel twice, the last value is used.
   for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
     std::array<const double*, 4> values;
     std::ranges::transform(m_neighbours[k].cells, values.begin(), [&](std::int64_t cell) {

@@ -23,7 +23,7 @@ class SwathLookup {
   // Each pixel gets its value from the four neighbouring cells around it, like in GridSwathCells. `parts` contain the
   // cells near the block, without values.
   HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathPart> parts,
-                      const SwathGeometry& measures);
+                      const SwathGeometry& geometry);
 
   const Block& ForBlock() const { return m_block; }
   std::size_t Bytes() const;

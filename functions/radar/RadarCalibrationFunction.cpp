@@ -175,7 +175,7 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
   m_satellite = SatelliteNamed(SensorOf(m_image));
   RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
   const bool isUnchanged = m_type == toviNoCalibration && m_satellite == Satellite::WithTables;
-  RETURN_IF_FAILED(DescribePower(binding, m_image, !isUnchanged));
+  RETURN_IF_FAILED(DescribePower(binding, m_image, /*changesSamples=*/!isUnchanged));
   if (m_type == toviNoCalibration)
     WarnOfNoCalibration(binding, m_satellite == Satellite::WithTables ? u"stay as they are"
                                                                       : u"become powers in the scale of the product");
@@ -249,6 +249,7 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
   if (out.Type() > rstComplexF32) return E_NOTIMPL;
   ComPtr<PixelBlock> samples;
   RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), samples));
+  // the position in the whole image, of which the raster may be a part
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
 
   std::vector<double> columnTerms;

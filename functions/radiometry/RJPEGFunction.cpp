@@ -19,7 +19,7 @@ class RJPEGFunctionArguments final : public FunctionArguments<IRJPEGFunctionArgu
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Also accepts the name of a unit. E_FAIL for any other text.
+  // The name of a unit is stored as its number, so a text that is still stored is no unit.
   HRESULT get_OutputUnit(TemperatureUnit* out) override {
     if (!out) return E_POINTER;
     return OutputUnit.Value(*this).vt == VT_BSTR ? E_FAIL : FunctionArguments::get_OutputUnit(out);
@@ -39,7 +39,7 @@ class RJPEGFunction final : public RasterFunction {
     if (const HRESULT result = m_image.model->SetQuantityType(QuantityTemperature); Failed(result))
       return binding.Refuse(Args::Raster, result, u"The image has no temperatures.");
     RETURN_IF_FAILED(binding.Check(Args::OutputUnit, m_image.model->SetTemperatureUnits(unit)));
-    binding.DefineKeyProperty(u"TemperateUnits", Variant(std::int32_t{unit}));
+    binding.DefineKeyProperty(u"TemperateUnits", Variant(std::int32_t{unit}));  // hosts read this spelling
     return m_image.Describe(binding);
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_image.Read(request, out); }

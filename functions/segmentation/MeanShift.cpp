@@ -448,7 +448,7 @@ HRESULT Segment(const PixelBlock& image, const MeanShiftSettings& settings, Pixe
   if (settings.minimumPixels > 1) {
     Regions<bands> regions(points, colours);
     regions.MergeSimilar(settings.spectralRadius);
-    regions.MergeSimilar(settings.spectralRadius);
+    regions.MergeSimilar(settings.spectralRadius);  // again, because the merged regions have other colours
     while (regions.MergeSmall(settings.spectralRadius, settings.minimumPixels))
       if (IsCancelled()) return E_CANCELLED;
     for (std::size_t point = 0; point < colours.size(); ++point) colours[point] = regions.ColourAt(point);

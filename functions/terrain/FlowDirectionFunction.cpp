@@ -182,7 +182,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   const bool allValid = mask.AllValid(), isSinglePrecision = in->Type() == rstF32;
   const double slopeToMissing = m_forceFlow ? 1'000'000 : 0.000001;
   const InverseDistances inverse(request.grid.CellWidth(), request.grid.CellHeight());
-  Compute(request.grid, out, 1, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {
+  Compute(request.grid, out, /*unit=*/1, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {
     const std::int64_t cell = std::int64_t{row + border} * width + column + border;
     const double* height = heights.data() + cell;
     for (int k = 0; k < 8; ++k) {
@@ -202,7 +202,7 @@ HRESULT FlowDirectionFunction::FromRecords(const Request& request, PixelBlock& o
   out.Mask(0).Copy(in->Mask(0), 0, 0, 0, 0, out.Width(), out.Height());
   const auto read = type == rstRecord15 ? ReadWeights : type == rstRecord16 ? ReadPartition : ReadAllPatterns;
   const std::size_t size = PixelSize(type);
-  const double unit = type == rstRecord15 ? 200 : 1;  // see WeightOf
+  const double unit = type == rstRecord15 ? 200 : 1;  // weights are slopes times 200
   Compute(request.grid, out, unit, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {
     read(in->Pixels(0) + static_cast<std::size_t>(std::int64_t{row} * in->Width() + column) * size, slopes);
   });

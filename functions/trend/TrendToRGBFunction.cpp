@@ -165,7 +165,7 @@ HRESULT TrendToRGBFunction::Read(const Request& request, PixelBlock& out) const 
 double TrendToRGBFunction::FittedPosition(const Request& request) const {
   if (!m_isChangeAnalysis || !request.reader) return m_position;
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
-  const std::vector<Slice> requested = MatchSlices(slices->cube, request.reader->view.slices).Slices(1);
+  const std::vector<Slice> requested = MatchSlices(slices->cube, request.reader->view.slices).Slices(/*limit=*/1);
   return requested.empty() ? m_position : slices->cube.PositionOf(requested[0], m_dimension);
 }
 
@@ -220,7 +220,8 @@ HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) c
       return S_OK;
     };
   };
-  const HRESULT result = PrepareTiles(*waves, {}, m_input.PixelType(), ChooseBlockSize(*waves, {1024, 512}), prepare);
+  const HRESULT result =
+      PrepareTiles(*waves, /*window=*/{}, m_input.PixelType(), ChooseBlockSize(*waves, {1024, 512}), prepare);
   return Failed(result) ? ChainError(result, {}, slice.argument, u"The strongest wave cannot be found.") : S_OK;
 }
 

@@ -2,7 +2,7 @@
 //
 //   const SARProperties keys(*input.raster);                       // false when the raster is no radar product
 //   keys.Number(u"SAR_Product_AzimuthTimeInterval")                // std::optional; none when missing or ill-typed
-//   keys.Time(u"SAR_Product_FirstLineUtcTime")                     // seconds, see SARTexts.h
+//   keys.Time(u"SAR_Product_FirstLineUtcTime")                     // seconds since 1858-11-17
 //   ElementsOf(keys.List(u"SAR_Product_OrbitStateVectors"))        // objects in JSON, read by TryGet
 //   keys.Text(u"SensorName"), keys.Text(u"Unit")                   // the other key properties too
 //

@@ -41,11 +41,11 @@ static void AddInterpolated(const std::vector<std::int32_t>& columns, const std:
     for (const std::size_t last = std::min(stop, out.size()); next < last; ++next)
       out[next] += weight * (value + slope * (first + static_cast<double>(next) * step - start));
   };
-  fillTo(columns.front(), 0, values.front(), 0);
+  fillTo(columns.front(), /*start=*/0, values.front(), /*slope=*/0);
   const auto after = static_cast<std::size_t>(std::ranges::upper_bound(columns, first) - columns.begin());
   for (std::size_t i = after > 0 ? after - 1 : 0; i + 1 < columns.size() && next < out.size(); ++i)
     fillTo(columns[i + 1], columns[i], values[i], (values[i + 1] - values[i]) / (columns[i + 1] - columns[i]));
-  fillTo(INFINITY, 0, values.back(), 0);
+  fillTo(INFINITY, /*start=*/0, values.back(), /*slope=*/0);
 }
 
 static ALSO_FOR_AVX2 void InterpolateVectors(const double* before, const double* after, double fraction,
@@ -135,6 +135,7 @@ std::int32_t SARVectorList::Find(TextView name) const {
 }
 
 SARVectorList::Place SARVectorList::Locate(const SARLineTimes::Moment& moment) const {
+  // Bursts overlap in time, so the run is not found by the time of the row, but by the middle of its burst.
   const auto distance = [&](const Run& run) { return std::abs(run.middle - moment.burst); };
   const Run& run = *std::ranges::min_element(m_runs, {}, distance);
   const auto begin = m_table.vectors.begin() + static_cast<std::ptrdiff_t>(run.begin),
@@ -166,8 +167,8 @@ SARVectorBlock::SARVectorBlock(const SARVectorList& list, std::int32_t nameIndex
     std::vector<double>& values = m_interpolated[vector];
     if (values.empty()) {
       values.resize(static_cast<std::size_t>(width));
-      AddInterpolated(vector->columns, vector->values[static_cast<std::size_t>(nameIndex)], 1,
-                      static_cast<double>(column), 1, values);
+      AddInterpolated(vector->columns, vector->values[static_cast<std::size_t>(nameIndex)], /*weight=*/1,
+                      static_cast<double>(column), /*step=*/1, values);
     }
     return values.data();
   };

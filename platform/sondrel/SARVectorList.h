@@ -3,7 +3,7 @@
 //
 //   SARVectorList gains;
 //   SARVectorList::Read(keys.ListOfBand(u"SAR_Calibration_CalibrationVectors", band), gains);
-//   gains.InterpolateRow(gains.Find(u"sigmaNought"), lineTimes.At(row), column, 1, values);
+//   gains.InterpolateRow(gains.Find(u"sigmaNought"), lineTimes.At(row), column, /*step=*/1, values);
 // SARVectorBlock is faster for many rows with the same columns.
 #pragma once
 

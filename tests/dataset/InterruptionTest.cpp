@@ -24,7 +24,8 @@ TEST_F(Interrupted, SaveLeavesTheOldChainOrTheNewOne) {
   const auto before = Sum(10), after = Sum(20);
   const auto save = [&](const ComPtr<BasicRasterDataset>& chain) {
     ComPtr<IDataset> saved;
-    const HRESULT result = chain.Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(), nullptr, &saved);
+    const HRESULT result =
+        chain.Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(), /*format=*/nullptr, &saved);
     return Succeeded(result);
   };
   const int runs = InterruptEachWrite([&] { ASSERT_TRUE(save(before)); }, [&] { return save(after); },

@@ -61,7 +61,7 @@ class EnumRecordSetTest : public ::testing::Test {
 TEST_F(EnumRecordSetTest, ReturnsTheRecordsOfOneItemAfterTheOther) {
   EXPECT_EQ(records->Next(&found), E_PENDING);
   VARIANT_BOOL isFiltered = VARIANT_TRUE;
-  ASSERT_EQ(init->Init(items, nullptr, nullptr), S_OK);
+  ASSERT_EQ(init->Init(items, /*records=*/nullptr, /*properties=*/nullptr), S_OK);
   EXPECT_EQ(functions->get_IsFiltered(&isFiltered), S_OK);
   EXPECT_FALSE(isFiltered);
   ASSERT_EQ(records->Next(&found), S_OK);
@@ -75,7 +75,7 @@ TEST_F(EnumRecordSetTest, ReturnsTheRecordsOfOneItemAfterTheOther) {
 TEST_F(EnumRecordSetTest, SkipsItemsWithoutSelectedRecords) {
   const auto filter = MakeQueryFilter({.whereClause = u"Depth > 1 OR Depth = 1"});
   VARIANT_BOOL isFiltered = VARIANT_FALSE;
-  ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);
+  ASSERT_EQ(init->Init(items, filter, /*properties=*/nullptr), S_OK);
   EXPECT_EQ(functions->get_IsFiltered(&isFiltered), S_OK);
   EXPECT_TRUE(isFiltered);
   ASSERT_EQ(records->Next(&found), S_OK);
@@ -84,7 +84,7 @@ TEST_F(EnumRecordSetTest, SkipsItemsWithoutSelectedRecords) {
 
   const auto identifiers = Make<IdentifierSet>();
   identifiers->Add((std::int64_t{1} << 20) + 5);
-  ASSERT_EQ(init->Init(items, MakeQueryFilter({.identifiers = identifiers}), nullptr), S_OK);
+  ASSERT_EQ(init->Init(items, MakeQueryFilter({.identifiers = identifiers}), /*properties=*/nullptr), S_OK);
   ASSERT_EQ(records->Next(&found), S_OK);
   EXPECT_EQ(ReceivedQuery(found), "1048576 ");
   EXPECT_EQ(records->Next(&found), S_FALSE);
@@ -103,16 +103,16 @@ TEST_F(EnumRecordSetTest, TellsWhetherItemsReturnAllTheirRecords) {
   };
   for (const auto& [filter, expected] : cases) {
     VARIANT_BOOL isFiltered = VARIANT_FALSE;
-    ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);
+    ASSERT_EQ(init->Init(items, filter, /*properties=*/nullptr), S_OK);
     EXPECT_EQ(functions->get_IsFiltered(&isFiltered), S_OK);
     EXPECT_EQ(isFiltered != VARIANT_FALSE, expected) << ToUtf8(filter->terms.whereClause);
   }
-  EXPECT_EQ(init->Init(items, MakeQueryFilter({.whereClause = u"Depth >"}), nullptr), E_WHERE_CLAUSE);
+  EXPECT_EQ(init->Init(items, MakeQueryFilter({.whereClause = u"Depth >"}), /*properties=*/nullptr), E_WHERE_CLAUSE);
 }
 
 TEST_F(EnumRecordSetTest, ReturnsFunctionsWhoseQueryHasBegun) {
   const auto filter = MakeQueryFilter({.whereClause = u"TrajectoryID = 3"});
-  ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);
+  ASSERT_EQ(init->Init(items, filter, /*properties=*/nullptr), S_OK);
   ComPtr<IRow> item;
   ComPtr<IVectorizationFunction> function;
   std::int64_t number = 0;
@@ -120,7 +120,7 @@ TEST_F(EnumRecordSetTest, ReturnsFunctionsWhoseQueryHasBegun) {
   EXPECT_EQ(item->get_OID(&number), S_OK);
   EXPECT_EQ(number, 3);
   EXPECT_EQ(function.Query<IVectorizationFunction2>()->get_Count(&number), S_OK);
-  EXPECT_EQ(number, 60) << "the clause for items is not passed to their functions";
+  EXPECT_EQ(number, 60) /* all rows of QueryTable */ << "the clause for items is not passed to their functions";
   EXPECT_EQ(filter->terms.whereClause, u"TrajectoryID = 3");
   EXPECT_EQ(functions->NextFunction(&item, &function), S_FALSE);
 }
@@ -128,16 +128,16 @@ TEST_F(EnumRecordSetTest, ReturnsFunctionsWhoseQueryHasBegun) {
 TEST_F(EnumRecordSetTest, FindsTheItemsUnderAWindow) {
   const auto raster = MakeRaster({.columns = 30, .rows = 2, .type = rstU8, .bands = {Values(60, 0)}, .top = 2});
   const PixelRectangle window{20, 0, 22, 2}, empty{5, 0, 5, 2};
-  ASSERT_EQ(init->InitTile(items, &window, raster, nullptr), S_OK);
+  ASSERT_EQ(init->InitTile(items, &window, raster, /*properties=*/nullptr), S_OK);
   ASSERT_EQ(records->Next(&found), S_OK);
   EXPECT_FALSE(found) << "there are no points";
   EXPECT_EQ(records->Next(&found), S_FALSE);
-  EXPECT_EQ(init->InitTile(items, &empty, raster, nullptr), S_FALSE);
-  EXPECT_EQ(init->InitTile(items, &window, nullptr, nullptr), E_INVALIDARG);
+  EXPECT_EQ(init->InitTile(items, &empty, raster, /*properties=*/nullptr), S_FALSE);
+  EXPECT_EQ(init->InitTile(items, &window, /*raster=*/nullptr, /*properties=*/nullptr), E_INVALIDARG);
 }
 
 TEST_F(EnumRecordSetTest, SumsAFieldOfTheItems) {
-  ASSERT_EQ(init->Init(items, nullptr, nullptr), S_OK);
+  ASSERT_EQ(init->Init(items, /*records=*/nullptr, /*properties=*/nullptr), S_OK);
   std::int64_t sum = 0;
   EXPECT_EQ(functions->SumField(u"Height", &sum), E_FAIL);
   EXPECT_EQ(functions->SumField(u"Category", &sum), S_OK);

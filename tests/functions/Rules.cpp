@@ -189,7 +189,7 @@ std::string CheckWindow(const ComPtr<Raster>& output) {
     part->view.grid = WindowOf(grid, window);
     if (std::string found = Difference(ReadImage(*part), PartOf(expected, window), tolerance); !found.empty())
       return "a window of " + SizeOf(*whole) + ": " + found;
-    if (std::string found = Difference(ReadImage(*whole, 3), expected, tolerance); !found.empty())
+    if (std::string found = Difference(ReadImage(*whole, /*blockSize=*/3), expected, tolerance); !found.empty())
       return SizeOf(*whole) + " in small blocks: " + found;
   }
   return {};
@@ -202,17 +202,17 @@ std::string CheckType(const ComPtr<Raster>& output) {
   return DifferenceOfSlices(wide, output);
 }
 
-std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked) {
-  return CheckUnchangedBy(output, {u"ArithmeticFunction", {{u"Raster", output}, {u"Raster2", 0.0}}, asked});
+std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType requestedType) {
+  return CheckUnchangedBy(output, {u"ArithmeticFunction", {{u"Raster", output}, {u"Raster2", 0.0}}, requestedType});
 }
 
-std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked) {
+std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType requestedType) {
   const String names[] = {u"A"};
   return CheckUnchangedBy(
       output,
       {u"RasterCalculatorFunction",
        {{u"Rasters", std::vector{output}}, {u"InputNames", Variant(MakeStringArray(names))}, {u"Expression", u"A + 0"}},
-       asked});
+       requestedType});
 }
 
 std::string CheckAsked(const ComPtr<Raster>& output) {
@@ -378,7 +378,7 @@ std::string CheckChain(const ComPtr<BasicRasterDataset>& output, const String& n
   ComPtr<IDataset> saved;
   ClearErrors();
   if (Failed(OpenFolderWorkspace(FullPath(u"."), folder)) ||
-      Failed(output.Query<ITemporaryDataset>()->MakePermanentAs(file.c_str(), folder, nullptr, &saved)))
+      Failed(output.Query<ITemporaryDataset>()->MakePermanentAs(file.c_str(), folder, /*format=*/nullptr, &saved)))
     return "does not save: " + ToUtf8(ErrorText());
   return DifferenceOfSlices(Open(FullPath(file)), output->FullRaster());
 }

@@ -9,8 +9,8 @@ namespace tovi::test {
 
 std::string CheckWindow(const ComPtr<Raster>& output);
 std::string CheckType(const ComPtr<Raster>& output);
-std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked);
-std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked);
+std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType requestedType);
+std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType requestedType);
 std::string CheckAsked(const ComPtr<Raster>& output);
 std::string CheckEdge(const ComPtr<Raster>& output);
 std::string CheckMemory(const ComPtr<Raster>& output);                // also if another function reads the output

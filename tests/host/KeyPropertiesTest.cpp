@@ -59,7 +59,7 @@ TEST_F(KeyProperties, ComeFromTheFile) {
     return value;
   };
   ExpectSame(property(c_name_SensorName), u"Landsat-7-ETM+", c_name_SensorName);
-  ExpectSame(property(c_name_CloudCover), {}, c_name_CloudCover);
+  ExpectSame(property(c_name_CloudCover), {}, c_name_CloudCover);  // 999 means unknown
   ExpectSame(property(c_name_AcquisitionDate), Variant::Date(40363.5), c_name_AcquisitionDate);
   ExpectSame(property(c_name_SunElevation), 59.5, c_name_SunElevation);
   ExpectSame(property(c_name_OffNadir), 12.0, c_name_OffNadir);
@@ -90,9 +90,10 @@ TEST_F(KeyProperties, IdentifyTheBandsOfWorldView) {
   };
   const std::vector<String> light = {c_band_Blue, c_band_Red, c_band_NearInfrared};
   EXPECT_EQ(FindBands(*image("Multi"), light), (std::vector<std::int32_t>{1, 4, 6}));
-  EXPECT_TRUE(FindBands(*image("RGB"), light).empty());
+  EXPECT_TRUE(FindBands(*image("RGB"), light).empty());  // selected bands may have any order
 }
 
+// In expressions, N550 is the band that shows 550 nm, and U0.9 the one that shows 0.9 µm.
 TEST_F(KeyProperties, FindBandsByWavelength) {
   struct Case {
     const char16_t* expression;
@@ -116,7 +117,7 @@ TEST_F(KeyProperties, FindBandsByWavelength) {
   expect(Image(2, "wavelength units = Nanometers\nwavelength = { 500, 600 }\nfwhm = { 180, 10 }"),
          {{u"N580", 1}, {u"N592", 2}});
 
-  const auto index =
+  const auto index =  // SAVI
       Apply("BandArithmeticFunction", {{u"Raster", ValueOf(three)}, {u"Method", 2}, {u"BandIndexes", u"N650 b1 0.5"}});
   ExpectValues(Read(index), {static_cast<double>(static_cast<float>((3 - 1) * 1.5 / 4.5))});
 }

@@ -73,7 +73,7 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"a LIKE '5%' AND a NOT LIKE '%0'", "yes"},
       // Keywords can be names of columns.
       {u"Date = 7 AND \"two words\" = 2", "yes"},
-      {u"-a = -5 AND a > -1e2 AND a < +5", "1"},
+      {u"-a = -5 AND a > -1e2 AND a < +5", "1"},  // there is no unary plus
       {u"- -a = 5", "yes"},
       {u"a IN (1, 2, 5, -3)", "yes"},
       // Syntax errors, and types that cannot be compared.

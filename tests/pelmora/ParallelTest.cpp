@@ -43,8 +43,8 @@ TEST(ParallelRows, PartsCoverAllRowsAndShareNoMaskByte) {
 }
 
 TEST(ParallelRows, AreDividedIfTheyHaveManyPixels) {
-  EXPECT_EQ(CountParts(64, 8), 1);
-  if (GetDefaultThreadCount() > 1) EXPECT_GT(CountParts(16, 100'000), 1);
+  EXPECT_EQ(CountParts(64, /*pixelsOfRow=*/8), 1);
+  if (GetDefaultThreadCount() > 1) EXPECT_GT(CountParts(16, /*pixelsOfRow=*/100'000), 1);
 }
 
 // Callers wait only for helper threads that have started, so nested work of many threads cannot deadlock.
@@ -61,7 +61,7 @@ TEST(ParallelWork, OfManyThreadsAtOnceEnds) {
         for (int run = 0; run < 100; ++run) EXPECT_EQ(ParallelWork(100, add), S_OK);
       });
   }
-  EXPECT_EQ(sum, std::int64_t{300} * GetProcessorCount() * 4950);
+  EXPECT_EQ(sum, std::int64_t{300} * GetProcessorCount() * 4950);  // 4950 is the sum of 0 to 99
 }
 
 // While an edit waits for a long read, other threads can still read.
@@ -191,7 +191,8 @@ TEST(ParallelRows, LimitedAndNestedWorkStaysOnItsThread) {
   ParallelRows(1000, width, [](std::int32_t, std::int32_t) { EXPECT_EQ(CountParts(1000), 1); });
   const ComPtr<Raster> raster = MakeRaster({.columns = 8, .rows = 1, .bands = {Values(8, 1)}});
   const auto take = [](std::int32_t, std::int32_t, PixelBlock&) { return AllowedThreads(8) == 1 ? S_OK : E_FAIL; };
-  for (const std::int32_t threads : {1, 3}) EXPECT_EQ(ReadTiles(*raster, {}, rstF64, {1, 1}, take, threads), S_OK);
+  for (const std::int32_t threads : {1, 3})
+    EXPECT_EQ(ReadTiles(*raster, /*window=*/{}, rstF64, {1, 1}, take, threads), S_OK);
   EXPECT_EQ(AllowedThreads(8), 8);
 }
 
@@ -251,7 +252,8 @@ TEST(Tiles, AreTakenInOrderAndOneAtATimeUntilOneFails) {
           return column == failing ? E_PENDING : S_OK;
         };
       };
-      EXPECT_EQ(PrepareTiles(*raster, {}, rstF64, {1, 1}, prepare, threads), failing < columns ? E_PENDING : S_OK);
+      EXPECT_EQ(PrepareTiles(*raster, /*window=*/{}, rstF64, {1, 1}, prepare, threads),
+                failing < columns ? E_PENDING : S_OK);
       EXPECT_EQ(taken, std::min(failing + 1, columns));
     }
 }
@@ -302,18 +304,18 @@ TEST(InputSample, IsSpreadOverTheWholeExtentAndAllSlices) {
   std::vector<BandSummary> sample;
   input.raster = halves(2, 6);
   EXPECT_FALSE(SamplesAllPixels(*input.raster));
-  ASSERT_EQ(SummarizeSample(input, {}, sample), S_OK);
+  ASSERT_EQ(SummarizeSample(input, /*tails=*/{}, sample), S_OK);
   EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e5);
   EXPECT_NEAR(sample[0].statistics.mean, 4, 0.01);
   EXPECT_NEAR(sample[0].statistics.standardDeviation, 2, 0.01);
 
   input.raster = MakeCube({halves(2, 6), halves(12, 16)});
-  ASSERT_EQ(SummarizeSample(input, {}, sample), S_OK);
+  ASSERT_EQ(SummarizeSample(input, /*tails=*/{}, sample), S_OK);
   EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e5);
   EXPECT_NEAR(sample[0].statistics.mean, 9, 0.01);
 
   const Cancellation cancellation;
-  EXPECT_EQ(SummarizeSample(input, {}, sample), E_CANCELLED);
+  EXPECT_EQ(SummarizeSample(input, /*tails=*/{}, sample), E_CANCELLED);
 }
 
 // A large raster with values x², where x is 0 at the left edge and 1 at the right one. Counts the pixels that are read
@@ -347,7 +349,7 @@ TEST(InputSample, ReadsLittleOfALargeRaster) {
     const char* what;
     TileSize block;
     Overviews overviews;
-    double share;
+    double share;  // the largest share of the pixels that may be read at full resolution
   } cases[] = {
       {"tiles", {256, 256}, {}, 0.12},
       {"tiles, and an overview that tells their brightness", {256, 256}, {{750, 750}}, 0.02},

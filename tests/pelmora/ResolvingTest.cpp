@@ -63,17 +63,20 @@ TEST(ResolvingTest, UpdatesArgumentsFromATemplateOfTheSameFunction) {
   nested->put_Arguments(
       CreateArguments("BandArithmeticFunction", {{u"Raster", u"/data/theirs.tif"}, {u"Method", u"@Field.Method"}}));
   const auto theirs = CreateArguments("ArithmeticFunction", {{u"Raster", nested}});
+  // Rasters that are set stay. All other values are copied from the template.
   const auto own = CreateArguments("BandArithmeticFunction", {{u"Raster", u"/data/own.tif"}, {u"Method", 1}});
   const auto updated = own.Query<IRasterFunctionArguments2>();
-  EXPECT_EQ(updated->Update(MakeRow({{u"Method", u"7"}}), nullptr, theirs), S_OK);
+  EXPECT_EQ(updated->Update(MakeRow({{u"Method", u"7"}}), /*properties=*/nullptr, theirs), S_OK);
   Variant raster, method;
   own->GetValue(u"Raster", &raster);
   own->GetValue(u"Method", &method);
   EXPECT_TRUE(IsEqual(raster, Variant(u"/data/own.tif")));
   EXPECT_TRUE(IsEqual(method, Variant(7)));
-  EXPECT_EQ(updated->Update(nullptr, nullptr, CreateArguments("ArithmeticFunction", {})), S_FALSE);
+  EXPECT_EQ(updated->Update(/*row=*/nullptr, /*properties=*/nullptr, CreateArguments("ArithmeticFunction", {})),
+            S_FALSE);
 }
 
+// RasterToGenerate is the number of the input that contains constants.
 TEST(ResolvingTest, ArithmeticKnowsWhichInputHoldsConstants) {
   const auto row = MakeRow({{u"Gains", u"2 3"}, {u"Side", u"2"}});
   const auto properties = MakePropertySet();

@@ -100,8 +100,8 @@ def check_flow():
     filled = np.where(pits, around.min(axis=0), heights)
     around = np.array([slide(filled, dy, dx, 0) for dy, dx in steps])
     distance = np.array([1, 2**0.5] * 4)[:, None, None]
-    for force, missing in (("false", 1e-6), ("true", 1e6)):
-        slopes = np.where(present, (filled - around) / distance, missing)
+    for force, slope_to_missing in (("false", 1e-6), ("true", 1e6)):
+        slopes = np.where(present, (filled - around) / distance, slope_to_missing)
         steepest = slopes.max(axis=0)
         level = np.isclose(slopes, steepest, rtol=1e-12, atol=0)
         directions = (level * (1 << np.arange(8))[:, None, None]).sum(axis=0)
@@ -110,7 +110,7 @@ def check_flow():
         values, valid = render("FlowDirection", "flow.tif", *words)
         assert (valid == with_holes).all() and (values[valid] == want[valid]).all()
         drops, valid = render("FlowDirection", "drop.tif", *words, "FlowDirectionType=2", "ZFactor=2")
-        assert np.allclose(drops[valid], 2 * 100 / 10 * steepest[valid], rtol=1e-6)
+        assert np.allclose(drops[valid], 2 * 100 / 10 * steepest[valid], rtol=1e-6)  # in percent, on cells of 10 m
 
 
 def check_overviews():
@@ -122,7 +122,9 @@ def check_overviews():
     overview = data.GetRasterBand(1).GetOverview(0)
     overview.WriteArray(np.tile(np.arange(overview.XSize, dtype="f4"), (overview.YSize, 1)))
     del overview, data
-    for size, direction in ((12, 16), (8, 255)):  # a quarter is two thirds and one third of the way from 1 to 4
+    # A mean needs heights on cells of a quarter of its size, which are 3 or 2 here. The overview has cells of 4, and is
+    # used if that is closer than 1.
+    for size, direction in ((12, 16), (8, 255)):
         values, _ = render("FlowDirection", "coarse.tif", "DEM=" + plain, "--size", str(COLUMNS // size), str(ROWS // size))
         assert (values[5:-5, 5:-5] == direction).all(), np.unique(values)
     # If the chain declares larger cells, they are computed from the slopes of the plain itself.

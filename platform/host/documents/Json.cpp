@@ -249,8 +249,8 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
     m_open.back()->names.push_back(FromUtf8(name));
     return true;
   }
-  bool start_object(std::size_t) override { return Open<JSONObject>(true); }
-  bool start_array(std::size_t) override { return Open<JSONArray>(false); }
+  bool start_object(std::size_t) override { return Open<JSONObject>(/*isObject=*/true); }
+  bool start_array(std::size_t) override { return Open<JSONArray>(/*isObject=*/false); }
   bool end_object() override {
     KeepLastOfEqualNames(*m_open.back());
     return end_array();

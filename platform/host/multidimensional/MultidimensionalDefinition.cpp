@@ -42,7 +42,7 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_DefinitionEntry, out); }
 
-  // Sets the twin numbers again, because the interface has only lists of coordinates.
+  // Sets the numbers that distinguish slices at the same position, because the interface has only lists of coordinates.
   void RestoreTwins(std::vector<DimensionValue>& values) const {
     for (std::size_t i = 0; i < std::min(values.size(), m_twins.size()); ++i) values[i].twin = m_twins[i];
   }
@@ -186,7 +186,7 @@ class MultidimensionalDefinition final
       SliceDefinition read;
       RETURN_IF_FAILED(Read(stream, text));
       RETURN_IF_FAILED(Read(stream, read.index));
-      if (Failed(ParseDefinition(text, nullptr, read))) return E_FAIL;
+      if (Failed(ParseDefinition(text, /*cube=*/nullptr, read))) return E_FAIL;
       for (SliceDefinition::Entry& entry : read.entries) RETURN_IF_FAILED(LoadObject(entry.properties, stream));
       SetEntries(read);
       return S_OK;
@@ -207,7 +207,7 @@ class MultidimensionalDefinition final
       String text;
       SliceDefinition read;
       RETURN_IF_FAILED(TextOf(json, text));
-      RETURN_IF_FAILED(ParseDefinition(text, nullptr, read));
+      RETURN_IF_FAILED(ParseDefinition(text, /*cube=*/nullptr, read));
       SetEntries(read);
       return S_OK;
     });
@@ -239,8 +239,8 @@ bool ReadValue(const Variant& written, const CubeDimension& dimension, Dimension
   return text.empty() || Succeeded(ParseDimensionValue(dimension, text, out));
 }
 
-// Returns what a single value selects. A slice that is made takes the position of the only slice in the named period
-// or, if there is not exactly one, the start of the period.
+// Returns what a single value selects. A new slice (SlicesAre::Made) gets the position of the only existing slice in
+// the named period or, if there is not exactly one, the start of the period.
 DimensionValue NamedSlices(const CubeDimension& dimension, const DimensionValue& named, SlicesAre slices) {
   if (named.start == named.end) return named;
   if (slices == SlicesAre::Chosen) return dimension.Within(named);

@@ -313,7 +313,7 @@ HRESULT CopyRows(ITable* source, IQueryFilter* filter, std::int64_t limit, ITabl
   HRESULT result = S_OK;
   for (std::int64_t count = 0; limit == 0 || count < limit; ++count) {
     if ((result = read->Next(&row)) != S_OK) break;
-    RETURN_IF_FAILED(write->InsertRow(row, nullptr));
+    RETURN_IF_FAILED(write->InsertRow(row, /*identifier=*/nullptr));
   }
   return Failed(result) ? result : write->Flush();
 }

@@ -484,7 +484,7 @@ HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* ma
   const Variant value = ParsedJson(written);
   const auto json = ObjectOf<IJSONObject>(value);
   Variant function;
-  if (!json || TryGet(json.Get(), u"rasterFunction", function)) return ReadRaster({}, value, mapper, out);
+  if (!json || TryGet(json.Get(), u"rasterFunction", function)) return ReadRaster(/*row=*/{}, value, mapper, out);
   const HRESULT result = ReadMembers(json, u"RasterInfo", out);
   ComPtr<IPnt> cell;
   if (const auto info = ObjectOf<IRasterInfo>(out)) {
@@ -513,7 +513,7 @@ Variant ReadFunction(const VARIANT& written) {
 // The contents of the file may also be given directly.
 Variant ReadFilePath(const VARIANT& written) {
   const Variant value = ParsedJson(written);
-  return value.vt == VT_BSTR ? PathIn(value) : ReadText({}, value);
+  return value.vt == VT_BSTR ? PathIn(value) : ReadText(/*row=*/{}, value);
 }
 
 HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {

@@ -85,7 +85,7 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   }
   if (const auto json = Query<IJSONObject>(object)) {  // its text is a path, which it keeps although it is no JSON
     BString path;
-    RETURN_IF_FAILED(json->ToText(0, &path));
+    RETURN_IF_FAILED(json->ToText(/*reserved=*/0, &path));
     return OpenRaster(Variant(path.Text()), out);
   }
   if (const auto arguments = Query<BasicFunctionArguments>(object)) {
@@ -199,8 +199,8 @@ std::vector<Variant> ListedRasters(const VARIANT& value) {
     ComPtr<IArray> all;
     return Succeeded(slices->GetAll(&all)) ? ListedRasters(Variant(all)) : std::vector<Variant>();
   }
-  if (Variant read;
-      ObjectOf<IJSONArray>(value) && Succeeded(GetRasterValue(value, nullptr, /*acceptsNumbers=*/false, read)))
+  if (Variant read; ObjectOf<IJSONArray>(value) &&
+                    Succeeded(GetRasterValue(value, /*mapper=*/nullptr, /*acceptsNumbers=*/false, read)))
     return ListedRasters(read);
   std::vector<Variant> listed;
   if (const auto objects = ObjectOf<IArray>(value)) {
@@ -267,7 +267,7 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (row.kind == ArgumentKind::File && isFile)
       opens = FileExists(View(value.bstrVal)) || hasDefinition() || ParseJSONObject(View(value.bstrVal));
     else if (row.kind == ArgumentKind::Geometry && isFile)
-      opens = HasShapes(String(View(value.bstrVal)), !row.skipsUserChecks);
+      opens = HasShapes(String(View(value.bstrVal)), /*areAreas=*/!row.skipsUserChecks);
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may still contain the rows of a deleted table
       opens = IsTable(value) ||
               (View(row.name) != detail::storedRowsName && IsTable(arguments.Value(detail::storedRowsName)));

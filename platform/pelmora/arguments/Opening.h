@@ -8,8 +8,8 @@ namespace tovi {
 
 struct ITable;
 
-// Opens a raster, a dataset's full raster, the data of a name or a text, a function with its arguments, the first
-// element of an array, or the raster argument of an arguments object. Never changes the value.
+// Opens a raster, a dataset's full raster, the data to which a path or a name object refers, a function with its
+// arguments, the first element of an array, or the raster argument of an arguments object. Never changes the value.
 HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out);
 
 // Returns the elements of any list of rasters. Any other value is a list with one element, unless it is empty.
@@ -33,7 +33,7 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
 // Returns the shape of a raster, which may be given by name, or of a raster info object; false for anything else.
 bool ShapeOf(const VARIANT& value, RasterShape& out);
 
-// Opens a table, that of a record set or of a raster dataset, or the data of a name or a text.
+// Opens a table, that of a record set or of a raster dataset, or the one to which a path or a name object refers.
 HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out);
 
 // Call it after Bind: returns the first of these arguments with an error that the function has ignored. This may be a

@@ -45,7 +45,8 @@ class TableArguments : public FunctionArguments<Interfaces...> {
   }
 
  protected:
-  // Reads the rows in the form that users write, which has members that are not arguments. S_FALSE if there are none.
+  // Reads rows that users write as members of the JSON that are not arguments, like "Values" and "ClassNames". S_FALSE
+  // if there are none.
   virtual HRESULT ReadRows(IJSONObject* json) = 0;
   // Reads the table from a function's JSON. Rows take precedence over a path. S_FALSE if there are neither.
   HRESULT UpdateTableFromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {

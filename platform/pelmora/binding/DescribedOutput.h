@@ -40,7 +40,7 @@ struct Output {
   std::optional<Grid> grid = {};
   // The output's slices, if they are not the input's; null if it has none. The object must be the function's own.
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
-  // for each band, if no input declares it; the last one applies to all further bands
+  // Whether each band has codes or measurements, if no input declares it. The last one applies to all further bands.
   std::vector<NumberKind> kinds = {};
   // The NoData value, if it is not the input's. Values of another quantity have none by default.
   std::optional<Variant> noData = {};
@@ -89,7 +89,7 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
 
   mutable rstPixelType m_pixelType;  // requested by the host, remembered, or taken by RequestWiderType; else rstUnknown
   mutable NarrowType m_narrow;       // the type before RequestWiderType; rstUnknown if that was not called
-  bool m_hidesFractions = false;     // see PixelProperties
+  bool m_hidesFractions = false;     // the type is an integer, but floating-point readers get the computed fractions
   Output m_output;                   // of the last Describe
   KeptUnit m_keptUnit;
   bool m_isLikeInput = false;  // the output was described by an input, not by a raster info

@@ -67,7 +67,7 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_TEXT(OrderField)
   virtual HRESULT get_OrderBaseValue(VARIANT* out) = 0;
   virtual HRESULT put_OrderBaseValue(const VARIANT& value) = 0;
-  MOSAIC_TEXT(LockFieldName)
+  MOSAIC_TEXT(LockFieldName)  // the field with the values that LockRasterIDs lists
   MOSAIC_TEXT(LockRasterIDs)  // separated by commas or semicolons
   MOSAIC_OBJECT(IMapPoint, Viewpoint)
   MOSAIC_VALUE(VARIANT_BOOL, Ascending)
@@ -120,9 +120,9 @@ struct IMosaicFunctionImpl : Interface<> {
   virtual HRESULT get_Boundary(IGeometry** out) = 0;
   virtual HRESULT putref_Boundary(IUnknown* geometryOrTable) = 0;
   MOSAIC_OBJECT(IUnknown, GeoTransformation)
-  MOSAIC_VALUE(VARIANT_BOOL, DodgingEngineOption)  // see IDodgingEngine::put_Option
+  MOSAIC_VALUE(VARIANT_BOOL, DodgingEngineOption)  // computes values that DodgingTable lacks
   virtual HRESULT CreateGeoTransformationHelper(IUnknown** out) = 0;
-  virtual HRESULT SetCellsizeLevels(IUnknown* levels) = 0;
+  virtual HRESULT SetCellsizeLevels(IUnknown* levels) = 0;  // has no effect
   virtual HRESULT RefreshPixelTypeAndNoData() = 0;
   MOSAIC_OBJECT(IUnknown, ItemFunction)  // a function or a template
   MOSAIC_OBJECT(IRasterFunctionArguments, ItemFunctionArguments)

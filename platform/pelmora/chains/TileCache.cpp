@@ -164,7 +164,8 @@ class StoredTileCache final : public TileCache {
     return Guard([&]() -> HRESULT {
       ComPtr<Raster> packet;
       TileSlice tileSlice;
-      if (m_slices) RETURN_IF_FAILED(Select({{{String(View(variable))}}}, std::max(slice, 0), tileSlice));
+      if (m_slices)
+        RETURN_IF_FAILED(Select({.entries = {{.variable = String(View(variable))}}}, std::max(slice, 0), tileSlice));
       const HRESULT found =
           OpenPacket({tileSlice, level, row / packetTiles, column / packetTiles}, IfMissing::ReturnFalse, packet);
       if (found != S_OK) return found;

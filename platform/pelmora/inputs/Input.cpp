@@ -21,6 +21,7 @@ ReadSettings Input::Settings() const {
 
 rstPixelType Input::TypeWithFractions(const Request& request) const {
   if (!IsInteger(PixelType())) return PixelType();
+  // Whether the values are codes depends on the variable, which the reader's view may select.
   const bool readerChoosesSlice = request.reader && !raster->view.slicesAreFixed;
   const RasterView& shown = readerChoosesSlice ? request.reader->view : raster->view;
   const auto hasFractions = [&](const BandOf& band) {

@@ -50,10 +50,10 @@ inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling | Rea
 
 // What an input takes over from the function's reader.
 struct ReadSettings {
-  std::int32_t options = usualReadOptions;
-  bool onlyRequestedBands = false;  // only the bands that the reader asks for are read
-  bool choosesSlices = false;       // the function chooses its input's slices; otherwise they are the reader's
-  InputAveraging means = InputAveraging::AsReader;
+  std::int32_t options = usualReadOptions;  // a combination of ReadOptions
+  bool onlyRequestedBands = false;          // only the bands that the reader asks for are read
+  bool choosesSlices = false;               // the function chooses its input's slices; otherwise they are the reader's
+  InputAveraging means = InputAveraging::AsReader;  // which values are averaged if the input is resampled
 };
 
 // An input raster of a bound function.

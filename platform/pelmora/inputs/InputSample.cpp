@@ -244,7 +244,9 @@ bool HasSeveralVariables(const BandOf& band) {
 bool ShowsOneOfMany(const Raster& raster, const BandOf& band) {
   const ComPtr<MultidimensionalInfo>& slices = band.dataset->About().slices;
   return slices && raster.view.slicesAreFixed &&
-         MatchSlices(slices->cube, {{{raster.view.slices.VariableName()}}}).Slices(2).size() > 1;  // finds 2 at most
+         MatchSlices(slices->cube, {.entries = {{.variable = raster.view.slices.VariableName()}}})
+                 .Slices(/*limit=*/2)
+                 .size() > 1;
 }
 
 bool IsTooCoarse(const BandHistogram& histogram, rstPixelType type, Tails tails) {
@@ -295,7 +297,7 @@ HRESULT ReadWhole(std::span<const ComPtr<Raster>> slices, ComPtr<PixelBlock>& ou
       return S_OK;
     };
   };
-  return PrepareTiles(slices, {}, out->Type(), {grid.columns, rowsAtOnce}, copyTile);
+  return PrepareTiles(slices, /*window=*/{}, out->Type(), {grid.columns, rowsAtOnce}, copyTile);
 }
 
 HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::vector<BandSummary>& out) {

@@ -290,8 +290,8 @@ BandFunction* ChooseForRanking(const FocalFilter& filter, rstPixelType input) {
   if (filter.columns == 5 && filter.rows == 5)
     return fits ? ChooseForSmallWindow<5, float>(filter.statistic) : ChooseForSmallWindow<5, double>(filter.statistic);
   if (std::int64_t{filter.columns} * filter.rows <= mostCountedCells) {
-    if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
-    if (input == rstS8) return &ComputeBand<CountedWindows<-128>>;
+    if (input <= rstU8) return &ComputeBand<CountedWindows</*lowest=*/0>>;
+    if (input == rstS8) return &ComputeBand<CountedWindows</*lowest=*/-128>>;
   }
   return filter.statistic == toviFocalMedian ? &ComputeBand<SlidingWindows<MedianCounts>>
                                              : &ComputeBand<SlidingWindows<ScoredCounts>>;

@@ -40,7 +40,7 @@ std::string ChoosePath() {
   else if (!ReadSwitchFile(path)) return {};
   if (path.empty()) path = JoinPath(TempFolder(), u"raster_log.log");
   const String extension(ExtensionOf(path));
-  return ToNative(WithExtension(path, {}) + u"_" + NumberToText(std::int64_t{getpid()}) +
+  return ToNative(WithExtension(path, /*extension=*/{}) + u"_" + NumberToText(std::int64_t{getpid()}) +
                   (extension.empty() ? extension : u"." + extension));
 }
 
@@ -88,7 +88,7 @@ void RasterLogWrite(const std::string& message, const std::string& context) try 
 } catch (const std::exception&) {  // perhaps out of memory; the logged work must continue
 }
 
-void RasterLogMessage(const std::string& message) { RasterLogWrite(message, {}); }
+void RasterLogMessage(const std::string& message) { RasterLogWrite(message, /*context=*/{}); }
 void RasterLogLazyMessage(const std::function<std::string()>& build) { RasterLogMessage(build()); }
 bool RasterLogIsEnabled() {
   Log& log = TheLog();

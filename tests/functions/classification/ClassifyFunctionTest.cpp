@@ -172,7 +172,7 @@ TEST(ClassifyFunctionTest, DescribesItsClasses) {
     const auto many = Classify(Pixels({{253.9, hole}}), Definition(R"("Classifier": "MaximumLikelihood",
         "NumberBands": 1, "Classes": [)" + names + R"(], "MLC_Stats": [)" +
                                                                    statistics + "]"));
-    const double noData = count == 254 ? 255 : 32767;
+    const double noData = count == 254 ? 255 : 32767;  // 32767 also fits signed pixels
     EXPECT_EQ(many->view.pixelType, count == 254 ? rstU8 : rstU16);
     EXPECT_EQ(To<double>(many->view.noData), noData);
     const auto block = PixelBlock::Create(2, 1, 1, rstF64);
@@ -363,6 +363,7 @@ TEST(ClassifierDefinitionTest, GivesNamesAndMeanSpectra) {
   EXPECT_EQ(bands, 2);
   EXPECT_EQ(names, (std::vector<String>{u"Water", u"Forest", u"30"}));
   EXPECT_EQ(means, (std::vector<double>{2, 2, 6, 2, 4, 8}));
+  // Nearest neighbours have samples instead of means.
   EXPECT_EQ(ReadClassDefinitions(ParseJSONObject(NeighboursOf(1, {2, 1})), bands, names, means, fault), E_INVALIDARG);
 }
 

@@ -5,6 +5,7 @@ namespace {
 
 constexpr char adjust[] = "ContrastBrightnessFunction";
 
+// Even without an offset, each byte rises by 1, because the middle grey, 127.5, becomes 128.
 TEST(ContrastBrightness, ChangesBytesOnly) {
   const struct {
     rstPixelType type;

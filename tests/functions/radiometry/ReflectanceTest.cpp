@@ -82,7 +82,7 @@ TEST(Reflectance, UnpacksSentinel2) {
 }
 
 TEST(Reflectance, OneOffsetCountsForAllBands) {
-  const Variant image = ValueOf(Image(rstU16, {}, {{c_name_SensorName, u"SENTINEL-2B MSI"}}));
+  const Variant image = ValueOf(Image(rstU16, /*ofBands=*/{}, {{c_name_SensorName, u"SENTINEL-2B MSI"}}));
   const auto with = [&](const char16_t* offsets) {
     return Named{{u"Raster", image}, {u"BOA_Add_OffsetValues", offsets}};
   };
@@ -130,7 +130,7 @@ TEST(Reflectance, CompletesItsArgumentsForOneImage) {
   expect({0.5, 0.001}, 60);
 
   // Packed reflectances are converted to floats, also after an image whose pixel type was kept.
-  const auto packed = Image(rstU16, {}, {{c_name_SensorName, u"Sentinel-2A"}});
+  const auto packed = Image(rstU16, /*ofBands=*/{}, {{c_name_SensorName, u"Sentinel-2A"}});
   arguments->PutValue(u"Raster", ValueOf(packed));
   ASSERT_EQ(apply->Bind(arguments), S_OK);
   rstPixelType type = rstUnknown;
@@ -154,7 +154,8 @@ TEST(Reflectance, ConvertsTheHistogramToReflectances) {
   BandStatistics statistics;
   ASSERT_EQ(output->view.Dataset()->Histogram(0)->get_Values(&histogram), S_OK);
   ASSERT_EQ(output->view.Dataset()->Statistics(0)->get_Values(&statistics), S_OK);
-  // The bins' centres 25 to 175 have the reflectances 0.08 to 0.68.
+  // The bins' centres 25 to 175 have the reflectances 0.08 to 0.68, which become the ends of the new histogram. The
+  // statistics are computed from the centres of its bins, 0.155 to 0.605.
   EXPECT_NEAR(histogram.low, 0.08, 1e-12);
   EXPECT_NEAR(histogram.high, 0.68, 1e-12);
   EXPECT_NEAR(statistics.minimum, 0.155, 1e-12);
@@ -186,7 +187,7 @@ TEST(Reflectance, LargeAndSmallBlocksHaveTheSamePixels) {
                                  {{c_name_ReflectanceGain, {0.002}}, {c_name_ReflectanceBias, {0.01}}}, sun);
     const auto output = Apply(function, {{u"Raster", ValueOf(image)}, {u"Albedo", true}});
     const Values whole = Read(output);
-    EXPECT_EQ(whole, Read(output, 0, 200));
+    EXPECT_EQ(whole, Read(output, 0, /*blockSize=*/200));
     EXPECT_NEAR(*whole[1], ((lowest + 1) * 0.002 + 0.01) * 2, 1e-6);
   }
 }
@@ -202,7 +203,7 @@ TEST(Reflectance, SaysWhatTheImageLacks) {
       {Image(rstU16, gains), E_SUN_ELEVATION},
       {Image(rstU16, gains, {{c_name_SunElevation, -5.0}}), E_SUN_ELEVATION},
       {Image(rstU16, radiance, sun), E_SUN_DISTANCE},
-      {Image(rstU16, {}, far), E_RADIANCE_GAIN},
+      {Image(rstU16, /*ofBands=*/{}, far), E_RADIANCE_GAIN},
       {Image(rstU16, radiance, far), E_SOLAR_IRRADIANCE},
   };
   for (const auto& each : cases) {

@@ -18,7 +18,7 @@ String NameOfBand(const ComPtr<Raster>& raster, std::int32_t band) {
   return To<String>(raster->BandProperty(c_name_BandName, band));
 }
 
-// Two materials, each of which has a single bright band.
+// Two materials, each of which has a single bright band. The 99 is ignored, because it is beyond NumberOfBands.
 constexpr const char16_t* soilAndWater =
     uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 2,
   "NumberOfBands": 2, "Endmembers": [{"Name": "Soil", "SpectralProfile": [10, 0, 99]}, {"ID": 12,
@@ -55,7 +55,7 @@ ComPtr<ITable> MakePolygons(const std::vector<double>& lefts) {
   RowMap rows;
   for (const double left : lefts) {
     const auto classValue = static_cast<std::int32_t>(rows.size()) + 1;
-    const ComPtr<IGeometry> shape = MakePolygon({left, -1, left + 1, 0}, nullptr);
+    const ComPtr<IGeometry> shape = MakePolygon({left, -1, left + 1, 0}, /*reference=*/nullptr);
     rows.emplace(classValue, std::make_shared<const RowValues>(RowValues{{}, classValue, Variant(shape)}));
   }
   return MakeMemoryTable(
@@ -172,6 +172,7 @@ TEST(BadBands, AreLeftOutOfSpectra) {
       {{u"SpectralProfileFile",
         uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 2, "NumberOfBands": 3,
         "Endmembers": [{"SpectralProfile": [0.4, 8, 0]}, {"SpectralProfile": [0, 3, 0.4]}]})"}},
+      // without the bad band
       {{u"SpectralProfileFile",
         uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 2, "NumberOfBands": 2,
         "Endmembers": [{"SpectralProfile": [0.4, 0]}, {"SpectralProfile": [0, 0.4]}]})"}},

@@ -32,11 +32,11 @@ TEST(ConvolutionTest, KernelsDetectTheirPatterns) {
     std::vector<double> sums;  // at the centre, for this type and the next ones
   };
   const Case cases[] = {
-      {east, 0, {6, 4, 0, -4, -6, -4, 0, 4, 0, 0, 0, 0, 0, 2, 2, 0, 8, 0, 2, 2, 2}},
-      {south, 0, {0, 4, 6, 4, 0, -4, -6, -4, 0, 0, 0, 0, 0, 2, 2, 0, 0, 8, 2, 2, 2}},
-      {rising, 8, {0, 0, 6, -0.0}},
-      {falling, 8, {0, 0, -0.0, 6}},
-      {dot, 12, {4 * 6400, 6400 / 9.0, 256, 8 * 6400, 0, 0, 900, 5 * 6400, 9 * 6400}},
+      {east, toviKernelGradientEast, {6, 4, 0, -4, -6, -4, 0, 4, 0, 0, 0, 0, 0, 2, 2, 0, 8, 0, 2, 2, 2}},
+      {south, toviKernelGradientEast, {0, 4, 6, 4, 0, -4, -6, -4, 0, 0, 0, 0, 0, 2, 2, 0, 0, 8, 2, 2, 2}},
+      {rising, toviKernelLineHorizontal, {0, 0, 6, -0.0}},
+      {falling, toviKernelLineHorizontal, {0, 0, -0.0, 6}},
+      {dot, toviKernelLaplacian4, {4 * 6400, 6400 / 9.0, 256, 8 * 6400, 0, 0, 900, 5 * 6400, 9 * 6400}},
   };
   for (const Case& c : cases)
     for (std::size_t i = 0; i < c.sums.size(); ++i) {
@@ -45,7 +45,9 @@ TEST(ConvolutionTest, KernelsDetectTheirPatterns) {
     }
 }
 
-const Named shift{{u"Type", -1}, {u"Columns", 2}, {u"Rows", 1}, {u"Kernel", MakeDoubleArray(std::vector{0.0, 1.0})}};
+constexpr std::int32_t ownKernel = toviKernelOwn;
+const Named shift{
+    {u"Type", ownKernel}, {u"Columns", 2}, {u"Rows", 1}, {u"Kernel", MakeDoubleArray(std::vector{0.0, 1.0})}};
 
 TEST(ConvolutionTest, AKernelWithoutATypeIsUsed) {
   Named untyped(shift.begin() + 1, shift.end());
@@ -60,7 +62,7 @@ TEST(ConvolutionTest, MissingNeighboursCountAsTheCentre) {
 }
 
 TEST(ConvolutionTest, EdgesAreMirroredAlsoWhenAPartIsRead) {
-  const Named two{{u"Type", -1},
+  const Named two{{u"Type", ownKernel},
                   {u"Columns", 5},
                   {u"Rows", 1},
                   {u"Kernel", MakeDoubleArray(std::vector{1.0, 0.0, 0.0, 0.0, 10.0})},
@@ -69,14 +71,14 @@ TEST(ConvolutionTest, EdgesAreMirroredAlsoWhenAPartIsRead) {
   const auto mirrored = Convolve(raster, two);
   const Values whole{32, 41, 41, 32};  // (2 1) 1 2 3 4 (4 3)
   ExpectValues(Read(mirrored), whole);
-  ExpectValues(Read(mirrored, 0, 1), whole);
+  ExpectValues(Read(mirrored, 0, /*blockSize=*/1), whole);
   const auto part = mirrored->Copy();
   part->view.grid = {{1, -1, 3, 0}, 2, 1, nullptr};
   ExpectValues(Read(part), {41, 41});
 }
 
 TEST(ConvolutionTest, ReadsConsistently) {
-  for (const std::int32_t type : {0, 12, 14, 19})
+  for (const std::int32_t type : {toviKernelGradientEast, toviKernelLaplacian4, toviKernelMean5x5, toviKernelSharpen})
     for (const bool mirror : {false, true}) {
       SCOPED_TRACE(type);
       ExpectConsistentReads(Convolve(MakeSpeckledRaster(2), {{u"Type", type}, {u"MirrorEdges", mirror}}));
@@ -86,13 +88,13 @@ TEST(ConvolutionTest, ReadsConsistently) {
 TEST(ConvolutionTest, ASumIsNeverNoData) {
   const auto raster = Square({9, 9, 9, 9, 1, 9, 9, 9, 9}, rstU8);
   raster->view.noData = Variant(0);
-  EXPECT_EQ(Read(Convolve(raster, {}))[4], 0);  // 5 · 1 - 4 · 9, clamped
+  EXPECT_EQ(Read(Convolve(raster, {}))[4], 0);  // the default kernel sharpens: 5 · 1 - 4 · 9, clamped
 }
 
 TEST(ConvolutionTest, RefusesInvalidKernels) {
   const auto raster = Square({1});
   const auto kernel = [](std::int32_t columns, std::int32_t rows, std::size_t weights) {
-    return Named{{u"Type", -1},
+    return Named{{u"Type", ownKernel},
                  {u"Columns", columns},
                  {u"Rows", rows},
                  {u"Kernel", MakeDoubleArray(std::vector<double>(weights, 1))}};
@@ -104,7 +106,9 @@ TEST(ConvolutionTest, RefusesInvalidKernels) {
     EXPECT_NE(ErrorText().find(u"Kernel"), String::npos);
   }
   EXPECT_NE(ErrorText().find(u"9 weights need Columns=3 Rows=3."), String::npos);
-  EXPECT_EQ(Bind("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", 21}}, dataset), E_INVALIDARG);
+  constexpr std::int32_t unknownKernel = toviKernelSharpenMore + 1;
+  EXPECT_EQ(Bind("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", unknownKernel}}, dataset),
+            E_INVALIDARG);
 }
 
 TEST(ConvolutionTest, WarnsOfEdgesThatExceedTheType) {

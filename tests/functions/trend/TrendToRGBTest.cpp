@@ -5,6 +5,7 @@ namespace tovi::test::lines {
 namespace {
 
 constexpr char toRGB[] = "TrendToRGBFunction";
+constexpr std::int32_t harmonicModel = 1;
 
 std::vector<String> BandNames(const ComPtr<Raster>& raster) {
   std::vector<String> names;
@@ -46,13 +47,13 @@ Trend Waves(Properties parameters = {{u"RegressionType", 1}, {u"Frequency", 1}})
 }
 
 TEST(TrendToRGB, ShowsTheWaveAsHueAndSaturation) {
-  const Named hsv{{u"ModelType", 1}, {u"HSV", true}};
+  const Named hsv{{u"ModelType", harmonicModel}, {u"HSV", true}};
   const auto wave = Apply(toRGB, On(MakeTrend(Waves()), hsv));
   ExpectValues(Read(wave, 0), {0, 60, 120, 180, 35.4200682363, 0, hole}, 1e-9);
   ExpectValues(Read(wave, 1), {191.25, 255, 191.25, 255, 63.75, 0, hole}, 1e-9);
   ExpectValues(Read(wave, 2), {255, 255, 255, 255, 255, 255, hole});
 
-  const auto colours = Apply(toRGB, On(MakeTrend(Waves()), {{u"ModelType", 1}}));
+  const auto colours = Apply(toRGB, On(MakeTrend(Waves()), {{u"ModelType", harmonicModel}}));
   EXPECT_EQ(colours->view.pixelType, rstU8);
   ExpectValues(Read(colours, 0), {255, 127.5, 63.75, 127.5, 255, 255, hole}, 1);
   ExpectValues(Read(colours, 1), {63.75, 255, 255, 0, 247.7, 255, hole}, 1);
@@ -61,14 +62,14 @@ TEST(TrendToRGB, ShowsTheWaveAsHueAndSaturation) {
 
 TEST(TrendToRGB, SaturationIsRelativeToTheStrongestWaveOfTheSlice) {
   const auto trend = MakeDeepTrend({0, 0, 3, 4}, {0, 0, 30, 40}, {{u"RegressionType", 1}, {u"Frequency", 1}});
-  const auto wave = Apply(toRGB, On(trend, {{u"ModelType", 1}, {u"HSV", true}}));
+  const auto wave = Apply(toRGB, On(trend, {{u"ModelType", harmonicModel}, {u"HSV", true}}));
   ExpectValues(Read(At(wave, u"depth", 10), 1), {255});
   ExpectValues(Read(At(wave, u"depth", 20), 1), {255});
 }
 
 TEST(TrendToRGB, BindDoesNotChangeTheArguments) {
   const auto function = CreateFunction(toRGB);
-  const auto arguments = CreateArguments(toRGB, On(MakeTrend(Waves()), {{u"ModelType", 1}}));
+  const auto arguments = CreateArguments(toRGB, On(MakeTrend(Waves()), {{u"ModelType", harmonicModel}}));
   const Values red = Read(Output(function, arguments));
   Variant hsv;
   EXPECT_EQ(arguments->GetValue(u"HSV", &hsv), S_FALSE);
@@ -85,7 +86,7 @@ TEST(TrendToRGB, ShowsChangeAnalysesToo) {
   ExpectValues(Read(At(picture, u"StdTime", 20), 1), {41, 41, 41, 41, 41, 41, hole});
   EXPECT_EQ(picture->BandCount(), 5);
   ExpectValues(Read(picture, 4), {0, 40, 0, -40, 8, 0, hole});
-  ExpectValues(Read(Apply(toRGB, On(MakeTrend(change), {{u"ModelType", 1}, {u"HSV", true}})), 1),
+  ExpectValues(Read(Apply(toRGB, On(MakeTrend(change), {{u"ModelType", harmonicModel}, {u"HSV", true}})), 1),
                {191.25, 255, 191.25, 255, 63.75, 0, hole}, 1e-9);
   change.parameters = {};
   ExpectRefused(toRGB, On(MakeTrend(change)), "Raster");
@@ -96,9 +97,9 @@ TEST(TrendToRGB, RefusesWhatItCannotShow) {
   Trend twice = linear;
   twice.dimensionValues = {{10, 10}, {20, 20}};
   ExpectRefused(toRGB, On(MakeTrend(polynomial)), "Raster");
-  ExpectRefused(toRGB, On(MakeTrend(polynomial), {{u"ModelType", 1}}), "Raster");
+  ExpectRefused(toRGB, On(MakeTrend(polynomial), {{u"ModelType", harmonicModel}}), "Raster");
   ExpectRefused(toRGB, On(MakeTrend(twice)), "Raster");
-  ExpectRefused(toRGB, On(MakeTrend(linear), {{u"ModelType", 1}}), "Raster", E_NOT_HARMONIC);
+  ExpectRefused(toRGB, On(MakeTrend(linear), {{u"ModelType", harmonicModel}}), "Raster", E_NOT_HARMONIC);
   ExpectRefused(toRGB, On(MakeTrend(linear), {{u"ModelType", 2}}), "ModelType");
   ExpectRefused(toRGB, On(MakeSpeckledCube(1)), "Raster", E_NO_TREND);
   ExpectRefused(toRGB, On(MakeSpeckledRaster()), "Raster");
@@ -107,8 +108,8 @@ TEST(TrendToRGB, RefusesWhatItCannotShow) {
 TEST(TrendToRGB, ReadsConsistently) {
   const auto trend = MakeSpeckledTrend(5, {{u"RegressionType", 1}, {u"Frequency", 1}});
   ExpectConsistentReads(Apply(toRGB, On(trend)));
-  ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", 1}})));
-  ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", 1}, {u"HSV", true}})));
+  ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", harmonicModel}})));
+  ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", harmonicModel}, {u"HSV", true}})));
 }
 
 }  // namespace
