@@ -128,7 +128,7 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
   m_slices = m_output = slices->cube;
 
-  SliceDefinition definition;
+  SliceDefinition definition;  // describes the slices to be made
   RETURN_IF_FAILED(binding.Check(Args::DimensionDefinition, ReadDefinition(Args::DimensionDefinition(binding), m_slices,
                                                                            definition, SlicesAre::Made)));
   if (const String reason = NoSuchSlices(m_slices, definition); !reason.empty())

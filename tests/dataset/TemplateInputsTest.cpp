@@ -109,7 +109,7 @@ TEST_P(TemplateInputs, AreListedMovedAndGivenPyramids) {
   const String old[] = {PathOf(u"data")}, replacement[] = {PathOf(u"new")};
   ASSERT_EQ(chain.Query<IItemPaths>()->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement)), S_OK);
   ExpectValues(Read(chain->FullRaster()), Values(1200, 17));
-  ASSERT_EQ(chain.Query<IRasterPyramid3>()->Build(1, rstNearest), S_OK);
+  ASSERT_EQ(chain.Query<IRasterPyramid3>()->Build(/*levels=*/1, rstNearest), S_OK);
   EXPECT_EQ(Open(u"new/a.tif")->About().overviews.size(), 1u);
 }
 

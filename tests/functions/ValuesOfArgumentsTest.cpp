@@ -153,7 +153,7 @@ void ExpectRefusal(const ArgumentRow& row, const std::function<void()>& open) {
   try {
     ClearErrors();
     open();
-    ADD_FAILURE() << "is taken";
+    ADD_FAILURE() << "The value is accepted.";
   } catch (const std::runtime_error& refusal) {
     const std::string told = refusal.what();
     EXPECT_TRUE(told.find(name) != std::string::npos || told.ends_with(": There is no such file.")) << told;
@@ -376,7 +376,7 @@ TEST_F(WhatPeopleWrite, IsRefusedIfItIsNotUnderstood) {
       ClearErrors();
       try {
         open(wrong.function, wrong.assignments);
-        ADD_FAILURE() << wrong.function << " takes " << wrong.named;
+        ADD_FAILURE() << wrong.function << " accepts " << wrong.named;
       } catch (const std::runtime_error& refusal) {
         EXPECT_NE(std::string(refusal.what()).find(wrong.named), std::string::npos) << refusal.what();
       }

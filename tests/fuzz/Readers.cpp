@@ -91,9 +91,10 @@ void ReadWhere(std::string_view bytes) {
   std::vector<toviFieldType> columnTypes;
   std::vector<const VARIANT*> row;
   for (const String& column : queries[0].Columns()) {
-    const std::size_t kind = column.size() % std::size(types);
+    const std::size_t kind = column.size() % std::size(types);  // any rule that gives all types
     columnTypes.push_back(types[kind]);
     row.push_back(std::addressof(values[kind]));
+    // Catalogs have ranges of values, in two fields.
     for (const char16_t* part : {u"", u"_Min", u"_Max"}) fields->Add({.name = column + part, .type = types[kind]});
   }
   bool answers[2] = {};

@@ -90,7 +90,7 @@ TEST_F(Places, RefusesInvalidClausesAndIdentifiers) {
   }
   ComPtr<ICursor> cursor;
   EXPECT_EQ(table->GetRows(Variant(5), VARIANT_FALSE, &cursor), E_INVALIDARG);
-  EXPECT_FALSE(table.Query<IFeatureClass>());
+  EXPECT_FALSE(table.Query<IFeatureClass>());  // the table has no shapes
 }
 
 TEST_F(Places, ListedRowsComeOnceAndAscending) {

@@ -25,12 +25,13 @@ TEST(SARIndicesTest, EachIndexTakesItsPolarisationsByName) {
   const auto all = Polarised({u"VH", u"VV", u"HV", u"HH"}, {vh, vv, hv, hh});
   const auto ofAll = IndexOf(all, vegetation);
   ExpectConsistentReads(ofAll);
+  // 8 HV / (HH + VV + HV + VH), (HH - HV) / (HH + HV), and (HH - VV) / (HH + VV).
   ExpectValues(Read(ofAll), {0.8, 0, 8, 2, hole, hole, 0.8}, 1e-7);
   // Only the bands that an index needs must be valid.
   ExpectValues(Read(IndexOf(all, degradation)), {8.0 / 12, 0, -1, 0, hole, hole, 0.5}, 1e-7);
   ExpectValues(Read(IndexOf(all, difference)), {0.25, 0, 0, 0, hole, 0, -0.25}, 1e-7);
 
-  // Without all four bands, a co-polarised one and its cross-polarised one are used.
+  // Without all four bands, a co-polarised one and its cross-polarised one are used: 4 VH / (VV + VH).
   ExpectValues(Read(IndexOf(Polarised({u"x", u"vh", u"vv"}, {{9}, {1}, {3}}), vegetation)), {1});
   ExpectValues(Read(IndexOf(Polarised({u"HVHV", u"HHHH"}, {{9}, {1}}), degradation)), {-0.8}, 1e-7);
   // The longer names are used only if none of the short ones exists.
