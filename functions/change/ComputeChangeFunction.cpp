@@ -236,7 +236,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
 
   const Operand operands[] = {*before, *after};
   const auto across = [&](const auto& formula) {
-    return MapRunsAcrossBands(std::span<const Operand>(operands), request, out, 1,
+    return MapRunsAcrossBands(std::span<const Operand>(operands), request, out, /*outputs=*/1,
                               Store::TruncateWrap.With(Store::NaN::Invalid),
                               [&](const Run<double>& run) { formula(run); });
   };

@@ -48,7 +48,7 @@ HRESULT StatedProperties::MapNativeExtent(const RasterView& view) {
   const WKSEnvelope& imageExtent = NativeGridOf(view).extent;
   if (nativeExtent.IsEmpty() || AreEqual(nativeExtent, imageExtent)) return S_OK;
   if (MovesPixels(transform))
-    transform = ChainTransforms(MakeRectangleTransform(imageExtent, nativeExtent, nullptr), transform);
+    transform = ChainTransforms(MakeRectangleTransform(imageExtent, nativeExtent, /*reference=*/nullptr), transform);
   else transform = MakeRectangleTransform(imageExtent, nativeExtent, reference ? reference : view.grid.reference);
   nativeExtent = extent = imageExtent;
   RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, extent));
@@ -56,7 +56,7 @@ HRESULT StatedProperties::MapNativeExtent(const RasterView& view) {
   // Stretches the cells slightly to fill the new extent.
   constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
   Grid grid;
-  RETURN_IF_FAILED(CutIntoCells(extent, cell, nullptr, rounding, grid));
+  RETURN_IF_FAILED(CutIntoCells(extent, cell, /*reference=*/nullptr, rounding, grid));
   cell = {extent.Width() / grid.columns, extent.Height() / grid.rows};
   return S_OK;
 }

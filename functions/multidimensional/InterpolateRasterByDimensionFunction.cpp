@@ -172,7 +172,7 @@ HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, Pixel
     selection.neighbours.push_back(ChooseNeighbours(dimension, requested));
   }
   selection.chosen.entries.push_back({.variable = selection.variable.name});
-  return ReadFrom(selection, 0, request, out);
+  return ReadFrom(selection, /*dimension=*/0, request, out);
 }
 
 // Slices are already chosen on the dimensions before this one.

@@ -49,9 +49,10 @@ TEST_P(TemplateInputs, AreNotReplacedByTheChain) {
   const std::string before = BytesOf(u"base.zfr");
   for (const TextView input : {u"base.zfr", u"middle.zfr"}) {
     ComPtr<IDataset> saved;
-    EXPECT_EQ(
-        MakeSum(PathOf(input)).Query<ITemporaryDataset>()->MakePermanentAs(u"base.zfr", Workspace(), nullptr, &saved),
-        E_FAIL);
+    EXPECT_EQ(MakeSum(PathOf(input))
+                  .Query<ITemporaryDataset>()
+                  ->MakePermanentAs(u"base.zfr", Workspace(), /*format=*/nullptr, &saved),
+              E_FAIL);
     EXPECT_EQ(BytesOf(u"base.zfr"), before);
   }
 }

@@ -309,7 +309,8 @@ TEST_P(ArgumentsOf, UseTheVerticalDatumThatTheDemDeclares) {
     render::ShowWarnings(output);
     return warnings.find("CorrectGeoid=true") != std::string::npos;
   };
-  const auto undeclared = apply("ground.tif", nullptr), declared = apply("above-sea.tif", nullptr);
+  const auto undeclared = apply("ground.tif", /*isAboveSea=*/nullptr),
+             declared = apply("above-sea.tif", /*isAboveSea=*/nullptr);
   EXPECT_TRUE(warns(*undeclared));
   EXPECT_FALSE(warns(*declared));
   EXPECT_FALSE(warns(*apply("ground.tif", "false")));

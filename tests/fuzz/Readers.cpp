@@ -190,8 +190,8 @@ void ReadAnnotation(std::string_view bytes) {
         if (table.Find(table.Names()[i]) >= 0)
           table.InterpolateRow(static_cast<std::int32_t>(i), times.At(1), 0, 1, {&phase, 1});
   WKSPoint point{1, -1};
-  const auto transform =
-      RadarUtil::GetSARXform2(image, SARSysCnst::SAR_SENSOR_MODEL_RGZERO, nullptr, false, SARSysCnst::DOUBLE_NAN);
+  const auto transform = RadarUtil::GetSARXform2(image, SARSysCnst::SAR_SENSOR_MODEL_RGZERO, /*elevation=*/nullptr,
+                                                 /*correctsGeoid=*/false, /*constantZ=*/SARSysCnst::DOUBLE_NAN);
   if (transform)
     for (const auto direction : {toviNativeToMap, toviMapToNative}) transform->TransformPoints(direction, 1, &point);
   for (const std::string& name : names) VSIUnlink(name.c_str());

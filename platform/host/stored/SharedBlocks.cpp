@@ -150,7 +150,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
       RETURN_IF_FAILED(m_blocks->Get<Block>(blockNumber, block, read));
     }
     box.count = block->count;
-    CopyCommon(box, block->numbers.get(), wanted, out, 0, type.GetSize());
+    CopyCommon(box, block->numbers.get(), wanted, out, /*axis=*/0, type.GetSize());
     return S_OK;
   };
 
@@ -166,7 +166,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
       return S_OK;
     }));
   for (std::size_t i = 0; i < blocks; ++i)
-    if (needsGdal[i]) RETURN_IF_FAILED(copyBlock(i, nullptr));
+    if (needsGdal[i]) RETURN_IF_FAILED(copyBlock(i, /*packed=*/nullptr));
   return S_OK;
 }
 

@@ -38,9 +38,9 @@ TEST(FocalStatistics, CountOnlyValidCells) {
       {"filling",
        rstF32,
        {4, hole, 1, hole, hole, hole},
-       Window(toviFocalMean, 3, 3, true),
+       Window(toviFocalMean, 3, 3, /*fills=*/true),
        {4, 2.5, 1, 1, hole, hole}},
-      {"a median of nothing", rstF32, {hole, hole}, Window(toviFocalMedian, 7, 7, true), {hole, hole}},
+      {"a median of nothing", rstF32, {hole, hole}, Window(toviFocalMedian, 7, 7, /*fills=*/true), {hole, hole}},
       {"a huge value spoils no other window",
        rstF64,
        {1e300, 1, 1, 1, 1, 1, 1, 1, 1},
@@ -67,7 +67,7 @@ TEST(FocalStatistics, GiveTheSameBitsInAnyBlock) {
 }
 
 TEST(FocalStatistics, FillNothingBeyondTheRaster) {
-  const auto output = Apply(focal, On(Line(rstU8, {{4}}), Window(toviFocalMean, 3, 3, true)));
+  const auto output = Apply(focal, On(Line(rstU8, {{4}}), Window(toviFocalMean, 3, 3, /*fills=*/true)));
   output->view.grid = {{-1, -1, 2, 0}, 3, 1, nullptr};
   ExpectValues(Read(output), {hole, 4, hole});
 }

@@ -9,7 +9,8 @@ constexpr std::int32_t vegetation = 0, degradation = 1, difference = 2;
 ComPtr<Raster> Polarised(const std::vector<const char16_t*>& names, const std::vector<Values>& bands,
                          rstPixelType type = rstF32) {
   const auto columns = static_cast<std::int32_t>(bands[0].size());
-  const auto image = MakeProduct(MakeRaster({.columns = columns, .rows = 1, .type = type, .bands = bands}), {});
+  const auto image =
+      MakeProduct(MakeRaster({.columns = columns, .rows = 1, .type = type, .bands = bands}), /*keys=*/{});
   for (std::size_t i = 0; i < names.size(); ++i)
     image->view.Dataset()->SetBandProperty(c_name_BandName, static_cast<std::int32_t>(i), Variant(names[i]));
   return image;
@@ -52,7 +53,7 @@ TEST(SARIndicesTest, IntegersAreRoundedAndWrap) {
     EXPECT_EQ(function->Bind(arguments), S_OK);
     const auto block = PixelBlock::Create(2, 1, 1, output);
 
-    const HRESULT result = function->Read(Make<Pnt>(0, 0), nullptr, block);
+    const HRESULT result = function->Read(Make<Pnt>(0, 0), /*output=*/nullptr, block);
     if (Failed(result)) {
       EXPECT_EQ(result, E_NOTIMPL);
       return std::nullopt;
@@ -77,7 +78,7 @@ TEST(SARIndicesTest, ARasterInsteadOfArgumentsGivesTheVegetationIndex) {
   const auto function = CreateFunction(indices);
   ASSERT_EQ(function->Bind(static_cast<IRaster*>(Polarised({u"HH", u"HV"}, {{3}, {1}}))), S_OK) << ToUtf8(ErrorText());
   const auto block = PixelBlock::Create(1, 1, 1, rstF32);
-  ASSERT_EQ(function->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
+  ASSERT_EQ(function->Read(Make<Pnt>(0, 0), /*output=*/nullptr, block), S_OK);
   EXPECT_EQ(*block->Pixels<float>(0), 1);
 }
 
