@@ -352,9 +352,10 @@ TEST_F(WhatPeopleWrite, IsRefusedIfItIsNotUnderstood) {
     const char* named;  // in the message
   };
   const Assignment heights{"Raster", "heights.tif"}, areas{"FeatureClass", "areas.geojson"};
+  const Assignment minimumMaximum{"StretchType", "5"};
   const Wrong cases[] = {
-      {"Stretch", {heights, {"StretchType", "5"}, {"Statistics", R"([{"minimum": 0, "max": 9}])"}}, "minimum"},
-      {"Stretch", {heights, {"StretchType", "5"}, {"Gamma", "1,,2"}}, "Gamma"},
+      {"Stretch", {heights, minimumMaximum, {"Statistics", R"([{"minimum": 0, "max": 9}])"}}, "minimum"},
+      {"Stretch", {heights, minimumMaximum, {"Gamma", "1,,2"}}, "Gamma"},
       {"Constant", {{"Constant", "3"}, {"RasterInfo", R"({"CellSize": 20})"}}, "CellSize"},
       {"Constant", {{"Constant", "3"}, {"RasterInfo", R"({"dx": -20, "dy": 20})"}}, "RasterInfo"},
       {"RasterCollection",

@@ -154,9 +154,10 @@ TEST(SubsetBandsTest, ExcludesBadBands) {
 TEST(BadBands, DoNotMakeBandsBadThatAreComputedFromOthers) {
   const auto input = Described(NumberedBands(3), {{c_name_IsBadBand, {1, {}, {}}}});
   EXPECT_TRUE(IsBadBand(*Apply("IdentityFunction", {{u"Raster", ValueOf(input)}}), 0));
-  EXPECT_FALSE(IsBadBand(
-      *Apply("BandArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Method", 0}, {u"BandIndexes", u"B2 + B3"}}),
-      0));
+  constexpr int userDefined = 0;
+  EXPECT_FALSE(IsBadBand(*Apply("BandArithmeticFunction",
+                                {{u"Raster", ValueOf(input)}, {u"Method", userDefined}, {u"BandIndexes", u"B2 + B3"}}),
+                         0));
 }
 
 }  // namespace

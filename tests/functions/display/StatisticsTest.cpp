@@ -59,7 +59,9 @@ TEST(FocalStatistics, CountOnlyValidCells) {
 }
 
 TEST(FocalStatistics, GiveTheSameBitsInAnyBlock) {
-  const auto sevenths = Apply("ArithmeticFunction", On(MakeSpeckledRaster(2), {{u"Raster2", 7}, {u"Operation", 4}}));
+  constexpr int quotient = 4;
+  const auto sevenths =
+      Apply("ArithmeticFunction", On(MakeSpeckledRaster(2), {{u"Raster2", 7}, {u"Operation", quotient}}));
   for (std::int32_t type = toviFocalMinimum; type <= toviFocalMinority; ++type) {
     SCOPED_TRACE(type);
     ExpectConsistentReads(Apply(focal, On(sevenths, Window(type, 8, 5, type % 2 == 0))));
@@ -232,7 +234,7 @@ TEST(Threshold, IsComputedForAHost) {
 TEST(Threshold, Refuses) {
   const auto input = Line(rstU8, {{1}});
   ExpectRefused(threshold, On(input, {{u"ThresholdType", toviThresholdConstant}}), "Thresholds");
-  ExpectRefused(threshold, On(input, {{u"ThresholdType", 2}}), "ThresholdType");
+  ExpectRefused(threshold, On(input, {{u"ThresholdType", toviThresholdOtsu + 1}}), "ThresholdType");
   ExpectRefused(threshold, On(input, {{u"Histograms", Range(0, 1)}}), "Histograms");
   EXPECT_EQ(Apply(threshold, On(Line(rstS8, {{1}})))->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_NOTIMPL);
 }

@@ -398,7 +398,9 @@ TEST_F(SwathTest, RefusesCellsThatCoverNoArea) {
   EXPECT_EQ(bind(file), E_CELL_SIZE);
   EXPECT_EQ(Bind(function, {{u"Raster", Variant(PathOf(u"none.nc"))}}, none), E_SWATH_OPEN);
   const String path = WriteSwath(PathOf(u"swath.vrt"), EvenGrid());
-  EXPECT_EQ(Bind(function, {{u"Raster", Variant(path)}, {u"InterpolationMethod", 6}}, none), E_INTERPOLATION_METHOD);
+  constexpr int unknownMethod = 6;
+  EXPECT_EQ(Bind(function, {{u"Raster", Variant(path)}, {u"InterpolationMethod", unknownMethod}}, none),
+            E_INTERPOLATION_METHOD);
   EXPECT_EQ(Bind(function, {{u"Raster", Variant(path)}, {u"VariableName", u"w"}}, none), E_SWATH_OPEN);
 }
 

@@ -96,6 +96,7 @@ TEST(SpeckleTest, RefusesWhatItCannotFilter) {
     ExpectRefusal(speckle, Named{{u"Raster", ValueOf(image)}} + values, code, words);
   };
   refused({{u"FilterType", refinedLee}}, E_SPECKLE_KERNEL, u"FilterSize");
+  // Numbers that stand for no choice.
   refused({{u"FilterType", 6}}, E_INVALIDARG, u"FilterType");
   refused({{u"FilterSize", 5}}, E_INVALIDARG, u"FilterSize");
   refused({{u"NoiseModel", 3}}, E_INVALIDARG, u"NoiseModel");
