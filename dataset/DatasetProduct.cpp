@@ -97,7 +97,8 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
   ProductItem product{IsStacItem(file) || IsCloudStorage(file) ? file : FullPath(file), path.substr(last + 1)};
   product.isWhole = EqualNoCase(product.item, wholeItem);
   if (product.isWhole) product.item.clear();
-  product.isHypercube = IsCommonNDPath(product.source) && IsNDPath(product.source);  // the second call opens the file
+  // The first call only tests the extension; the second one opens the file.
+  product.isHypercube = IsCommonNDPath(product.source) && IsNDPath(product.source);
 
   if (!OpenSideFile(product)) RETURN_IF_FAILED(Bind(product));
   // A template has the name that its builder gives it.

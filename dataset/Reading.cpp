@@ -233,7 +233,7 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   const auto isLost = [&](const BandOf& band) { return band.dataset.Get() == this && band.index >= m_about.bandCount; };
   if (std::ranges::any_of(raster.view.bands, isLost))
     return ChainError(E_BAND_MISSING, m_about.path, {}, u"The dataset has fewer bands than when the raster was made.");
-  const ReadingThread scope;
+  const ReadingThread scope;  // counted by AllowedThreads
   const auto topLeft = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
   bool inOrder = false;
   const std::vector<std::int32_t> map = MapBands(raster, inOrder);

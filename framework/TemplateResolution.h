@@ -13,7 +13,8 @@ HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source);
 bool HoldsNamedValues(IUnknown* source);
 Variant NamedValue(IUnknown* source, const char16_t* name);
 
-// Raises `type`, a toviFunctionType, to the highest one among the templates in the arguments.
+// Raises `type`, a toviFunctionType, to the highest one among the templates in the arguments: a template for a
+// collection of rasters is higher than one for a single item.
 HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type);
 
 // XML documents and streams do not store for each variable whether it is public. Instead, the only alias of the

@@ -90,7 +90,7 @@ void ExpectAnswers(ITable* table) {
     const auto filter = MakeQueryFilter(terms);
     const std::string asked = query[0] + " | " + query[1] + " | " + query[2];
     ComPtr<ICursor> cursor;
-    ASSERT_EQ(table->Search(filter, VARIANT_TRUE, &cursor), S_OK) << asked;
+    ASSERT_EQ(table->Search(filter, /*recycling=*/VARIANT_TRUE, &cursor), S_OK) << asked;
     EXPECT_EQ(Sorted(IdentifiersOf(cursor)), query[3]) << asked;
     ComPtr<ISelectedRows> selection;
     std::int64_t count = -1;

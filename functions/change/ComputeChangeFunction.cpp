@@ -131,7 +131,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   const bool isQuotient = m_method == Method::RelativeDifference;
   if (isQuotient || m_method == Method::Angle)
     for (Input* input : {&m_before, &m_after})
-      RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, 1, *input));
+      RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, /*outputBands=*/1, *input));
   RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}));
   RETURN_IF_FAILED(SharePacking(binding, {&m_before, &m_after}));
 
@@ -236,7 +236,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
 
   const Operand operands[] = {*before, *after};
   const auto across = [&](const auto& formula) {
-    return MapRunsAcrossBands(std::span<const Operand>(operands), request, out, 1,
+    return MapRunsAcrossBands(std::span<const Operand>(operands), request, out, /*outputs=*/1,
                               Store::TruncateWrap.With(Store::NaN::Invalid),
                               [&](const Run<double>& run) { formula(run); });
   };

@@ -60,7 +60,7 @@ HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& defin
   if (!IsDetector(definition.kind)) {
     if (definition.samples.depth - 1 != definition.bandCount)
       return binding.Refuse(Args::Holder(binding), E_DEFINITION,
-                            u"BlockDepth is not the number of bands and one more, for the class.");
+                            u"BlockDepth must be the number of bands plus 1, for the class.");
     for (std::vector<double>& spectrum : samples.spectra) LeaveOutBadBands(definition.countsInSpectra, spectrum);
     out.measure = MakeSpectralComparison(definition.kind, samples.spectra);
     return S_OK;

@@ -79,7 +79,7 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
                         u"It has no date, and its name has none like 2021-06-05, 20210605, A2021156, 2021-06 or 2021. "
                         u"A table of the images can state their dates, in a column that Dimensions names.");
     constexpr std::int32_t onlyCorners = 0;
-    RETURN_IF_FAILED(ComputeFootprint(*raster, onlyCorners, &footprint, nullptr));
+    RETURN_IF_FAILED(ComputeFootprint(*raster, onlyCorners, &footprint, /*center=*/nullptr));
     RETURN_IF_FAILED(ProjectShape(footprint, reference, outline));
     rows.emplace(std::ssize(rows) + 1,
                  std::make_shared<const RowValues>(

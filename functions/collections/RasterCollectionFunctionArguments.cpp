@@ -40,7 +40,7 @@ HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregatio
     RasterLogMessage("RCFArguments::get_AggregationDefinition - from JSON");
     BString text;
     ComPtr<IAggregationDefinition> definition;
-    RETURN_IF_FAILED(json->ToText(0, &text));
+    RETURN_IF_FAILED(json->ToText(/*reserved=*/0, &text));
     ToAggregationDefinition(text, definition);
     return CopyToOut(definition, out);
   });

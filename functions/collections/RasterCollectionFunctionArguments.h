@@ -29,6 +29,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
   ARGUMENT(String, WhereClause, .acceptsCatalogFields = false,
            .help = u"A condition that selects items of the catalog, like \"CloudCover < 0.1\". Default: all items.")
+  // Skipping user checks allows shapes without an area.
   ARGUMENT_WITHOUT_ACCESSORS(IGeometry*, QueryGeometry, .skipsUserChecks = true, .acceptsCatalogFields = false,
                              .help = u"An area, line or points. Only items of the catalog that overlap them are used.")
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)

@@ -35,11 +35,11 @@ HRESULT CountAttachments(const RastersetSource& source, std::int64_t& out) {
   ComPtr<ICursor> cursor;
   const auto rows = Make<IdentifierSet>();
   HRESULT result = S_OK;
-  RETURN_IF_FAILED(source.catalog->Search(source.filter, VARIANT_TRUE, &cursor));
+  RETURN_IF_FAILED(source.catalog->Search(source.filter, /*recycling=*/VARIANT_TRUE, &cursor));
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) rows->values.insert(row.Query<Row>()->identifier);
   RETURN_IF_FAILED(result);
   ComPtr<IEnumAttachment> attachments;
-  RETURN_IF_FAILED(source.attachments->GetAttachments(rows, VARIANT_TRUE, &attachments));
+  RETURN_IF_FAILED(source.attachments->GetAttachments(rows, /*informationOnly=*/VARIANT_TRUE, &attachments));
   for (ComPtr<IAttachment> attachment; attachments->Next(&attachment) == S_OK;) ++out;
   return S_OK;
 }
@@ -63,7 +63,7 @@ class RastersetFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Check(Args::QueryFilter, iterator->Reset()));
     constexpr bool isProcessed = false;  // ProcessFirst follows
     if (iterator->Source().catalog)
-      RETURN_IF_FAILED(binding.Check(Args::Rasterset, iterator->Next(isProcessed, nullptr, first)));
+      RETURN_IF_FAILED(binding.Check(Args::Rasterset, iterator->Next(isProcessed, /*properties=*/nullptr, first)));
     if (!first)
       return binding.Refuse(
           Args::Rasterset, E_INVALIDARG,

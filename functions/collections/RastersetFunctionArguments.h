@@ -8,6 +8,7 @@ namespace tovi {
 
 struct IRastersetFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "16658900-61BC-4EBE-A75D-B9F73DF982DA"_guid;
+  // Skipping user checks allows a list of several rasters.
   ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster, .skipsUserChecks = true,
            .help =
                u"A mosaic, a table, a list of paths or a single raster. Programs read these rasters one by one; the "

@@ -42,7 +42,7 @@ HRESULT RastersetIterator::Reset() {
   m_identifier = -1;
   m_attribute = {};
   m_address = m_source.catalogAddress;
-  return m_source.catalog ? m_source.catalog->Search(m_source.filter, VARIANT_FALSE, &m_rows) : S_OK;
+  return m_source.catalog ? m_source.catalog->Search(m_source.filter, /*recycling=*/VARIANT_FALSE, &m_rows) : S_OK;
 }
 
 HRESULT RastersetIterator::Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out) {
@@ -131,7 +131,7 @@ HRESULT RastersetIterator::NextAttachment(Item& item) {
   if (!m_attachments && m_source.attachments) {
     const auto row = Make<IdentifierSet>();
     row->values.insert(m_identifier);
-    RETURN_IF_FAILED(m_source.attachments->GetAttachments(row, VARIANT_FALSE, &m_attachments));
+    RETURN_IF_FAILED(m_source.attachments->GetAttachments(row, /*informationOnly=*/VARIANT_FALSE, &m_attachments));
   }
   ComPtr<IAttachment> attachment;
   const HRESULT found = m_attachments ? m_attachments->Next(&attachment) : S_FALSE;

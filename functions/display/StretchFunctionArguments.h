@@ -25,6 +25,7 @@ inline constexpr Choice stretchTypes[] = {
     {u"Sigmoid", toviStretchSigmoid, u"an S-shaped curve over the range of the output"},
 };
 
+// The stretch types with which an argument has an effect.
 inline constexpr OtherArgument ofAnyStretch{u"StretchType",
                                             {toviStretchStandardDeviation, toviStretchHistogram,
                                              toviStretchMinimumMaximum, toviStretchPercentClip, toviStretchSigmoid}};

@@ -265,7 +265,7 @@ HRESULT RasterInfoFunction::OpenOnDemand(Input& out) const {
 HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const {
   const Input* input = &m_input;
   if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& newInput) { return OpenOnDemand(newInput); }));
-  // A placeholder is only for display, and must not be written into a file.
+  // A placeholder is only for display, and must not be written into a file. Writers have a `view.request`.
   const bool isPlaceholder = m_hasPlaceholder && input->raster == m_input.raster;
   if (isPlaceholder && request.reader && request.reader->view.request)
     return ChainError(E_MISSING_RASTER, {}, Args::Raster, m_source.MissingText());

@@ -48,15 +48,15 @@ HRESULT StatedProperties::MapNativeExtent(const RasterView& view) {
   const WKSEnvelope& imageExtent = NativeGridOf(view).extent;
   if (nativeExtent.IsEmpty() || AreEqual(nativeExtent, imageExtent)) return S_OK;
   if (MovesPixels(transform))
-    transform = ChainTransforms(MakeRectangleTransform(imageExtent, nativeExtent, nullptr), transform);
+    transform = ChainTransforms(MakeRectangleTransform(imageExtent, nativeExtent, /*reference=*/nullptr), transform);
   else transform = MakeRectangleTransform(imageExtent, nativeExtent, reference ? reference : view.grid.reference);
   nativeExtent = extent = imageExtent;
   RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, extent));
   if (!HasCell()) return S_OK;
   // Stretches the cells slightly to fill the new extent.
-  constexpr double rounding = 0.8;
+  constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
   Grid grid;
-  RETURN_IF_FAILED(CutIntoCells(extent, cell, nullptr, rounding, grid));
+  RETURN_IF_FAILED(CutIntoCells(extent, cell, /*reference=*/nullptr, rounding, grid));
   cell = {extent.Width() / grid.columns, extent.Height() / grid.rows};
   return S_OK;
 }
@@ -84,7 +84,7 @@ HRESULT StatedProperties::ApplyTo(RasterView& view, bool overwrites) {
   if (overwrites) RETURN_IF_FAILED(MapNativeExtent(view));
   RETURN_IF_FAILED(PlaceOnMap(view, overwrites));
   if (!extent.IsEmpty()) view.grid.extent = extent;
-  constexpr double rounding = 0.6;
+  constexpr double rounding = 0.6;  // a remainder of two fifths of a cell adds a column or row
   if (HasCell()) RETURN_IF_FAILED(CutIntoCells(view.grid.extent, cell, view.grid.reference, rounding, view.grid));
   if (pixelType != rstUnknown) view.pixelType = pixelType;
   view.noData = noData;  // even if it is empty

@@ -25,7 +25,7 @@ ComPtr<ISpatialReference> ReferenceOfShapes(const Fields& fields);  // null if t
 std::int32_t WholeNumber(IRow& row, std::int32_t field, std::int32_t otherwise);
 
 enum ItemCategory : std::int32_t { toviItemPrimary = 1 };
-// Whether items of this category are ever drawn.
+// Whether items of this category are ever drawn: 0, 5 and 254 mark hidden items.
 constexpr bool IsDrawn(std::int32_t category) { return category != 0 && category != 5 && category != 254; }
 
 }  // namespace tovi

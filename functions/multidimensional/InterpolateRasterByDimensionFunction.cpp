@@ -128,7 +128,7 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
   m_slices = m_output = slices->cube;
 
-  SliceDefinition definition;
+  SliceDefinition definition;  // describes the slices to be made
   RETURN_IF_FAILED(binding.Check(Args::DimensionDefinition, ReadDefinition(Args::DimensionDefinition(binding), m_slices,
                                                                            definition, SlicesAre::Made)));
   if (const String reason = NoSuchSlices(m_slices, definition); !reason.empty())
@@ -172,7 +172,7 @@ HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, Pixel
     selection.neighbours.push_back(ChooseNeighbours(dimension, requested));
   }
   selection.chosen.entries.push_back({.variable = selection.variable.name});
-  return ReadFrom(selection, 0, request, out);
+  return ReadFrom(selection, /*dimension=*/0, request, out);
 }
 
 // Slices are already chosen on the dimensions before this one.

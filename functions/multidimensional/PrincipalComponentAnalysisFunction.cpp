@@ -167,8 +167,8 @@ HRESULT PrincipalComponentAnalysisFunction::ReadComponents(const Binding& bindin
 
 HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding, double& mapCellSize) {
   constexpr double maximumCells = 1e9;
-  Matrix map;
-  RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, 1, 4, map));
+  Matrix map;  // one row: whether it is a sample, rows, columns and cell size
+  RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, /*rows=*/1, /*columns=*/4, map));
   const bool isSample = map.At(0, 0) > 0;
   const double rows = std::trunc(map.At(0, 1)), columns = std::trunc(map.At(0, 2)), cellSize = map.At(0, 3);
   if (!(rows >= 1 && columns >= 1 && rows * columns <= maximumCells))

@@ -204,7 +204,7 @@ ComPtr<MultidimensionalInfo> VectorFieldFunction::NameVariables(const String& da
   if (!slices) return nullptr;
   const auto renamed = Make<MultidimensionalInfo>(slices->cube);
   for (const CubeVariable& variable : slices->cube.variables)
-    renamed->RenameVariable(variable.name.c_str(), dataType.c_str(), nullptr);
+    renamed->RenameVariable(variable.name.c_str(), dataType.c_str(), /*properties=*/nullptr);
   return renamed;
 }
 

@@ -50,7 +50,7 @@ class HillshadeFunction final : public RasterFunction {
         return Shade(request, out,
                      std::array{Light(315, 60, 3 / 18.0), Light(270, 60, 5 / 18.0), Light(225, 60, 3 / 18.0),
                                 Light(360, 60, 2 / 18.0), Light(180, 60, 1 / 18.0), Light(0, 90, 4 / 18.0)});
-      default: return Shade(request, out, std::array<Light, 0>());
+      default: return Shade(request, out, std::array<Light, 0>());  // unknown types have no light
     }
   }
 
@@ -84,6 +84,7 @@ class HillshadeFunction final : public RasterFunction {
     const double z = m_type == toviHillshadeMultidirectional ? 2 * m_scaling->zFactor : m_scaling->zFactor;
     if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(degree > 0 ? cellSize * degree : cellSize, z);
     const double factor = z / (cellSize * 8.0);
+    // With a single light, a ZFactor other than 1 is taken to convert heights to degrees already.
     const bool inMeters = std::fabs(z - 1) < 0.0001 || m_type != toviHillshadeTraditional;
     return degree > 0 && inMeters ? factor / degree : factor;
   }

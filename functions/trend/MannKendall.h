@@ -37,6 +37,8 @@ class MannKendallTest {
   struct Range;
 
   // The slope must be at least the one for which the points are sorted now. Returns how many pairs are swapped.
+  // If a point moves before others, calls onMove(others, point): the slopes of these pairs are
+  // between the two for which the points are sorted.
   template <class OnMove>
   std::int64_t SortForSlope(Order& order, double slope, const OnMove& onMove);
   std::int64_t SortForSlope(Order& order, double slope);

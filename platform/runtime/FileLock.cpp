@@ -28,7 +28,7 @@ HRESULT FileLock::TryAcquire(TextView path) {
   const auto lock = UnfinishedFiles::LockMoves();
   m_path = ToNative(path);
   // The file is locked before it gets its final name, so that no other process considers it stale.
-  const String draft = GenerateFileName(FolderOf(path), u".lock-", {});
+  const String draft = GenerateFileName(FolderOf(path), u".lock-", /*extension=*/{});
   const std::string native = ToNative(draft);
   const int file = open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   if (file < 0) return ResultFromErrno(errno);

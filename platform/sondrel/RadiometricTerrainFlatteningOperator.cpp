@@ -43,7 +43,7 @@ struct RadiometricTerrainFlatteningOperator::Cells {
 
 struct RadiometricTerrainFlatteningOperator::Vertex {
   Vector3 point;
-  double time = noCoordinate, range = noCoordinate, column = noCoordinate;
+  double time = unknownNumber, range = unknownNumber, column = unknownNumber;
   Vector3 toSensor;
   double pixelArea = 0;  // of a pixel there, in the plane of the satellite's path and the line of sight
   bool isKnown = false;  // false if the height is missing and only estimated from its neighbours
@@ -55,7 +55,7 @@ HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, 
   m_parameters = std::move(parameters);
   m_terrain.correctsGeoid = m_parameters.correctsGeoid;
   m_middleTime = m_geometry.LineOfSightTo(0, m_geometry.Image().rows / 2).time;
-  RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));
+  RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));  // fails if the geoid's grid is not installed
   return CoarsenElevation();
 }
 
@@ -190,7 +190,7 @@ void RadiometricTerrainFlatteningOperator::ComputeView(Vertex& vertex) const {
   const Orbit& path = m_geometry.Path();
   StateVector state, before, after;
   if (!path.At(vertex.time, state) || !path.At(vertex.time - 1, before) || !path.At(vertex.time + 1, after)) {
-    vertex.time = noCoordinate;
+    vertex.time = unknownNumber;
     return;
   }
   const Vector3 acceleration = 0.5 * (after.velocity - before.velocity), &p = vertex.point;
@@ -286,7 +286,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
     for (std::int64_t column = cells.column; column < cells.column + cells.columns; ++column) {
       const std::int64_t x = column - searchedCells.column, y = row - searchedCells.row;
       const bool isRead = x >= 0 && y >= 0 && x < searchedCells.columns && y < searchedCells.rows;
-      heights.push_back(isRead ? found[static_cast<std::size_t>(y * searchedCells.columns + x)] : noCoordinate);
+      heights.push_back(isRead ? found[static_cast<std::size_t>(y * searchedCells.columns + x)] : unknownNumber);
     }
   std::vector<Vertex> vertices;
   RETURN_IF_FAILED(FindVertices(cells, std::move(heights), vertices));
@@ -300,7 +300,7 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
       const double row = (vertex.time - tile.firstTime) / m_geometry.Image().lineInterval;
       return WKSPoint{vertex.column, row + static_cast<double>(tile.row)};
     };
-    tile.Add({place(a), place(b), place(c)}, isKnown ? area : noCoordinate);  // NaN makes the pixels invalid
+    tile.Add({place(a), place(b), place(c)}, isKnown ? area : unknownNumber);  // NaN makes the pixels invalid
   };
   const auto width = static_cast<std::size_t>(cells.columns);
   for (std::size_t row = 0; row + 1 < static_cast<std::size_t>(cells.rows); ++row) {

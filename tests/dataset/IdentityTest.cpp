@@ -144,7 +144,7 @@ TEST_F(DatasetIdentity, ATemporaryDatasetBelongsToTheFileThatItIsSavedAs) {
   auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
   ASSERT_EQ(plain.Query<IFunctionRasterDataset>()->putref_DatasetName(taken), S_OK);
   SaveChain(plain, u"plain.zfr");
-  ASSERT_EQ(plain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+  ASSERT_EQ(plain.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK);
   EXPECT_TRUE(BytesOf(u"sum.zfr") == before);
   EXPECT_NE(Open(u"plain.zfr")->Statistics(0), nullptr);
   plain.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
@@ -170,7 +170,8 @@ TEST_F(DatasetIdentity, IsNotReplacedByAChainThatReadsItsBandByName) {
   ASSERT_EQ(chain->Band(0).Query<IDataset>()->get_FullName(&band), S_OK);
   const auto outer = Chain("IdentityFunction", {{u"Raster", Variant(band)}});
   ComPtr<IDataset> saved;
-  EXPECT_EQ(outer.Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(), nullptr, &saved), E_FAIL);
+  EXPECT_EQ(outer.Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(), /*format=*/nullptr, &saved),
+            E_FAIL);
   EXPECT_TRUE(BytesOf(u"sum.zfr") == before);
 }
 
@@ -182,7 +183,7 @@ TEST_F(DatasetIdentity, LeavesAFileAloneThatItCannotOpen) {
     auto dataset = Open(u"sum.zfr");
     dataset.Query<IRasterDatasetPrivate>()->put_IsPermanent(isPermanent);
     EXPECT_LT(dataset->OpenFromPath(PathOf(u"new.zfr").c_str()), 0);
-    dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(0);
+    dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0);
     dataset.Query<ITemporaryDataset>()->MakePermanent();
     dataset = nullptr;
     EXPECT_EQ(BytesOf(u"new.zfr"), before);
@@ -193,12 +194,12 @@ TEST_F(DatasetIdentity, AClosedDatasetDoesNotReplaceItsFile) {
   const std::string before = BytesOf(u"sum.zfr");
   chain.Query<IRasterDataset4>()->Close();
   ComPtr<IDataset> saved;
-  EXPECT_LT(chain.Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(), nullptr, &saved), 0);
+  EXPECT_LT(chain.Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(), /*format=*/nullptr, &saved), 0);
   EXPECT_EQ(BytesOf(u"sum.zfr"), before);
 }
 
 TEST_F(DatasetIdentity, IsCopiedWithItsStatistics) {
-  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK);
   ComPtr<IDataset> copy;
   ASSERT_EQ(chain->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK);
   const auto statistics = copy.Query<BasicRasterDataset>()->Statistics(0);

@@ -49,9 +49,10 @@ TEST_P(TemplateInputs, AreNotReplacedByTheChain) {
   const std::string before = BytesOf(u"base.zfr");
   for (const TextView input : {u"base.zfr", u"middle.zfr"}) {
     ComPtr<IDataset> saved;
-    EXPECT_EQ(
-        MakeSum(PathOf(input)).Query<ITemporaryDataset>()->MakePermanentAs(u"base.zfr", Workspace(), nullptr, &saved),
-        E_FAIL);
+    EXPECT_EQ(MakeSum(PathOf(input))
+                  .Query<ITemporaryDataset>()
+                  ->MakePermanentAs(u"base.zfr", Workspace(), /*format=*/nullptr, &saved),
+              E_FAIL);
     EXPECT_EQ(BytesOf(u"base.zfr"), before);
   }
 }
@@ -109,7 +110,7 @@ TEST_P(TemplateInputs, AreListedMovedAndGivenPyramids) {
   const String old[] = {PathOf(u"data")}, replacement[] = {PathOf(u"new")};
   ASSERT_EQ(chain.Query<IItemPaths>()->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement)), S_OK);
   ExpectValues(Read(chain->FullRaster()), Values(1200, 17));
-  ASSERT_EQ(chain.Query<IRasterPyramid3>()->Build(1, rstNearest), S_OK);
+  ASSERT_EQ(chain.Query<IRasterPyramid3>()->Build(/*levels=*/1, rstNearest), S_OK);
   EXPECT_EQ(Open(u"new/a.tif")->About().overviews.size(), 1u);
 }
 

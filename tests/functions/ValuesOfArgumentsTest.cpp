@@ -153,7 +153,7 @@ void ExpectRefusal(const ArgumentRow& row, const std::function<void()>& open) {
   try {
     ClearErrors();
     open();
-    ADD_FAILURE() << "is taken";
+    ADD_FAILURE() << "The value is accepted.";
   } catch (const std::runtime_error& refusal) {
     const std::string told = refusal.what();
     EXPECT_TRUE(told.find(name) != std::string::npos || told.ends_with(": There is no such file.")) << told;
@@ -309,7 +309,8 @@ TEST_P(ArgumentsOf, UseTheVerticalDatumThatTheDemDeclares) {
     render::ShowWarnings(output);
     return warnings.find("CorrectGeoid=true") != std::string::npos;
   };
-  const auto undeclared = apply("ground.tif", nullptr), declared = apply("above-sea.tif", nullptr);
+  const auto undeclared = apply("ground.tif", /*isAboveSea=*/nullptr),
+             declared = apply("above-sea.tif", /*isAboveSea=*/nullptr);
   EXPECT_TRUE(warns(*undeclared));
   EXPECT_FALSE(warns(*declared));
   EXPECT_FALSE(warns(*apply("ground.tif", "false")));
@@ -351,9 +352,10 @@ TEST_F(WhatPeopleWrite, IsRefusedIfItIsNotUnderstood) {
     const char* named;  // in the message
   };
   const Assignment heights{"Raster", "heights.tif"}, areas{"FeatureClass", "areas.geojson"};
+  const Assignment minimumMaximum{"StretchType", "5"};
   const Wrong cases[] = {
-      {"Stretch", {heights, {"StretchType", "5"}, {"Statistics", R"([{"minimum": 0, "max": 9}])"}}, "minimum"},
-      {"Stretch", {heights, {"StretchType", "5"}, {"Gamma", "1,,2"}}, "Gamma"},
+      {"Stretch", {heights, minimumMaximum, {"Statistics", R"([{"minimum": 0, "max": 9}])"}}, "minimum"},
+      {"Stretch", {heights, minimumMaximum, {"Gamma", "1,,2"}}, "Gamma"},
       {"Constant", {{"Constant", "3"}, {"RasterInfo", R"({"CellSize": 20})"}}, "CellSize"},
       {"Constant", {{"Constant", "3"}, {"RasterInfo", R"({"dx": -20, "dy": 20})"}}, "RasterInfo"},
       {"RasterCollection",
@@ -376,7 +378,7 @@ TEST_F(WhatPeopleWrite, IsRefusedIfItIsNotUnderstood) {
       ClearErrors();
       try {
         open(wrong.function, wrong.assignments);
-        ADD_FAILURE() << wrong.function << " takes " << wrong.named;
+        ADD_FAILURE() << wrong.function << " accepts " << wrong.named;
       } catch (const std::runtime_error& refusal) {
         EXPECT_NE(std::string(refusal.what()).find(wrong.named), std::string::npos) << refusal.what();
       }

@@ -120,17 +120,18 @@ std::vector<Sample> WriteSamples(const fs::path& parent) {
     const auto can = [&](const char* what) { return driver.GetMetadataItem(what) != nullptr; };
     if (can(GDAL_DCAP_RASTER) && can(GDAL_DCAP_CREATECOPY))
       for (const auto& [bands, type] : {std::pair(1, GDT_Float32), std::pair(1, GDT_Byte), std::pair(3, GDT_Byte)})
-        add(driver, std::to_string(bands) + GDALGetDataTypeName(type), true,
+        add(driver, std::to_string(bands) + GDALGetDataTypeName(type), /*hasPixels=*/true,
             [&, bands = bands, type = type](const fs::path& file) {
               const GDALDatasetUniquePtr image = MakeImage(bands, type);
               return GDALDatasetUniquePtr(
                          driver.CreateCopy(file.c_str(), image.get(), TRUE, nullptr, nullptr, nullptr)) != nullptr;
             });
     if (can(GDAL_DCAP_VECTOR) && can(GDAL_DCAP_CREATE))
-      add(driver, "Table", false, [&](const fs::path& file) { return WriteTable(driver, file); });
+      add(driver, "Table", /*hasPixels=*/false, [&](const fs::path& file) { return WriteTable(driver, file); });
     if (can(GDAL_DCAP_CREATE_MULTIDIMENSIONAL) && can(GDAL_DCAP_RASTER))
       for (const char* formatOption : {"FORMAT=NC", "FORMAT=NC4", "FORMAT=ZARR_V2"})
-        add(driver, formatOption, true, [&](const fs::path& file) { return WriteCube(driver, file, formatOption); });
+        add(driver, formatOption, /*hasPixels=*/true,
+            [&](const fs::path& file) { return WriteCube(driver, file, formatOption); });
   }
   return samples;
 }
@@ -194,7 +195,8 @@ bool ReadPixels(const String& path) {
 void ReadRows(const String& path) {
   ComPtr<ITable> table;
   ComPtr<ICursor> cursor;
-  if (Failed(OpenTable(Variant(path), table)) || Failed(table->Search(nullptr, VARIANT_TRUE, &cursor))) return;
+  if (Failed(OpenTable(Variant(path), table)) || Failed(table->Search(nullptr, /*recycling=*/VARIANT_TRUE, &cursor)))
+    return;
   constexpr int most = 1000;
   ComPtr<IRow> row;
   for (int i = 0; i < most && cursor->Next(&row) == S_OK; ++i) {

@@ -91,9 +91,10 @@ void ReadWhere(std::string_view bytes) {
   std::vector<toviFieldType> columnTypes;
   std::vector<const VARIANT*> row;
   for (const String& column : queries[0].Columns()) {
-    const std::size_t kind = column.size() % std::size(types);
+    const std::size_t kind = column.size() % std::size(types);  // any rule that gives all types
     columnTypes.push_back(types[kind]);
     row.push_back(std::addressof(values[kind]));
+    // Catalogs have ranges of values, in two fields.
     for (const char16_t* part : {u"", u"_Min", u"_Max"}) fields->Add({.name = column + part, .type = types[kind]});
   }
   bool answers[2] = {};
@@ -189,8 +190,8 @@ void ReadAnnotation(std::string_view bytes) {
         if (table.Find(table.Names()[i]) >= 0)
           table.InterpolateRow(static_cast<std::int32_t>(i), times.At(1), 0, 1, {&phase, 1});
   WKSPoint point{1, -1};
-  const auto transform =
-      RadarUtil::GetSARXform2(image, SARSysCnst::SAR_SENSOR_MODEL_RGZERO, nullptr, false, SARSysCnst::DOUBLE_NAN);
+  const auto transform = RadarUtil::GetSARXform2(image, SARSysCnst::SAR_SENSOR_MODEL_RGZERO, /*elevation=*/nullptr,
+                                                 /*correctsGeoid=*/false, /*constantZ=*/SARSysCnst::DOUBLE_NAN);
   if (transform)
     for (const auto direction : {toviNativeToMap, toviMapToNative}) transform->TransformPoints(direction, 1, &point);
   for (const std::string& name : names) VSIUnlink(name.c_str());

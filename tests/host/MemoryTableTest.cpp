@@ -13,7 +13,7 @@ class Places : public ::testing::Test {
   // Inserts four towns.
   void SetUp() override {
     ComPtr<ICursor> cursor;
-    ASSERT_EQ(table->Insert(VARIANT_TRUE, &cursor), S_OK);
+    ASSERT_EQ(table->Insert(/*buffering=*/VARIANT_TRUE, &cursor), S_OK);
     std::int32_t number = 0;
     for (const char16_t* name : {u"Aa", u"Bonn", u"Calw", u"Daun"}) {
       ComPtr<IRowValues> row;
@@ -28,7 +28,7 @@ class Places : public ::testing::Test {
   }
   std::string Find(const char16_t* clause) {
     ComPtr<ICursor> cursor;
-    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = clause}), VARIANT_FALSE, &cursor), S_OK);
+    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = clause}), /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
     return IdentifiersOf(cursor);
   }
 
@@ -56,8 +56,8 @@ TEST_F(Places, ValuesAreConvertedToTheTypeOfTheirField) {
 
 TEST_F(Places, CursorsReturnTheRowsFromBeforeAnEdit) {
   ComPtr<ICursor> before, edit;
-  ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &before), S_OK);
-  ASSERT_EQ(table->Update(MakeQueryFilter({.whereClause = u"Name >= 'C'"}), VARIANT_FALSE, &edit), S_OK);
+  ASSERT_EQ(table->Search(nullptr, /*recycling=*/VARIANT_TRUE, &before), S_OK);
+  ASSERT_EQ(table->Update(MakeQueryFilter({.whereClause = u"Name >= 'C'"}), /*recycling=*/VARIANT_FALSE, &edit), S_OK);
   ComPtr<IRow> row;
   ASSERT_EQ(edit->Next(&row), S_OK);
   EXPECT_EQ(row->put_Value(1, Variant(u"Celle")), S_OK);
@@ -85,12 +85,13 @@ TEST_F(Places, RefusesInvalidClausesAndIdentifiers) {
                                                        {u"Size = (SELECT MIN(Size) FROM Other)", E_WHERE_CLAUSE}};
   for (const auto& [clause, code] : cases) {
     ComPtr<ICursor> cursor;
-    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = clause}), VARIANT_FALSE, &cursor), code) << ToUtf8(clause);
+    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = clause}), /*recycling=*/VARIANT_FALSE, &cursor), code)
+        << ToUtf8(clause);
     EXPECT_FALSE(cursor);
   }
   ComPtr<ICursor> cursor;
-  EXPECT_EQ(table->GetRows(Variant(5), VARIANT_FALSE, &cursor), E_INVALIDARG);
-  EXPECT_FALSE(table.Query<IFeatureClass>());
+  EXPECT_EQ(table->GetRows(Variant(5), /*recycling=*/VARIANT_FALSE, &cursor), E_INVALIDARG);
+  EXPECT_FALSE(table.Query<IFeatureClass>());  // the table has no shapes
 }
 
 TEST_F(Places, ListedRowsComeOnceAndAscending) {
@@ -98,7 +99,7 @@ TEST_F(Places, ListedRowsComeOnceAndAscending) {
   const std::int64_t listed[] = {3, 1, 3, std::int64_t{1} << 40};
   std::copy(std::begin(listed), std::end(listed), ArrayElements<std::int64_t>(identifiers, VT_I8).begin());
   ComPtr<ICursor> cursor;
-  ASSERT_EQ(table->GetRows(identifiers, VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(table->GetRows(identifiers, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   EXPECT_EQ(IdentifiersOf(cursor), "1 3");
 }
 
@@ -117,7 +118,7 @@ TEST(MemoryTableTest, FindsShapesInTheReferenceOfTheFilter) {
   filter->putref_OutputReference(metres);
   ComPtr<IFeatureCursor> cursor;
   ComPtr<IFeatureRow> feature;
-  ASSERT_EQ(table->Search(filter, VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(table->Search(filter, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   ASSERT_EQ(cursor->Next(&feature), S_OK);
   ComPtr<IGeometry> shape;
   ASSERT_EQ(feature->get_ShapeCopy(&shape), S_OK);
@@ -126,7 +127,7 @@ TEST(MemoryTableTest, FindsShapesInTheReferenceOfTheFilter) {
   EXPECT_NEAR(x, 1001875.417, 0.001);
   EXPECT_EQ(cursor->Next(&feature), S_FALSE);
   filter->putref_Geometry(MakeEnvelope({}));  // an empty area contains nothing
-  ASSERT_EQ(table->Search(filter, VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(table->Search(filter, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   EXPECT_EQ(cursor->Next(&feature), S_FALSE);
 }
 

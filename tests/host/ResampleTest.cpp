@@ -52,7 +52,8 @@ TEST(ResampleTest, FinerRowsLeaveOutHolesAndCellsWithoutWeight) {
   }
 }
 
-// The steps are so steep that a cubic interpolation of only some cells would go far below 100 and above 200.
+// Beside missing cells, pixels are interpolated linearly. The steps are so steep that a cubic interpolation of only
+// some cells would go far below 100 and above 200.
 TEST(ResampleTest, CubicStaysInTheRangeOfTheDataBesideHoles) {
   constexpr std::int32_t side = 12;
   Values cells;

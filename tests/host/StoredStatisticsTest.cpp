@@ -9,6 +9,8 @@
 namespace tovi::test {
 namespace {
 
+constexpr std::int32_t ofAllPixels = 0;  // instead of the level of an overview
+
 class StoredStatistics : public FolderTest {
  protected:
   StoredStatistics() {
@@ -29,8 +31,9 @@ TEST_F(StoredStatistics, AreComputedReplacedAndDeleted) {
   EXPECT_EQ(Histogram(0).counts, (std::vector<double>{1, 0, 2, 0, 1}));
   EXPECT_FALSE(Statistics(1).isValid);
 
-  // Only of every second column, and without the value 9.
-  ASSERT_EQ(edit->ComputeStatsHistograms(2, 1, Variant(9), VARIANT_TRUE), S_OK);
+  // Only of every second column, and without the value 9. The second pass counts the histograms.
+  ASSERT_EQ(edit->ComputeStatsHistograms(/*skipX=*/2, /*skipY=*/1, /*ignored=*/Variant(9), /*secondPass=*/VARIANT_TRUE),
+            S_OK);
   EXPECT_EQ(Statistics(1).maximum, 5);
   EXPECT_EQ(Statistics(1).skipFactorX, 2);
 
@@ -44,15 +47,15 @@ TEST_F(StoredStatistics, AreComputedReplacedAndDeleted) {
   EXPECT_FALSE(dataset->Statistics(0));
   EXPECT_FALSE(Statistics(0).isValid);
   EXPECT_TRUE(Histogram(1).counts.empty());
-  EXPECT_EQ(edit->ComputeStatsHistograms(0, 1, Variant(), VARIANT_TRUE), E_INVALIDARG);
+  EXPECT_EQ(edit->ComputeStatsHistograms(/*skipX=*/0, 1, Variant(), VARIANT_TRUE), E_INVALIDARG);
   EXPECT_EQ(dataset->ComputeStatisticsForBands(Variant(2)), E_INVALIDARG);
 }
 
 TEST_F(StoredStatistics, ThatCannotBeWrittenAreStillInMemory) {
   const auto dataset = Open(u"a.tif");
   std::filesystem::remove(ToNative(PathOf(u"a.tif.aux.xml")));
-  MakeFolder(PathOf(u"a.tif.aux.xml"));
-  EXPECT_EQ(dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), E_FAIL);
+  MakeFolder(PathOf(u"a.tif.aux.xml"));  // takes the place of the side file
+  EXPECT_EQ(dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(ofAllPixels), E_FAIL);
   EXPECT_EQ(RecordOf(dataset->Statistics(1).Get()).mean, 7);
 }
 
@@ -112,11 +115,11 @@ TEST_F(StoredStatistics, AndPropertiesChangeTheSideFileAtOnceOrNotAtAll) {
   const auto edit = dataset.Query<IRasterDatasetEdit3>();
   for (const rlim_t mostBytes : {0, 20, 150}) {
     const FullDisk full(mostBytes);
-    EXPECT_LT(edit->ComputeStatistics(0), 0) << mostBytes;
+    EXPECT_LT(edit->ComputeStatistics(ofAllPixels), 0) << mostBytes;
     EXPECT_LT(dataset->SetProperty(u"Sensor", Variant(String(200, u'x'))), 0) << mostBytes;
     EXPECT_EQ(BytesOf(u"a.png.aux.xml"), place) << mostBytes;
   }
-  ASSERT_EQ(edit->ComputeStatistics(0), S_OK);
+  ASSERT_EQ(edit->ComputeStatistics(ofAllPixels), S_OK);
   ASSERT_EQ(dataset->SetProperty(u"Sensor", Variant(u"Eye")), S_OK);
   const auto changed = Open(u"a.png");
   EXPECT_EQ(RecordOf(changed->Statistics(0).Get()).mean, 2.5);

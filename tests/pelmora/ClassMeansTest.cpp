@@ -52,6 +52,7 @@ TEST(ClassMeansTest, AveragesEachBandInsideTheAreasOfAClass) {
 
   ASSERT_EQ(ComputeClassMeanSpectra(raster, MakeAreas(areas, u"Classvalue", u"Label"), names, means), S_OK);
   EXPECT_EQ(names, (std::vector<String>{u"3", u"7", u"12"}));
+  // Without a field "Classvalue", the field "Value" contains the classes.
   ASSERT_EQ(ComputeClassMeanSpectra(raster, MakeAreas(areas, u"Other", u"Label"), names, means), S_OK);
   EXPECT_EQ(names, (std::vector<String>{u"1"}));
   ASSERT_EQ(ComputeClassMeanSpectra(raster, MakeAreas({}, u"Classvalue", u"Classname"), names, means), S_OK);

@@ -36,7 +36,7 @@ photo = np.stack([rough(20 + band, 1.4) * 255 for band in range(4)])
 
 
 def change(path, **settings):
-    """Calls Set… of the first band or the dataset for each of these settings."""
+    """Calls Set… of the first band for each of these settings."""
     data = gdal.Open(path, gdal.GA_Update)
     for name, value in settings.items():
         getattr(data.GetRasterBand(1), "Set" + name)(value)
@@ -125,7 +125,7 @@ def check_formulas():
                             ("con(a < 200, 0.5, a)", np.where(corine < 200, 0.5, corine)):
         chosen = {"rasterFunction": "RasterCalculator",
                   "rasterFunctionArguments": {"Rasters": [codes], "InputNames": "a", "Expression": expression}}
-        for name in ("Identity", "Table")[:1 + (want.dtype.kind == "i")]:
+        for name in ("Identity", "Table")[:1 + (want.dtype.kind == "i")]:  # only integers can have a table
             out, valid = render(name, "chosen.tif", "Raster=" + json.dumps(chosen))
             assert out.dtype.kind == want.dtype.kind and (out == want)[valid].all(), (name, expression, out.dtype)
 
@@ -163,7 +163,8 @@ flags = write("flags.tif", quality.astype("u2"))
 out, _ = render("TransposeBits", "share.tif", "Raster=" + flags, "InputBitPositions=3", "--size", "1", "1")
 np.testing.assert_allclose(out, (quality >> 3 & 1).mean(), atol=1e-6)
 
-# Reprojected classes stay classes, also if they are ranges of heights, and on cells that are larger than the patches.
+# Reprojected classes stay classes, also if they are ranges of heights, and on cells that are larger than the areas of a
+# class.
 for name, values, outputs in (("mixed", np.kron(random.integers(1, 6, (30, 30)), np.ones((10, 10))), [30, 10, 50, 20, 40]),
                               ("heights", 0.6 + 8.8 * relief, list(range(1, 10)))):
     path = write(name + ".tif", values.astype("f4"), None, (500000, 10, 0, 5000000, 0, -10))

@@ -40,6 +40,7 @@ def main():
     through = np.maximum(1 - 0.95 * dark_channel(block / light)[RADIUS:-RADIUS, RADIUS:-RADIUS], 0.1)
     expected = np.clip(np.trunc((hazy - light) / through + light), 0, 65535)
     assert np.abs(found - expected).max() <= 1 and (found == expected).mean() > 0.999
+    # The haziest rows have more contrast than before.
     assert found[:, -10:].std() > 1.5 * hazy[:, -10:].std()
 
 

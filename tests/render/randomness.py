@@ -21,10 +21,11 @@ def mix(z):
     return z ^ z >> U64(31)
 
 
-def uniform(steps, seed, kind=1):
+def uniform(steps, seed):
     """Returns the generator's uniform numbers at these steps."""
+    generator_type = 1  # the default
     with np.errstate(over="ignore"):
-        key = mix(np.array([kind << 32 | seed], U64))
+        key = mix(np.array([generator_type << 32 | seed], U64))
         return ((mix(key + (steps + U64(1)) * U64(0x9E3779B97F4A7C15)) >> U64(12)).astype("f8") + 0.5) * 2.0**-52
 
 

@@ -98,6 +98,7 @@ def check_dependent_spectra():
             np.testing.assert_allclose(error, [nnls(SPECTRA[:3].T, x)[1] for x in NOISY], rtol=1e-9)
     # These spectra differ only by rounding, since all of them are combinations of three shapes.
     alike = 1000 + 800 * np.sin(np.linspace(0, 3, BANDS) + np.arange(BANDS)[:, None] / 1000)
+    # If fractions have a fixed sum, results differ from one spectrum only by two shapes.
     for options, rest in ((), 0), (("SumToOne=true",), alike[0]):
         found = unmix(NOISY, definition("alike.json", alike), *options)
         shapes = np.linalg.svd(alike - rest)[2][:3 if options == () else 2]

@@ -72,6 +72,7 @@ TEST(SARGeometryTest, ConvertsLocationsToPixelsAndBack) {
        [](double t, double r) {
          return WKSPoint{(r - 8e5) / 10, t <= 9 ? t / 0.002 : 5000 + (t - 8) / 0.002};
        }},
+      // Columns at equal distances on the ground, which are 2 or 1.25 times those along the line of sight.
       {"ground range",
        [](SARImage& i) {
          i.conversions = {{0, 8e5, 100, {0, 2}, {8e5 + 50, 0.5}}, {10, 8e5, 0, {0, 1.25}, {8e5, 0.8}}};
@@ -127,8 +128,8 @@ TEST(SARGeometryTest, InterpolatedLocationsAreAccurate) {
     std::vector<WKSPoint> points = pixels;
     geometry.ToGround(points, heights);
     const WKSPoint together = points[1234];
-    const auto [east, west] = std::ranges::minmax(points, {}, &WKSPoint::x);
-    EXPECT_EQ(west.x - east.x > 180, turn > 0);
+    const auto [lowest, highest] = std::ranges::minmax(points, {}, &WKSPoint::x);
+    EXPECT_EQ(highest.x - lowest.x > 180, turn > 0);  // across the date line
     geometry.ToImage(points, heights);
     for (std::size_t i = 0; i < points.size(); ++i) {
       ASSERT_NEAR(points[i].x, pixels[i].x, 1e-5) << i;
@@ -170,7 +171,8 @@ TEST(SARPolynomialsTest, AreReadAndComputed) {
                  rows),
             S_OK);
   double x1 = 0, x2 = 0;
-  RadarUtil::ComputeIndicesGlobalRowColToImgSpatialCoordXRowYCol(0.5, 2, x1, x2, 4, 9, 10, 10);
+  RadarUtil::ComputeIndicesGlobalRowColToImgSpatialCoordXRowYCol(
+      /*columnSpacing=*/0.5, /*rowSpacing=*/2, x1, x2, /*column=*/4, /*row=*/9, /*middleColumn=*/10, /*middleRow=*/10);
   EXPECT_EQ(x1, -2);
   EXPECT_EQ(x2, -3);
   RadarUtil::ComputeTwoDimensionalPolynomialValue(rows, x1, x2, value);

@@ -89,6 +89,7 @@ static std::optional<double> FindOpposite(double middle, ISpatialReference* degr
     west.push_back({middle - farthestEast, y});
   }
   if (Failed(Project(east, degrees, map)) || Failed(Project(west, degrees, map))) return {};
+  // Near the antipode, neighbouring positions are far apart on the map.
   std::size_t widest = 0, joined = 0;
   double jump = 0;
   for (std::size_t i = 0; i + 1 < east.size(); ++i) {
@@ -179,7 +180,7 @@ HRESULT MapReach::TraceArea(ISpatialReference* map) {
 
 const MapReach* MapReach::Of(ISpatialReference* map) {
   static std::mutex mutex;
-  static std::map<ISpatialReference*, MapReach> known;  // equal definitions are one object
+  static std::map<ISpatialReference*, MapReach> known;  // equal spatial references are the same object
   const ComPtr<ISpatialReference> flat = HorizontalPartOf(map);
   if (!IsProjected(flat)) return nullptr;
   const std::lock_guard lock(mutex);

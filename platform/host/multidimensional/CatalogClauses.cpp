@@ -136,7 +136,8 @@ String ConstructQueryExpression(const SliceDefinition& definition, const CubeInf
              writer.HasField(entry.dimension);
     };
     for (const SliceDefinition::Entry& entry : definition.entries)
-      if (isOtherField(entry)) fieldTests.push_back(ClauseWriter(fields, options, false).OfVariable(u"", {&entry}));
+      if (isOtherField(entry))
+        fieldTests.push_back(ClauseWriter(fields, options, /*isExact=*/false).OfVariable(/*variable=*/u"", {&entry}));
     requested = Resolve(*cube, definition);
     if (requested.entries.empty()) return u"1 = 0";
   }
@@ -183,7 +184,7 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
   std::vector<String> order;
   std::map<String, std::vector<std::vector<DimensionValue>>> found;  // by variable, for each dimension
   ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(table->Search(filter, VARIANT_TRUE, &cursor));
+  RETURN_IF_FAILED(table->Search(filter, /*recycling=*/VARIANT_TRUE, &cursor));
   while (true) {
     ComPtr<IRow> row;
     const HRESULT result = cursor->Next(&row);

@@ -26,8 +26,8 @@ bool IsSameNumber(double a, double b, double tolerance) {
 // Returns the depth or height that a source states, if any.
 double LevelOf(const DimensionValue& value) { return value.start == value.end ? value.start : value.centre; }
 
-// Whether two values mean the same slice. A value without a twin number matches all slices at its position. A level is
-// the same whether or not its source states the thickness of the layer.
+// Whether two values mean the same slice. `twin` numbers slices at the same position; a value without it matches them
+// all. A level is the same whether or not its source states the thickness of the layer.
 bool IsSameValue(const DimensionValue& a, const DimensionValue& b, double tolerance) {
   if (a.twin != b.twin && a.twin != 0 && b.twin != 0) return false;
   const bool areLevels = tolerance == 0;
@@ -428,7 +428,7 @@ std::int64_t SliceSelection::RasterCount() const {
 
 std::vector<Slice> SliceSelection::Slices(std::size_t limit) const {
   std::vector<Slice> slices;
-  for (const auto& [variable, values, lengths, isAsked] : variables) {
+  for (const auto& [variable, values, lengths, isRestricted] : variables) {
     std::vector<std::size_t> turn(values.size());  // for each dimension, the index of the next selected value
     for (bool isDone = false; !isDone && slices.size() < limit;) {
       Slice slice{variable, {}, 0};
@@ -481,7 +481,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
       if (!std::ranges::is_sorted(positions, std::ranges::less_equal())) std::ranges::sort(positions);
       positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
       chosen.lengths.push_back(all.size());
-      chosen.isAsked.push_back(requested[d].has_value());
+      chosen.isRestricted.push_back(requested[d].has_value());
       chosen.values.push_back(std::move(positions));
     }
     if (chosen.RasterCount() > 0) selection.variables.push_back(std::move(chosen));
@@ -491,7 +491,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
 
 CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   CubeInfo cut{.properties = cube.properties};
-  for (const auto& [index, values, lengths, isAsked] : selection.variables) {
+  for (const auto& [index, values, lengths, isRestricted] : selection.variables) {
     const CubeVariable& source = cube.variables[index];
     CubeVariable variable{source.name, {}, source.properties, source.slicesInBlock, source.quantities};
     for (std::size_t i = 0; i < values.size(); ++i) {
@@ -512,11 +512,11 @@ CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
 // Returns entries with the selected values, either of all dimensions or of those that the definition names.
 static SliceDefinition EntriesOf(const CubeInfo& cube, const SliceSelection& selection, bool ofAllDimensions) {
   SliceDefinition exact;
-  for (const auto& [index, values, lengths, isAsked] : selection.variables) {
+  for (const auto& [index, values, lengths, isRestricted] : selection.variables) {
     const CubeVariable& variable = cube.variables[index];
     const std::size_t before = exact.entries.size();
     for (std::size_t i = 0; i < values.size(); ++i) {
-      if (!ofAllDimensions && !isAsked[i]) continue;
+      if (!ofAllDimensions && !isRestricted[i]) continue;
       const CubeDimension& dimension = variable.dimensions[i];
       SliceDefinition::Entry& entry = exact.entries.emplace_back(SliceDefinition::Entry{variable.name, dimension.name});
       for (const std::size_t position : values[i]) entry.values.push_back(dimension.values[position]);
@@ -527,12 +527,12 @@ static SliceDefinition EntriesOf(const CubeInfo& cube, const SliceSelection& sel
 }
 
 SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition) {
-  return EntriesOf(cube, MatchSlices(cube, definition), false);
+  return EntriesOf(cube, MatchSlices(cube, definition), /*ofAllDimensions=*/false);
 }
 
 SliceDefinition SourceDefinition(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries) {
   const SliceSelection selection = MatchSlices(cube, definition);
-  if (wantsSeries) return EntriesOf(cube, selection, true);
+  if (wantsSeries) return EntriesOf(cube, selection, /*ofAllDimensions=*/true);
   const std::vector<Slice> first = selection.Slices(1);
   return first.empty() ? SliceDefinition() : cube.DefinitionOf(first.front());
 }

@@ -80,7 +80,7 @@ struct IRasterInfo : Interface<> {
 struct IRasterInfo2 : Interface<IRasterInfo> {
   static constexpr GUID iid = "28E745A8-0617-4EB0-B8BD-272A945ED117"_guid;
   virtual HRESULT get_Format(BSTR* out) = 0;
-  virtual HRESULT put_Format(const char16_t* text) = 0;  // of a cache format: also sets the compression type
+  virtual HRESULT put_Format(const char16_t* text) = 0;  // "CACHE/PNG" and the like also set the compression type
   virtual HRESULT InitFromRaster(IUnknown* raster) = 0;
   virtual HRESULT RemoveStatisticsAndHistograms() = 0;
   virtual HRESULT get_LODInfos(IRasterLODInfos** out) = 0;
@@ -98,7 +98,7 @@ struct IRasterInfo2 : Interface<IRasterInfo> {
 
 struct IRasterInfo3 : Interface<IRasterInfo2> {
   static constexpr GUID iid = "DB36E6A7-50F4-46F6-B87F-D2754698F391"_guid;
-  virtual HRESULT get_AttachedObject(IUnknown** out) = 0;  // a note for hosts, like that of PackedColours.h
+  virtual HRESULT get_AttachedObject(IUnknown** out) = 0;  // tells hosts more, like IValueResampler
   virtual HRESULT put_AttachedObject(IUnknown* object) = 0;
   virtual HRESULT get_ValuePair(IPnt** out) = 0;  // two numbers for hosts; null and S_FALSE if there are none
   virtual HRESULT put_ValuePair(IPnt* pair) = 0;

@@ -119,7 +119,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
   // Copies the wanted part of a block. Without `packed`, GDAL reads the block, and its arrays are not thread-safe.
   const auto copyBlock = [&](std::size_t index, const CompressedChunks* packed) -> HRESULT {
     Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
-    std::size_t number = 0, numbersOfAll = 1;
+    std::size_t blockNumber = 0, blocksPerStep = 1;  // on the axis
     // whether the read covers the block's whole part of the map; if not, the rest is probably read next
     bool isWhole = true;
     for (std::size_t axis = start.size(); axis-- > 0; index /= blocksOnAxis[axis]) {
@@ -128,8 +128,8 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
       const GUInt64 first = place * blockSize[axis], end = std::min(first + blockSize[axis], length);
       box.start[axis] = first;
       box.count[axis] = static_cast<std::size_t>(end - first);
-      number += static_cast<std::size_t>(place) * numbersOfAll;
-      numbersOfAll *= static_cast<std::size_t>((length + blockSize[axis] - 1) / blockSize[axis]);
+      blockNumber += static_cast<std::size_t>(place) * blocksPerStep;
+      blocksPerStep *= static_cast<std::size_t>((length + blockSize[axis] - 1) / blockSize[axis]);
       if (axis == m_xAxis || axis == m_yAxis)
         isWhole = isWhole && first >= start[axis] && end <= start[axis] + count[axis];
     }
@@ -147,10 +147,10 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
       RETURN_IF_FAILED(read(*newBlock, bytes));
       block = newBlock;
     } else {
-      RETURN_IF_FAILED(m_blocks->Get<Block>(number, block, read));
+      RETURN_IF_FAILED(m_blocks->Get<Block>(blockNumber, block, read));
     }
     box.count = block->count;
-    CopyCommon(box, block->numbers.get(), wanted, out, 0, type.GetSize());
+    CopyCommon(box, block->numbers.get(), wanted, out, /*axis=*/0, type.GetSize());
     return S_OK;
   };
 
@@ -166,7 +166,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
       return S_OK;
     }));
   for (std::size_t i = 0; i < blocks; ++i)
-    if (needsGdal[i]) RETURN_IF_FAILED(copyBlock(i, nullptr));
+    if (needsGdal[i]) RETURN_IF_FAILED(copyBlock(i, /*packed=*/nullptr));
   return S_OK;
 }
 

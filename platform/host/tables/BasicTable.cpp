@@ -97,7 +97,7 @@ HRESULT BasicTable::GetRow(std::int64_t identifier, IRow** out) {
     auto wanted = Make<IdentifierSet>();
     wanted->values.insert(identifier);
     ComPtr<ICursor> cursor;
-    RETURN_IF_FAILED(Search(MakeQueryFilter({.identifiers = wanted}), VARIANT_FALSE, &cursor));
+    RETURN_IF_FAILED(Search(MakeQueryFilter({.identifiers = wanted}), /*recycling=*/VARIANT_FALSE, &cursor));
     return cursor->Next(out);
   });
 }
@@ -119,7 +119,7 @@ HRESULT BasicTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
 HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWorkspace*, ISelectedRows** out) {
   RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(Search(filter, VARIANT_TRUE, &cursor));
+  RETURN_IF_FAILED(Search(filter, /*recycling=*/VARIANT_TRUE, &cursor));
   return MakeSelection(this, cursor, out);
 }
 
@@ -136,8 +136,8 @@ HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset**
     }
     ComPtr<Fields> fields;
     RETURN_IF_FAILED(CloneAs(m_fields.Get(), &fields));
-    const ComPtr<BasicTable> copy = MakeMemoryTable(fields, View(name), {}, std::move(save));
-    RETURN_IF_FAILED(CopyRows(this, nullptr, 0, copy));
+    const ComPtr<BasicTable> copy = MakeMemoryTable(fields, View(name), /*rows=*/{}, std::move(save));
+    RETURN_IF_FAILED(CopyRows(this, /*filter=*/nullptr, /*limit=*/0, copy));
     return CopyToOut(copy, out);
   });
 }

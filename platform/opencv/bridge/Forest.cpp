@@ -150,13 +150,14 @@ HRESULT Forest::ReadTrees() {
           if (label >= m_labels.size()) m_labels.resize(label + 1);
           m_labels[label] = static_cast<float>(node.value);
         }
-        AddNode(std::numeric_limits<float>::infinity(), 0, newIndex, isClassifier ? node.classIdx : node.value);
+        AddNode(std::numeric_limits<float>::infinity(), /*variable=*/0, newIndex,
+                isClassifier ? node.classIdx : node.value);
         continue;
       }
       if (!isIndexOf(node.split, splits)) return E_FAIL;
       const cv::ml::DTrees::Split& split = splits[static_cast<std::size_t>(node.split)];
       if (split.varIdx < 0 || split.varIdx >= m_variableCount) return E_FAIL;
-      AddNode(split.c, split.varIdx, tree.root + static_cast<std::int32_t>(queue.size()), 0);
+      AddNode(split.c, split.varIdx, tree.root + static_cast<std::int32_t>(queue.size()), /*value=*/0);
       queue.push_back({node.left, depth + 1});
       queue.push_back({node.right, depth + 1});
     }

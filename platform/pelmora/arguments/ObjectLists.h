@@ -14,8 +14,8 @@ inline bool IsNull(const VARIANT& value) {
 // result contains only this value.
 std::vector<Variant> ElementsOfAnyList(const VARIANT& value);
 
-// Returns the elements of `List` in a value: objects, variables with objects, or their JSON. Null elements are kept.
-// Returns nothing if an element is of another type.
+// Returns the elements of `List` in a value: objects, template variables that contain objects, or their JSON. Null
+// elements are kept. Returns nothing if an element is of another type.
 template <class List, class Element = typename List::Element>
 std::optional<std::vector<ComPtr<Element>>> ListedObjects(const VARIANT& value) {
   if (const auto list = ObjectOf<List>(value)) return ElementsOf<Element>(list.Get());

@@ -133,7 +133,7 @@ ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* refer
   if (NeedProjecting(reference, ofTable)) {
     constexpr double growth = 1.02;  // projected sides may bulge between the points that are transformed
     if (Failed(area->Project(ofTable))) return nullptr;
-    area->Expand(growth, growth, VARIANT_TRUE);
+    area->Expand(growth, growth, /*asRatio=*/VARIANT_TRUE);
   }
   return area;
 }

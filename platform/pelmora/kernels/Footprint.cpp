@@ -43,7 +43,7 @@ HRESULT ComputeFootprint(const Raster& raster, std::int32_t points, IGeometry** 
   // A view without the transform of its image is in the image's native coordinates.
   if (dataset && MovesPixels(dataset->About().transform) && !MovesPixels(raster.view.transform))
     return ComputeOutline(grid.extent, dataset->About().transform, dataset->About().reference, points, outline, center);
-  return ComputeOutline(grid.extent, nullptr, grid.reference, points, outline, center);
+  return ComputeOutline(grid.extent, /*transform=*/nullptr, grid.reference, points, outline, center);
 }
 
 }  // namespace tovi

@@ -52,7 +52,7 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
   if (!IsReal(input.PixelType()) || !HasPlainNumbers(out) || out.Type() < rstU8) return E_NOTIMPL;
   ComPtr<PixelBlock> in;
   // Interpolated integers would form terraces if they were rounded, so they keep their fractions.
-  RETURN_IF_FAILED(input.ReadNewBlock(request, out, 1, input.TypeWithFractions(request), in, 1));
+  RETURN_IF_FAILED(input.ReadNewBlock(request, out, /*bands=*/1, input.TypeWithFractions(request), in, /*border=*/1));
   const BitMask around = in->Mask(0);
   BitMask mask = out.Mask(0);
   if (!around.AnyValid()) {

@@ -31,7 +31,7 @@ static std::optional<double> InitialNoData(const RasterView& view, rstPixelType 
 }
 
 static void MaskNoData(PixelBlock& block, std::int32_t band, double noData) {
-  MaskValue(block, band, noData, true, false);
+  MaskValue(block, band, noData, /*hasValue=*/true, /*nanToo=*/false);
 }
 
 // Whether a valid pixel of the band has one of these values, which represent invalid pixels.

@@ -17,6 +17,7 @@ py::object Block::Pixels() {
   const auto type = py::dtype::from_args(name);
   std::vector<py::ssize_t> shape{m_block->Height(), m_block->Width()};
   if (m_block->SeriesLength() > 1) shape.push_back(m_block->SeriesLength());
+  // The classes in guidance.py explain mistakes, like writing fractions to integers.
   py::list bands;
   for (std::int32_t band = 0; band < m_block->Bands(); ++band) {
     const py::array pixels(type, shape, {}, m_block->Pixels(band), OwnerCapsule(m_block));

@@ -55,7 +55,7 @@ TEST(LabelBadBandsTest, FindsBandsByIndex) {
                 {u"1,2", E_BANDS_COMMA},
                 {u"1-2-3", E_INVALIDARG},
                 {u"red", E_INVALIDARG}});
-  ExpectRefusal(label, With(NumberedBands(2), {{u"Method", 2}, {u"Bands", u"1"}}), E_BANDS_METHOD, "Method");
+  ExpectRefusal(label, With(NumberedBands(2), {{u"Method", byName}, {u"Bands", u"1"}}), E_BANDS_METHOD, "Method");
 }
 
 TEST(LabelBadBandsTest, FindsBandsByWavelength) {
@@ -102,8 +102,9 @@ TEST(SubsetBandsTest, FindsBandsByIndex) {
                  {u"1-", E_INVALIDARG}});
   ExpectSubsets(input, Strict(byIndex),
                 {{u"0-4", S_OK, {0, 1, 2, 3, 4}}, {u"3-5", E_BANDS_INDEX}, {u"-1", E_BANDS_INDEX}});
-  ExpectSubsets(input, Lenient(3), {{u"1,2", E_BANDS_COMMA}});
-  ExpectRefusal(subset, With(input, Lenient(3)), E_BANDS_METHOD, "Method");
+  constexpr std::int32_t unknownMethod = 3;
+  ExpectSubsets(input, Lenient(unknownMethod), {{u"1,2", E_BANDS_COMMA}});  // the text is checked first
+  ExpectRefusal(subset, With(input, Lenient(unknownMethod)), E_BANDS_METHOD, "Method");
   ExpectRefusal(subset, With(input, {{u"MissingBandAction", -1}}), E_MISSING_BAND_ACTION, "MissingBandAction");
   ExpectConsistentReads(Apply(subset, With(MakeSpeckledRaster(4), {{u"Bands", u"1-2"}})));
 }
@@ -123,6 +124,7 @@ TEST(SubsetBandsTest, FindsBandsByWavelength) {
                 {{u"0.6600004 0.48", S_OK, {0, 3}}, {u"0.60", E_NO_BANDS_SELECTED}, {u"1-2", E_BANDS_WAVELENGTH}});
   ExpectSubsets(Described(NumberedBands(2), {{c_name_Wavelength, {0.5, 0.75}}}), Lenient(byWavelength),
                 {{u"0.625", S_OK, {1}}});
+  // A single band is found up to 10 micrometres away.
   ExpectSubsets(Described(NumberedBands(1), {{c_name_Wavelength, {0.65}}}), Lenient(byWavelength),
                 {{u"9", S_OK, {0}}, {u"11", E_NO_BANDS_SELECTED}});
 
@@ -142,6 +144,7 @@ TEST(SubsetBandsTest, FindsBandsByName) {
 }
 
 TEST(SubsetBandsTest, ExcludesBadBands) {
+  // Only the value 1 marks a bad band.
   const auto input = Described(NumberedBands(5), {{c_name_IsBadBand, {u"true", 1, 2, u"1"}}});
   ExpectSubsets(input, {{u"ExcludeBadBands", true}},
                 {{u"", S_OK, {0, 2, 4}}, {u"0-2", S_OK, {0, 2}}, {u"1;3", E_NO_BANDS_SELECTED}});
@@ -151,9 +154,10 @@ TEST(SubsetBandsTest, ExcludesBadBands) {
 TEST(BadBands, DoNotMakeBandsBadThatAreComputedFromOthers) {
   const auto input = Described(NumberedBands(3), {{c_name_IsBadBand, {1, {}, {}}}});
   EXPECT_TRUE(IsBadBand(*Apply("IdentityFunction", {{u"Raster", ValueOf(input)}}), 0));
-  EXPECT_FALSE(IsBadBand(
-      *Apply("BandArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Method", 0}, {u"BandIndexes", u"B2 + B3"}}),
-      0));
+  constexpr int userDefined = 0;
+  EXPECT_FALSE(IsBadBand(*Apply("BandArithmeticFunction",
+                                {{u"Raster", ValueOf(input)}, {u"Method", userDefined}, {u"BandIndexes", u"B2 + B3"}}),
+                         0));
 }
 
 }  // namespace

@@ -7,7 +7,7 @@ namespace tovi::test {
 namespace spectralClassifier {
 
 struct Reference {
-  std::vector<double> spectrum;
+  std::vector<double> spectrum;  // a value for each band
   double classIndex;
 };
 
@@ -49,7 +49,7 @@ const std::vector<Reference> axes{{{1, 0}, 0}, {{0, 1}, 1}};
 
 TEST(SpectralClassifierTest, ScoresFollowTheirFormulas) {
   const double none = std::numeric_limits<double>::quiet_NaN(), root = std::sqrt(0.5);
-  // The similarity of each pixel to (1, 0).
+  // The similarity of each pixel to (1, 0). SID first stretches spectra to the range from 0.0001 to 1.
   const std::tuple<const char*, Values, Values, Values> cases[] = {
       {"SAM", {3, 0, 2, -1, none, hole}, {0, 5, 2, -2, 0, 1}, {1, 0.5, (root + 1) / 2, 0, 0, hole}},
       {"NS3", {1, 0, 3, 0}, {0, 1, 0, 0}, {1, 1 / (1 + std::sqrt(2.0)), 1 / (1 + std::sqrt(2.0)), 0}},
@@ -69,11 +69,11 @@ TEST(SpectralClassifierTest, ScoresFollowTheirFormulas) {
 }
 
 TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold) {
-  const double right = std::acos(0.0);
+  const double rightAngle = std::acos(0.0);
   const auto classify = [](const Definition& definition, const Values& first, const Values& second) {
     return Read(Apply(function, Arguments(first, second, definition)));
   };
-  const std::string exactly = "[" + ToUtf8(To<String>(Variant(right))) + "]";
+  const std::string exactly = "[" + ToUtf8(To<String>(Variant(rightAngle))) + "]";
   ExpectValues(classify({"SAM", axes}, {3, 1, 1, 0}, {1, 3, 1, 0}), {0, 1, 0, 0});
   ExpectValues(classify({"SAM", {axes[0]}, exactly.c_str()}, {0, 0}, {1, 0}), {0, 2});
   ExpectValues(classify({"SAM", {axes[0]}, "[1.57]"}, {0}, {1}), {2});
@@ -90,7 +90,8 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
 Variant Numbers(const std::vector<double>& values) { return Variant(MakeDoubleArray(values)); }
 Variant Flags(const std::vector<std::int32_t>& values) { return Variant(MakeLongArray(values)); }
 
-// Arguments for three classes, the last of which has no valid band.
+// Arguments for three classes of two bands, the last of which has no valid band. Weights of invalid bands have no
+// effect: these are 9.
 Named Targets(const std::vector<double>& weights, const std::vector<double>& covariance, const Named& more = {}) {
   Named arguments{{u"BandWeights", Numbers(weights)},
                   {u"BandIsValid", Flags({1, 1, 1, -1, 0, 0})},
@@ -102,9 +103,10 @@ Named Targets(const std::vector<double>& weights, const std::vector<double>& cov
 
 // Without the bad first band, the pixel matches the second reference.
 TEST(SpectralClassifierTest, LeavesBadBandsOut) {
+  constexpr std::int32_t byIndex = 0;
   const auto image = Apply("LabelBadBandsFunction",
                            {{u"Raster", ValueOf(MakeRaster({.columns = 1, .rows = 1, .bands = {{9}, {1}, {2}}}))},
-                            {u"Method", 0},
+                            {u"Method", byIndex},
                             {u"Bands", u"0"}});
   Definition three{"SAM", {{{9, 0, 0}, 0}, {{0, 1, 2}, 1}}};
   String text = TextOf(three);
@@ -142,7 +144,8 @@ TEST(SpectralClassifierTest, DetectsTargets) {
 }
 
 TEST(SpectralClassifierTest, TemplatesCanDescribeTargetsInJson) {
-  const auto arguments = Create<IRasterFunctionArguments2>("D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid);
+  constexpr GUID classifyArguments = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid;
+  const auto arguments = Create<IRasterFunctionArguments2>(classifyArguments);
   const auto json = ParseJSONObject(u"{\"BandWeights\": [1, 2.5], \"BandIsValid\": [1, 0], \"ComputeScores\": 1}");
   ASSERT_EQ(arguments->FromJSON(json, nullptr), S_OK);
   const auto value = [&](const char16_t* name) {
@@ -177,7 +180,7 @@ TEST(SpectralClassifierTest, RefusesWhatDoesNotFit) {
 
   // A detector with missing statistics can be bound, but finds nothing.
   const Named complete = Targets(weights, covariance), partly(complete.begin(), complete.end() - 1);
-  std::vector<Reference> many(4, axes[0]);
+  std::vector<Reference> many(4, axes[0]);  // more than the three classes that have statistics
   for (const auto& [references, more] : {std::pair(axes, partly), std::pair(many, complete)})
     for (const char* kind : {"CEM", "ACE", "MF"})
       for (const std::int32_t scores : {0, 1}) {

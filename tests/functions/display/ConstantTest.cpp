@@ -9,6 +9,7 @@ constexpr char constant[] = "ConstantFunction";
 
 Named Like(const ComPtr<Raster>& raster, const Named& more) { return With({{u"RasterInfo", ValueOf(raster)}}, more); }
 
+// Integers are truncated and wrap around.
 TEST(Constant, IsConvertedToTheTypeOfARasterInfo) {
   const struct {
     rstPixelType type;
@@ -61,7 +62,8 @@ TEST(Constant, TakesCellsFromARasterAndItsTypeFromTheValues) {
 
 TEST(Constant, BeginsItsCheckerboardInEachBlock) {
   const auto model = MakeRaster({.columns = 40, .rows = 40, .type = rstU8, .bands = {Values(1600, 1.0)}});
-  const auto output = Apply(constant, Like(model, {{u"Method", 1}, {u"MinColor", 0}, {u"MaxColor", 255}}));
+  const auto output =
+      Apply(constant, Like(model, {{u"Method", toviConstantCheckerboard}, {u"MinColor", 0}, {u"MaxColor", 255}}));
   ExpectConsistentReads(output, Blocks::Matter);
   const Values whole = Read(output);
   ExpectValues({whole[31], whole[32], whole[32 * 40], whole[32 * 40 + 32]}, {255, 0, 0, 255});
@@ -74,7 +76,8 @@ TEST(Constant, Refuses) {
   ExpectRefused(constant, {{u"Constant", 1}, {u"RasterInfo", Create<IRasterInfo>(CLSID_RasterInfo)}}, "RasterInfo");
   ExpectRefused(constant, Like(model, {}), "Constant");
   ExpectRefused(constant, Like(model, {{u"Constant", MakeArray(VT_R8, 0)}}), "Constant");
-  ExpectRefused(constant, Like(model, {{u"Method", 1}, {u"MinColor", 1}}), "MaxColor");
+  ExpectRefused(constant, Like(model, {{u"Method", toviConstantCheckerboard}, {u"MinColor", 1}}), "MaxColor");
+  // If "Constant" is missing, "Raster" takes its place.
   const auto unknownMethod = Apply(constant, Like(model, {{u"Method", 2}, {u"Raster", 1}}));
   EXPECT_EQ(unknownMethod->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_INVALIDARG);
 }

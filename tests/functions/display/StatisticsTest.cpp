@@ -26,23 +26,28 @@ TEST(FocalStatistics, CountOnlyValidCells) {
     Named arguments;
     Values expected;
   } cases[] = {
-      {"minimum", rstU8, line, Window(1, 3), {1, 1, 1, hole, 6, 6}},
-      {"maximum", rstU8, line, Window(2, 3), {4, 4, 1, hole, 9, 9}},
+      {"minimum", rstU8, line, Window(toviFocalMinimum, 3), {1, 1, 1, hole, 6, 6}},
+      {"maximum", rstU8, line, Window(toviFocalMaximum, 3), {4, 4, 1, hole, 9, 9}},
       {"the default is a mean, rounded", rstU8, line, {}, {3, 2, 1, hole, 8, 8}},
-      {"deviation", rstF64, line, Window(4, 3), {1.5, std::sqrt(2), 0, hole, 1.5, 1.5}},
-      {"median", rstF32, line, Window(5, 3), {2.5, 1, 1, hole, 7.5, 7.5}},
-      {"majority, ties to the smallest", rstU8, line, Window(6, 3), {1, 1, 1, hole, 6, 6}},
-      {"minority", rstU8, line, Window(7, 3), {1, 4, 1, hole, 6, 6}},
-      {"an even window reaches to the right", rstF32, line, Window(3, 2), {2.5, 1, 1, hole, 7.5, 9}},
-      {"wider than the raster", rstF64, line, Window(3, 99, 99), {4.2, 4.2, 4.2, hole, 4.2, 4.2}},
-      {"filling", rstF32, {4, hole, 1, hole, hole, hole}, Window(3, 3, 3, true), {4, 2.5, 1, 1, hole, hole}},
-      {"a median of nothing", rstF32, {hole, hole}, Window(5, 7, 7, true), {hole, hole}},
+      {"deviation", rstF64, line, Window(toviFocalStandardDeviation, 3), {1.5, std::sqrt(2), 0, hole, 1.5, 1.5}},
+      {"median", rstF32, line, Window(toviFocalMedian, 3), {2.5, 1, 1, hole, 7.5, 7.5}},
+      {"majority, ties to the smallest", rstU8, line, Window(toviFocalMajority, 3), {1, 1, 1, hole, 6, 6}},
+      {"minority", rstU8, line, Window(toviFocalMinority, 3), {1, 4, 1, hole, 6, 6}},
+      {"an even window reaches to the right", rstF32, line, Window(toviFocalMean, 2), {2.5, 1, 1, hole, 7.5, 9}},
+      {"wider than the raster", rstF64, line, Window(toviFocalMean, 99, 99), {4.2, 4.2, 4.2, hole, 4.2, 4.2}},
+      {"filling",
+       rstF32,
+       {4, hole, 1, hole, hole, hole},
+       Window(toviFocalMean, 3, 3, /*fills=*/true),
+       {4, 2.5, 1, 1, hole, hole}},
+      {"a median of nothing", rstF32, {hole, hole}, Window(toviFocalMedian, 7, 7, /*fills=*/true), {hole, hole}},
       {"a huge value spoils no other window",
        rstF64,
        {1e300, 1, 1, 1, 1, 1, 1, 1, 1},
-       Window(3, 7),
+       Window(toviFocalMean, 7),
        {1e300 / 4, 1e300 / 5, 1e300 / 6, 1e300 / 7, 1, 1, 1, 1, 1}},
-      {"a high plain does not deviate", rstF64, Values(9, 8848.86e3), Window(4, 7), Values(9, 0.0)},
+      {"a high plain does not deviate", rstF64, Values(9, 8848.86e3), Window(toviFocalStandardDeviation, 7),
+       Values(9, 0.0)},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
@@ -54,7 +59,9 @@ TEST(FocalStatistics, CountOnlyValidCells) {
 }
 
 TEST(FocalStatistics, GiveTheSameBitsInAnyBlock) {
-  const auto sevenths = Apply("ArithmeticFunction", On(MakeSpeckledRaster(2), {{u"Raster2", 7}, {u"Operation", 4}}));
+  constexpr int quotient = 4;
+  const auto sevenths =
+      Apply("ArithmeticFunction", On(MakeSpeckledRaster(2), {{u"Raster2", 7}, {u"Operation", quotient}}));
   for (std::int32_t type = toviFocalMinimum; type <= toviFocalMinority; ++type) {
     SCOPED_TRACE(type);
     ExpectConsistentReads(Apply(focal, On(sevenths, Window(type, 8, 5, type % 2 == 0))));
@@ -62,7 +69,7 @@ TEST(FocalStatistics, GiveTheSameBitsInAnyBlock) {
 }
 
 TEST(FocalStatistics, FillNothingBeyondTheRaster) {
-  const auto output = Apply(focal, On(Line(rstU8, {{4}}), Window(3, 3, 3, true)));
+  const auto output = Apply(focal, On(Line(rstU8, {{4}}), Window(toviFocalMean, 3, 3, /*fills=*/true)));
   output->view.grid = {{-1, -1, 2, 0}, 3, 1, nullptr};
   ExpectValues(Read(output), {hole, 4, hole});
 }
@@ -70,12 +77,12 @@ TEST(FocalStatistics, FillNothingBeyondTheRaster) {
 TEST(FocalStatistics, AMeanEqualToTheNoDataValueIsValid) {
   const auto input = Line(rstS16, {{-5, 1, 4, 0}});
   input->view.noData = 0.0;
-  ExpectValues(Read(Apply(focal, On(input, Window(3, 3)))), {-2, 0, 3, hole});
+  ExpectValues(Read(Apply(focal, On(input, Window(toviFocalMean, 3)))), {-2, 0, 3, hole});
   input->view.noData = -32768.0;
-  EXPECT_EQ(To<double>(Apply(focal, On(input, Window(3, 3)))->view.noData), -32768);
+  EXPECT_EQ(To<double>(Apply(focal, On(input, Window(toviFocalMean, 3)))->view.noData), -32768);
 }
 
-TEST(FocalStatistics, WarnOfVisibleRoundingOfMeans) {
+TEST(FocalStatistics, WarnOfRoundedMeansExceptOfImages) {
   EXPECT_NE(WarningsOf(focal, On(Line(rstU16, {{1, 2}}))).find("rounded"), std::string::npos);
   const auto image = Described(Line(rstU16, {{300, 400}, {500, 600}, {700, 900}}),
                                {{c_name_BandName, {c_band_Red, c_band_Green, c_band_Blue}}});
@@ -85,15 +92,15 @@ TEST(FocalStatistics, WarnOfVisibleRoundingOfMeans) {
 TEST(FocalStatistics, DoNotPassOnTheBandStatisticsOfTheInput) {
   const auto input = Apply(attach, On(Line(rstU8, {{4}}), {{u"Statistics", Range(1, 9)}}));
   EXPECT_TRUE(StatisticsOf(input).isValid);
-  EXPECT_FALSE(StatisticsOf(Apply(focal, On(input, Window(1, 3)))).isValid);
+  EXPECT_FALSE(StatisticsOf(Apply(focal, On(input, Window(toviFocalMinimum, 3)))).isValid);
 }
 
 TEST(FocalStatistics, Refuse) {
   const auto input = Line(rstU8, {{4}});
   ExpectRefused(focal, On(input, Window(8, 3)), "Type");
   ExpectRefused(focal, On(input, {{u"Type", u"Range"}}), "Type");
-  ExpectRefused(focal, On(input, Window(3, 0)), "Columns");
-  ExpectRefused(focal, On(input, Window(3, 3, INT32_MAX)), "Rows");
+  ExpectRefused(focal, On(input, Window(toviFocalMean, 0)), "Columns");
+  ExpectRefused(focal, On(input, Window(toviFocalMean, 3, INT32_MAX)), "Rows");
 }
 
 TEST(FocalStatistics, ArgumentsHaveOtherNamesInJson) {
@@ -126,7 +133,8 @@ TEST(StatisticsHistogram, AttachesEachListElementToItsBand) {
 TEST(StatisticsHistogram, AppliesToEachSlice) {
   const auto cube = MakeCube({Line(rstF32, {{0, 10, 50}}), Line(rstF32, {{100, 120, 200}})});
   const auto stated = Apply(attach, On(cube, {{u"Statistics", uR"([{"min": 0, "max": 510}])"}}));
-  const auto output = Apply("StretchFunction", On(stated, {{u"StretchType", 5}}));
+  constexpr std::int32_t minimumMaximum = 5;
+  const auto output = Apply("StretchFunction", On(stated, {{u"StretchType", minimumMaximum}}));
   ExpectValues(Read(At(output, u"StdTime", 1)), {0, 5, 25});
   ExpectValues(Read(At(output, u"StdTime", 2)), {50, 60, 100});
 }
@@ -165,7 +173,7 @@ TEST(Threshold, DividesValuesIntoTwoClasses) {
       {"NaN is below", rstF32, {std::nan(""), 1}, Thresholds({0}), {0, 1}},
       {"the whole lower class stays 0", rstU8, {10, 12, 12, 200, 201}, {}, {0, 0, 0, 1, 1}},
       {"16 bits", rstS16, {-300, -298, 500, 510}, {}, {0, 0, 1, 1}},
-      {"floats as bytes", rstF32, {10, 21, 200, 210}, {}, {0, 0, 1, 1}},
+      {"floats", rstF32, {10, 21, 200, 210}, {}, {0, 0, 1, 1}},
       {"one value has no threshold", rstU8, {7, 7}, {}, {0, 0}},
       {"a given histogram", rstF32, {1.9, 2}, {{u"Histograms", MakeHistogram({0, 5, {1, 1, 0, 0, 2}})}}, {0, 1}},
   };
@@ -219,14 +227,14 @@ TEST(Threshold, IsComputedForAHost) {
   const auto function = CreateFunction(threshold).Query<IThresholdFunction>();
   double found = 0;
   EXPECT_EQ(function->ComputeThreshold(MakeHistogram({10, 20, {1, 1, 0, 0, 2}}), &found), S_OK);
-  EXPECT_EQ(found, 13);
+  EXPECT_EQ(found, 13);  // the centre of the last bin of the lower class
   EXPECT_EQ(function->ComputeThreshold(nullptr, &found), E_INVALIDARG);
 }
 
 TEST(Threshold, Refuses) {
   const auto input = Line(rstU8, {{1}});
-  ExpectRefused(threshold, On(input, {{u"ThresholdType", 0}}), "Thresholds");
-  ExpectRefused(threshold, On(input, {{u"ThresholdType", 2}}), "ThresholdType");
+  ExpectRefused(threshold, On(input, {{u"ThresholdType", toviThresholdConstant}}), "Thresholds");
+  ExpectRefused(threshold, On(input, {{u"ThresholdType", toviThresholdOtsu + 1}}), "ThresholdType");
   ExpectRefused(threshold, On(input, {{u"Histograms", Range(0, 1)}}), "Histograms");
   EXPECT_EQ(Apply(threshold, On(Line(rstS8, {{1}})))->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_NOTIMPL);
 }

@@ -55,7 +55,7 @@ class Models : public FolderTest {
     ComPtr<IJSONArray> items;
     BString text;
     EXPECT_EQ(manager->GetModelItemInfos(&items), S_OK);
-    EXPECT_EQ(items->ToText(0, &text), S_OK);
+    EXPECT_EQ(items->ToText(/*reserved=*/0, &text), S_OK);
     return ToUtf8(text);
   }
 
@@ -150,7 +150,7 @@ TEST_F(Models, RasterStoresHoldPackages) {
   EXPECT_EQ(Resolve(u"/rasterStores/none/a/model.jlpk"), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"Invalid data store path"), String::npos);
   EXPECT_EQ(manager->RemoveModel(u"/rasterStores/models/a/model.jlpk"), S_OK);
-  SetDataStore(u"/rasterStores/models", {});
+  SetDataStore(u"/rasterStores/models", /*folder=*/{});
 }
 
 TEST_F(Models, PortalsHoldPackages) {
@@ -169,7 +169,7 @@ TEST_F(Models, PortalsHoldPackages) {
   EXPECT_EQ(BaseNameOf(FolderOf(resolved)), u"abc");
   EXPECT_EQ(Items(), R"([{"id":"abc","modified":1700000000123}])");
 
-  PortalHelper::Connect(FromUtf8(server.Address()), {});
+  PortalHelper::Connect(FromUtf8(server.Address()), /*token=*/{});
   const std::size_t requests = server.Requests().size();
   ASSERT_EQ(Resolve(u"abc"), S_OK);
   EXPECT_EQ(server.Requests().size(), requests + 1);  // only for the description
@@ -179,7 +179,7 @@ TEST_F(Models, PortalsHoldPackages) {
   publish("third", "1700000002000");
   server.Put(item + "/data", {"damaged", 200, {}});
   EXPECT_LT(Resolve(u"abc"), 0);
-  PortalHelper::Connect({}, {});
+  PortalHelper::Connect({}, {});  // disconnects
 }
 
 // ---- functions that run a model

@@ -10,14 +10,15 @@ ComPtr<Raster> Footprint(const ComPtr<Raster>& input, const std::vector<double>&
 TEST(FootprintTest, MarksWhereAnyBandIsInItsRange) {
   const auto input =
       MakeRaster({5, 1, rstF64, {{10, 20, 20.001, hole, 9.999}, {30, hole, 30, 30, 15}, {30, 30, 5, 30, hole}}});
+  // A range for each band; the last one applies to all further bands.
   const struct {
     std::vector<double> ranges;
     Values expected;
   } cases[] = {
       {{10, 20}, {1, 1, hole, hole, 1}},
       {{10, 20, 0, 5}, {1, 1, 1, hole, hole}},
-      {{20, 10, 0, 5, 99}, {hole, hole, 1, hole, hole}},
-      {{0, 0}, {hole, hole, hole, hole, hole}},  // missing pixels contain 0
+      {{20, 10, 0, 5, 99}, {hole, hole, 1, hole, hole}},  // no value is in 20 to 10, and 99 is no range
+      {{0, 0}, {hole, hole, hole, hole, hole}},           // missing pixels contain 0
       {{10}, {hole, hole, hole, hole, hole}},
   };
   for (const auto& [ranges, expected] : cases) ExpectValues(Read(Footprint(input, ranges)), expected);

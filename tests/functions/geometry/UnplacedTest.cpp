@@ -1,5 +1,6 @@
 // Rasters without a spatial reference combined with others that have one, heights above different levels, and cells of
 // different sizes.
+#include "platform/pelmora/kernels/CommonGrid.h"
 #include "tests/functions/display/Lines.h"
 #include "tests/functions/geometry/Placed.h"
 
@@ -16,10 +17,15 @@ Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
 }
 
 TEST(RastersWithoutSpatialReference, CauseWarningsOrErrorsIfTheyAreCombined) {
+  // Without a reference, `beside` may be on the same map as `georeferenced`, but `elsewhere` cannot.
   const auto georeferenced = Square(500000, 5000000, 10, "EPSG:32633"), beside = Square(500050, 5000000, 10, nullptr);
   const auto elsewhere = Square(0, 0, 1, nullptr), other = Square(500050, 5000000, 10, "EPSG:32633");
   const auto pair = [](const ComPtr<Raster>& first, const ComPtr<Raster>& second) {
-    return Named{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}, {u"Operation", 1}, {u"ExtentType", 2}};
+    constexpr std::int32_t sum = 1;
+    return Named{{u"Raster", ValueOf(first)},
+                 {u"Raster2", ValueOf(second)},
+                 {u"Operation", sum},
+                 {u"ExtentType", toviExtentUnion}};
   };
   const auto list = [](const std::vector<ComPtr<Raster>>& rasters) { return Named{{u"Rasters", ListOf(rasters)}}; };
   const auto to = [](const ComPtr<Raster>& raster, const char* reference) {
@@ -76,8 +82,9 @@ TEST(HeightsAboveDifferentLevels, CauseAWarningIfTheyAreCombined) {
   for (const auto& [first, second, isWarningExpected] : cases) {
     const Named pair{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}},
         list{{u"Rasters", ListOf({first, second})}};
+    constexpr std::int32_t difference = 2;
     const std::pair<const char*, Named> functions[] = {
-        {"ArithmeticFunction", pair + Named{{u"Operation", 2}}},
+        {"ArithmeticFunction", pair + Named{{u"Operation", difference}}},
         {"ComputeChangeFunction", pair},
         {"RasterCalculatorFunction",
          list + Named{{u"Expression", u"A - B"},

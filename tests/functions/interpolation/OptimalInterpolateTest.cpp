@@ -106,6 +106,7 @@ TEST(OptimalInterpolateTest, CorrectionsReachAcrossTheEdgeOfAMapAroundTheWorld) 
   const Values corrected =
       Read(Apply(function, Arguments(world, Observations({{170, 0, 2.0}}), {{u"BackgroundCorrelationLength", 45.0}})));
   const double next = std::exp(-0.5), second = std::exp(-2.0), third = std::exp(-4.5);
+  // The fourth cell is opposite to the observation. Its small correction is not checked.
   ExpectValues({corrected.begin(), corrected.end()}, {next, second, third, *corrected[3], third, second, next, 1},
                1e-12);
 }
@@ -136,8 +137,8 @@ TEST(OptimalInterpolateTest, ObservationsCorrectTheSliceOfTheirTime) {
 TEST(OptimalInterpolateTest, ErrorsNameTheWrongArgument) {
   const std::tuple<const char16_t*, Variant, const char16_t*, HRESULT> cases[] = {
       {u"Raster", Variant(), u"Raster", E_INVALIDARG},
-      {u"PointFeatureClass", Variant(), u"PointFeatureClass", ResultCode(0x80048299)},
-      {u"ValueField", u"Nothing", u"Nothing", ResultCode(0x8004829A)},
+      {u"PointFeatureClass", Variant(), u"PointFeatureClass", E_FEATURE_SOURCE},
+      {u"ValueField", u"Nothing", u"Nothing", E_VALUE_FIELD},
       {u"BackgroundCorrelationLength", Variant(), u"BackgroundCorrelationLength", E_INVALIDARG},
       {u"BackgroundCorrelationLength", 0.0, u"BackgroundCorrelationLength", E_INVALIDARG},
       {u"BackgroundVariance", variesByPlace, u"BackgroundVarianceRaster", E_INVALIDARG},

@@ -93,7 +93,7 @@ TEST_F(SwathTest, GivesTheSamePixelsInAnyBlocks) {
       .latitude = [](int c, int r) { return -20 + r - 0.4 * c; },
       .value = [](int c, int r) { return c * 7 % 5 + r * 3 % 11; },
   };
-  for (std::int32_t method = 0; method <= 5; ++method) {
+  for (std::int32_t method = 0; method <= 5; ++method) {  // 5 is another number of InverseDistance
     SCOPED_TRACE(method);
     ExpectConsistentReads(Grid(turned, method, 2.5));
   }
@@ -147,6 +147,7 @@ TEST_F(SwathTest, LargeSwathsHaveTheSamePixelsAsIfAllCellsWereCompared) {
           nearest = distance;
           ofNearest = value(c, r);
         }
+      // The column and row where the formulas of `east` and `latitude` give x and y.
       const double column = (0.1 * (x - 172) - 0.03 * (30 - y)) / 0.0112;
       const double row = (0.1 * (30 - y) + 0.04 * (x - 172)) / 0.0112;
       const bool isBetween = column >= 0 && column <= columns - 1 && row >= 0 && row <= rows - 1;
@@ -397,7 +398,9 @@ TEST_F(SwathTest, RefusesCellsThatCoverNoArea) {
   EXPECT_EQ(bind(file), E_CELL_SIZE);
   EXPECT_EQ(Bind(function, {{u"Raster", Variant(PathOf(u"none.nc"))}}, none), E_SWATH_OPEN);
   const String path = WriteSwath(PathOf(u"swath.vrt"), EvenGrid());
-  EXPECT_EQ(Bind(function, {{u"Raster", Variant(path)}, {u"InterpolationMethod", 6}}, none), E_INTERPOLATION_METHOD);
+  constexpr int unknownMethod = 6;
+  EXPECT_EQ(Bind(function, {{u"Raster", Variant(path)}, {u"InterpolationMethod", unknownMethod}}, none),
+            E_INTERPOLATION_METHOD);
   EXPECT_EQ(Bind(function, {{u"Raster", Variant(path)}, {u"VariableName", u"w"}}, none), E_SWATH_OPEN);
 }
 

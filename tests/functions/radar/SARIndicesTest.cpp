@@ -9,7 +9,8 @@ constexpr std::int32_t vegetation = 0, degradation = 1, difference = 2;
 ComPtr<Raster> Polarised(const std::vector<const char16_t*>& names, const std::vector<Values>& bands,
                          rstPixelType type = rstF32) {
   const auto columns = static_cast<std::int32_t>(bands[0].size());
-  const auto image = MakeProduct(MakeRaster({.columns = columns, .rows = 1, .type = type, .bands = bands}), {});
+  const auto image =
+      MakeProduct(MakeRaster({.columns = columns, .rows = 1, .type = type, .bands = bands}), /*keys=*/{});
   for (std::size_t i = 0; i < names.size(); ++i)
     image->view.Dataset()->SetBandProperty(c_name_BandName, static_cast<std::int32_t>(i), Variant(names[i]));
   return image;
@@ -25,12 +26,13 @@ TEST(SARIndicesTest, EachIndexTakesItsPolarisationsByName) {
   const auto all = Polarised({u"VH", u"VV", u"HV", u"HH"}, {vh, vv, hv, hh});
   const auto ofAll = IndexOf(all, vegetation);
   ExpectConsistentReads(ofAll);
+  // 8 HV / (HH + VV + HV + VH), (HH - HV) / (HH + HV), and (HH - VV) / (HH + VV).
   ExpectValues(Read(ofAll), {0.8, 0, 8, 2, hole, hole, 0.8}, 1e-7);
   // Only the bands that an index needs must be valid.
   ExpectValues(Read(IndexOf(all, degradation)), {8.0 / 12, 0, -1, 0, hole, hole, 0.5}, 1e-7);
   ExpectValues(Read(IndexOf(all, difference)), {0.25, 0, 0, 0, hole, 0, -0.25}, 1e-7);
 
-  // Without all four bands, a co-polarised one and its cross-polarised one are used.
+  // Without all four bands, a co-polarised one and its cross-polarised one are used: 4 VH / (VV + VH).
   ExpectValues(Read(IndexOf(Polarised({u"x", u"vh", u"vv"}, {{9}, {1}, {3}}), vegetation)), {1});
   ExpectValues(Read(IndexOf(Polarised({u"HVHV", u"HHHH"}, {{9}, {1}}), degradation)), {-0.8}, 1e-7);
   // The longer names are used only if none of the short ones exists.
@@ -51,7 +53,7 @@ TEST(SARIndicesTest, IntegersAreRoundedAndWrap) {
     EXPECT_EQ(function->Bind(arguments), S_OK);
     const auto block = PixelBlock::Create(2, 1, 1, output);
 
-    const HRESULT result = function->Read(Make<Pnt>(0, 0), nullptr, block);
+    const HRESULT result = function->Read(Make<Pnt>(0, 0), /*output=*/nullptr, block);
     if (Failed(result)) {
       EXPECT_EQ(result, E_NOTIMPL);
       return std::nullopt;
@@ -76,7 +78,7 @@ TEST(SARIndicesTest, ARasterInsteadOfArgumentsGivesTheVegetationIndex) {
   const auto function = CreateFunction(indices);
   ASSERT_EQ(function->Bind(static_cast<IRaster*>(Polarised({u"HH", u"HV"}, {{3}, {1}}))), S_OK) << ToUtf8(ErrorText());
   const auto block = PixelBlock::Create(1, 1, 1, rstF32);
-  ASSERT_EQ(function->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
+  ASSERT_EQ(function->Read(Make<Pnt>(0, 0), /*output=*/nullptr, block), S_OK);
   EXPECT_EQ(*block->Pixels<float>(0), 1);
 }
 

@@ -1,3 +1,4 @@
+#include "platform/host/products/SARTexts.h"
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
@@ -9,11 +10,11 @@ const Named sentinel1 = lineTimes + Named{{c_name_SensorName, u"Sentinel-1B"}, {
 // Gains of 1 to 5 along the first line, which increase by 1 in each line.
 const Named gains = {{u"SAR_Calibration_CalibrationVectors", TableOf(u"sigmaNought", "1 5", "3 7")}};
 
-ComPtr<Raster> Calibrate(const ComPtr<Raster>& image, std::int32_t type = 1) {
+ComPtr<Raster> Calibrate(const ComPtr<Raster>& image, std::int32_t type = toviSigmaNought) {
   return Apply(calibration, {{u"Raster", ValueOf(image)}, {u"CalibrationType", type}});
 }
 
-TEST(Sentinel1Test, SamplesAreDividedByTheSquaredGain) {
+TEST(Sentinel1Test, SamplesAreDividedByTheGainAndSquared) {
   const auto pixels = MakeRaster({.columns = 5, .rows = 4, .type = rstU16, .bands = {{2, 4, 6,  hole, 10,  //
                                                                                       4, 6, 8,  10,   12,  //
                                                                                       6, 8, 10, 12,   14,  //
@@ -33,7 +34,7 @@ TEST(Sentinel1Test, EachPolarisationHasItsOwnTable) {
                                 {u"SAR_Calibration_CalibrationVectors_VH", TableOf(u"betaNought", "1 1", "1 1")}});
   for (const auto& [band, name] : {std::pair(0, u"VH"), std::pair(1, u"VV")})
     ASSERT_EQ(image->view.Dataset()->SetBandProperty(c_name_BandName, band, Variant(name)), S_OK);
-  const auto calibrated = Calibrate(image, 0);
+  const auto calibrated = Calibrate(image, toviBetaNought);
   ExpectConsistentReads(calibrated);
   ExpectValues(Read(calibrated, 0), {36, 16});
   ExpectValues(Read(calibrated, 1), {9, 4});
@@ -53,17 +54,18 @@ TEST(Sentinel1Test, RefusesWhatItCannotCalibrate) {
     ExpectRefusal(calibration, {{u"Raster", ValueOf(MakeProduct(pixels, keys))}, {u"CalibrationType", type}}, code,
                   words);
   };
-  expect(gains, 1, E_NOT_SENTINEL1, u"Raster");
-  expect(sentinel1, 1, E_FAIL, u"no calibration table");
-  expect(sentinel1 + gains, 0, E_FAIL, u"no calibration table");
-  expect(sentinel1 + gains, 4, E_INVALIDARG, u"CalibrationType");
-  expect(sentinel1 + gains + Named{{u"SAR_Product_Rows", 2}}, 1, E_FAIL, u"clip the image");
+  expect(gains, toviSigmaNought, E_NOT_SENTINEL1, u"Raster");
+  expect(sentinel1, toviSigmaNought, E_FAIL, u"no calibration table");
+  expect(sentinel1 + gains, toviBetaNought, E_FAIL, u"no calibration table");
+  constexpr std::int32_t unknownType = 4;
+  expect(sentinel1 + gains, unknownType, E_INVALIDARG, u"CalibrationType");
+  expect(sentinel1 + gains + Named{{u"SAR_Product_Rows", 2}}, toviSigmaNought, E_FAIL, u"clip the image");
   const auto calibrated = Calibrate(MakeProduct(pixels, sentinel1 + gains));
-  ExpectRefusal(calibration, {{u"Raster", ValueOf(calibrated)}, {u"CalibrationType", 0}}, E_INVALIDARG,
+  ExpectRefusal(calibration, {{u"Raster", ValueOf(calibrated)}, {u"CalibrationType", toviBetaNought}}, E_INVALIDARG,
                 u"already calibrated to 'Sigma nought'");
 
   // Without a calibration type, samples do not change, and can be calibrated later.
-  const auto same = Calibrate(MakeProduct(pixels, sentinel1 + gains), 3);
+  const auto same = Calibrate(MakeProduct(pixels, sentinel1 + gains), toviNoCalibration);
   ExpectValues(Read(same), {3});
   ExpectValues(Read(Calibrate(same)), {9});
 }
@@ -123,7 +125,7 @@ TEST(Sentinel1Test, ComplexSamplesKeepTheirPhase) {
   const auto image =
       MakeProduct(pairs, sentinel1 + Named{{c_name_Unit, u"Complex"},
                                            {u"SAR_Calibration_CalibrationVectors", TableOf(u"gamma", "2 2", "2 2")}});
-  const auto calibrated = Calibrate(image, 2);
+  const auto calibrated = Calibrate(image, toviGammaNought);
   ExpectConsistentReads(calibrated);
   EXPECT_EQ(calibrated->view.pixelType, rstComplexF32);
   EXPECT_EQ(To<String>(calibrated->Property(c_name_Unit)), u"Complex");

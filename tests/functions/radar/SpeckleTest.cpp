@@ -7,9 +7,10 @@ namespace {
 
 constexpr const char* speckle = "SpeckleFunction";
 constexpr std::int32_t enhancedLee = 0, lee = 4, refinedLee = 5;
+constexpr std::int32_t window7x7 = 2;
 
 Named Settings(const ComPtr<Raster>& image, std::int32_t type) {
-  return {{u"Raster", ValueOf(image)}, {u"FilterType", type}, {u"FilterSize", 2}};
+  return {{u"Raster", ValueOf(image)}, {u"FilterType", type}, {u"FilterSize", window7x7}};
 }
 
 TEST(SpeckleTest, FiltersReduceNoiseAndKeepTheMeanAndGaps) {
@@ -71,14 +72,16 @@ TEST(SpeckleTest, ComplexSamplesKeepTheirPhase) {
 
 TEST(SpeckleTest, TheGammaMAPFilterAcceptsPowersBelowZero) {
   constexpr std::int32_t gammaMAP = 2;
+  // The mean is 4, and the standard deviation 5. For -1, the quadratic equation of the filter has no solution.
   const auto denoised = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{-1, 9}}});
   ExpectValues(Read(Apply(speckle, Settings(denoised, gammaMAP))), {0.875, 4.175094}, 1e-5);
 }
 
 TEST(SpeckleTest, ImpossibleNoiseParametersBecomeTheDefaults) {
   const auto image = MakeSpeckledRaster();
+  constexpr std::int32_t additiveAndMultiplicative = 2;
   const auto filter = [&](double variance, double added, double factor) {
-    return Read(Apply(speckle, Settings(image, lee) + Named{{u"NoiseModel", 2},
+    return Read(Apply(speckle, Settings(image, lee) + Named{{u"NoiseModel", additiveAndMultiplicative},
                                                             {u"NoiseVar", variance},
                                                             {u"AdditiveNoiseMean", added},
                                                             {u"MultiplicativeNoiseMean", factor}}));
@@ -93,6 +96,7 @@ TEST(SpeckleTest, RefusesWhatItCannotFilter) {
     ExpectRefusal(speckle, Named{{u"Raster", ValueOf(image)}} + values, code, words);
   };
   refused({{u"FilterType", refinedLee}}, E_SPECKLE_KERNEL, u"FilterSize");
+  // Numbers that stand for no choice.
   refused({{u"FilterType", 6}}, E_INVALIDARG, u"FilterType");
   refused({{u"FilterSize", 5}}, E_INVALIDARG, u"FilterSize");
   refused({{u"NoiseModel", 3}}, E_INVALIDARG, u"NoiseModel");

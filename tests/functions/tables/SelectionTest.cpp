@@ -30,7 +30,7 @@ TEST(SelectionTest, SelectsListedValues) {
   }
 }
 
-TEST(SelectionTest, OnlyIntegersInJSONAlsoSelectFractions) {
+TEST(SelectionTest, AListOfIntegersInJSONAlsoSelectsFractions) {
   const auto raster = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{5, 5.5, 6}}});
   for (const auto& [values, expected] : {std::pair(u"[5, 1]", Values{1, 1, hole}), {u"[5.0, 1]", {1, hole, hole}}}) {
     const auto arguments = CreateArguments("SelectionFunction", {});
@@ -43,6 +43,7 @@ TEST(SelectionTest, OnlyIntegersInJSONAlsoSelectFractions) {
   }
 }
 
+// Selected values become 1. The other band of the pixel keeps its value.
 TEST(SelectionTest, APixelIsSelectedByAnyBand) {
   const auto raster = MakeRaster({.columns = 4, .rows = 1, .type = rstU8, .bands = {{3, 4, 3, 5}, {7, 3, hole, 6}}});
   const auto selected = Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", Integers({3})}});
@@ -99,7 +100,8 @@ TEST(SelectionTest, RefusesMissingTablesAndColumns) {
 }
 
 TEST(SelectionTest, ShowsSelectedCellsOfAnotherRaster) {
-  // The source has 10 x 10 cells of one unit; cell 24 is in row 2, column 3, and cell 100 in the last corner.
+  // The source has 10 x 10 cells of one unit, numbered from 1: 24 is the fourth cell of the third row, and 100 the
+  // last.
   const auto source = MakeRaster({.columns = 10, .rows = 10, .type = rstU8, .bands = {Values(100, 0)}, .top = 10});
   const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
   ASSERT_EQ(info->InitFromRaster(static_cast<IRaster*>(source)), S_OK);
