@@ -218,7 +218,8 @@ double TimeOfItem(IJSONObject* item) {
 
 HRESULT CopyFromStore(const String& path, const String& folder) {
   const auto copier = Create<IRasterStoreCopier>(CLSID_RasterStoreCopier);
-  return copier ? copier->Copy(MakeStringArray({&path, 1}), folder.c_str(), 0, 0) : REGDB_E_CLASSNOTREG;
+  return copier ? copier->Copy(MakeStringArray({&path, 1}), folder.c_str(), /*reserved=*/0, /*reserved=*/0)
+                : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT Extract(const String& package, const String& folder) {

@@ -150,6 +150,7 @@ HRESULT PythonAdapterObject::Vectorize(const PixelRectangle& window, IRaster* ra
 }
 
 HRESULT PythonAdapterFunction::GetVectorizationProperties(IPropertySet** out) const {
+  // tx and ty are the columns and rows of a tile, px and py its padding.
   const auto number = [&](const char16_t* name) { return m_configuration.Get(name, std::int32_t{-1}); };
   const ComPtr<IPropertySet> settings = MakePropertySet();
   if (number(u"tx") != -1 && number(u"ty") != -1)

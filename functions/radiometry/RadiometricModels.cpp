@@ -210,6 +210,7 @@ class WIRISRadiometricModel final : public RadiometricModel {
     return S_OK;
   }
   HRESULT Measure(const Request&, const Run<double>& run) const override {
+    // Raw values are in fortieths of a degree Celsius, from -100 on.
     for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = InUnit(run.In(0)[i] / 40 - 100, m_unit);
     return S_OK;
   }

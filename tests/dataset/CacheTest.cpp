@@ -189,7 +189,7 @@ TEST_F(CachedRasterFunctionTest, IsFoundAfterItsFolderMovedIfTheNewPathIsMapped)
   std::filesystem::rename(ToNative(PathOf(u"cache")), ToNative(PathOf(u"moved")));
   ExpectValues(pixels(), {5, 6});
   const auto moves = Create<IRelativePathManager>(CLSID_RelativePathManager);
-  moves->AddPathMapping(PathOf(u"cache").c_str(), PathOf(u"moved").c_str(), 0);
+  moves->AddPathMapping(PathOf(u"cache").c_str(), PathOf(u"moved").c_str(), /*parents=*/0);
   ExpectValues(pixels(), {1, 2});
   moves->Clear();
 }
@@ -326,7 +326,7 @@ TEST_F(CachedRasterFunctionTest, KeepsValidityUnderJpeg) {
         Chain("CachedRasterFunction",
               {{u"Raster", u"<VRTDataset rasterXSize='40' rasterYSize='40'>" + bands + u"</VRTDataset>"},
                {u"CacheLocation", PathOf(u"cache")},
-               {u"CompressionType", 2}});
+               {u"CompressionType", toviCacheJPEG}});
     const auto validity = [&] {
       std::vector<bool> valid;
       for (std::int32_t i = 0; i < cached->About().bandCount; ++i)

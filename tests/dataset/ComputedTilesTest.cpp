@@ -213,7 +213,7 @@ class SeriesTeller final : public RasterFunction {
     for (std::int64_t i = 0; i < out.Count(); ++i)
       for (int day = 1; day <= 4; ++day, ++value) {
         const std::int64_t row = request.row + i / out.Width(), column = request.column + i % out.Width();
-        *value = day == 2 && row == 1 ? GapValue(request.reader->view, rstF64, 0)
+        *value = day == 2 && row == 1 ? GapValue(request.reader->view, rstF64, /*band=*/0)
                                       : 100 * day + 10 * static_cast<double>(row) + static_cast<double>(column);
       }
     return S_OK;

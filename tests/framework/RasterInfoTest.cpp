@@ -52,7 +52,7 @@ TEST(RasterInfoTest, HasDefaultsAndRefusesInvalidValues) {
   const auto impl = info.Query<IRasterInfoImpl>();
   impl->get_CompressionType(&compression);
   EXPECT_EQ(compression.Text(), u"PNG");
-  info->put_Format(u"TIFF");
+  info->put_Format(u"TIFF");  // only cache formats determine the compression
   impl->get_CompressionType(&compression);
   EXPECT_EQ(compression.Text(), u"PNG");
 
@@ -169,7 +169,7 @@ class StoredRasterInfo : public FolderTest {};
 
 TEST_F(StoredRasterInfo, HasTheLevelsOfItsPyramid) {
   const String path = Store(u"a.tif", {.columns = 600, .rows = 300, .type = rstU8, .bands = {Values(180000, 1)}});
-  ASSERT_EQ(BuildPyramids(path, 2, rstNearest), S_OK);
+  ASSERT_EQ(BuildPyramids(path, /*levels=*/2, rstNearest), S_OK);
   const auto chain = Chain("IdentityFunction", {{u"Raster", path}});
   for (const auto& info : {InfoOf(Open(u"a.tif")->FullRaster()), InfoOf(chain->FullRaster())}) {
     EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_FirstPyramidLevel), 1);
@@ -286,6 +286,7 @@ TEST(RasterInfosTest, AreAListWithCheckedIndices) {
   const auto persist = infos.Query<IPersistStream>();
   const auto a = NewInfo(), b = NewInfo(), c = NewInfo();
   EXPECT_EQ(persist->IsDirty(), S_OK);
+  // -1 appends.
   for (const auto& [index, info, expected] :
        {std::tuple(-1, a, S_OK), {1, c, S_OK}, {1, b, S_OK}, {4, a, E_INVALIDARG}, {-2, a, E_INVALIDARG}})
     EXPECT_EQ(infos->Insert(index, info), expected) << index;

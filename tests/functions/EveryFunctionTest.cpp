@@ -40,7 +40,7 @@ class InputTypeScope {
     WidenResultTypes();
   }
   ~InputTypeScope() {
-    WidenResultTypes(false);
+    WidenResultTypes(/*isWanted=*/false);
     std::filesystem::current_path(m_before);
   }
   InputTypeScope(const InputTypeScope&) = delete;
@@ -373,7 +373,7 @@ TEST_P(EveryFunction, DoesNotDeclareResultsAsBandsOfTheSensor) {
   const ComPtr<Raster> original = dataset->FullRaster();
   const Call call(dataset);
   if (!AreNewValues(DescribeOutputOf(call.function).values)) return;
-  constexpr double first = 550;
+  constexpr double first = 550;  // the wavelength of the first band of image.tif
   const auto seesFirst = [](const Raster& raster, std::int32_t band) {
     return To<double>(raster.BandProperty(c_name_Wavelength, band)) == first;
   };

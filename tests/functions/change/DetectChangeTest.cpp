@@ -11,7 +11,9 @@ constexpr char function[] = "DetectChangeFunction";
 constexpr double y2000 = 36526, y2001 = 36892, y2002 = 37257, y2003 = 37622, y2004 = 37987, y2005 = 38353;
 const std::vector<double> newYears = {y2000, y2001, y2002, y2003, y2004, y2005};
 
-// The history of each pixel in some bands of a change analysis. All other bands are 0.
+// The history of each pixel in some bands of a change analysis. All other bands are 0. For each modelled band, CCDC has
+// 9 bands: slope, intercept, sine and cosine of three harmonics, and the error. LandTrendr has 5: the third contains
+// fitted values, and the last the magnitude of changes.
 struct History {
   const char16_t* analysis;
   std::int32_t bands;
@@ -64,7 +66,7 @@ struct Compressed final : BasicRasterDataset {
   }
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
     const HRESULT result = BasicRasterDataset::get_RasterInfo(out);
-    return Succeeded(result) ? (*out)->put_CompressionQuality(1000) : result;
+    return Succeeded(result) ? (*out)->put_CompressionQuality(/*millionths=*/1000) : result;
   }
 
   const ComPtr<BasicRasterDataset> dataset;
@@ -287,7 +289,7 @@ TEST(DetectChangeTest, ArgumentsHaveLimitsAndDefaults) {
   std::int32_t year = 0;
   double highest = 0;
   EXPECT_EQ(arguments->get_SegmentDate(&date), S_OK);
-  EXPECT_EQ(arguments->get_MaximumYear(&year), S_FALSE);
+  EXPECT_EQ(arguments->get_MaximumYear(&year), S_FALSE);  // not given
   arguments->get_MaximumMagnitude(&highest);
   EXPECT_EQ(year, 1);
   EXPECT_EQ(highest, std::numeric_limits<double>::max());

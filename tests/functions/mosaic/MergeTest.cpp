@@ -56,7 +56,7 @@ TEST_F(MergeTest, JoinsTheFeaturesOfAnyFunction) {
   ComPtr<IFields> fields;
   ASSERT_EQ(features->GetFields(&fields), S_OK);
   const auto row = Make<Row>(fields.Query<Fields>());
-  ASSERT_EQ(features->BeginQuery(nullptr, nullptr), S_OK);
+  ASSERT_EQ(features->BeginQuery(/*filter=*/nullptr, /*properties=*/nullptr), S_OK);
   int count = 0;
   while (features->NextRow(static_cast<IFeatureRow*>(row)) == S_OK) ++count;
   EXPECT_EQ(count, 4);
@@ -65,9 +65,9 @@ TEST_F(MergeTest, JoinsTheFeaturesOfAnyFunction) {
 TEST_F(MergeTest, WalksTheFeaturesOfAllItems) {
   EXPECT_EQ(features->NextRow(nullptr), E_PENDING);
   ASSERT_EQ(BindAll(), S_OK) << ToUtf8(ErrorText());
-  ASSERT_EQ(features->BeginQuery(nullptr, nullptr), S_OK);
+  ASSERT_EQ(features->BeginQuery(/*filter=*/nullptr, /*properties=*/nullptr), S_OK);
   const auto row = Make<Row>(Features({})->TableFields());
-  std::vector<std::pair<double, std::int32_t>> found;
+  std::vector<std::pair<double, std::int32_t>> found;  // depth and TrajectoryID, which is the number of the item
   HRESULT result = S_OK;
   while ((result = features->NextRow(static_cast<IFeatureRow*>(row))) == S_OK)
     found.emplace_back(To<double>(row->Values()[1]), To<std::int32_t>(row->Values()[3]));
@@ -81,7 +81,7 @@ TEST_F(MergeTest, CountingEndsTheQuery) {
   ASSERT_EQ(BindAll(), S_OK);
   EXPECT_EQ(features->get_Count(&count), E_INVALIDARG);
   for (int i = 0; i < 2; ++i) {
-    ASSERT_EQ(features->BeginQuery(nullptr, nullptr), S_OK);
+    ASSERT_EQ(features->BeginQuery(/*filter=*/nullptr, /*properties=*/nullptr), S_OK);
     EXPECT_EQ(features->get_Count(&count), S_OK);
     EXPECT_EQ(count, 3);
     EXPECT_EQ(features->NextRow(nullptr), E_PENDING);
@@ -97,7 +97,7 @@ TEST_F(MergeTest, CopiesOnlyFieldsThatCanBeWritten) {
   ComPtr<IRow> row;
   const auto merge = function.Query<IMergeFunction>();
   ASSERT_EQ(BindAll(), S_OK);
-  ASSERT_EQ(features->GetRecords(nullptr, nullptr, &merged), S_OK);
+  ASSERT_EQ(features->GetRecords(/*filter=*/nullptr, /*properties=*/nullptr, &merged), S_OK);
   ASSERT_EQ(merged->get_Cursor(VARIANT_FALSE, &rows), S_OK);
   int count = 0;
   for (; rows->Next(&row) == S_OK; ++count) {
