@@ -48,7 +48,7 @@ void WarnOfMeans(const Raster& raster, const Grid& inputCells, bool isPicture) {
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = ExactView(dataset);  // does not average codes, and shows all items of mosaics
   Grid& grid = raster->view.grid;
-  ShowSensorPixels(FromFileName(settings.out), raster->view);
+  ShowSensorPixels(FromFileName(settings.out), raster->view);  // for radar images, which are not resampled to the map
   // The mean of a photo is still a photo, although means of other rasters usually need a type with fractions.
   const bool isPicture = IsPictureFormat(FromFileName(settings.out)), hasType = settings.type != rstUnknown;
   const NarrowType narrow = raster->view.CommonNarrowType();

@@ -55,7 +55,7 @@ HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
   Variant noData;
   binding.info->get_NoData(&noData);
   if (IsEmpty(noData)) binding.info->put_NoData(GetNoDataValue(rstF64));
-  binding.info->put_CompressionQuality(0);
+  binding.info->put_CompressionQuality(0);  // the pattern may come from a lossy file
   binding.info->get_Extent(&extent);
   binding.info->get_SpatialReference(&m_query.reference);
   m_query.extent = CoordsOf(extent);

@@ -265,7 +265,7 @@ HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
     const String fields = SortFields(query.area);
     if (fields.empty() && !IsReversed(query)) {
       const HRESULT result = m_catalog->Search(filter, /*recycling=*/VARIANT_TRUE, out);
-      if (Failed(result)) LogFailure("Search", result, nullptr, clause, requestedClause);
+      if (Failed(result)) LogFailure("Search", result, /*sortFields=*/nullptr, clause, requestedClause);
       return result;
     }
     const auto sort = Make<MosaicSort>();

@@ -140,7 +140,7 @@ HRESULT RedEdgeRadiometricModel::Measure(const Request& request, const Run<doubl
   return S_OK;
 }
 
-// ---- the same with a thermal band
+// ---- multispectral cameras with an additional thermal band
 
 class AltumRadiometricModel final : public RedEdgeRadiometricModel {
  public:

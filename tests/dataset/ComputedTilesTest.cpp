@@ -234,7 +234,7 @@ TEST_F(ComputedSeriesTest, AreTheSameForReadersOfSingleSlices) {
   const auto arguments = CreateArguments("IdentityFunction", {{u"Raster", ValueOf(cube)}}).Query<IUnknown>();
   ASSERT_EQ(MakeFunctionDataset(Make<BasicFunction>(bySeries), arguments, series), S_OK) << ToUtf8(ErrorText());
   const auto chain = Apply("IdentityFunction", {{u"Raster", ValueOf(series->FullRaster())}});
-  // So writers of later functions write all slices of one part of the map before the next part. The number is
+  // This number makes writers of later functions write all slices of one part of the map before the next part. It is
   // given for pixels of four bytes, so these four slices of eight bytes count as 8.
   EXPECT_EQ(chain->view.Dataset()->About().slices->cube.variables[0].slicesInBlock, 8);
   computedSeries = 0;

@@ -110,12 +110,12 @@ TEST(SensorModelXformTest, TheHeightOfTheGroundComesFromTheProductUnlessItIsGive
   auto keys = CircularProduct();
   const auto constantOf = [&](double z, bool correctsGeoid) {
     const auto transform =
-        RadarUtil::GetSARXform2(OpenRadarProduct(keys)->view.Dataset(), model, nullptr, correctsGeoid, z);
+        RadarUtil::GetSARXform2(OpenRadarProduct(keys)->view.Dataset(), model, /*elevation=*/nullptr, correctsGeoid, z);
     double constant = 0;
     ElevationSettingsOf(transform)->get_ConstantZ(&constant);
     return constant;
   };
-  EXPECT_EQ(constantOf(std::nan(""), false), 0);
+  EXPECT_EQ(constantOf(std::nan(""), /*correctsGeoid=*/false), 0);
   // The height nearest to the middle of the image, which is at 10 s.
   keys["TerrainHeights"] = R"([{"azimuthTime": "2020-01-01T00:01:01", "value": 100},
                                {"azimuthTime": "2020-01-01T00:01:11", "value": 200}])";
@@ -132,7 +132,7 @@ TEST(SensorModelXformTest, TheHeightOfTheGroundComesFromTheProductUnlessItIsGive
   const double height = 300;
   double aboveGeoid = 0;
   ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &height, 1, &aboveGeoid));
-  EXPECT_NEAR(constantOf(std::nan(""), true), aboveGeoid, 1e-6);
+  EXPECT_NEAR(constantOf(std::nan(""), /*correctsGeoid=*/true), aboveGeoid, 1e-6);
   const auto changed = ElevationSettingsOf(TransformOf(OpenRadarProduct(keys), std::nan("")));
   double constant = 0;
   changed->put_CorrectGeoid(VARIANT_TRUE);

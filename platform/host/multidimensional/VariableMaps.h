@@ -19,7 +19,7 @@ using IrregularMap = std::map<String, bool>;  // true if the grid is irregular
 HRESULT RescaleMapToVariant(const RescaleMap& map, Variant& out);
 HRESULT IrregularMapToVariant(const IrregularMap& map, Variant& out);
 // If a name occurs twice, the first entry counts. S_FALSE and an empty map if the value is no array, or has no
-// elements; E_FAIL if an element has another form, and the map then has those before it.
+// elements; E_FAIL if an element has another form, and the map then has the entries before it.
 HRESULT VariantToRescaleMap(RescaleMap& map, const VARIANT& value);
 HRESULT VariantToIrregularMap(IrregularMap& map, const VARIANT& value);
 

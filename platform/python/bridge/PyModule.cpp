@@ -393,9 +393,9 @@ class PyModule final : public Object<IPyModule> {
     return WithObject([&]() -> HRESULT {
       const py::object method = Method("vectorize");
       if (!method) return S_OK;
-      const py::object features = Guidance("features_of")(
-          method,
-          method(InputsToPython(names, blocks, nullptr), Named("entry of the configuration", ToPython(configuration))));
+      const py::object features =
+          Guidance("features_of")(method, method(InputsToPython(names, blocks, /*references=*/nullptr),
+                                                 Named("entry of the configuration", ToPython(configuration))));
       return features.is_none() ? S_OK : CopyToOut(FromUtf8(features.cast<std::string>()), out);
     });
   }

@@ -78,14 +78,14 @@ Values AllBands(const ComPtr<Raster>& raster) {
     for (const auto& value : Read(raster, band)) all.push_back(value);
   return all;
 }
-Named Filter(std::int32_t first, std::int32_t last) {
+Named FilterYears(std::int32_t first, std::int32_t last) {
   return {{u"FilterByYear", true}, {u"MinimumYear", first}, {u"MaximumYear", last}};
 }
 Named Report(std::int32_t type, std::int32_t count = 1) {
   return {{u"ChangeType", type}, {u"MaxNumberChanges", count}};
 }
 
-// Intercepts of CCDC models. The pixels have two changes, two different slices, one slice, none, and no change.
+// Intercepts of CCDC models in five pixels: two changes; models in two slices, in one, and in none; no change.
 TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
   const auto input = Analysis({u"CCDC",
                                9,
@@ -105,8 +105,8 @@ TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
        {y2004, hole, hole, hole, hole, y2002, hole, hole, hole, hole, hole, hole, hole, hole, hole}},
       {"earliest", Report(1, 2), {y2002, y2004, hole, hole, hole, y2004, hole, hole, hole, hole}},
       {"number", Report(3), {2, 1, 0, hole, 0}},
-      {"number of some years", With(Report(3), Filter(2003, 2004)), {1, 1, 0, hole, 0}},
-      {"the last day of the last year", With(Report(1), Filter(2001, 2002)), {y2002, hole, hole, hole, hole}},
+      {"number of some years", With(Report(3), FilterYears(2003, 2004)), {1, 1, 0, hole, 0}},
+      {"the last day of the last year", With(Report(1), FilterYears(2001, 2002)), {y2002, hole, hole, hole, hole}},
       {"the default years are 1 to 1", With(Report(3), {{u"FilterByYear", true}}), {0, 0, 0, hole, 0}},
       {"filters for segments do nothing",
        With(Report(3), {{u"FilterByMagnitude", true}, {u"MinimumMagnitude", 99.0}}),
@@ -187,7 +187,7 @@ TEST(DetectChangeTest, DatesSegments) {
       {"slowest", Report(7), {y2002, y2002, y2001, hole}},
       {"increases", With(Report(3), {{u"ChangeDirection", 1}}), {1, 0, 1, hole}},
       {"decreases", With(Report(0), {{u"ChangeDirection", 2}}), {y2000, y2002, hole, hole}},
-      {"both ends lie in the years", With(Report(3), Filter(2001, 2005)), {1, 1, 1, hole}},
+      {"both ends lie in the years", With(Report(3), FilterYears(2001, 2005)), {1, 1, 1, hole}},
       {"years of duration",
        With(Report(3), between(u"FilterByDuration", u"MinimumDuration", 2.5, u"MaximumDuration", 4)),
        {1, 1, 0, hole}},
@@ -270,7 +270,7 @@ TEST(DetectChangeTest, RefusesRastersWithoutAnAnalysis) {
   refuse({u"CCDC", 9}, "ChangeType", Report(4));
   refuse({u"LandTrendr", 5}, "ChangeType", Report(8));
   refuse({u"LandTrendr", 5}, "MaxNumberChanges", Report(0, 0));
-  refuse({u"CCDC", 9}, "MinimumYear", Filter(2010, 2005));
+  refuse({u"CCDC", 9}, "MinimumYear", FilterYears(2010, 2005));
   refuse({u"LandTrendr", 5}, "MinimumMagnitude", {{u"FilterByMagnitude", true}, {u"MinimumMagnitude", -1.0}});
   refuse({u"LandTrendr", 5}, "MinimumEndValue",
          {{u"FilterByEndValue", true}, {u"MinimumEndValue", 2.0}, {u"MaximumEndValue", 1.0}});

@@ -160,7 +160,8 @@ TEST_F(RasterCache, ReturnsTilesAsFiles) {
   EXPECT_EQ(Read(pixels)[1], 257);
 
   ComPtr<IRasterDataset3> opened;
-  ASSERT_EQ(cache->OpenCache(nullptr, MakeSpatialReference("EPSG:3857"), &opened), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(cache->OpenCache(/*name=*/nullptr, MakeSpatialReference("EPSG:3857"), &opened), S_OK)
+      << ToUtf8(ErrorText());
   BString folder;
   opened->get_CompleteName(&folder);
   EXPECT_NE(ToUtf8(folder.Text()).find("/caches/cache_3857/"), std::string::npos) << ToUtf8(folder.Text());

@@ -37,7 +37,7 @@ TEST(MergeRasters, OperatorsDecideWhereRastersOverlap) {
   }
 }
 
-// Both functions show the same raster on top, with blended edges or without.
+// MergeRasters and MosaicRasters show the same raster on top, with blended edges or without.
 TEST(MergeRasters, BlendsWithTheFirstRasterOnTop) {
   const auto even = [](double value) { return MakeRaster({9, 1, rstF64, {Values(9, value)}, 0, 0, 1, "EPSG:32633"}); };
   const Variant rasters = ListOf({even(1), even(2), even(3)});
@@ -79,7 +79,7 @@ TEST(MergeRasters, ReadsConsistently) {
 TEST(MergeRasters, CutsEachRasterToItsFootprint) {
   const ComPtr<IArray> footprints = MakeObjectArray();
   footprints->Add(MakeEnvelope({0, -1, 2, 0}).Query<IUnknown>());
-  footprints->Add(nullptr);
+  footprints->Add(nullptr);  // the second raster is not cut
   const auto merged =
       Apply("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"Footprints", Variant(footprints)}});
   ExpectValues(Read(merged), {10, 20, 100, 110, hole});

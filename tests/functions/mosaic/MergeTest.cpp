@@ -98,7 +98,7 @@ TEST_F(MergeTest, CopiesOnlyFieldsThatCanBeWritten) {
   const auto merge = function.Query<IMergeFunction>();
   ASSERT_EQ(BindAll(), S_OK);
   ASSERT_EQ(features->GetRecords(/*filter=*/nullptr, /*properties=*/nullptr, &merged), S_OK);
-  ASSERT_EQ(merged->get_Cursor(VARIANT_FALSE, &rows), S_OK);
+  ASSERT_EQ(merged->get_Cursor(/*recycling=*/VARIANT_FALSE, &rows), S_OK);
   int count = 0;
   for (; rows->Next(&row) == S_OK; ++count) {
     Variant fixed;
@@ -113,14 +113,14 @@ TEST_F(MergeTest, DescribesItsCatalog) {
   ComPtr<IFeatureClass> footprints;
   EXPECT_EQ(merge->get_FootprintFeatureClass(&footprints), S_FALSE);
   const auto block = PixelBlock::Create(4, 2, 1, rstU8);
-  EXPECT_EQ(function->Read(Make<Pnt>(), nullptr, block), E_PENDING);
+  EXPECT_EQ(function->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), E_PENDING);
   ASSERT_EQ(BindAll(), S_OK);
   EXPECT_EQ(merge->get_FootprintFeatureClass(&footprints), S_OK);
   double start = 0, end = 0;
   EXPECT_EQ(merge->GetTimeExtent(nullptr, &start, &end), S_OK);
   EXPECT_EQ(start, 4);
   EXPECT_EQ(end, 9);
-  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+  ASSERT_EQ(function->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), S_OK);
   EXPECT_EQ(block->Pixels(0)[0], 1);
   EXPECT_EQ(block->Pixels(0)[3], 2);
   ComPtr<BasicRasterDataset> dataset;

@@ -414,7 +414,7 @@ TEST(RasterCollectionTest, BindsAfresh) {
                                            {{u"RasterCollection", ValueOf(mosaic)}, {u"WhereClause", Variant(clause)}});
     EXPECT_EQ(function->Bind(arguments), S_OK);
     const auto block = PixelBlock::Create(3, 2, 1, rstS16);
-    EXPECT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+    EXPECT_EQ(function->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), S_OK);
     return reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0];
   };
   EXPECT_EQ(bound(u"OBJECTID = 3"), 5);
@@ -503,7 +503,7 @@ TEST(RasterCollectionTest, TemplatesPersist) {
 
   ASSERT_EQ(copy.Query<IRasterFunction>()->Bind(CreateArguments("RasterCollectionFunction", Collection({}))), S_OK);
   const auto block = PixelBlock::Create(3, 2, 1, rstS16);
-  ASSERT_EQ(copy.Query<IRasterFunction>()->Read(Make<Pnt>(), nullptr, block), S_OK);
+  ASSERT_EQ(copy.Query<IRasterFunction>()->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), S_OK);
   EXPECT_EQ(reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0], 13);
 }
 
