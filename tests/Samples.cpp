@@ -304,8 +304,8 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
           u"<GCPList Projection='EPSG:4326'><GCP Id='' Pixel='0' Line='0' X='1' Y='2'/>"
           u"<GCP Id='' Pixel='4' Line='0' X='5' Y='2.5'/><GCP Id='' Pixel='0' Line='2' X='1' Y='0'/></GCPList>"),
       AsUnknown(MakeTwoStepTransform()),
-      AsUnknown(
-          MakeToleranceTransform(MakeSplineTransform({{{0, 0}, {4, 0}, {0, -2}}, {{1, 2}, {5, 3}, {1, 0}}, wgs84}), 2)),
+      AsUnknown(MakeToleranceTransform(
+          MakeSplineTransform({{{0, 0}, {4, 0}, {0, -2}}, {{1, 2}, {5, 3}, {1, 0}}, wgs84}), /*tolerance=*/2)),
       AsUnknown(MakeRationalTransform(TiltedCamera())),
       AsUnknown(MakeRadarTransform(CLSID_SensorModelXform)),
       AsUnknown(MakeRadarTransform(CLSID_RangeDopplerXform)),

@@ -46,12 +46,13 @@ void WarnOfMeans(const Raster& raster, const Grid& inputCells, bool isPicture) {
 }
 
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
-  const ComPtr<Raster> raster = ExactView(dataset);
+  const ComPtr<Raster> raster = ExactView(dataset);  // does not average codes, and shows all items of mosaics
   Grid& grid = raster->view.grid;
-  ShowSensorPixels(FromFileName(settings.out), raster->view);
+  ShowSensorPixels(FromFileName(settings.out), raster->view);  // for radar images, which are not resampled to the map
   // The mean of a photo is still a photo, although means of other rasters usually need a type with fractions.
   const bool isPicture = IsPictureFormat(FromFileName(settings.out)), hasType = settings.type != rstUnknown;
   const NarrowType narrow = raster->view.CommonNarrowType();
+  // Bytes are not a photo if the function computes fractions, like a quotient.
   const bool isPhoto = narrow.type == rstU8 && narrow.lacks != TypeLimitation::Fractions;
   if (hasType) raster->view.pixelType = settings.type;
   else if (isPhoto && isPicture) raster->view.pixelType = rstU8;
@@ -78,7 +79,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
       else if (holdsCodes) raster->put_ResampleMethod(rstBilinear);
     }
   }
-  if (computesMeans) KeepFractions(*raster, hasType || isPicture);
+  if (computesMeans) KeepFractions(*raster, /*hasChosenType=*/hasType || isPicture);
   if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
     ThrowError("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
                std::to_string(grid.rows) + " rows.");
@@ -108,6 +109,7 @@ void SelectFirstSlice(Raster& raster) {
                  ", " + name + ShownValue(dimension, dimension.values[first[0].values[i]]));
     if (dimension.values.size() < 2) continue;
     const DimensionValue& next = dimension.values[1];
+    // Of a range of times, its start is enough. A recurring season, like every March, needs both numbers.
     other = name + ShownValue(dimension, RECURRING(next.start) ? next : DimensionValue{next.start, next.start});
   }
   Warn("This is " + slice + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +

@@ -1,5 +1,5 @@
-// Divides the spectrum of each pixel by its continuum. NoData bands are ignored for that pixel. Bands that are marked
-// as bad are ignored for all pixels, and are NoData in the output.
+// Divides the spectrum of each pixel by its continuum, the upper convex hull of the spectrum. NoData bands are ignored
+// for that pixel. Bands that are marked as bad are ignored for all pixels, and are NoData in the output.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/Continuum.h"

@@ -30,7 +30,8 @@ HRESULT FindByIndex(const Binding& binding, const std::vector<String>& items, st
     if (text.starts_with(u'-')) continue;  // negative indices are ignored
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(binding, Args::Bands, text, item));
-    if (item.High() >= count) return binding.Refuse(Args::Bands, E_BANDS_INDEX, NoSuchBand(item.High(), count, 0));
+    if (item.High() >= count)
+      return binding.Refuse(Args::Bands, E_BANDS_INDEX, NoSuchBand(item.High(), count, /*first=*/0));
     for (auto band = static_cast<std::int32_t>(item.Low()); band <= item.High(); ++band) out.insert(band);
   }
   return S_OK;

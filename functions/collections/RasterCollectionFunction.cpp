@@ -365,7 +365,7 @@ HRESULT RasterCollectionFunction::GetChain(std::int32_t slice, ComPtr<Raster>& o
     return S_OK;
   }
   std::int32_t count = 0;
-  RETURN_IF_FAILED(MakeSlice(m_plan, slice, nullptr, out, count));
+  RETURN_IF_FAILED(MakeSlice(m_plan, slice, /*arguments=*/nullptr, out, count));
   m_chains.Put(slice, out);
   return S_OK;
 }

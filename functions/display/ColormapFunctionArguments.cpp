@@ -127,11 +127,11 @@ HRESULT ColormapFunctionArguments::ReadColorRamp(IJSONObject* json) {
     String name;
     Variant written, value;
     if (TryGet(json, member, written))
-      RETURN_IF_FAILED(ReadMember(About().name, *FindRow(member), written, nullptr, value));
+      RETURN_IF_FAILED(ReadMember(About().name, *FindRow(member), written, /*mapper=*/nullptr, value));
     if (ObjectOf<IRasterFunctionVariable>(value) && View(member) == View(ColorRampName.name))
       return PutValue(member, value);
     if (!TryGet(json, member, name) || name.empty()) continue;
-    if (name.starts_with(u'$')) return UpdateFromJSON(member, json, nullptr);
+    if (name.starts_with(u'$')) return UpdateFromJSON(member, json, /*mapper=*/nullptr);
     ComPtr<IColorRamp> preset;
     return Succeeded(CreateRampByName(name, preset)) ? put_ColorRamp(preset) : S_OK;
   }
@@ -147,9 +147,9 @@ HRESULT ColormapFunctionArguments::ReadColorRampObject(IJSONObject* json, IJSONO
     ComPtr<IUnknown> variable;
     ObjectFromJSON(member, u"RasterFunctionVariable", variable);
     if (const Variant value = Dereference(Variant(variable)); value.vt == VT_UNKNOWN) ToColorRamp(value, ramp);
-    if (!ramp) return UpdateFromJSON(ColorRamp, json, nullptr);  // the variable may get a ramp later
+    if (!ramp) return UpdateFromJSON(ColorRamp, json, /*mapper=*/nullptr);  // the variable may get a ramp later
   } else if (RampTypeOf(type) == RampType::Random) {
-    return UpdateFromJSON(ColorRamp, json, nullptr);
+    return UpdateFromJSON(ColorRamp, json, /*mapper=*/nullptr);
   } else if (const HRESULT result = CreateRampFromJSON(member, ramp); Failed(result)) {
     return ChainError(result, About().name, ColorRamp);
   }

@@ -104,7 +104,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (out.Bands() != 3) return S_FALSE;
     if (!IsSupported(m_input.PixelType())) return RefusePixels(m_input.argument, m_input.PixelType());
-    if (!IsSupported(out.Type())) return RefusePixels(nullptr, out.Type());
+    if (!IsSupported(out.Type())) return RefusePixels(/*argument=*/nullptr, out.Type());
     if (m_conversion == toviHSVToRGB) return ToRGB(request, out);
     return m_input.PixelType() == rstF32 ? ToHSV<float>(request, out) : ToHSV<double>(request, out);
   }
@@ -121,7 +121,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
 
   HRESULT ToRGB(const Request& request, PixelBlock& out) const {
     ComPtr<PixelBlock> hsv;
-    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, 3, m_input.PixelType(), hsv));
+    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, /*bands=*/3, m_input.PixelType(), hsv));
     if (!AllHaveHues(*hsv))
       return ChainError(E_FAIL, {}, m_input.argument, u"Hues must be at least 0 and less than 280.");
     return MapBands<3>(*hsv, request, out, Store::HalfTruncateWrap, [](double hue, double saturation, double value) {

@@ -79,6 +79,7 @@ class CompositeBandFunction final : public RasterFunction {
 HRESULT CompositeBandFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(NameOfList(binding), m_inputs));
   const std::vector<ComPtr<Raster>> rasters = ListOf(m_inputs, &Input::raster);
+  // Images with sensor models get common heights, because they only match on the map if these are the same.
   RETURN_IF_FAILED(binding.Check(NameOfList(binding), ShareTerrain(rasters)));
   const auto inputGrids = ListOf(m_inputs, [](const Input& input) { return input.raster->view.grid; });
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));

@@ -31,11 +31,11 @@ class RGBToColormapFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (out.Bands() != 1) return S_FALSE;
-    if (out.Type() != rstU8) return RefusePixels(nullptr, out.Type());
+    if (out.Type() != rstU8) return RefusePixels(/*argument=*/nullptr, out.Type());
     ComPtr<PixelBlock> picture;
-    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, 3, rstU8, picture));
+    RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, /*bands=*/3, rstU8, picture));
     const BandOfBlock bands[] = {{*picture, 0}, {*picture, 1}, {*picture, 2}};
-    IntersectMasks(bands, out, 0);
+    IntersectMasks(bands, out, /*band=*/0);
     const BitMask mask = out.Mask(0);
     const std::uint8_t *const red = picture->Pixels(0), *const green = picture->Pixels(1),
                               *const blue = picture->Pixels(2);

@@ -198,7 +198,7 @@ HRESULT GetItem(const Model& model, ComPtr<IJSONObject>& item) {
   if (FindNoCase(model.path, itemAddress) < 0) return E_INVALIDARG;
   const bool hasQuery = QueryOf(model.path) < model.path.size();
   std::vector<char> text;
-  RETURN_IF_FAILED(Fetch(model.path + (hasQuery ? u"&f=json" : u"?f=json"), {}, text));
+  RETURN_IF_FAILED(Fetch(model.path + (hasQuery ? u"&f=json" : u"?f=json"), /*header=*/{}, text));
   item = ParseJSONObject(FromUtf8({text.data(), text.size()}));
   return item ? S_OK : ChainError(E_FAIL, errorContext, GetSecurePath(model.path), u"The item is not described.");
 }
@@ -207,7 +207,7 @@ HRESULT GetItemData(const Model& model, TextView path) {
   const String id = model.path.substr(model.path.rfind(u'/') + 1);
   const HRESULT result = PortalHelper::GetItemDataAsFile(id, path);
   if (Succeeded(result) || FindNoCase(model.path, itemAddress) < 0) return result;
-  return FetchToFile(String(model.path).insert(QueryOf(model.path), u"/data"), {}, path);
+  return FetchToFile(String(model.path).insert(QueryOf(model.path), u"/data"), /*header=*/{}, path);
 }
 
 double TimeOfItem(IJSONObject* item) {
@@ -218,7 +218,8 @@ double TimeOfItem(IJSONObject* item) {
 
 HRESULT CopyFromStore(const String& path, const String& folder) {
   const auto copier = Create<IRasterStoreCopier>(CLSID_RasterStoreCopier);
-  return copier ? copier->Copy(MakeStringArray({&path, 1}), folder.c_str(), 0, 0) : REGDB_E_CLASSNOTREG;
+  return copier ? copier->Copy(MakeStringArray({&path, 1}), folder.c_str(), /*reserved=*/0, /*reserved=*/0)
+                : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT Extract(const String& package, const String& folder) {
@@ -263,7 +264,7 @@ HRESULT DeepLearningModelManager::Unpack(const Model& model, String& definition)
   String text;
   if (Succeeded(result) && item) result = TextOf(item, text);
   if (Succeeded(result) && item) result = WriteFile(JoinPath(unpacked, itemInfoName), ToUtf8(text));
-  const String found = FindModelDefinition(unpacked, DateFromMilliseconds(0));
+  const String found = FindModelDefinition(unpacked, /*packageTime=*/DateFromMilliseconds(0));
   if (Succeeded(result))
     result = found.empty() ? Refuse(model.path, u"The package holds no definition.") : SetTimeStamp(found, time);
   // Another thread may have been faster, and may already use these files.

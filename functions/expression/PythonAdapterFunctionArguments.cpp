@@ -81,9 +81,10 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
     String path;
     RETURN_IF_FAILED(FindPythonModule(*this, path));
     const auto load = [&]() -> HRESULT {
+      // A class with the parameter "model" probably loads a trained model, which takes long.
       if (Get<String>(u"model").empty()) return LoadPythonModule(*this, path, m_module);
       NamedValues written;
-      RETURN_IF_FAILED(Extended::ConvertValues(true, written));
+      RETURN_IF_FAILED(Extended::ConvertValues(/*inDocument=*/true, written));
       return SharePythonModule(*this, written, path, m_module);
     };
     if (const HRESULT result = load(); Failed(result)) {

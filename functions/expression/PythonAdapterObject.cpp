@@ -77,7 +77,7 @@ HRESULT PythonAdapterObject::GetAllBandProperties(std::int32_t band, IStringArra
   return Guard([&]() -> HRESULT {
     const ComPtr<IPropertySet> set = MakePropertySet();
     for (const auto& [name, value] : ValuesOf(*names, *values)) set->SetProperty(name.c_str(), value);
-    RETURN_IF_FAILED(UpdateKeys(nullptr, band, set));
+    RETURN_IF_FAILED(UpdateKeys(/*names=*/nullptr, band, set));
     const ComPtr<IStringArray> earlierNames = ComPtr<IStringArray>::Attach(std::exchange(*names, nullptr));
     const ComPtr<IVariantArray> earlierValues = ComPtr<IVariantArray>::Attach(std::exchange(*values, nullptr));
     return CopyToOut(ValuesOf(set), names, values);
@@ -150,6 +150,7 @@ HRESULT PythonAdapterObject::Vectorize(const PixelRectangle& window, IRaster* ra
 }
 
 HRESULT PythonAdapterFunction::GetVectorizationProperties(IPropertySet** out) const {
+  // tx and ty are the columns and rows of a tile, px and py its padding.
   const auto number = [&](const char16_t* name) { return m_configuration.Get(name, std::int32_t{-1}); };
   const ComPtr<IPropertySet> settings = MakePropertySet();
   if (number(u"tx") != -1 && number(u"ty") != -1)
@@ -181,7 +182,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
                         &reader, grid};
   InputBlocks inputs;
   RETURN_IF_FAILED(ReadInputBlocks(request, static_cast<std::int32_t>(sides[0]), static_cast<std::int32_t>(sides[1]),
-                                   nullptr, inputs));
+                                   /*selection=*/nullptr, inputs));
   const bool hasData = std::ranges::any_of(inputs.all, [](const ComPtr<PixelBlock>& block) {
     return CallGetter(block, &PixelBlock::get_HasData) != VARIANT_FALSE;
   });
@@ -203,7 +204,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
     if (field.type != toviFieldGeometry && field.type != toviFieldOID && own->IndexOf(field.name) < 0)
       return ChainError(E_PYTHON_VECTORIZE, m_name, field.name, u"The method fields names no such field.");
   ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(found->Search(nullptr, VARIANT_FALSE, &rows));
+  RETURN_IF_FAILED(found->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &rows));
   const std::int32_t shapeField = found->TableFields()->IndexOf(toviFieldGeometry);
   const std::int32_t ownShapeField = own->IndexOf(toviFieldGeometry);
   // Each tile reserves as many identifiers as it has pixels, so that identifiers are unique across tiles.
@@ -223,7 +224,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
     }
     features.emplace_hint(features.end(), ++identifier, copy->ShareValues());
   }
-  return CopyToOut(MakeRecordSet(MakeMemoryTable(own, {}, std::move(features))), out);
+  return CopyToOut(MakeRecordSet(MakeMemoryTable(own, /*name=*/{}, std::move(features))), out);
 }
 
 }  // namespace tovi

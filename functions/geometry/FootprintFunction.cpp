@@ -47,10 +47,11 @@ class FootprintFunction final : public RasterFunction {
       return S_OK;
     }
     const auto mark = [this](const Run<double>& run) { MarkIncluded(run); };
-    RETURN_IF_FAILED(MapRunsAcrossBands(InvalidAsNaN(m_input), request, out, 1, Store::TruncateClamp, mark));
+    RETURN_IF_FAILED(
+        MapRunsAcrossBands(InvalidAsNaN(m_input), request, out, /*outputs=*/1, Store::TruncateClamp, mark));
     constexpr std::int32_t band = 0;
     constexpr bool hasValue = true, nanToo = false;
-    MaskValue(out, band, 0, hasValue, nanToo);
+    MaskValue(out, band, /*value=*/0, hasValue, nanToo);
     return S_OK;
   }
 

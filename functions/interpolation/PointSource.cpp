@@ -49,7 +49,7 @@ HRESULT PointSource::FindBounds(ComPtr<IEnvelope>& out) const {
 HRESULT PointSource::CheckFilter(const Binding& binding, const char16_t* argument, IQueryFilter* filter) const {
   if (!features || !filter) return S_OK;
   ComPtr<IFeatureCursor> trial;
-  return binding.Check(argument, features->Search(filter, VARIANT_TRUE, &trial));
+  return binding.Check(argument, features->Search(filter, /*recycling=*/VARIANT_TRUE, &trial));
 }
 
 HRESULT PointSource::Read(PointQuery query, TablePoints& out) const {

@@ -55,7 +55,7 @@ HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
   Variant noData;
   binding.info->get_NoData(&noData);
   if (IsEmpty(noData)) binding.info->put_NoData(GetNoDataValue(rstF64));
-  binding.info->put_CompressionQuality(0);
+  binding.info->put_CompressionQuality(0);  // the pattern may come from a lossy file
   binding.info->get_Extent(&extent);
   binding.info->get_SpatialReference(&m_query.reference);
   m_query.extent = CoordsOf(extent);
@@ -98,8 +98,8 @@ HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
 
 // ---- reading
 
-// Reads the points with a time, from the first period on. Multipoints, lines and single geometries are not
-// observations.
+// Reads the points with a time (0 means none), from the first period on. Only the features of a point layer are
+// observations, not the vertices of multipoints, lines or a given geometry.
 HRESULT QuadraticInterpolateFunction::ReadObservations(TimedPoints& out) const {
   TablePoints found;
   if (m_source.shapes == toviGeometryPoint)
@@ -123,7 +123,7 @@ HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& o
   const TimedPoints* observed = nullptr;
   RETURN_IF_FAILED(m_observations.Get(observed, [&](TimedPoints& newPoints) { return ReadObservations(newPoints); }));
   if (!request.reader) return E_INVALIDARG;
-  const double noData = GapValue(request.reader->view, out.Type(), 0);
+  const double noData = GapValue(request.reader->view, out.Type(), /*band=*/0);
 
   return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     std::vector<std::uint32_t> nearby;

@@ -11,6 +11,7 @@ namespace tovi {
 constexpr std::int32_t ownCellSizePreference = 4;  // searches with the mosaic's own cell size, whatever is requested
 // How much finer cells count against an item, compared with coarser ones; by level preference.
 constexpr double finerFactors[] = {0.5, 1.0, 0.01, 0.99, 0.01};
+constexpr std::int32_t nearestLevel = 1;  // a mode of FindLevel
 constexpr std::size_t mostTags = 99;
 constexpr std::size_t mostListedValues = 1000;
 
@@ -87,7 +88,7 @@ HRESULT ItemSearch::MakeClause(double cellSize, String& out) const {
     selection = NameOf(m_fields.minPS) + u" <= " + NumberInClause(cellSize) + u" AND " + NameOf(m_fields.maxPS) +
                 u" > " + NumberInClause(limit);
   else if (m_fields.level >= 0 && m_settings.lodInfos &&
-           m_settings.lodInfos->FindLevel(cellSize, 1, &levelCellSize, &level) == S_OK)
+           m_settings.lodInfos->FindLevel(cellSize, nearestLevel, &levelCellSize, &level) == S_OK)
     selection = NameOf(m_fields.level) + u" = " + NumberInClause(level);
   if (!selection.empty()) out = base.empty() ? selection : u"( " + base + u" ) AND " + selection;
   return S_OK;
@@ -264,7 +265,7 @@ HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
     const String fields = SortFields(query.area);
     if (fields.empty() && !IsReversed(query)) {
       const HRESULT result = m_catalog->Search(filter, /*recycling=*/VARIANT_TRUE, out);
-      if (Failed(result)) LogFailure("Search", result, nullptr, clause, requestedClause);
+      if (Failed(result)) LogFailure("Search", result, /*sortFields=*/nullptr, clause, requestedClause);
       return result;
     }
     const auto sort = Make<MosaicSort>();

@@ -7,17 +7,19 @@
 
 namespace tovi {
 
+// Reading a block. The next two are the rest of this step, after the mosaic's extent and its window in the block were
+// found.
 RasterProfile ProfileRead(const Request& request, const PixelBlock& block);
 RasterProfile ProfileOutline(const WKSEnvelope& outline, const PointPair& catalogCell);
 RasterProfile ProfileWindow(const ItemWindow& window);
-RasterProfile ProfilePart(const ItemWindow& window, const PixelBlock& block);
-RasterProfile ProfileSearch(const PointPair& catalogCell);
-RasterProfile ProfileItem(std::int32_t number);
-RasterProfile ProfileImage(std::int64_t identifier);
+RasterProfile ProfilePart(const ItemWindow& window, const PixelBlock& block);  // creating a block for the window
+RasterProfile ProfileSearch(const PointPair& catalogCell);                     // searching the catalog
+RasterProfile ProfileItem(std::int32_t number);       // preparing one raster and adding it to the mosaic
+RasterProfile ProfileImage(std::int64_t identifier);  // only preparing it
 enum class ItemStep { Prepare, OpenUncached, UseCached };
 RasterProfile ProfileRaster(std::int64_t identifier, ItemStep step);
-RasterProfile ProfileJoining(const ItemWindow& target);
-RasterProfile ProfileCutting();
+RasterProfile ProfileJoining(const ItemWindow& target);  // only adding its pixels
+RasterProfile ProfileCutting();                          // clipping the result
 
 void LogMosaicError(TextView message);  // for administrators of the host
 // Reports which fields or settings are missing for the order of a mosaic.

@@ -55,7 +55,7 @@ class PhaseRemoval : public RadarFunction {
   }
 
   static HRESULT RefuseOrbits(const Binding& binding) {
-    return binding.Refuse(nullptr, E_FAIL, u"The products do not tell from where both images were taken.");
+    return binding.Refuse(/*argument=*/nullptr, E_FAIL, u"The products do not tell from where both images were taken.");
   }
 
   Input m_reference;

@@ -126,7 +126,7 @@ HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
   if (!earlierStep) return S_OK;
   Variant type;
   earlierStep->GetProperty(u"CalibrationType", &type);
-  return binding.Refuse(nullptr, E_INVALIDARG,
+  return binding.Refuse(/*argument=*/nullptr, E_INVALIDARG,
                         FormatString(u"Input raster is already calibrated to '%s'.", To<String>(type)));
 }
 
@@ -142,7 +142,7 @@ void RecordCalibration(Binding& binding, const Input& image, std::int32_t type) 
 HRESULT RefuseDenoised(const Binding& binding, const Input& image) {
   const Variant performed = SARProperties(*image.raster).Value(noiseKey);
   if (!FindHistoryStep(image, noiseStep) && !To<bool>(performed)) return S_OK;
-  return binding.Refuse(nullptr, E_INVALIDARG,
+  return binding.Refuse(/*argument=*/nullptr, E_INVALIDARG,
                         u"Thermal Noise Correction has already been performed on the input raster.");
 }
 

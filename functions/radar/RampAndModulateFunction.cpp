@@ -102,7 +102,7 @@ HRESULT RampAndModulateFunction::Read(const Request& request, PixelBlock& out) c
 HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& samples) const {
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
   ComPtr<PixelBlock> offsets;
-  RETURN_IF_FAILED(m_mapping.ReadNewBlock(request, samples, 2, rstF64, offsets));
+  RETURN_IF_FAILED(m_mapping.ReadNewBlock(request, samples, /*bands=*/2, rstF64, offsets));
   const auto width = static_cast<std::size_t>(samples.Width());
   return ParallelRows(samples, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
     std::vector<double> columns(width), rows(width), phases(width);

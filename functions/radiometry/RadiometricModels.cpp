@@ -140,7 +140,7 @@ HRESULT RedEdgeRadiometricModel::Measure(const Request& request, const Run<doubl
   return S_OK;
 }
 
-// ---- the same with a thermal band
+// ---- multispectral cameras with an additional thermal band
 
 class AltumRadiometricModel final : public RedEdgeRadiometricModel {
  public:
@@ -210,6 +210,7 @@ class WIRISRadiometricModel final : public RadiometricModel {
     return S_OK;
   }
   HRESULT Measure(const Request&, const Run<double>& run) const override {
+    // Raw values are in fortieths of a degree Celsius, from -100 on.
     for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = InUnit(run.In(0)[i] / 40 - 100, m_unit);
     return S_OK;
   }

@@ -82,16 +82,16 @@ class TableFunctionArguments final
       const auto list = [](const Variant& value) {
         return ElementsOf(ToDoubleArray(ObjectOf<IJSONArray>(value)).Get());
       };
-      const std::vector<double> codes = list(values), parts = list(colours);
+      const std::vector<double> codes = list(values), components = list(colours);
       // Names may be empty.
       const std::vector<String> texts = ElementsOf(ToStringArrayWithEmptyValues(ObjectOf<IJSONArray>(names)).Get());
       if (codes.empty()) return S_FALSE;
       if (texts.size() != codes.size())
         return ChainError(E_INVALIDARG, About().name, nameList, u"There must be one for each of the Values.");
-      if (parts.size() != 4 * codes.size())
+      if (components.size() != 4 * codes.size())
         return ChainError(E_INVALIDARG, About().name, colourList,
                           u"There must be four numbers for each of the Values.");
-      RETURN_IF_FAILED(MakeClassTable(codes, texts, parts, table));
+      RETURN_IF_FAILED(MakeClassTable(codes, texts, components, table));
       return put_AttributeTable(table.Query<IUnknown>());
     });
   }

@@ -299,7 +299,8 @@ bool TrendModel::Batch::FitSeparately(Index i, std::span<double> results) const 
   std::uint8_t valid = 0x80;  // the bit of one pixel
   const BitMask mask(&valid, 1, 1);
   const PixelSeries series{values.data(), /*isSingle=*/false, values.size()};
-  TrendModel(m_model.m_parameters, positions).Fit({0, 1, {&series, 1}, m_run.outputs, results.data(), mask}, m_options);
+  TrendModel(m_model.m_parameters, positions)
+      .Fit({/*first=*/0, /*count=*/1, {&series, 1}, m_run.outputs, results.data(), mask}, m_options);
   return mask.IsValid(0);
 }
 

@@ -135,8 +135,8 @@ class OpenRecord : NotCopied {
   const OpenRecord* const m_outer;
 };
 
-// Stores a shared object as a record with this stream's identifier as the class, and the object's index in the list as
-// the length.
+// Keeps objects that cannot be saved. Their records have this stream's identifier as the class, and the object's index
+// in the list as the length.
 class SharingStream final : public MemoryStream {
  public:
   static constexpr GUID iid = "3E7B1C52-9A44-4F1D-8C06-5D2F7A91B3E8"_guid;

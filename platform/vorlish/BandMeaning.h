@@ -42,7 +42,7 @@ inline constexpr AttributeGroup meaningOfVariable[] = {unitOfVariable[0],
                                                        {u"units_metadata"},
                                                        {u"standard_name", u"positive"},
                                                        {u"long_name", u"description"},
-                                                       {u"ABPP"},
+                                                       {c_name_ABPP},
                                                        {u"HasMeans", u"flag_values", u"flag_masks", u"flag_meanings"}};
 
 }  // namespace tovi

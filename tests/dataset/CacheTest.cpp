@@ -178,7 +178,7 @@ TEST_F(CachedRasterFunctionTest, ATemplateFindsItsCacheBeforeItIsBound) {
   EXPECT_TRUE(FileExists(PathOf(u"cache/a.tif")));
   ComPtr<IUnknown> loaded;
   ASSERT_EQ(CloneThroughStream(chain, loaded), S_OK);
-  ASSERT_EQ(loaded.Query<IRasterFunction2>()->ClearCache(nullptr), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(loaded.Query<IRasterFunction2>()->ClearCache(/*arguments=*/nullptr), S_OK) << ToUtf8(ErrorText());
   EXPECT_FALSE(FileExists(PathOf(u"cache/a.tif")));
 }
 
@@ -189,7 +189,7 @@ TEST_F(CachedRasterFunctionTest, IsFoundAfterItsFolderMovedIfTheNewPathIsMapped)
   std::filesystem::rename(ToNative(PathOf(u"cache")), ToNative(PathOf(u"moved")));
   ExpectValues(pixels(), {5, 6});
   const auto moves = Create<IRelativePathManager>(CLSID_RelativePathManager);
-  moves->AddPathMapping(PathOf(u"cache").c_str(), PathOf(u"moved").c_str(), 0);
+  moves->AddPathMapping(PathOf(u"cache").c_str(), PathOf(u"moved").c_str(), /*parents=*/0);
   ExpectValues(pixels(), {1, 2});
   moves->Clear();
 }
@@ -283,7 +283,7 @@ TEST_F(CachedRasterFunctionTest, HasNoCacheBeforeItIsBound) {
   for (const char* function : {"CachedRasterFunction", "RasterCacheFunction"}) {
     const auto unbound = CreateFunction(function).Query<IRasterFunction2>();
     EXPECT_EQ(unbound->RefreshCache(), E_INVALIDARG) << function;
-    EXPECT_EQ(unbound->ClearCache(nullptr), E_INVALIDARG) << function;
+    EXPECT_EQ(unbound->ClearCache(/*arguments=*/nullptr), E_INVALIDARG) << function;
   }
 }
 
@@ -326,7 +326,7 @@ TEST_F(CachedRasterFunctionTest, KeepsValidityUnderJpeg) {
         Chain("CachedRasterFunction",
               {{u"Raster", u"<VRTDataset rasterXSize='40' rasterYSize='40'>" + bands + u"</VRTDataset>"},
                {u"CacheLocation", PathOf(u"cache")},
-               {u"CompressionType", 2}});
+               {u"CompressionType", toviCacheJPEG}});
     const auto validity = [&] {
       std::vector<bool> valid;
       for (std::int32_t i = 0; i < cached->About().bandCount; ++i)
@@ -347,7 +347,9 @@ TEST_F(CachedRasterFunctionTest, KeepsColoursAndHistograms) {
               u"<Entry c1='1' c2='2' c3='3' c4='255'/><Entry c1='16' c2='32' c3='48' c4='255'/></ColorTable>"
               u"<SimpleSource><SourceFilename>" +
                   PathOf(u"a.tif") + u"</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>"}});
-  ASSERT_EQ(source.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, {}, VARIANT_TRUE), S_OK);
+  ASSERT_EQ(source.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(/*skipX=*/1, /*skipY=*/1, /*ignored=*/{},
+                                                                        /*secondPass=*/VARIANT_TRUE),
+            S_OK);
   for (const char16_t* format : {u"TIFF", u"IMAGINE Image", u"ZRF"}) {
     const auto cached =
         Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(source->FullRaster())}, {u"Format", format}}));
@@ -474,7 +476,7 @@ TEST_F(CachedRasterFunctionTest, StreamsContainItsNameAndKey) {
 
   // In streams of earlier versions, the function has no texts and is followed by other data.
   const auto whole = CreateMemoryStream(), earlier = CreateMemoryStream();
-  ASSERT_EQ(function.Query<IPersistStream>()->Save(whole, false), S_OK);
+  ASSERT_EQ(function.Query<IPersistStream>()->Save(whole, /*clearDirty=*/false), S_OK);
   Rewind(whole);
   std::vector<char> bytes(BytesLeft(whole) - texts.size());
   ReadRaw(whole, bytes.data(), bytes.size());

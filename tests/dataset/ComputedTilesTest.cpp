@@ -213,7 +213,7 @@ class SeriesTeller final : public RasterFunction {
     for (std::int64_t i = 0; i < out.Count(); ++i)
       for (int day = 1; day <= 4; ++day, ++value) {
         const std::int64_t row = request.row + i / out.Width(), column = request.column + i % out.Width();
-        *value = day == 2 && row == 1 ? GapValue(request.reader->view, rstF64, 0)
+        *value = day == 2 && row == 1 ? GapValue(request.reader->view, rstF64, /*band=*/0)
                                       : 100 * day + 10 * static_cast<double>(row) + static_cast<double>(column);
       }
     return S_OK;
@@ -234,7 +234,7 @@ TEST_F(ComputedSeriesTest, AreTheSameForReadersOfSingleSlices) {
   const auto arguments = CreateArguments("IdentityFunction", {{u"Raster", ValueOf(cube)}}).Query<IUnknown>();
   ASSERT_EQ(MakeFunctionDataset(Make<BasicFunction>(bySeries), arguments, series), S_OK) << ToUtf8(ErrorText());
   const auto chain = Apply("IdentityFunction", {{u"Raster", ValueOf(series->FullRaster())}});
-  // So writers of later functions write all slices of one part of the map before the next part. The number is
+  // This number makes writers of later functions write all slices of one part of the map before the next part. It is
   // given for pixels of four bytes, so these four slices of eight bytes count as 8.
   EXPECT_EQ(chain->view.Dataset()->About().slices->cube.variables[0].slicesInBlock, 8);
   computedSeries = 0;

@@ -57,7 +57,7 @@ bool Continue(pid_t child, int& status) {
 bool RunDisturbed(const std::function<bool()>& action, int call, Harm harm, Outcome& outcome) {
   const pid_t child = fork();
   if (child == 0) {
-    // Runs on one processor, because fork copies only the calling thread.
+    // Runs on one processor, and so without helper threads, because fork copies only the calling thread.
     cpu_set_t one;
     CPU_ZERO(&one);
     CPU_SET(sched_getcpu(), &one);

@@ -91,7 +91,9 @@ TEST_F(Statistics, OmitIgnoredValues) {
   const String file = StoreNoise(rstS16, 0, 3);
   const auto chain = Chain("IdentityFunction", {{u"Raster", file}});
   const double ignored[] = {0, 2};
-  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, MakeArray(ignored), VARIANT_TRUE), S_OK);
+  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(/*skipX=*/1, /*skipY=*/1, MakeArray(ignored),
+                                                                       /*secondPass=*/VARIANT_TRUE),
+            S_OK);
   Expect(*chain, ComputeWithNumpy(file, "0 2"));
 }
 
@@ -102,7 +104,9 @@ TEST_F(Statistics, CanBeComputedFromASampleOfOneBand) {
       Chain("IdentityFunction",
             {{u"Raster", Store(u"wide.tif", {.columns = 8, .rows = 8, .type = rstU16, .bands = {wide, wide}})}});
   const auto edit = chain.Query<IRasterDatasetEdit3>();
-  ASSERT_EQ(chain->Band(1).Query<IRasterBandEdit2>()->ComputeStatsHistograms(4, 2, {}, VARIANT_TRUE), S_OK);
+  ASSERT_EQ(chain->Band(1).Query<IRasterBandEdit2>()->ComputeStatsHistograms(/*skipX=*/4, /*skipY=*/2, /*ignored=*/{},
+                                                                             /*secondPass=*/VARIANT_TRUE),
+            S_OK);
   VARIANT_BOOL has = VARIANT_TRUE;
   chain->Band(0)->get_HasStatistics(&has);
   EXPECT_FALSE(has);
@@ -169,7 +173,7 @@ TEST_F(Statistics, ColormapsAreChangedAndDeleted) {
 }
 
 TEST_F(Statistics, StoredWithTheInputAreUsedByChains) {
-  const String file = StoreNoise(rstU8, 90, 10, false);
+  const String file = StoreNoise(rstU8, 90, 10, /*hasHoles=*/false);
   const std::vector<double> expected = ComputeWithNumpy(file);
   ASSERT_EQ(std::system(("gdalinfo -stats -hist " + ToNative(file) + " > /dev/null").c_str()), 0);
   for (const auto& dataset : {Open(u"noise.tif"), Chain("IdentityFunction", {{u"Raster", file}})}) {

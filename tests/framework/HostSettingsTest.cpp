@@ -74,7 +74,7 @@ TEST(HostSettingsTest, AFunctionDeclaresItsRequirements) {
   EXPECT_EQ(cost, 2);
   EXPECT_EQ(CoordsOf(size).y, 512);
   ASSERT_EQ(ElementsOf(datasets.Get()).size(), 1u);
-  ASSERT_EQ(function->ComputeStatsHistogram(VARIANT_FALSE), S_OK);
+  ASSERT_EQ(function->ComputeStatsHistogram(/*anew=*/VARIANT_FALSE), S_OK);
   BandStatistics known;
   ASSERT_TRUE(input->Statistics(0));
   input->Statistics(0)->get_Values(&known);

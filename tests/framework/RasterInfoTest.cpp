@@ -52,7 +52,7 @@ TEST(RasterInfoTest, HasDefaultsAndRefusesInvalidValues) {
   const auto impl = info.Query<IRasterInfoImpl>();
   impl->get_CompressionType(&compression);
   EXPECT_EQ(compression.Text(), u"PNG");
-  info->put_Format(u"TIFF");
+  info->put_Format(u"TIFF");  // only cache formats determine the compression
   impl->get_CompressionType(&compression);
   EXPECT_EQ(compression.Text(), u"PNG");
 
@@ -169,7 +169,7 @@ class StoredRasterInfo : public FolderTest {};
 
 TEST_F(StoredRasterInfo, HasTheLevelsOfItsPyramid) {
   const String path = Store(u"a.tif", {.columns = 600, .rows = 300, .type = rstU8, .bands = {Values(180000, 1)}});
-  ASSERT_EQ(BuildPyramids(path, 2, rstNearest), S_OK);
+  ASSERT_EQ(BuildPyramids(path, /*levels=*/2, rstNearest), S_OK);
   const auto chain = Chain("IdentityFunction", {{u"Raster", path}});
   for (const auto& info : {InfoOf(Open(u"a.tif")->FullRaster()), InfoOf(chain->FullRaster())}) {
     EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_FirstPyramidLevel), 1);
@@ -286,6 +286,7 @@ TEST(RasterInfosTest, AreAListWithCheckedIndices) {
   const auto persist = infos.Query<IPersistStream>();
   const auto a = NewInfo(), b = NewInfo(), c = NewInfo();
   EXPECT_EQ(persist->IsDirty(), S_OK);
+  // -1 appends.
   for (const auto& [index, info, expected] :
        {std::tuple(-1, a, S_OK), {1, c, S_OK}, {1, b, S_OK}, {4, a, E_INVALIDARG}, {-2, a, E_INVALIDARG}})
     EXPECT_EQ(infos->Insert(index, info), expected) << index;
@@ -309,14 +310,14 @@ TEST(RasterInfosTest, AreAListWithCheckedIndices) {
   copy->get_Count(&count);
   EXPECT_EQ(count, 2);
   const auto stream = CreateMemoryStream();
-  ASSERT_EQ(persist->Save(stream, false), S_OK);
+  ASSERT_EQ(persist->Save(stream, /*clearDirty=*/false), S_OK);
   Rewind(stream);
   EXPECT_EQ(copy.Query<IPersistStream>()->Load(stream), S_OK);
   copy->get_Count(&count);
   EXPECT_EQ(count, 4);
 
   infos->Add(nullptr);
-  EXPECT_EQ(persist->Save(CreateMemoryStream(), false), E_UNEXPECTED);
+  EXPECT_EQ(persist->Save(CreateMemoryStream(), /*clearDirty=*/false), E_UNEXPECTED);
   EXPECT_EQ(copy.Query<IClone>()->Assign(infos.Query<IClone>()), E_UNEXPECTED);
   copy->get_Count(&count);
   EXPECT_EQ(count, 4);
@@ -337,7 +338,7 @@ TEST(RasterInfosTest, HandTheirOptionsToEachElement) {
   // One unreadable element makes the whole list fail, unless elements may be missing.
   written->AddValue(Variant(3));
   std::int32_t count = 0;
-  EXPECT_EQ(json->DeserializeJSONArray(nullptr, written), E_FAIL);
+  EXPECT_EQ(json->DeserializeJSONArray(/*options=*/nullptr, written), E_FAIL);
   options->SetProperty(u"IgnoreMissingArrayElements", Variant(true));
   EXPECT_EQ(json->DeserializeJSONArray(options, written), S_OK);
   infos->get_Count(&count);
@@ -387,8 +388,8 @@ TEST(RasterFunctionHelperTest, TakesTheFirstOfAnArrayAndLeavesTheCallersRasterAl
   asked->view.bands = {raster->view.bands[1], raster->view.bands[0], {raster->view.bands[0].dataset, 7}};
   ComPtr<IRaster> matched;
   ComPtr<ILongArray> indices;
-  EXPECT_EQ(helper->MatchBands(nullptr, raster, nullptr, &matched), S_FALSE);
-  EXPECT_EQ(helper->MatchBands(nullptr, asked, &indices, &matched), S_OK);
+  EXPECT_EQ(helper->MatchBands(/*source=*/nullptr, raster, /*indices=*/nullptr, &matched), S_FALSE);
+  EXPECT_EQ(helper->MatchBands(/*source=*/nullptr, asked, &indices, &matched), S_OK);
   EXPECT_EQ(ElementsOf(indices.Get()), (std::vector<std::int32_t>{1, 0, 7}));
   ExpectValues(Read(matched.Query<Raster>(), 0), {3, 4});
   EXPECT_EQ(matched.Query<Raster>()->BandCount(), 2);

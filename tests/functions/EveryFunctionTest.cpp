@@ -40,7 +40,7 @@ class InputTypeScope {
     WidenResultTypes();
   }
   ~InputTypeScope() {
-    WidenResultTypes(false);
+    WidenResultTypes(/*isWanted=*/false);
     std::filesystem::current_path(m_before);
   }
   InputTypeScope(const InputTypeScope&) = delete;
@@ -243,7 +243,7 @@ ComPtr<IUnknown> ThroughJson(const ComPtr<BasicRasterDataset>& dataset) {
   String text;
   EXPECT_EQ(ObjectToJSON(chain, json), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(TextOf(json, text), S_OK);
-  EXPECT_EQ(ObjectFromJSON(ParseJSONObject(text), nullptr, copy), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(ObjectFromJSON(ParseJSONObject(text), /*typeName=*/nullptr, copy), S_OK) << ToUtf8(ErrorText());
   ComPtr<BasicRasterDataset> read;
   EXPECT_EQ(MakeFunctionDataset(copy.Query<IRasterFunction>(), MakePropertySet(), read), S_OK)
       << ToUtf8(ErrorText()) << ToUtf8(text);
@@ -305,7 +305,7 @@ TEST_P(EveryFunction, FailsOrSetsAllPixelsWithoutAnInput) {
     arguments->PutValue(row->name, value);
   }
   const auto unbound = render::FindFunction(name)->function;
-  EXPECT_LT(unbound->Read(Make<Pnt>(), nullptr, PixelBlock::Create(3, 3, 1, rstU8)), 0);
+  EXPECT_LT(unbound->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, PixelBlock::Create(3, 3, 1, rstU8)), 0);
 }
 
 // Returns the value with `make` applied to all rasters in it.
@@ -373,7 +373,7 @@ TEST_P(EveryFunction, DoesNotDeclareResultsAsBandsOfTheSensor) {
   const ComPtr<Raster> original = dataset->FullRaster();
   const Call call(dataset);
   if (!AreNewValues(DescribeOutputOf(call.function).values)) return;
-  constexpr double first = 550;
+  constexpr double first = 550;  // the wavelength of the first band of image.tif
   const auto seesFirst = [](const Raster& raster, std::int32_t band) {
     return To<double>(raster.BandProperty(c_name_Wavelength, band)) == first;
   };
@@ -485,8 +485,8 @@ TEST_P(EveryFunction, ComparesIntegersLikeFloats) {
   }
 }
 
-// A raster that only defines the output's cells must not affect the pixel values. Exceptions: one function converts to
-// its pixel type, one also uses the times of a cube, and one accepts only cells in degrees.
+// A raster that only defines the output's cells must not affect the pixel values. Exceptions: RasterInfo
+// converts to its pixel type, QuadraticInterpolate also uses its times, and Swath accepts only cells in degrees.
 TEST_P(EveryFunction, TakesOnlyTheCellsFromRasterInfo) {
   const std::string name = GetParam().function;
   const auto function = render::FindFunction(name);

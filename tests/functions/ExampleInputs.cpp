@@ -24,7 +24,8 @@ constexpr const char* zone = "EPSG:32633";
 
 InputKind s_kind;  // of the files that are being written
 
-// Integers below `end` that increase evenly, to the left or to the right. Codes form squares instead.
+// Integers below `end` that increase evenly, to the left or to the right. If `end` is too small for that, as for codes,
+// equal integers form squares.
 Values Even(std::uint32_t seed, std::uint32_t end) {
   constexpr std::int32_t side = 4;
   const auto step = static_cast<std::int32_t>(end - 1) / (2 * (columns - 1) + rows - 1);
@@ -275,6 +276,7 @@ Facts FactsOf(const std::map<std::string, std::string>& keys) {
   return facts;
 }
 
+// Stores a complex radar image. The satellite is `higher` metres above the usual orbit.
 void StoreSamples(TextView path, std::uint32_t seed, double higher) {
   const auto part = [&](std::uint32_t more) {
     return ValueOf(MakeRaster({columns, rows, rstF32, {Scattered(seed + more, 20)}, -0.5, 0.5}));

@@ -18,6 +18,7 @@ constexpr const char* models = R"(Raster={"rasterFunction": "CCDC",
     "rasterFunctionArguments": {"Raster": "seasons.nc"}})";
 constexpr const char* trend = R"(Raster={"rasterFunction": "TrendAnalysis",
     "rasterFunctionArguments": {"Raster": "seasons.nc"}})";
+// 0 is BetaNought, the calibration that TerrainFlatten needs.
 constexpr const char* calibrated = R"(Raster={"rasterFunction": "S1RadiometricCalibration",
     "rasterFunctionArguments": {"Raster": "radar.tif", "CalibrationType": 0}})";
 

@@ -1,4 +1,4 @@
-// The entry points of libFuzzer, for the reader that the build selects.
+// The entry points of libFuzzer, for the reader of documents (Readers.h) that the build selects.
 #include <cstdint>
 
 #include "platform/runtime/ErrorInfo.h"

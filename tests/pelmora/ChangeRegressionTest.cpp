@@ -321,6 +321,7 @@ TEST(LandTrendrYears, AreThoseOfTheImages) {
   EXPECT_EQ(times, (std::vector<double>{37256, 37260, 38047}));
   ASSERT_EQ(GetLandTrendrYearValues(time, u"02-29", years, dates), S_OK);
   EXPECT_EQ(years, (std::vector<double>{2001, 2002, 2004}));
+  // The last days of February.
   EXPECT_EQ(dates, (std::vector<DimensionValue>{{36950, 36950}, {37315, 37315}, {38046, 38046}}));
   EXPECT_EQ(GetLandTrendrYearValues(time, u"summer", years, dates), E_INVALIDARG);
 }

@@ -45,7 +45,7 @@ TEST(ItemClauseTest, KeepsItemsThatMayHoldARecord) {
   }
 }
 
-// Distributes the rows of the table in Queries.h over twenty items, which have the ranges of i, r and d.
+// Distributes the rows of the table in Queries.h over twenty items, which have the ranges of its fields i, r and d.
 TEST(ItemClauseTest, LosesNoRecordOfManyQueries) {
   constexpr std::int32_t count = 20;
   const std::vector<RowValues> records = QueryRows();
@@ -75,7 +75,10 @@ TEST(ItemClauseTest, LosesNoRecordOfManyQueries) {
     ComPtr<ISelectedRows> selection;
     ComPtr<IIdentifierSet> identifiers;
     const String text = ToText(*itemClause);
-    ASSERT_EQ(items->Select(MakeQueryFilter({.whereClause = text}), 1, 1, nullptr, &selection), S_OK) << ToUtf8(text);
+    ASSERT_EQ(items->Select(MakeQueryFilter({.whereClause = text}), /*type=*/1, /*option=*/1, /*workspace=*/nullptr,
+                            &selection),
+              S_OK)
+        << ToUtf8(text);
     selection->get_Identifiers(&identifiers);
     const auto& selected = identifiers.Query<IdentifierSet>()->values;
     for (const std::int64_t record : found)

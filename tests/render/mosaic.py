@@ -140,8 +140,8 @@ def check_a_boundary_in_a_file_cuts():
     expect(first_of(LAYERS)[20:40, 10:40], f"Boundary={FOLDER}/area.geojson")
 
 
-def check_a_described_map():
-    """The reference of the extent also applies to the map."""
+def check_a_grid_in_json():
+    """The spatial reference of the extent also applies to the output."""
     extent = {"xmin": 15.001, "ymin": 46.948, "xmax": 15.006, "ymax": 46.952, "spatialReference": {"wkid": 4326}}
     info = {"pixelType": "F32", "dx": 0.0005, "dy": 0.0005, "extent": extent}
     for function, source in ("Mosaic", f"Catalog={CATALOG}"), ("MosaicRasters", f"Rasters={FOLDER}/tile?.tif"):
@@ -373,6 +373,7 @@ def check_classes():
         band.SetColorTable(table)
         band.SetNoDataValue(0)
         band = file = None
+    # what is known if only one tile has colours, or names
     of_west, of_east = {**colours, 3: (0, 0, 0)}, {**colours, 1: (0, 0, 0)}
     known = {1: "Water", 2: "Forest"}
     for tiles, want in ((west, east), (1, colours, names)), (holed, (1, colours, names)), (plain, (1, None, names)), \
@@ -515,6 +516,7 @@ def check_more_bands_than_the_first_raster():
     lists = [write(f"bands{n}.tif", np.full((n, 4, 4), n, "u1")) for n in (3, 4)]
     out, _ = render("MosaicRasters", "bands.tif", f"Rasters={json.dumps(lists)}", 'RasterInfo={"BandCount": 4}')
     assert out.shape == (4, 4, 4) and (out[:3] == 3).all()
+    # codes with colours can be added, too
     paletted = write("paletted.tif", np.tile(np.arange(4, dtype="u1"), (4, 1)))
     table = gdal.ColorTable()
     for value in range(4): table.SetColorEntry(value, (60 * value, 0, 0, 255))

@@ -101,7 +101,7 @@ aspect = (90 - np.arctan2(dy, -dx) * DEGREES) % 360
 check("slope beside holes", render("Slope", holes, "--type", "F64"), (slope, known), 1e-11)
 ours, valid_ours = render("Aspect", holes, "--type", "F64")
 assert (valid_ours == known).all() and turn(ours, aspect)[known].max() < 1e-9
-index, _ = render("SAI", holes)
+index, _ = render("SAI", holes)  # the slope aspect index, 0xFF00AASS: AA is the aspect, and SS the slope
 assert (np.abs((index % 256 - slope / 90 * 255)[known]) < 0.5001).all()
 assert (index[known] // 2**16 == 0xFF00).all()
 
@@ -126,6 +126,7 @@ inner = np.s_[1:-1, 1:-1]
 steepness = p * p + q * q
 along = (xx * p * p + 2 * xy * p * q + yy * q * q) / np.maximum(steepness, 1e-9)
 across = (xx * q * q - 2 * xy * p * q + yy * p * p) / np.maximum(steepness, 1e-9)
+# the types Standard, Profile and Planform
 for kind, want in ((0, np.full_like(p, -100 * (xx + yy))), (1, 100 * along), (2, -100 * across)):
     ours, valid = render("Curvature", quadric, f"Type={kind}", "--type", "F64")
     assert valid.all()

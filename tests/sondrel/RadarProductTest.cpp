@@ -121,7 +121,7 @@ TEST_F(RadarProduct, ConvertsBetweenRowsOfStackedBurstsAndTimes) {
   const double start = bursts.burstStartTimes[0];
   std::int32_t burst = 0;
   for (const auto& [time, expected] : {std::pair(-9.0, 0), std::pair(2.4, 0), std::pair(2.6, 1), std::pair(5.0, 2)}) {
-    bursts.FindBurst(0, start + time, burst);
+    bursts.FindBurst(/*from=*/0, start + time, burst);
     EXPECT_EQ(burst, expected) << time;
   }
   // The last valid line of the first burst is at 1 s, and the first one of the second burst at 3 s, so they meet at 2
@@ -139,7 +139,7 @@ TEST_F(RadarProduct, ConvertsBetweenRowsOfStackedBurstsAndTimes) {
   for (std::size_t i = 0; i < std::size(rows); ++i) EXPECT_EQ(points[i].y, -rows[i]);
 
   ComPtr<IPropertySet> selection;
-  EXPECT_EQ(bursts.GetSelectionProperties(2, 1, selection), E_INVALIDARG);
+  EXPECT_EQ(bursts.GetSelectionProperties(/*first=*/2, /*last=*/1, selection), E_INVALIDARG);
   ASSERT_EQ(bursts.GetSelectionProperties(2, 2, selection), S_OK);
   EXPECT_EQ(To<String>(PropertyOf(selection, u"SAR_Product_LastLineUtcTime")), u"2020-02-29T00:00:02.000000");
 
@@ -207,12 +207,13 @@ TEST_F(RadarProduct, OfSentinel1HasTheKeysAndNoiseOfItsAnnotation) {
   ASSERT_EQ(lines.Initialize(keys), S_OK);
   const auto expectRow = [&](double row, const std::vector<double>& expected) {
     std::vector<double> values(4);
-    table.InterpolateRow(table.Find(u"noiseLut"), lines.At(row), 0, 1, values);
+    table.InterpolateRow(table.Find(u"noiseLut"), lines.At(row), /*column=*/0, /*step=*/1, values);
     for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(values[i], expected[i], 1e-5) << row << " " << i;
   };
+  // 10 to 41 across the row, times 1 in the left part and 0.5 in the right one.
   expectRow(0, {10, 61.0 / 3, 46.0 / 3, 20.5});
   expectRow(2, {30, 181.0 / 3, 68.0 / 3, 30.25});  // (10 + 20) / 2 · 2, and so on
-  expectRow(9, {20, 40, 30, 40});
+  expectRow(9, {20, 40, 30, 40});                  // the last values also apply to later rows
 
   // A file stores the table as text. Reading it must restore every bit.
   const ComPtr<IJSONArray> list = keys.List(u"SAR_Noise_NoiseVectors");
@@ -296,7 +297,7 @@ TEST_F(RadarProduct, OfRadarsat2HasKeysAndCalibrationAndNoiseTables) {
     ASSERT_EQ(SARVectorList::Read(keys.ListOfBand(list, 0), table), S_OK);
     ASSERT_GE(table.Find(values), 0) << ToUtf8(values);
     std::vector<double> row(4);
-    table.InterpolateRow(table.Find(values), lines.At(2), 0, 1, row);
+    table.InterpolateRow(table.Find(values), lines.At(2), /*column=*/0, /*step=*/1, row);
     for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(row[i], expected[i], 1e-12) << ToUtf8(values) << " " << i;
   };
   expectRow(u"SAR_Calibration_CalibrationVectors", u"sigmaNought", {10, 20, 30, 40});
@@ -309,7 +310,7 @@ TEST(CalibratedPixels, AreRecognisedByTheNamesThatGdalGivesThem) {
   for (const char16_t* const name : {u"RADARSAT_2_CALIB:BETA0:", u"RADARSAT_2_CALIB:SIGMA0:",
                                      u"RADARSAT_2_CALIB:GAMMA0:", u"SENTINEL1_CALIB:GAMMA:"}) {
     NamedValues values;
-    PutUnitAndCalibration(name + String(u"/data/product.xml"), false, values);
+    PutUnitAndCalibration(name + String(u"/data/product.xml"), /*isComplex=*/false, values);
     EXPECT_TRUE(values.Find(c_name_ProcessingHistory)) << ToUtf8(name);
     EXPECT_EQ(To<String>(*values.Find(c_name_Unit)), u"Intensity") << ToUtf8(name);
   }
@@ -318,8 +319,11 @@ TEST(CalibratedPixels, AreRecognisedByTheNamesThatGdalGivesThem) {
 TEST_F(RadarProduct, FindsStepsInItsProcessingHistory) {
   const auto dataset = OpenWith(Item("Rows", "6"));
   const auto chain = Chain("IdentityFunction", {{u"Raster", Variant(static_cast<IRasterDataset3*>(dataset))}});
-  const ComPtr<IPropertySet> history = MakePropertySet(), settings = RadarUtil::GetDespeckleProcessingHistory(
-                                                              /*filterType=*/5, /*sizeCode=*/2, 1, 1, 0.25, 0, 1, 0);
+  const ComPtr<IPropertySet> history = MakePropertySet(),
+                             settings = RadarUtil::GetDespeckleProcessingHistory(
+                                 /*filterType=*/5, /*sizeCode=*/2, /*looks=*/1, /*dampFactor=*/1,
+                                 /*noiseVariance=*/0.25, /*additiveMean=*/0, /*multiplicativeMean=*/1,
+                                 /*noiseModel=*/0);
   history->SetProperty(u"Speckle", Variant(settings));
   history->SetProperty(u"RampAndModulate", Variant(settings));
   chain->SetProperty(c_name_ProcessingHistory, Variant(history));
@@ -340,7 +344,7 @@ TEST(RadarPixels, OfAClipAreCountedInTheWholeImage) {
   const ComPtr<Raster> clip = MakeRaster({.columns = 8, .rows = 8, .bands = {Values(64, 1)}, .left = -0.5, .top = 0.5});
   clip->view.grid.extent = {1.5, -5.5, 5.5, -1.5};  // from column 2 and row 2 on
   clip->view.grid.columns = clip->view.grid.rows = 4;
-  const WKSPoint first = RadarUtil::AdjustTLC({1, 2}, *clip, {-0.5, 0.5});
+  const WKSPoint first = RadarUtil::AdjustTLC(/*topLeft=*/{1, 2}, *clip, /*corner=*/{-0.5, 0.5});
   EXPECT_EQ(first.x, 3);
   EXPECT_EQ(first.y, 4);
 }
@@ -363,7 +367,7 @@ TEST(RadarTables, AreSortedByLineAndColumn) {
                              {"azimuthTime": "2020-01-01T00:00:00", "line": 0, "pixel": "4 0", "gamma": "5 6"}])"),
             S_OK);
   SARVectorList table;
-  ASSERT_EQ(SARVectorList::Read(list, table, false), S_OK);
+  ASSERT_EQ(SARVectorList::Read(list, table, /*stacksBursts=*/false), S_OK);
   EXPECT_EQ(table.Vectors()[0].line, 0);
   EXPECT_EQ(table.Vectors()[1].columns, (std::vector<std::int32_t>{0, 4}));
   EXPECT_EQ(table.Vectors()[1].values[0], (std::vector<double>{2, 1}));
@@ -388,7 +392,7 @@ TEST(RadarTexts, TimesAreReadInSeveralFormsAndWrittenInOne) {
   EXPECT_EQ(RadarUtil::VariantToTime(Variant(u" 1.5 "), seconds), S_OK);
   EXPECT_EQ(seconds, 129600);  // a number without a unit is in days
   EXPECT_EQ(RadarUtil::VariantToTime(Variant(u"soon"), seconds), E_INVALIDARG);
-  EXPECT_EQ(SARUtilString::ToString(2.0 / 3, false, 12), "0.666666666667");
+  EXPECT_EQ(SARUtilString::ToString(2.0 / 3, /*isScientific=*/false, /*decimals=*/12), "0.666666666667");
 }
 
 TEST(RadarNoData, FitsThePixelType) {

@@ -11,7 +11,8 @@ namespace {
 constexpr const char16_t* model = SARSysCnst::SAR_SENSOR_MODEL_RGZERO;
 
 ComPtr<IGeodataXform> TransformOf(const ComPtr<Raster>& image, double constantZ = 0) {
-  return RadarUtil::GetSARXform2(image->view.Dataset(), model, nullptr, false, constantZ);
+  return RadarUtil::GetSARXform2(image->view.Dataset(), model, /*elevation=*/nullptr, /*correctsGeoid=*/false,
+                                 constantZ);
 }
 
 template <class Point>
@@ -58,7 +59,8 @@ TEST(SensorModelXformTest, UsesTheHeightsOfAnElevationRaster) {
   for (int i = 0; i < 200 * 100; ++i) heights.push_back(i % 200 * 4 + 2);
   const auto elevation = MakeRaster({200, 100, rstF32, {heights}, 3, 1, 0.01, "EPSG:4326"});
   const auto image = OpenRadarProduct(CircularProduct());
-  const auto transform = RadarUtil::GetSARXform2(image->view.Dataset(), model, elevation, false, 0);
+  const auto transform =
+      RadarUtil::GetSARXform2(image->view.Dataset(), model, elevation, /*correctsGeoid=*/false, /*constantZ=*/0);
   ASSERT_TRUE(transform);
   const WKSPoint pixel = ExpectedPixel(3.5, 0.6, 200);
   ExpectNear(Transformed(transform, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
@@ -77,8 +79,8 @@ TEST(SensorModelXformTest, UsesTheHeightsOfAnElevationRaster) {
 // there, but the pixel must map back to itself.
 TEST(SensorModelXformTest, PixelsOfACliffMapBackToThemselves) {
   const auto elevation = MakeRaster({1, 1, rstF32, {{1000}}, 3, 1, 1, "EPSG:4326"});
-  const auto transform =
-      RadarUtil::GetSARXform2(OpenRadarProduct(CircularProduct())->view.Dataset(), model, elevation, false, 0);
+  const auto transform = RadarUtil::GetSARXform2(OpenRadarProduct(CircularProduct())->view.Dataset(), model, elevation,
+                                                 /*correctsGeoid=*/false, /*constantZ=*/0);
   const WKSPoint foot = ExpectedPixel(4, 0.6, 0), top = ExpectedPixel(4, 0.6, 1000);
   const WKSPointZ pixel{(foot.x + top.x) / 2, foot.y, 0};
   const WKSPointZ back = Transformed(transform, toviMapToNative, Transformed(transform, toviNativeToMap, pixel));
@@ -108,12 +110,13 @@ TEST(SensorModelXformTest, TheHeightOfTheGroundComesFromTheProductUnlessItIsGive
   auto keys = CircularProduct();
   const auto constantOf = [&](double z, bool correctsGeoid) {
     const auto transform =
-        RadarUtil::GetSARXform2(OpenRadarProduct(keys)->view.Dataset(), model, nullptr, correctsGeoid, z);
+        RadarUtil::GetSARXform2(OpenRadarProduct(keys)->view.Dataset(), model, /*elevation=*/nullptr, correctsGeoid, z);
     double constant = 0;
     ElevationSettingsOf(transform)->get_ConstantZ(&constant);
     return constant;
   };
-  EXPECT_EQ(constantOf(std::nan(""), false), 0);
+  EXPECT_EQ(constantOf(std::nan(""), /*correctsGeoid=*/false), 0);
+  // The height nearest to the middle of the image, which is at 10 s.
   keys["TerrainHeights"] = R"([{"azimuthTime": "2020-01-01T00:01:01", "value": 100},
                                {"azimuthTime": "2020-01-01T00:01:11", "value": 200}])";
   EXPECT_EQ(constantOf(std::nan(""), false), 200);
@@ -129,7 +132,7 @@ TEST(SensorModelXformTest, TheHeightOfTheGroundComesFromTheProductUnlessItIsGive
   const double height = 300;
   double aboveGeoid = 0;
   ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &height, 1, &aboveGeoid));
-  EXPECT_NEAR(constantOf(std::nan(""), true), aboveGeoid, 1e-6);
+  EXPECT_NEAR(constantOf(std::nan(""), /*correctsGeoid=*/true), aboveGeoid, 1e-6);
   const auto changed = ElevationSettingsOf(TransformOf(OpenRadarProduct(keys), std::nan("")));
   double constant = 0;
   changed->put_CorrectGeoid(VARIANT_TRUE);

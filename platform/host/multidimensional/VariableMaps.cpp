@@ -42,7 +42,9 @@ HRESULT RescaleMapToVariant(const RescaleMap& map, Variant& out) {
 }
 
 HRESULT IrregularMapToVariant(const IrregularMap& map, Variant& out) {
-  return ToVariant(map, out, [](const String& name, bool flag) { return ArrayOf({Variant(name), Variant(flag)}); });
+  return ToVariant(map, out, [](const String& name, bool hasIrregularGrid) {
+    return ArrayOf({Variant(name), Variant(hasIrregularGrid)});
+  });
 }
 
 HRESULT VariantToRescaleMap(RescaleMap& map, const VARIANT& value) {

@@ -15,11 +15,11 @@ struct VariablePacking : Packing {
 using RescaleMap = std::map<String, VariablePacking>;
 using IrregularMap = std::map<String, bool>;  // true if the grid is irregular
 
-// Return an array of arrays: name, scale, offset, fill value; or name and flag.
+// Return an array of arrays: name, scale, offset, fill value; or name and whether its grid is irregular.
 HRESULT RescaleMapToVariant(const RescaleMap& map, Variant& out);
 HRESULT IrregularMapToVariant(const IrregularMap& map, Variant& out);
 // If a name occurs twice, the first entry counts. S_FALSE and an empty map if the value is no array, or has no
-// elements; E_FAIL if an element has another form, and the map then has those before it.
+// elements; E_FAIL if an element has another form, and the map then has the entries before it.
 HRESULT VariantToRescaleMap(RescaleMap& map, const VARIANT& value);
 HRESULT VariantToIrregularMap(IrregularMap& map, const VARIANT& value);
 

@@ -17,8 +17,9 @@ inline PixelRange NoDataRange(double noData, rstPixelType type) {
   const double least = std::max(noDataMagnitude, std::fabs(noData) * leastPart);
   if (noData <= -noDataMagnitude) return {low, -least};
   if (noData >= noDataMagnitude) return {least, high};
-  constexpr double digits = 2 * double{std::numeric_limits<float>::epsilon()};  // also for F64 made from F32
-  const double nearer = noData * (1 - digits) / (1 + digits), farther = noData * (1 + digits) / (1 - digits);
+  constexpr double tolerance = 2 * double{std::numeric_limits<float>::epsilon()};  // also for F64 made from F32
+  const double nearer = noData * (1 - tolerance) / (1 + tolerance),
+               farther = noData * (1 + tolerance) / (1 - tolerance);
   return {std::min(nearer, farther), std::max(nearer, farther)};
 }
 

@@ -16,6 +16,7 @@ static bool ReadRadarDomain(GDALDataset& dataset, ProductFacts& facts) {
     if (!equal || std::string_view(*item, static_cast<std::size_t>(equal - *item)) == spaceItem) continue;
     const String name = FromUtf8({*item, equal});
     if (!facts.lazy) facts.lazy = std::make_shared<LazyValues>();
+    // Saved images contain only the noise tables. The noise vectors are computed from them when needed.
     if (name.starts_with(noiseTablesKey))
       facts.lazy->Put(noiseVectorsKey + name.substr(View(noiseTablesKey).size()), [text = std::string(equal + 1)] {
         const ComPtr<IJSONArray> vectors = ReadNoiseVectors(text);

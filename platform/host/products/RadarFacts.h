@@ -12,7 +12,7 @@ inline constexpr const char* radarDomain = "SAR";
 // Returns false if the image belongs to no radar product.
 bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts);
 
-// The readers for these products.
+// The parts of ReadRadarFacts for these products.
 bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts);
 bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts);
 

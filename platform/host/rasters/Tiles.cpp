@@ -169,7 +169,7 @@ HRESULT PrepareTiles(std::span<const ComPtr<Raster>> rasters, const PixelWindow&
   if (size.width < 1 || size.height < 1) return E_INVALIDARG;
   if (rasters.empty()) return S_OK;
   const std::vector<const Raster*> all(rasters.begin(), rasters.end());
-  return TileReader(all, WindowOrWholeGrid(window, all[0]->view.grid), type, size, 1, prepare).Run(threads);
+  return TileReader(all, WindowOrWholeGrid(window, all[0]->view.grid), type, size, /*slices=*/1, prepare).Run(threads);
 }
 
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,

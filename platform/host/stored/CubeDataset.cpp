@@ -329,7 +329,7 @@ bool IsCommonNDPath(TextView path) {
 bool IsNDPath(const String& path) {
   std::shared_ptr<const CubeFile> file;
   if (ParseSlicePath(path)) return false;
-  const bool opens = Succeeded(CubeFile::Open(path, {}, file));
+  const bool opens = Succeeded(CubeFile::Open(path, /*options=*/{}, file));
   if (!opens) ClearErrors();
   return opens;
 }

@@ -16,6 +16,7 @@ struct IDatasetEdit : Interface<> {
   static constexpr GUID iid = "448C5D21-9746-11D1-89E2-006097AFF44E"_guid;
   virtual HRESULT get_IsBeingEdited(VARIANT_BOOL* out) = 0;
 };
+// A later interface with the same method.
 struct IDatasetEditEx : Interface<> {
   static constexpr GUID iid = "60E8162B-1AE0-11D4-9FB1-00C04F6BDF0C"_guid;
   virtual HRESULT get_IsBeingEdited(VARIANT_BOOL* out) = 0;

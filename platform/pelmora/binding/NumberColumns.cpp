@@ -18,7 +18,8 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   Field field;
   RETURN_IF_FAILED(table.get_Fields(&fields));
   RETURN_IF_FAILED(fields->get_Field(column.field, &field));
-  if (Failed(table.Search(MakeQueryFilter({.whereClause = String(column.whereClause)}), VARIANT_TRUE, &rows)))
+  if (Failed(table.Search(MakeQueryFilter({.whereClause = String(column.whereClause)}), /*recycling=*/VARIANT_TRUE,
+                          &rows)))
     return S_OK;
 
   constexpr std::int64_t rowsToSearch = 100'000;
@@ -65,7 +66,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
 
 void WarnOfMissingPoints(const BoundArguments& binding, ITable& points) {
   ComPtr<ICursor> rows;
-  if (Failed(points.Search(nullptr, VARIANT_TRUE, &rows))) return;
+  if (Failed(points.Search(nullptr, /*recycling=*/VARIANT_TRUE, &rows))) return;
   bool hasRows = false;
   for (ComPtr<IRow> row; rows->Next(&row) == S_OK; hasRows = true)
     if (CallGetter(row.Query<IFeatureRow>(), &IFeatureRow::get_Shape)) return;

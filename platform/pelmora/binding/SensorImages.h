@@ -10,6 +10,7 @@ inline constexpr const char16_t* helpOfCorrectGeoid =
     u"True for heights above sea level (the geoid), false for heights above the ellipsoid. Default: as stated by the "
     u"DEM, otherwise above the ellipsoid.";
 
+// For Binding::WarnIfGiven: why ZFactor and ZOffset have no effect.
 inline constexpr const char16_t* whyNoHeightsChange =
     u"neither DEM nor ConstantZ sets a height, and the height in the sensor model needs no conversion.";
 

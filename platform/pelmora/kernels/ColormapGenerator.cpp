@@ -160,7 +160,7 @@ HRESULT CColormapGenerator::Generate(const Raster& raster) {
     return S_OK;
   };
   for (const ComPtr<Raster>& slice : raster.WithBands(colourBands)->EachSlice())
-    RETURN_IF_FAILED(ReadTiles(*slice, {}, rstU8, tileSize, count));
+    RETURN_IF_FAILED(ReadTiles(*slice, /*window=*/{}, rstU8, tileSize, count));
   if (m_maximumColours < 1) return E_FAIL;
 
   Reset();

@@ -32,7 +32,8 @@ Variant GuessValue(const std::string& text) {
   if (FileExists(wide)) return wide;
   if (text == "true" || text == "false") return Variant(text == "true");
   for (const ArgumentKind kind : {ArgumentKind::Raster, ArgumentKind::Object})
-    if (Variant value; ReadArgument({.kind = kind, .acceptsNumbers = true}, Variant(wide), nullptr, value) == S_OK)
+    if (Variant value;
+        ReadArgument({.kind = kind, .acceptsNumbers = true}, Variant(wide), /*mapper=*/nullptr, value) == S_OK)
       return value;
   return Variant(wide);
 }

@@ -171,6 +171,7 @@ py::object RunFile(const String& file) {
   if (spec.is_none()) throw py::import_error("Python has no way to load this kind of file.");
   const py::object module = util.attr("module_from_spec")(spec);
   modules[name] = module;  // classes search here for their module
+  // Clears the module's names when it becomes garbage, so that its files are closed properly.
   module.attr("__dict__")["__ending__"] = Guidance("Ending")(module.attr("__dict__"));
   const ImportFolder folder(ToFileName(FolderOf(file)));
   try {
@@ -392,9 +393,9 @@ class PyModule final : public Object<IPyModule> {
     return WithObject([&]() -> HRESULT {
       const py::object method = Method("vectorize");
       if (!method) return S_OK;
-      const py::object features = Guidance("features_of")(
-          method,
-          method(InputsToPython(names, blocks, nullptr), Named("entry of the configuration", ToPython(configuration))));
+      const py::object features =
+          Guidance("features_of")(method, method(InputsToPython(names, blocks, /*references=*/nullptr),
+                                                 Named("entry of the configuration", ToPython(configuration))));
       return features.is_none() ? S_OK : CopyToOut(FromUtf8(features.cast<std::string>()), out);
     });
   }

@@ -130,7 +130,7 @@ TEST_F(Agreement, OfExpressionsWithAnotherEvaluator) {
     const std::string text = "B1 * 0 + " + RandomExpression(static_cast<int>(Any(5)));
     constexpr rstPixelType outputTypes[] = {rstF32, rstF64, rstU8, rstU16, rstS16};
     texts << text << '\n';
-    Compute(0, FromUtf8(text), RandomPicture(types[Any(7)]), outputTypes[Any(5)]);
+    Compute(/*method=*/0, FromUtf8(text), RandomPicture(types[Any(7)]), outputTypes[Any(5)]);
   }
   texts.close();
   ExpectAgreement();

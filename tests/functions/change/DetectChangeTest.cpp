@@ -11,7 +11,9 @@ constexpr char function[] = "DetectChangeFunction";
 constexpr double y2000 = 36526, y2001 = 36892, y2002 = 37257, y2003 = 37622, y2004 = 37987, y2005 = 38353;
 const std::vector<double> newYears = {y2000, y2001, y2002, y2003, y2004, y2005};
 
-// The history of each pixel in some bands of a change analysis. All other bands are 0.
+// The history of each pixel in some bands of a change analysis. All other bands are 0. For each modelled band, CCDC has
+// 9 bands: slope, intercept, sine and cosine of three harmonics, and the error. LandTrendr has 5: the third contains
+// fitted values, and the last the magnitude of changes.
 struct History {
   const char16_t* analysis;
   std::int32_t bands;
@@ -64,7 +66,7 @@ struct Compressed final : BasicRasterDataset {
   }
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
     const HRESULT result = BasicRasterDataset::get_RasterInfo(out);
-    return Succeeded(result) ? (*out)->put_CompressionQuality(1000) : result;
+    return Succeeded(result) ? (*out)->put_CompressionQuality(/*millionths=*/1000) : result;
   }
 
   const ComPtr<BasicRasterDataset> dataset;
@@ -76,14 +78,14 @@ Values AllBands(const ComPtr<Raster>& raster) {
     for (const auto& value : Read(raster, band)) all.push_back(value);
   return all;
 }
-Named Filter(std::int32_t first, std::int32_t last) {
+Named FilterYears(std::int32_t first, std::int32_t last) {
   return {{u"FilterByYear", true}, {u"MinimumYear", first}, {u"MaximumYear", last}};
 }
 Named Report(std::int32_t type, std::int32_t count = 1) {
   return {{u"ChangeType", type}, {u"MaxNumberChanges", count}};
 }
 
-// Intercepts of CCDC models. The pixels have two changes, two different slices, one slice, none, and no change.
+// Intercepts of CCDC models in five pixels: two changes; models in two slices, in one, and in none; no change.
 TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
   const auto input = Analysis({u"CCDC",
                                9,
@@ -103,8 +105,8 @@ TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
        {y2004, hole, hole, hole, hole, y2002, hole, hole, hole, hole, hole, hole, hole, hole, hole}},
       {"earliest", Report(1, 2), {y2002, y2004, hole, hole, hole, y2004, hole, hole, hole, hole}},
       {"number", Report(3), {2, 1, 0, hole, 0}},
-      {"number of some years", With(Report(3), Filter(2003, 2004)), {1, 1, 0, hole, 0}},
-      {"the last day of the last year", With(Report(1), Filter(2001, 2002)), {y2002, hole, hole, hole, hole}},
+      {"number of some years", With(Report(3), FilterYears(2003, 2004)), {1, 1, 0, hole, 0}},
+      {"the last day of the last year", With(Report(1), FilterYears(2001, 2002)), {y2002, hole, hole, hole, hole}},
       {"the default years are 1 to 1", With(Report(3), {{u"FilterByYear", true}}), {0, 0, 0, hole, 0}},
       {"filters for segments do nothing",
        With(Report(3), {{u"FilterByMagnitude", true}, {u"MinimumMagnitude", 99.0}}),
@@ -185,7 +187,7 @@ TEST(DetectChangeTest, DatesSegments) {
       {"slowest", Report(7), {y2002, y2002, y2001, hole}},
       {"increases", With(Report(3), {{u"ChangeDirection", 1}}), {1, 0, 1, hole}},
       {"decreases", With(Report(0), {{u"ChangeDirection", 2}}), {y2000, y2002, hole, hole}},
-      {"both ends lie in the years", With(Report(3), Filter(2001, 2005)), {1, 1, 1, hole}},
+      {"both ends lie in the years", With(Report(3), FilterYears(2001, 2005)), {1, 1, 1, hole}},
       {"years of duration",
        With(Report(3), between(u"FilterByDuration", u"MinimumDuration", 2.5, u"MaximumDuration", 4)),
        {1, 1, 0, hole}},
@@ -268,7 +270,7 @@ TEST(DetectChangeTest, RefusesRastersWithoutAnAnalysis) {
   refuse({u"CCDC", 9}, "ChangeType", Report(4));
   refuse({u"LandTrendr", 5}, "ChangeType", Report(8));
   refuse({u"LandTrendr", 5}, "MaxNumberChanges", Report(0, 0));
-  refuse({u"CCDC", 9}, "MinimumYear", Filter(2010, 2005));
+  refuse({u"CCDC", 9}, "MinimumYear", FilterYears(2010, 2005));
   refuse({u"LandTrendr", 5}, "MinimumMagnitude", {{u"FilterByMagnitude", true}, {u"MinimumMagnitude", -1.0}});
   refuse({u"LandTrendr", 5}, "MinimumEndValue",
          {{u"FilterByEndValue", true}, {u"MinimumEndValue", 2.0}, {u"MaximumEndValue", 1.0}});
@@ -287,7 +289,7 @@ TEST(DetectChangeTest, ArgumentsHaveLimitsAndDefaults) {
   std::int32_t year = 0;
   double highest = 0;
   EXPECT_EQ(arguments->get_SegmentDate(&date), S_OK);
-  EXPECT_EQ(arguments->get_MaximumYear(&year), S_FALSE);
+  EXPECT_EQ(arguments->get_MaximumYear(&year), S_FALSE);  // not given
   arguments->get_MaximumMagnitude(&highest);
   EXPECT_EQ(year, 1);
   EXPECT_EQ(highest, std::numeric_limits<double>::max());

@@ -48,7 +48,7 @@ TEST(ComplexTest, TwoRealRastersAndOneComplexRasterGiveTheSame) {
         ExpectConsistentReads(output);
         ExpectValues(Read(output), expected, 1e-6);
       }
-    ExpectValues(Read(ofComplexPixels(u"Complex")), results[0].second);
+    ExpectValues(Read(ofComplexPixels(u"Complex")), results[0].second);  // as real numbers, they are amplitudes
   }
 }
 

@@ -54,7 +54,7 @@ TEST(CompositeBand, CoversAllInputsWithTheChosenCells) {
   ExpectConsistentReads(output);
   ExpectValues(Read(output, 0), {1, 2, hole, hole, hole, hole, hole, hole});
   ExpectValues(Read(output, 1), {hole, hole, 9, 9, hole, hole, 9, 9});
-  EXPECT_EQ(Apply(composite, {{u"Rasters", both}, {u"CellsizeType", 2}})->view.grid.columns, 2);
+  EXPECT_EQ(Apply(composite, {{u"Rasters", both}, {u"CellsizeType", 2}})->view.grid.columns, 2);  // the largest cells
   EXPECT_EQ(Output(CreateFunction(composite), both.punkVal)->view.grid.columns, 2)
       << "if only a list is passed, the largest cells are used";
 }

@@ -149,7 +149,7 @@ TEST_F(RasterCache, ReturnsTilesAsFiles) {
   const auto function = CreateFunction(cacheFunction);
   const auto cache = function.Query<IRasterCacheFunction>();
   Variant tile;
-  EXPECT_EQ(cache->GetTile(0, 0, 1, 0, &tile), E_PENDING);
+  EXPECT_EQ(cache->GetTile(/*level=*/0, /*row=*/0, /*column=*/1, /*slice=*/0, &tile), E_PENDING);
   ASSERT_EQ(function->Bind(CreateArguments(cacheFunction, On(path))), S_OK);
   EXPECT_EQ(cache->GetTile(0, 0, 1, 1, &tile), E_INVALIDARG);
   EXPECT_LT(cache->GetTile(0, 9, 9, 0, &tile), 0);
@@ -160,10 +160,12 @@ TEST_F(RasterCache, ReturnsTilesAsFiles) {
   EXPECT_EQ(Read(pixels)[1], 257);
 
   ComPtr<IRasterDataset3> opened;
-  ASSERT_EQ(cache->OpenCache(nullptr, MakeSpatialReference("EPSG:3857"), &opened), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(cache->OpenCache(/*name=*/nullptr, MakeSpatialReference("EPSG:3857"), &opened), S_OK)
+      << ToUtf8(ErrorText());
   BString folder;
   opened->get_CompleteName(&folder);
   EXPECT_NE(ToUtf8(folder.Text()).find("/caches/cache_3857/"), std::string::npos) << ToUtf8(folder.Text());
+  // Tile 40 is in packet 0xa, and tile 1021 in packet 0xff, because packets have 4 × 4 tiles.
   EXPECT_EQ(FormatLockPath(u"f", {}, 3, 40, 1021, -1), u"f/L03_R000aC00ff.lock");
   EXPECT_EQ(FormatLockPath(u"f", u"temp", 3, 40, 1021, 2), u"f/temp_S0002_L03_R000aC00ff.lock");
 }
@@ -208,7 +210,7 @@ TEST_F(RasterCache, KeepsSlicesApart) {
     EXPECT_EQ(valueAt(output, third), 3);
     EXPECT_EQ(valueAt(output, {}), 1);
     EXPECT_EQ(valueAt(output, {{{u"floor"}}}), -1);
-    EXPECT_EQ(days->reads, 3) << "the second time, it is read from the files";
+    EXPECT_EQ(days->reads, 3) << "the second round reads the cached files";
   }
   EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 3U);
 

@@ -9,8 +9,8 @@ ComPtr<Raster> Dot(std::int32_t size, rstPixelType type = rstF64) {
   values[static_cast<std::size_t>(size * size / 2)] = 10;
   return MakeRaster({size, size, type, {values}});
 }
-ComPtr<Raster> Background(std::int32_t size, double value, double offset = 0) {
-  return MakeRaster({size, size, rstF64, {Values(static_cast<std::size_t>(size * size), value)}, -offset, offset});
+ComPtr<Raster> Background(std::int32_t size, double value) {
+  return MakeRaster({size, size, rstF64, {Values(static_cast<std::size_t>(size * size), value)}});
 }
 const Variant area(MakeEnvelope({0, -5, 5, 0}).Get());
 
@@ -34,17 +34,17 @@ TEST(Blend, FadesFromTheForegroundIntoTheBackground) {
 }
 
 TEST(Blend, TruncatesIntegersAndLeavesHolesOutOfReach) {
-  const auto one = [](rstPixelType type, std::int32_t radius, Variant background) {
+  const auto blendLine = [](rstPixelType type, std::int32_t radius, Variant background) {
     Named values{{u"Raster", ValueOf(MakeRaster({4, 1, type, {{10, hole, hole, hole}}}))},
                  {u"Radius", Variant(radius)}};
-    if (!IsEmpty(background)) values.emplace_back(u"Raster2", background);
+    if (!IsEmpty(background)) values.emplace_back(u"Raster2", background);  // another name of BackgroundRaster
     values.emplace_back(u"Extent", Variant(MakeEnvelope({0, -1, 4, 0}).Get()));
     return Read(Apply("BlendFunction", values));
   };
-  ExpectValues(one(rstF64, 1, {}), {10, 10, hole, hole});
-  ExpectValues(one(rstF64, 0, ValueOf(Background(4, 20))), {10, 20, 20, 20});  // a plain overlay
-  ExpectValues(one(rstF64, 1, ValueOf(Background(4, 20))), {10, 15, 20, 20});
-  ExpectValues(one(rstU8, 1, ValueOf(Background(4, 21))), {10, 15, 21, 21});  // 15.5
+  ExpectValues(blendLine(rstF64, 1, {}), {10, 10, hole, hole});
+  ExpectValues(blendLine(rstF64, 0, ValueOf(Background(4, 20))), {10, 20, 20, 20});  // a plain overlay
+  ExpectValues(blendLine(rstF64, 1, ValueOf(Background(4, 20))), {10, 15, 20, 20});
+  ExpectValues(blendLine(rstU8, 1, ValueOf(Background(4, 21))), {10, 15, 21, 21});  // 15.5
 }
 
 TEST(Blend, ReachesAsFarInASmallerView) {
@@ -95,7 +95,7 @@ TEST(Blend, ErrorsNameTheWrongArgument) {
   ComPtr<BasicRasterDataset> dataset;
   const Variant raster = ValueOf(Dot(3));
   EXPECT_EQ(Bind("BlendFunction", {}, dataset), E_INVALIDARG);
-  for (const std::int32_t radius : {-1, 46341})
+  for (const std::int32_t radius : {-1, 46341})  // the square of 46341 exceeds 32 bits
     EXPECT_EQ(Bind("BlendFunction", {{u"Raster", raster}, {u"Radius", Variant(radius)}}, dataset), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"Radius"), String::npos);
   EXPECT_TRUE(

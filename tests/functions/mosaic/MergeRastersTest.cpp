@@ -26,7 +26,7 @@ TEST(MergeRasters, OperatorsDecideWhereRastersOverlap) {
       {{}, {10, 20, 30, 110, hole}},
       {Variant(u"Last"), {10, 20, 100, 110, hole}},
       {Variant(u"min"), {10, 20, 30, 110, hole}},
-      {Variant(4), {10, 20, 100, 110, hole}},
+      {Variant(4), {10, 20, 100, 110, hole}},  // the maximum
       {Variant(u"Mean"), {10, 20, 65, 110, hole}},
       {Variant(u"Sum"), {10, 20, 130, 110, hole}},
   };
@@ -37,7 +37,7 @@ TEST(MergeRasters, OperatorsDecideWhereRastersOverlap) {
   }
 }
 
-// Both functions show the same raster on top, with blended edges or without.
+// MergeRasters and MosaicRasters show the same raster on top, with blended edges or without.
 TEST(MergeRasters, BlendsWithTheFirstRasterOnTop) {
   const auto even = [](double value) { return MakeRaster({9, 1, rstF64, {Values(9, value)}, 0, 0, 1, "EPSG:32633"}); };
   const Variant rasters = ListOf({even(1), even(2), even(3)});
@@ -79,7 +79,7 @@ TEST(MergeRasters, ReadsConsistently) {
 TEST(MergeRasters, CutsEachRasterToItsFootprint) {
   const ComPtr<IArray> footprints = MakeObjectArray();
   footprints->Add(MakeEnvelope({0, -1, 2, 0}).Query<IUnknown>());
-  footprints->Add(nullptr);
+  footprints->Add(nullptr);  // the second raster is not cut
   const auto merged =
       Apply("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"Footprints", Variant(footprints)}});
   ExpectValues(Read(merged), {10, 20, 100, 110, hole});
@@ -119,10 +119,10 @@ TEST(MergeRasters, HasTheStatisticsOfAllRastersOrNone) {
     const char16_t* merge;
     std::optional<double> mean, maximum;
   } cases[] = {
-      {"both", {left(All), right(All)}, u"First", 62.5, 110},
+      {"both", {left(All), right(All)}, u"First", 62.5, 110},  // the mean of 20 and 105
       {"the first alone", {left(All), right(Nothing)}, u"First", {}, {}},
       {"the second alone", {left(Nothing), right(All), right(All)}, u"First", {}, {}},
-      {"no number of pixels", {left(All), right(Range)}, u"First", {}, {}},
+      {"without a histogram, the number of pixels is unknown", {left(All), right(Range)}, u"First", {}, {}},
       {"sums", {left(All), right(All)}, u"Sum", {}, {}},
       {"one raster", {left(Range)}, u"First", 20, 30},
       {"sums of one raster", {left(All)}, u"Sum", {}, {}},

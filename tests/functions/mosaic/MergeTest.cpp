@@ -56,7 +56,7 @@ TEST_F(MergeTest, JoinsTheFeaturesOfAnyFunction) {
   ComPtr<IFields> fields;
   ASSERT_EQ(features->GetFields(&fields), S_OK);
   const auto row = Make<Row>(fields.Query<Fields>());
-  ASSERT_EQ(features->BeginQuery(nullptr, nullptr), S_OK);
+  ASSERT_EQ(features->BeginQuery(/*filter=*/nullptr, /*properties=*/nullptr), S_OK);
   int count = 0;
   while (features->NextRow(static_cast<IFeatureRow*>(row)) == S_OK) ++count;
   EXPECT_EQ(count, 4);
@@ -65,9 +65,9 @@ TEST_F(MergeTest, JoinsTheFeaturesOfAnyFunction) {
 TEST_F(MergeTest, WalksTheFeaturesOfAllItems) {
   EXPECT_EQ(features->NextRow(nullptr), E_PENDING);
   ASSERT_EQ(BindAll(), S_OK) << ToUtf8(ErrorText());
-  ASSERT_EQ(features->BeginQuery(nullptr, nullptr), S_OK);
+  ASSERT_EQ(features->BeginQuery(/*filter=*/nullptr, /*properties=*/nullptr), S_OK);
   const auto row = Make<Row>(Features({})->TableFields());
-  std::vector<std::pair<double, std::int32_t>> found;
+  std::vector<std::pair<double, std::int32_t>> found;  // depth and TrajectoryID, which is the number of the item
   HRESULT result = S_OK;
   while ((result = features->NextRow(static_cast<IFeatureRow*>(row))) == S_OK)
     found.emplace_back(To<double>(row->Values()[1]), To<std::int32_t>(row->Values()[3]));
@@ -81,7 +81,7 @@ TEST_F(MergeTest, CountingEndsTheQuery) {
   ASSERT_EQ(BindAll(), S_OK);
   EXPECT_EQ(features->get_Count(&count), E_INVALIDARG);
   for (int i = 0; i < 2; ++i) {
-    ASSERT_EQ(features->BeginQuery(nullptr, nullptr), S_OK);
+    ASSERT_EQ(features->BeginQuery(/*filter=*/nullptr, /*properties=*/nullptr), S_OK);
     EXPECT_EQ(features->get_Count(&count), S_OK);
     EXPECT_EQ(count, 3);
     EXPECT_EQ(features->NextRow(nullptr), E_PENDING);
@@ -97,8 +97,8 @@ TEST_F(MergeTest, CopiesOnlyFieldsThatCanBeWritten) {
   ComPtr<IRow> row;
   const auto merge = function.Query<IMergeFunction>();
   ASSERT_EQ(BindAll(), S_OK);
-  ASSERT_EQ(features->GetRecords(nullptr, nullptr, &merged), S_OK);
-  ASSERT_EQ(merged->get_Cursor(VARIANT_FALSE, &rows), S_OK);
+  ASSERT_EQ(features->GetRecords(/*filter=*/nullptr, /*properties=*/nullptr, &merged), S_OK);
+  ASSERT_EQ(merged->get_Cursor(/*recycling=*/VARIANT_FALSE, &rows), S_OK);
   int count = 0;
   for (; rows->Next(&row) == S_OK; ++count) {
     Variant fixed;
@@ -113,14 +113,14 @@ TEST_F(MergeTest, DescribesItsCatalog) {
   ComPtr<IFeatureClass> footprints;
   EXPECT_EQ(merge->get_FootprintFeatureClass(&footprints), S_FALSE);
   const auto block = PixelBlock::Create(4, 2, 1, rstU8);
-  EXPECT_EQ(function->Read(Make<Pnt>(), nullptr, block), E_PENDING);
+  EXPECT_EQ(function->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), E_PENDING);
   ASSERT_EQ(BindAll(), S_OK);
   EXPECT_EQ(merge->get_FootprintFeatureClass(&footprints), S_OK);
   double start = 0, end = 0;
   EXPECT_EQ(merge->GetTimeExtent(nullptr, &start, &end), S_OK);
   EXPECT_EQ(start, 4);
   EXPECT_EQ(end, 9);
-  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+  ASSERT_EQ(function->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), S_OK);
   EXPECT_EQ(block->Pixels(0)[0], 1);
   EXPECT_EQ(block->Pixels(0)[3], 2);
   ComPtr<BasicRasterDataset> dataset;

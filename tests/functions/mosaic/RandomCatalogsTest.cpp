@@ -30,13 +30,13 @@ struct Scene {
 Scene MakeScene(std::mt19937& random) {
   const auto among = [&](int first, int last) { return std::uniform_int_distribution(first, last)(random); };
   const Scene kinds[] = {{{}, rstU8, 0, 255}, {{}, rstS16, -32768, 32767}, {{}, rstF64, -1e300, 1e300}};
-  constexpr double parts[] = {0, 0.3, 0.61};
+  constexpr double cellFractions[] = {0, 0.3, 0.61};
   Scene scene = kinds[among(0, 2)];
   const bool isOnGrid = among(0, 1), isMixed = among(0, 1);
   for (int count = among(1, 9); count > 0; --count) {
     Picture picture{.columns = among(1, 30), .rows = among(1, 30), .type = scene.type, .bands = {{}}};
-    picture.left = among(-20, 40) + (isOnGrid ? 0 : parts[among(0, 2)]);
-    picture.top = among(-20, 40) + (isOnGrid ? 0 : parts[among(0, 2)]);
+    picture.left = among(-20, 40) + (isOnGrid ? 0 : cellFractions[among(0, 2)]);
+    picture.top = among(-20, 40) + (isOnGrid ? 0 : cellFractions[among(0, 2)]);
     if (isMixed) picture.cellSize = among(1, 3);
     const bool hasHoles = among(0, 1);
     for (int i = 0; i < picture.columns * picture.rows; ++i)
@@ -80,7 +80,8 @@ TEST(RandomCatalogsTest, EachPixelIsComposedOfItsItemsInAnyBlocks) {
                    {u"ClipToFootprint", clips}};
     if (type == rstMosaicBlend) settings.emplace_back(u"BlendWidth", static_cast<int>(random() % 12));
     if (random() % 2 == 0) {
-      settings.insert(settings.end(), {{u"MosaicMethod", 4}, {u"OrderField", u"Rank"}, {u"OrderBaseValue", 0.0}});
+      settings.insert(settings.end(),
+                      {{u"MosaicMethod", toviMosaicAttribute}, {u"OrderField", u"Rank"}, {u"OrderBaseValue", 0.0}});
       std::stable_sort(scene.items.begin(), scene.items.end(),
                        [](const Item& a, const Item& b) { return a.rank < b.rank; });
     }

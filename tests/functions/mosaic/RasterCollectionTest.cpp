@@ -23,7 +23,8 @@ ComPtr<BasicTable> ThreeItems() {
       {item({1, 2, hole, 4, 5, 6}, u"b", 10), item({3, 5, 7, 3, 5, 7}, u"a", 20), item({5, 9, 9, 0, 0, 0}, u"b", 20)});
 }
 
-// In these templates, "$$" stands for the input, "@0" for the current slice, and "@-1" for the previous one.
+// In these templates, "$$" stands for the input, "@0" for the current slice, and "@-1" for the previous one. Operation
+// 1 adds, 2 subtracts; MosaicType 4 is the maximum.
 constexpr const char16_t* plusTen =
     uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":10,"Operation":1}})";
 constexpr const char16_t* sinceBefore =
@@ -413,7 +414,7 @@ TEST(RasterCollectionTest, BindsAfresh) {
                                            {{u"RasterCollection", ValueOf(mosaic)}, {u"WhereClause", Variant(clause)}});
     EXPECT_EQ(function->Bind(arguments), S_OK);
     const auto block = PixelBlock::Create(3, 2, 1, rstS16);
-    EXPECT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+    EXPECT_EQ(function->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), S_OK);
     return reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0];
   };
   EXPECT_EQ(bound(u"OBJECTID = 3"), 5);
@@ -502,7 +503,7 @@ TEST(RasterCollectionTest, TemplatesPersist) {
 
   ASSERT_EQ(copy.Query<IRasterFunction>()->Bind(CreateArguments("RasterCollectionFunction", Collection({}))), S_OK);
   const auto block = PixelBlock::Create(3, 2, 1, rstS16);
-  ASSERT_EQ(copy.Query<IRasterFunction>()->Read(Make<Pnt>(), nullptr, block), S_OK);
+  ASSERT_EQ(copy.Query<IRasterFunction>()->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), S_OK);
   EXPECT_EQ(reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0], 13);
 }
 
@@ -531,7 +532,7 @@ TEST(ImageCatalogTest, AnswersForItsItems) {
   ASSERT_TRUE(catalog);
   std::int32_t number = 0;
   EXPECT_EQ(catalog->get_CatalogType(&number), S_OK);
-  EXPECT_EQ(number, 7);
+  EXPECT_EQ(number, 7);  // has a table of items
   const auto filter = MakeQueryFilter({.whereClause = u"Sensor = 'b'"});
   EXPECT_EQ(catalog->GetItemCount(filter, &number), S_OK);
   EXPECT_EQ(number, 2);
@@ -545,7 +546,7 @@ TEST(ImageCatalogTest, AnswersForItsItems) {
             S_OK);
   EXPECT_EQ(ElementsOf(identifiers), (std::vector<std::int32_t>{3, 1}));
   ComPtr<IVariantArray> times;
-  EXPECT_EQ(catalog->GetFieldValues(filter, u"StdTime", 1, &times), S_OK);
+  EXPECT_EQ(catalog->GetFieldValues(filter, u"StdTime", /*maximum=*/1, &times), S_OK);
   ASSERT_EQ(ElementsOf(times).size(), 1u);
   EXPECT_EQ(To<double>(ElementsOf(times)[0]), 10);
   EXPECT_EQ(catalog->GetFieldValues(nullptr, u"Nothing", 0, &times), E_INVALIDARG);

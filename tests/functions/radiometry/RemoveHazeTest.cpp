@@ -4,6 +4,7 @@
 namespace tovi::test {
 namespace removeHaze {
 
+// Its methods are 0 TileMinimum, 1 HazeLayer and 2 DarkChannel.
 constexpr const char* function = "RemoveHazeFunction";
 
 const Picture colours{.columns = 4,

@@ -19,6 +19,7 @@ ComPtr<Raster> Flow(const ComPtr<Raster>& from, std::int32_t type, const Named& 
 
 double Middle(const ComPtr<Raster>& raster, std::int32_t band = 0) { return Read(raster, band)[4].value(); }
 
+// The descent to an unknown neighbour counts as 0.0001 percent, or as 1e8 if ForceFlow is set.
 struct Case {
   const char* what;
   Values heights;
@@ -52,8 +53,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"a pit fills to its lowest neighbours", {20, 15, 20, 20, 10, 20, 20, 15, 20}, 68, 0, 0},
         Case{"no pit beside an unknown cell", {20, hole, 20, 20, 10, 20, 20, 15, 20}, 64, 0.0001, 0},
         Case{"an unknown cell takes the water of a plain", {5, 5, 5, 5, 5, 5, 5, hole, 5}, 4, 0.0001, 180},
-        Case{"but not from a slope", {5, 5, 5, 5, 5, 5, 4, hole, 5}, 8, 70.71068, 225},
-        Case{"unless it must", {5, 5, 5, 5, 5, 5, 4, hole, 5}, 4, 1e8, 180, rstF64, forced},
+        Case{"an unknown cell takes no water of a slope", {5, 5, 5, 5, 5, 5, 4, hole, 5}, 8, 70.71068, 225},
+        Case{"ForceFlow leads to unknown cells", {5, 5, 5, 5, 5, 5, 4, hole, 5}, 4, 1e8, 180, rstF64, forced},
         Case{"a number that means unknown", {5, 5, 5, 5, 5, none, 4, 5, 5}, 1, 1e8, 90, rstF32, forced},
         Case{"large numbers without a sign", {4e9, 4e9, 4e9, 9, 10, 4e9, 4e9, 4e9, 4e9}, 16, 100, 270, rstU32}),
     [](const auto& test) { return std::to_string(test.index); });
