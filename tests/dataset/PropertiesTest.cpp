@@ -34,8 +34,8 @@ TEST_F(Properties, OwnOnesOverrideThoseOfTheInput) {
   SaveChain(chain, u"chain.zfr");
   EXPECT_EQ(To<String>(Get(*Open(u"chain.zfr"), u"Sensor")), u"own");
   ASSERT_EQ(chain->RemoveProperty(u"Sensor"), S_OK);
-  Get(*chain, u"Sensor", S_FALSE);
-  EXPECT_EQ(To<std::int32_t>(Get(*chain, c_name_ABPP)), 8);
+  Get(*chain, u"Sensor", S_FALSE);                           // also hides that of the input
+  EXPECT_EQ(To<std::int32_t>(Get(*chain, c_name_ABPP)), 8);  // bits per pixel
   const auto sum = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"a.tif")}, {u"Raster2", 0.5}});
   EXPECT_EQ(To<std::int32_t>(Get(*sum, c_name_ABPP)), PixelSize(sum->About().pixelType) * 8);
   EXPECT_EQ(chain->SetProperty(u"", Variant(1)), E_INVALIDARG);
