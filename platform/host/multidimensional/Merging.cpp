@@ -125,6 +125,7 @@ std::vector<std::size_t> FindCounterparts(const CubeDimension& own, const CubeDi
         return next - others.begin() >= back && middle < next[-back].end &&
                next[-back].start <= period.start + millisecond && period.end <= next[-back].end + millisecond;
       };
+      // the period must lie in only one of the others
       if (isWithin(1) && !isWithin(2)) positions[i] = static_cast<std::size_t>(next - others.begin()) - 1;
     }
   }
@@ -241,7 +242,7 @@ constexpr const char16_t* howToMatch =
     u"RasterCollection computes months or years that match, with AggregationDefinition='{\"dimension\": \"StdTime\", "
     u"\"intervalUnits\": \"months\", \"intervalValue\": 1}'. A raster with a single date matches all times.";
 
-// ---- definitions
+// ---- definitions of slices
 
 bool IsWithin(const DimensionValue& inner, const DimensionValue& outer) {
   return outer.start <= inner.start && inner.end <= outer.end;
@@ -255,7 +256,7 @@ bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue&
     return SeasonOf(time, season.start) == season.end;
   }
   if (a.IsAt(b)) {
-    out = a.twin != 0 ? a : b;
+    out = a.twin != 0 ? a : b;  // a definition without a twin number selects all slices at this position
     return a.twin == b.twin || a.twin == 0 || b.twin == 0;
   }
   if (IsWithin(a, b)) {
@@ -431,7 +432,8 @@ String WhyNothingMatches(std::span<const CubeInfo* const> cubes, const MergeRule
     for (const CubeDimension* one : shared)
       for (const CubeDimension* other : shared) {
         const CubeDimension* const both[] = {one, other};
-        if (one->values.empty() || other->values.empty() || !MergeDimensions(both, false).values.empty()) continue;
+        if (one->values.empty() || other->values.empty() || !MergeDimensions(both, /*isUnion=*/false).values.empty())
+          continue;
         const String ranges = u"The rasters share no " + dimension.name + u": one has " + DatingOf(*one) +
                               u", another " + DatingOf(*other) + u". ";
         if (one->IsTime() != other->IsTime())
