@@ -113,7 +113,9 @@ TEST_F(Properties, NoDataStaysWithItsBand) {
     ASSERT_EQ(joined->AppendBand(dataset->Band(i)), S_OK);
   ExpectValues(Read(joined, 1), {3, 4});
   ExpectValues(Read(joined, 2), {5, 6});
-  ASSERT_EQ(identity->Band(1).Query<IRasterBandEdit2>()->ComputeStatsHistograms(1, 1, Variant(), VARIANT_FALSE), S_OK);
+  ASSERT_EQ(identity->Band(1).Query<IRasterBandEdit2>()->ComputeStatsHistograms(/*skipX=*/1, /*skipY=*/1, Variant(),
+                                                                                /*secondPass=*/VARIANT_FALSE),
+            S_OK);
   BandStatistics statistics;
   ASSERT_EQ(identity->Statistics(1)->get_Values(&statistics), S_OK);
   EXPECT_EQ(statistics.pixelCount, 2);

@@ -221,9 +221,9 @@ std::vector<std::vector<const CubeVariable*>> PairVariables(std::span<const Cube
 }
 
 std::vector<const CubeInfo*> WithSlices(std::span<const CubeInfo* const> cubes) {
-  std::vector<const CubeInfo*> described;
-  std::ranges::copy_if(cubes, std::back_inserter(described), [](const CubeInfo* cube) { return cube != nullptr; });
-  return described;
+  std::vector<const CubeInfo*> withSlices;
+  std::ranges::copy_if(cubes, std::back_inserter(withSlices), [](const CubeInfo* cube) { return cube != nullptr; });
+  return withSlices;
 }
 
 // Returns a text like "2014-01-01, 2014-02-01 … 2014-12-01".
@@ -333,11 +333,11 @@ bool Join(const Constraints& a, const Constraints& b, Constraints& out) {
 }  // namespace
 
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  const std::vector<const CubeInfo*> described = WithSlices(cubes);
-  if (described.empty()) return {};
-  if (described.size() == 1) return *described.front();
-  CubeInfo merged{.properties = described.front()->properties};
-  for (const std::vector<const CubeVariable*>& paired : PairVariables(described, rules)) {
+  const std::vector<const CubeInfo*> withSlices = WithSlices(cubes);
+  if (withSlices.empty()) return {};
+  if (withSlices.size() == 1) return *withSlices.front();
+  CubeInfo merged{.properties = withSlices.front()->properties};
+  for (const std::vector<const CubeVariable*>& paired : PairVariables(withSlices, rules)) {
     CubeVariable variable = MergeVariables(paired, rules.unionDimension);
     if (variable.dimensions.empty() || variable.SliceCount() > 0) merged.variables.push_back(std::move(variable));
   }
@@ -374,10 +374,10 @@ bool CombinesDifferentTimes(const CubeInfo& merged) {
 
 String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const MergeRules& rules,
                                const CubeInfo& merged) {
-  const std::vector<const CubeInfo*> described = WithSlices(cubes);
-  if (described.size() < 2) return {};
+  const std::vector<const CubeInfo*> withSlices = WithSlices(cubes);
+  if (withSlices.size() < 2) return {};
   if (rules.unionDimension) return {};
-  for (const auto& paired : PairVariables(described, rules)) {
+  for (const auto& paired : PairVariables(withSlices, rules)) {
     const CubeVariable* const mergedVariable = merged.Find(paired.front()->name);
     for (const CubeDimension& dimension : mergedVariable ? mergedVariable->dimensions : std::vector<CubeDimension>()) {
       std::vector<String> counts;  // the counts of each raster that loses slices
@@ -421,9 +421,9 @@ MissingVariables FindMissingVariables(std::span<const CubeInfo* const> cubes, co
 }
 
 String WhyNothingMatches(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  const std::vector<const CubeInfo*> described = WithSlices(cubes);
-  if (described.size() < 2) return {};
-  const auto pairs = PairVariables(described, rules);
+  const std::vector<const CubeInfo*> withSlices = WithSlices(cubes);
+  if (withSlices.size() < 2) return {};
+  const auto pairs = PairVariables(withSlices, rules);
   if (pairs.empty())
     return u"The rasters have no variable of the same name. Pair variables by their order with MatchVariable=false. Or "
            u"remove the dimensions of a mask by MultidimensionalFilter with Dimensionless=true.";

@@ -6,6 +6,7 @@ namespace {
 
 constexpr char random[] = "RandomFunction";
 
+// Makes a raster whose cells and number of bands the random one gets.
 ComPtr<Raster> Model(std::int32_t columns = 23, std::int32_t rows = 17) {
   const Values pixels(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows), 1.0);
   return MakeRaster({.columns = columns, .rows = rows, .type = rstU8, .bands = {pixels, pixels}});

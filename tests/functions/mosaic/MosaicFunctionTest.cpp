@@ -42,6 +42,7 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
     Named settings;
     Values expected;
   };
+  // The method Attribute shows the item on top whose number is nearest to OrderBaseValue.
   const Case cases[] = {
       {{}, {10, 20, 30, 5, 60, 70}},
       {{{u"MosaicOperator", rstMosaicLast}}, {10, 1, 2, 3, 4, 70}},
