@@ -23,6 +23,7 @@ using Args = CachedRasterFunctionArguments;
 
 // An item of the file's metadata: a digest of everything that determines its pixels. Only caches have it.
 constexpr const char16_t* keyNote = u"CacheKey";
+// Items that describe the file, not the raster.
 constexpr const char16_t* notes[] = {keyNote, typeNote, c_name_HasMeans};
 
 constexpr std::int32_t footprintPoints = 24;  // on each side

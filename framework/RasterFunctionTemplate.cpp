@@ -131,7 +131,7 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
   });
 }
 
-// Also reserves the inner function, because other datasets may use it without the template.
+// Also reserves the inner function for this reader, because other datasets may use it without the template.
 bool RasterFunctionTemplate::ReserveFor(const std::shared_ptr<const void>& reader) {
   const auto function = m_function.Query<BasicFunction>();
   return (!function || function->ReserveFor(reader)) && BasicFunction::ReserveFor(reader);

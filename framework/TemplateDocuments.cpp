@@ -8,7 +8,8 @@
 namespace tovi {
 
 constexpr std::int16_t newest = 5;
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};  // one for each document version
+// One for each document version; -1 if the documents cannot contain templates.
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};
 
 // In a stream, the properties are stored among the arguments.
 constexpr const char16_t* propertiesName = u"__Properties";
@@ -137,7 +138,7 @@ constexpr const char16_t* rootElement = u"RasterFunctionTemplate";
 HRESULT RasterFunctionTemplate::SaveToFile(const char16_t* path) {
   return Guard([&] {
     const String target = FullPath(View(path));
-    const DocumentFolder folder(FolderOf(target));
+    const DocumentFolder folder(FolderOf(target));  // adds relative paths from there to the names of datasets
     return SaveAsXmlFile(Identity(), rootElement, target);
   });
 }
@@ -145,7 +146,7 @@ HRESULT RasterFunctionTemplate::SaveToFile(const char16_t* path) {
 HRESULT RasterFunctionTemplate::LoadFromFile(const char16_t* path) {
   return Guard([&]() -> HRESULT {
     const String source = FullPath(View(path));
-    const DocumentFolder folder(FolderOf(source));
+    const DocumentFolder folder(FolderOf(source));  // finds datasets that were moved together with the document
     ComPtr<IUnknown> loaded;
     RETURN_IF_FAILED(LoadFromXmlFile(source, loaded));
     return CopyTemplate(loaded);

@@ -58,7 +58,7 @@ consteval FunctionClass Complete() {
   if constexpr (std::is_base_of_v<BasicFunctionArguments, Args>) {
     if (about.arguments == GUID() && !about.acceptsRasterAsArguments) about.arguments = Args::mainInterface;
   } else {
-    if (about.arguments != GUID()) throw "a struct of arguments answers no interface: leave out .arguments";
+    if (about.arguments != GUID()) throw "a struct of arguments implements no interface: leave out .arguments";
     about.rows = rowsOf<Args>;
   }
   return about;
@@ -81,7 +81,8 @@ class FunctionEntry {
   explicit FunctionEntry(const ArgumentsClass& own, std::initializer_list<const char16_t*> without = {})
       : m_function(FunctionRow<completed, Object>, about.isListedForUsers ? CATID_RasterFunction : GUID()) {
     if constexpr (std::is_base_of_v<BasicFunctionArguments, Args>) {
-      static_assert(about.arguments == GUID() || Args::HasInterface(about.arguments), "Args do not answer .arguments");
+      static_assert(about.arguments == GUID() || Args::HasInterface(about.arguments),
+                    "Args do not implement the interface in .arguments");
       m_arguments.emplace(ArgumentsOf<completed, Args>(own, without));
     }
   }

@@ -1,7 +1,7 @@
 #!/usr/bin/python3
 """Writes queries.tsv: a table, random queries, and the rows that SQLite returns for them.
 
-Lines of the table:   identifier, i, r, s, d (a day number), x, y; empty for null
+Lines of the table:   identifier, i, r, s, d (a day number, 43831 is 2020-01-01), x, y; empty for null
 Lines of the queries: where clause, identifiers or "-", envelope or "-", identifiers found
 
 date, value_of, test and clause return two texts with the same meaning: for us, and for SQLite.
@@ -66,7 +66,7 @@ def test():
         low, high = value_of(column), value_of(column)
         return tuple(f"{column} {negation}BETWEEN {low[side]} AND {high[side]}" for side in (0, 1))
     if kind == 7:
-        pattern = random.choice(["%", "a%", "%s%", "_sh", "be_ch", "%'%", "%\u0025", "_lan", "%e%h", ""])
+        pattern = random.choice(["%", "a%", "%s%", "_sh", "be_ch", "%'%", "%%", "_lan", "%e%h", ""])
         return (f"{random.choice(['s', 'LOWER(s)', 'upper(s)'])} {negation}LIKE {text(pattern)}",) * 2
     if kind == 8:
         return (f"i {random.choice(['=', '<', '>='])} {random.choice(['r', '-r', '-i', 'OBJECTID'])}",) * 2

@@ -94,7 +94,8 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
     RETURN_IF_FAILED(FindDefaultBands(binding, image, out));
   const std::array selected{std::pair(Args::VisibleBandID, out[0]), std::pair(Args::InfraredBandID, out[1])};
   for (const auto& [argument, band] : selected)
-    if (band != noBand && !exists(band)) return binding.Refuse(argument, E_BAND_INDEX, NoSuchBand(band, count, 0));
+    if (band != noBand && !exists(band))
+      return binding.Refuse(argument, E_BAND_INDEX, NoSuchBand(band, count, /*first=*/0));
   for (const auto& [argument, band] : selected)
     if (band == noBand) return binding.Refuse(argument, E_BAND_MISSING);
   return S_OK;
@@ -107,7 +108,7 @@ class NDVIFunction final : public RasterFunction {
     BandPair bands{};
     RETURN_IF_FAILED(SelectBands(binding, m_input, bands));
     m_input.raster = m_input.raster->WithBands(bands);
-    RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, 1, m_input));
+    RETURN_IF_FAILED(UnpackInput(binding, Formula::IgnoresCommonScale, /*outputBands=*/1, m_input));
     m_isScientific = Args::ScientificOutput(binding);
     for (const char16_t* const name : {c_name_DataType, c_name_ParentRasterType}) binding.ForgetKeyProperty(name);
     return binding.Describe(

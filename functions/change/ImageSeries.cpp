@@ -39,7 +39,7 @@ HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::sp
   slices->layout = LayoutSeries;  // because models are fitted to all images of a pixel at once
   const Variant stated = input.raster->view.noData;
   return binding.Describe(input,
-                          {.values = ResultValues::Codes,
+                          {.values = ResultValues::Codes,  // the mean of two models is not a model
                            .pixelType = rstF64,
                            .bands = static_cast<std::int32_t>(names.size()),
                            .slices = slices,

@@ -65,7 +65,7 @@ HRESULT SliceChain::ApplyToItems(const ComPtr<Raster>& raster, const SliceDefini
       RETURN_IF_FAILED(StepAlongSeries(m_plan.collection, *offset, referenced));
     } else if (!sliceOfImages || *offset != 0) {
       const CubeInfo& cube = m_plan.sources->cube;
-      const Slice current = sliceOfImages ? MatchSlices(cube, *sliceOfImages).Slices(1).at(0)
+      const Slice current = sliceOfImages ? MatchSlices(cube, *sliceOfImages).Slices(/*limit=*/1).at(0)
                                           : m_plan.slices[static_cast<std::size_t>(m_slice)];
       referenced = FixSlice(*m_plan.collection, StepFrom(cube, current, *offset));
     }
@@ -91,7 +91,8 @@ HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, c
   return S_OK;
 }
 
-// Returns the mosaic of these items of the catalog. A slice can also select them by the column of their identifiers.
+// Returns the mosaic of these items of the catalog. They are selected like slices, with the column of their identifiers
+// as the dimension.
 HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const {
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(m_plan.catalog->get_Fields(&fields));

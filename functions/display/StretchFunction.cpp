@@ -270,7 +270,7 @@ void StretchFunction::DescribeValues(Binding& binding) const {
 
   const bool mayExceedByte = input >= rstU16 || (requested > input && requested >= rstU8);
   const std::size_t bins = mayExceedByte ? 2048 : 256;
-  const Curves curves = MakeCurves(m_stored, 0);
+  const Curves curves = MakeCurves(m_stored, /*count=*/0);
   for (std::size_t band = 0; band < curves.size(); ++band) {
     const BandHistogram& histogram = known[band].histogram;
     std::vector<double> values = BinCentres(histogram);

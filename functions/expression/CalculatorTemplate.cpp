@@ -160,7 +160,7 @@ class Evaluation {
     if (const HRESULT result = MakeCall(operation, operands, call); Failed(result))
       return Wrong(result, token.place,
                    FormatString(u"All values of %s except the first must be numbers", operation.text));
-    if (!operation.builder) PutCommonArguments(call);
+    if (!operation.builder) PutCommonArguments(call);  // not for functions like slope
     call.function->put_Name(String(operation.text).c_str());
     call.function->put_Description(key.c_str());
     m_nodes.emplace(key, Node{MakeFunctionTemplate(call).Query<IUnknown>(), levels});
@@ -168,6 +168,7 @@ class Evaluation {
     return S_OK;
   }
 
+  // The grid for operations between numbers, and variables for the arguments that control how slices are matched.
   void PutCommonArguments(const Call& call) {
     if (const auto given = m_nodes.find(defaultRasterInfoName); given != m_nodes.end()) ++given->second.readers;
     const auto arguments = call.arguments.Query<IRasterFunctionArguments>();

@@ -36,7 +36,8 @@ std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* shared) {
   return own;
 }
 
-// Returns the reader's level preference for cell sizes between two levels, as in ItemQuery.
+// Returns ItemQuery::levelPreference, an index that tells how much finer items are preferred: like overviews, they are
+// used up to a certain part of the way to the next coarser cell size.
 std::int32_t LevelPreference(const Raster* reader) {
   if (!reader || reader->view.overviewStep > 0.9) return 0;
   return reader->view.overviewStep > 0.1 ? 1 : 3;

@@ -43,7 +43,7 @@ struct MosaicSource {
   std::shared_ptr<const GeometryClipFilter> boundary;  // null if there is none
   PointPair ownCellSize;                               // of the mosaic, in the catalog's units
   WKSPoint corner;                                     // the mosaic's upper left one, in the catalog's coordinates
-  PointPair overhang;                                  // see OverhangOf
+  PointPair overhang;  // how far items may extend beyond their footprints, see OverhangOf
   std::shared_ptr<ReadTimes> times = std::make_shared<ReadTimes>();
 };
 

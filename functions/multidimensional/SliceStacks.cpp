@@ -187,7 +187,7 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     Input source;
     const HRESULT opened = Open(*m_stacks[part->first], sorted, out, source);
     if (opened != S_OK) return opened;
-    // If one file declares its values as flags, those of the other files are treated as flags, too.
+    // If one file declares codes, the values of the other files are treated as codes, too.
     if (holdsCodes) source.UseOwnSettings({.means = InputAveraging::None});
     RETURN_IF_FAILED(ReadStackPart(source, sorted, part == parts.begin(), request, out));
   }

@@ -113,6 +113,7 @@ HRESULT RegionGrower::Open(const PixelBlock& layout, Square& square) const {
         if (!valid.IsValid(first + column)) states[column] = Outside;
     }
   });
+  // The seed belongs to its region, whatever the threshold.
   if (cells.Has(m_seed.column, m_seed.row)) square.Row(m_seed.row)[m_seed.column - cells.left] = Free;
   return S_OK;
 }

@@ -124,7 +124,8 @@ void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const
   if (m_sumsToOne) std::copy_n(rest, run.count, run.Out(m_count - 1));
 }
 
-// A pixel with a missing value in a band becomes invalid.
+// Solves pixels with some of every material together, which is faster, and the others one by one. A pixel with a
+// missing value in a band becomes invalid.
 void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
   solver.Project(run.In(0), run.stride, run.count, run.Out());
   std::vector<char> isSolved;

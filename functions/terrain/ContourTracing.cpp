@@ -6,7 +6,7 @@ namespace tovi {
 namespace {
 
 constexpr std::int32_t noZone = std::numeric_limits<std::int32_t>::min();
-constexpr std::int16_t noValue = -1;
+constexpr std::int16_t noValue = -1, thinLine = 1, boldLine = 2;
 
 // Returns the zone of each pixel of the surface; noZone if the pixel is invalid.
 std::vector<std::int32_t> FindZones(const PixelBlock& surface, const ContourLevels& levels) {
@@ -67,9 +67,9 @@ Marks Trace(const ContourLevels& levels, const double* height, const std::int32_
     if (zone[neighbour] == noZone) return;
     const double other = height[neighbour];
     if (!(*height >= level && level > other) && !(*height <= level && level < other)) return;
-    if (levels.IsBold(k)) marks.here = there = 2;
-    else if (std::fabs(other - level) >= distance) marks.here = 1;
-    else there = 1;
+    if (levels.IsBold(k)) marks.here = there = boldLine;
+    else if (std::fabs(other - level) >= distance) marks.here = thinLine;
+    else there = thinLine;
   };
   cross(1, marks.right);
   cross(below, marks.below);

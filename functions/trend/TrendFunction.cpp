@@ -278,7 +278,7 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
   const std::int64_t count = m_trend.CoefficientCount();
   if (count < 1 || count > m_input.BandCount())
     return ChainError(E_INVALIDARG, {}, m_input.argument, u"The raster lacks bands of its trend.");
-  // A reader that requests no slice gets the first one.
+  // A reader that requests no slice gets the first one. Two are enough to see that several were requested.
   const SliceDefinition requested = request.reader ? request.reader->view.slices : SliceDefinition();
   const std::vector<Slice> slices = MatchSlices(m_output, requested).Slices(requested.entries.empty() ? 1 : 2);
   if (slices.size() != 1) return E_INVALIDARG;

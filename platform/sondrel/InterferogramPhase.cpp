@@ -8,6 +8,8 @@
 namespace tovi {
 namespace {
 
+constexpr double noDelay = std::numeric_limits<double>::quiet_NaN();
+
 // Returns whether the second orbit is a copy of the first one with other times.
 bool IsSameOrbitShifted(const SARGeometry& a, const SARGeometry& b, double shift) {
   constexpr double samePlace = 1e-3, sameTime = 1e-5;  // metres and seconds
@@ -83,7 +85,7 @@ HRESULT InterferogramDelays::Create(const Raster& reference, const Raster& secon
 
 double InterferogramDelays::At(const SARGeometry::LineOfSight& sight, double height) const {
   Vector3 ground;
-  if (!m_reference.FindGround(sight, height, ground)) return noCoordinate;
+  if (!m_reference.FindGround(sight, height, ground)) return noDelay;
   return m_secondary.LineOfSightTo(ground).range - sight.range;
 }
 
@@ -91,7 +93,7 @@ double InterferogramDelays::At(const SARGeometry::LineOfSight& sight, double hei
 // they change smoothly along a row.
 void InterferogramDelays::AtSeaLevel(std::int64_t column, std::int64_t row, std::span<double> out) const {
   constexpr double step = 256;
-  double first = noCoordinate;
+  double first = noDelay;  // `exact` has the values of the columns from (first - 1) * step on; none yet
   std::array<double, 4> exact{};
   for (double& delay : out) {
     const double place = static_cast<double>(column++) / step, before = std::floor(place), s = place - before;

@@ -52,8 +52,8 @@ CellGeometry CellGeometryOf(const WKSPoint& upperLeft, const WKSPoint& upperRigh
 
 // The geometry of the line of sight to a point.
 struct LineOfSight {
-  double cosine = noCoordinate;  // of the incidence angle
-  PointPair toSatellite;         // of length 1
+  double cosine = unknownNumber;  // of the incidence angle
+  PointPair toSatellite;          // of length 1
 };
 
 LineOfSight LineOfSightTo(const WKSPoint& place, const SARGeometry& geometry) {
@@ -108,7 +108,7 @@ void SumAround(const SAROceanUtil::TwoDimStorage<double>& products, std::int64_t
 // Returns the direction across the strongest gradients, as a vector of length 1. Of the two opposite directions, it
 // takes the eastward one or, if both are on the meridian, north. NaN if there are no gradients.
 PointPair DirectionOf(double cosines, double sines, const CellGeometry& place) {
-  if (cosines == 0 && sines == 0) return {noCoordinate, noCoordinate};
+  if (cosines == 0 && sines == 0) return {unknownNumber, unknownNumber};
   const double steepest = std::atan2(sines, cosines) / 2;  // angle from the right, downwards
   const double right = -std::sin(steepest), down = std::cos(steepest);
   const double east = right * place.right.x + down * place.down.x, north = right * place.right.y + down * place.down.y;
@@ -125,7 +125,7 @@ double ValueOfChannel(PointPair wind, OceanWindExtractionOperator::OutputChannel
     case OceanWindExtractionOperator::V: return wind.y;
     case OceanWindExtractionOperator::Direction: return rightAngle - std::atan2(wind.y, wind.x) * degrees;
   }
-  return noCoordinate;
+  return unknownNumber;
 }
 
 }  // namespace
@@ -262,7 +262,7 @@ double OceanWindExtractionOperator::SpeedOf(double power, PointPair direction, c
 
 HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Raster* reader, PixelBlock& out) const {
   if (!IsReal(out.Type()) || out.Bands() > std::ssize(m_settings.bands)) return E_NOTIMPL;
-  Cells means(out.Width() + 2 * margin, out.Height() + 2 * margin, noCoordinate);
+  Cells means(out.Width() + 2 * margin, out.Height() + 2 * margin, unknownNumber);
   const RadarUtil::ImagePlace first{place.column - margin, place.row - margin};
   const Grid& cells = m_settings.cells;
   const Grid& image = m_settings.image->view.grid;
@@ -286,7 +286,7 @@ HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Ras
       for (std::size_t i = 0; i < width; ++i) {
         const auto column = static_cast<std::int64_t>(i);
         const double power = means.At(column + margin, row + margin);
-        winds[i] = {noCoordinate, noCoordinate};
+        winds[i] = {unknownNumber, unknownNumber};
         if (!(power > 0)) continue;
         const CellGeometry cell = CellGeometryOf(corners.At(column, row), corners.At(column + side, row),
                                                  corners.At(column, row + side), corners.At(column + side, row + side));

@@ -8,13 +8,15 @@
 
 namespace tovi {
 
+constexpr double noPhase = std::numeric_limits<double>::quiet_NaN();  // the sample becomes invalid
+
 double S1TOPSARDerampingDemodulationOperator::Estimate::At(double echo) const {
   double value = 0;
   for (auto each = coefficients.rbegin(); each != coefficients.rend(); ++each) value = value * (echo - origin) + *each;
   return value;
 }
 
-double S1TOPSARDerampingDemodulationOperator::Ramp::PhaseAt(double time) const {
+double S1TOPSARDerampingDemodulationOperator::Ramp::CorrectionAt(double time) const {
   const double t = time - zero;
   return -std::numbers::pi * (rate * t + 2 * centroid) * t;
 }
@@ -100,7 +102,8 @@ HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlac
                             static_cast<double>(place.column) + static_cast<double>(i));
       burstOfRamps = isInside ? burst : burstOfRamps;
       const double time = (static_cast<double>(imageRow - burst * m_lines) - m_lines / 2.0) * m_interval;
-      for (std::size_t i = 0; i < width; ++i) phases[i] = isInside ? -ramps[i].PhaseAt(time) : noCoordinate;
+      // RemovePhase rotates samples back by these phases.
+      for (std::size_t i = 0; i < width; ++i) phases[i] = isInside ? -ramps[i].CorrectionAt(time) : noPhase;
       RETURN_IF_FAILED(RemovePhase(block, std::int64_t{row} * block.Width(), phases));
     }
     return S_OK;
@@ -112,10 +115,10 @@ void S1TOPSARDerampingDemodulationOperator::ComputeDerampingDemodulationPhase(st
                                                                               std::span<double> phases) const {
   for (std::size_t i = 0; i < phases.size(); ++i) {
     const double burst = std::floor((rows[i] + 0.5) / m_lines);
-    phases[i] = noCoordinate;
+    phases[i] = noPhase;
     if (!(burst >= 0 && burst < static_cast<double>(m_bursts.size())) || !std::isfinite(columns[i])) continue;
     const double time = (rows[i] - burst * m_lines - m_lines / 2.0) * m_interval;
-    phases[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)], columns[i]).PhaseAt(time);
+    phases[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)], columns[i]).CorrectionAt(time);
   }
 }
 

@@ -12,15 +12,15 @@ class S1TOPSARDerampingDemodulationOperator {
  public:
   HRESULT Create(const SARProperties& keys);  // E_FAIL if the product does not describe its bursts
 
-  // Removes the phase from complex samples, in place. `place` is the position of the block's first pixel in the stacked
-  // image.
+  // Removes the phase from complex samples, in place. `place` is the position of the block's first pixel in the image,
+  // which has the bursts one below the other.
   HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const;
   // Returns the phase by which ProcessBlock rotates samples, also for positions between pixels. NaN outside the bursts.
   void ComputeDerampingDemodulationPhase(std::span<const double> columns, std::span<const double> rows,
                                          std::span<double> phases) const;
 
  private:
-  // A polynomial of the seconds that an echo takes, minus `origin`.
+  // The product's estimate of a quantity at one time: a polynomial of the seconds that an echo takes, minus `origin`.
   struct Estimate {
     double time = 0, origin = 0;
     std::vector<double> coefficients;
@@ -31,11 +31,11 @@ class S1TOPSARDerampingDemodulationOperator {
     Estimate rate, centroid;                 // of the Doppler frequency, in Hz/s and Hz
     double steering = 0, referenceTime = 0;  // Doppler rate of the turning antenna in Hz/s, and seconds
   };
-  // The phase of a burst in one column.
+  // The correction of a burst in one column: the phase by which samples are rotated.
   struct Ramp {
-    double rate, centroid, zero;
+    double rate, centroid, zero;  // `zero` is the time without a correction
 
-    double PhaseAt(double time) const;
+    double CorrectionAt(double time) const;
   };
   static bool ReadEstimates(const SARProperties& keys, const char16_t* list, const char16_t* polynomial,
                             std::vector<Estimate>& out);

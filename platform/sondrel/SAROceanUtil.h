@@ -21,7 +21,8 @@ using MaskCells = TwoDimStorage<std::uint8_t>;
 
 namespace MaskUtilities {
 
-// Patches with fewer cells get the value of their largest neighbour. Cells that share a side belong to the same patch.
+// Finds patches, connected cells with the same value, and gives those with fewer cells the value of their largest
+// neighbour. Cells are connected if they share a side.
 HRESULT EnforceMinPatchSize(MaskCells& cells, std::int32_t minimumCells);
 // Returns the outlines of all cells with this value, in columns and rows: (0, 0) is the upper left corner of the first
 // cell, and y is the row. Null if there are none.

@@ -129,7 +129,7 @@ TEST_F(Bands, HaveTheColormapAndTheTableOfTheirDataset) {
   ASSERT_EQ(classes.Query<IRasterDatasetImpl>()->BuildAttributeTable(), S_OK) << ToUtf8(ErrorText());
   const auto colormap = Create<IRasterColormap>(CLSID_RasterColormap);
   Variant colours = MakeArray(VT_I4, 8);
-  ArrayElements<std::int32_t>(colours, VT_I4)[7] = -1;
+  ArrayElements<std::int32_t>(colours, VT_I4)[7] = -1;  // white for the code 7
   colormap->put_Colors(colours);
   ASSERT_EQ(classes->Band(0).Query<IRasterBandColormap>()->AlterColormap(colormap), S_OK);
 
@@ -161,7 +161,7 @@ TEST_F(Bands, AreFoundByNameAndFormNewRasters) {
 
   const auto raster = Make<Raster>();
   ASSERT_EQ(raster->AppendBands(chain), S_OK);
-  ASSERT_EQ(raster->Add(chain->Band(2), 0), S_OK);
+  ASSERT_EQ(raster->Add(chain->Band(2), /*index=*/0), S_OK);
   ASSERT_EQ(raster->Remove(2), S_OK);
   ComPtr<IEnumRasterBand> walk;
   ASSERT_EQ(raster->get_Bands(&walk), S_OK);

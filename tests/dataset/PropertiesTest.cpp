@@ -34,8 +34,8 @@ TEST_F(Properties, OwnOnesOverrideThoseOfTheInput) {
   SaveChain(chain, u"chain.zfr");
   EXPECT_EQ(To<String>(Get(*Open(u"chain.zfr"), u"Sensor")), u"own");
   ASSERT_EQ(chain->RemoveProperty(u"Sensor"), S_OK);
-  Get(*chain, u"Sensor", S_FALSE);
-  EXPECT_EQ(To<std::int32_t>(Get(*chain, c_name_ABPP)), 8);
+  Get(*chain, u"Sensor", S_FALSE);                           // also hides that of the input
+  EXPECT_EQ(To<std::int32_t>(Get(*chain, c_name_ABPP)), 8);  // bits per pixel
   const auto sum = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"a.tif")}, {u"Raster2", 0.5}});
   EXPECT_EQ(To<std::int32_t>(Get(*sum, c_name_ABPP)), PixelSize(sum->About().pixelType) * 8);
   EXPECT_EQ(chain->SetProperty(u"", Variant(1)), E_INVALIDARG);
@@ -113,7 +113,9 @@ TEST_F(Properties, NoDataStaysWithItsBand) {
     ASSERT_EQ(joined->AppendBand(dataset->Band(i)), S_OK);
   ExpectValues(Read(joined, 1), {3, 4});
   ExpectValues(Read(joined, 2), {5, 6});
-  ASSERT_EQ(identity->Band(1).Query<IRasterBandEdit2>()->ComputeStatsHistograms(1, 1, Variant(), VARIANT_FALSE), S_OK);
+  ASSERT_EQ(identity->Band(1).Query<IRasterBandEdit2>()->ComputeStatsHistograms(/*skipX=*/1, /*skipY=*/1, Variant(),
+                                                                                /*secondPass=*/VARIANT_FALSE),
+            S_OK);
   BandStatistics statistics;
   ASSERT_EQ(identity->Statistics(1)->get_Values(&statistics), S_OK);
   EXPECT_EQ(statistics.pixelCount, 2);

@@ -67,7 +67,7 @@ TEST(SharedInputTest, ATemplateUsedTwiceOnEachLevelIsBoundAndReadOnce) {
   const auto block = PixelBlock::Create(2, 1, 1, rstF64);
   ASSERT_EQ(dataset->FullRaster()->Read(0, 0, *block), S_OK);
   EXPECT_EQ(reads, levels);
-  ExpectValues(Read(dataset->FullRaster(), 0, 1), {4096, 3 * 4096});
+  ExpectValues(Read(dataset->FullRaster(), 0, /*blockSize=*/1), {4096, 3 * 4096});  // 2^levels times the cells
 }
 
 TEST(SharedInputTest, AWalkOverTheMembersOfAChainBindsEachLevelOnce) {

@@ -107,7 +107,7 @@ TEST_F(Fetching, UnpacksArchivesIntoTheirFolderOnly) {
     return extractor->ExtractAll(PathOf(u"out").c_str());
   };
   const ZipEntry good{"model/weights.bin", std::string(50000, 'w')};
-  const ZipEntry large{"large", std::string(3000, 'l'), 0100644, 0, true};
+  const ZipEntry large{.name = "large", .content = std::string(3000, 'l'), .isLarge = true};
   EXPECT_EQ(extract(MakeZip({good, {"empty/", ""}, large, {"back\\slash", "b"}})), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(BytesOf(u"out/large"), large.content);
   EXPECT_EQ(BytesOf(u"out/model/weights.bin"), good.content);
@@ -122,7 +122,7 @@ TEST_F(Fetching, UnpacksArchivesIntoTheirFolderOnly) {
                                                    {"C:\\a", "a"},
                                                    {"", "a"},
                                                    {"link", "/etc", 0120777},
-                                                   {"bomb", "a", 0100644, 4000000000}}) {
+                                                   {.name = "bomb", .content = "a", .statedSize = 4000000000}}) {
     EXPECT_EQ(extract(MakeZip({good, bad})), E_FAIL) << bad.name;
     EXPECT_FALSE(FileExists(PathOf(u"out"))) << bad.name;
   }
@@ -130,7 +130,7 @@ TEST_F(Fetching, UnpacksArchivesIntoTheirFolderOnly) {
   damaged[1000] = 'x';
   EXPECT_EQ(extract(damaged), E_FAIL);
   EXPECT_FALSE(FileExists(PathOf(u"out/model/weights.bin")));
-  EXPECT_EQ(extract(MakeZip({{"a", "abc", 0100644, 2}})), E_FAIL);
+  EXPECT_EQ(extract(MakeZip({{.name = "a", .content = "abc", .statedSize = 2}})), E_FAIL);
   EXPECT_EQ(extract(MakeZip({good}).substr(0, 1000)), E_FAIL);
   EXPECT_EQ(extract("no archive"), E_FAIL);
 }

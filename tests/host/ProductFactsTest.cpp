@@ -23,11 +23,13 @@ class ProductFacts : public FolderTest {
   }
 };
 
+constexpr std::int32_t ofDataset = -1;  // instead of a band
+
 void ExpectFacts(const ComPtr<BasicRasterDataset>& dataset, std::int32_t band,
                  const std::vector<std::pair<const char16_t*, Variant>>& expected) {
   for (const auto& [name, value] : expected) {
     Variant found;
-    if (band < 0) dataset->GetProperty(name, &found);
+    if (band == ofDataset) dataset->GetProperty(name, &found);
     else dataset->GetBandProperty(name, band, &found);
     EXPECT_EQ(found.vt, value.vt) << ToUtf8(name);
     if (value.vt == VT_R8) EXPECT_NEAR(To<double>(found), value.dblVal, 1e-9) << ToUtf8(name);
@@ -73,7 +75,7 @@ END_GROUP = LANDSAT_METADATA_FILE
 TEST_F(ProductFacts, ComeFromTheMetadataOfALandsatProduct) {
   Write(u"scene_MTL.txt", landsat);
   const auto raw = StoreBand(u"scene_B4.TIF");
-  ExpectFacts(raw, -1,
+  ExpectFacts(raw, ofDataset,
               {{c_name_SensorName, u"Landsat-5-MSS"},
                {c_name_AcquisitionDate, Date(u"2019-12-01 15:13:51")},
                {c_name_CloudCover, {}},
@@ -92,7 +94,7 @@ TEST_F(ProductFacts, ComeFromTheMetadataOfALandsatProduct) {
   // Surface reflectance has no calibration coefficients, because applying them again would correct for the sun twice.
   ExpectFacts(StoreBand(u"scene_SR_B4.TIF"), 0,
               {{c_name_ValueScale, 2.75e-5}, {c_name_ValueOffset, -0.2}, {c_name_ReflectanceGain, {}}});
-  ExpectFacts(StoreBand(u"other_B4.TIF"), -1, {{c_name_SensorName, {}}});
+  ExpectFacts(StoreBand(u"other_B4.TIF"), ofDataset, {{c_name_SensorName, {}}});
 }
 
 // Band files often do not declare that 0 is the NoData value.
@@ -126,7 +128,7 @@ TEST_F(ProductFacts, PassToAVirtualRasterOfBands) {
   Write(u"stack.vrt", "<VRTDataset rasterXSize=\"1\" rasterYSize=\"1\">" + bands + "</VRTDataset>");
   const auto stack = Open(u"stack.vrt");
   // Both scenes have the same sun elevation, but different satellites.
-  ExpectFacts(stack, -1, {{c_name_SunElevation, 57.5}, {c_name_SensorName, {}}, {c_name_SunDistance, {}}});
+  ExpectFacts(stack, ofDataset, {{c_name_SunElevation, 57.5}, {c_name_SensorName, {}}, {c_name_SunDistance, {}}});
   ExpectFacts(stack, 1, {{c_name_ReflectanceGain, 2e-5}});
   for (const std::int32_t band : {0, 2, 3}) ExpectFacts(stack, band, {{c_name_ReflectanceGain, {}}});
 }
@@ -149,9 +151,9 @@ TEST_F(ProductFacts, ComeFromTheMetadataOfASentinelProduct) {
   std::filesystem::current_path(ToNative(PathOf(folder)));
   ComPtr<BasicRasterDataset> inside;
   ASSERT_EQ(OpenRasterDataset(FromUtf8(name), inside), S_OK);
-  ExpectFacts(inside, -1, {{c_name_SunElevation, 59.5}});
+  ExpectFacts(inside, ofDataset, {{c_name_SunElevation, 59.5}});
   std::filesystem::current_path(before);
-  ExpectFacts(band, -1,
+  ExpectFacts(band, ofDataset,
               {{c_name_SensorName, u"Sentinel-2A"},
                {c_name_AcquisitionDate, Date(u"2023-08-21 22:19:41")},
                {c_name_BOA_Quantification_Value, 10000.0},
@@ -176,7 +178,8 @@ TEST_F(ProductFacts, ComeFromTheNamesAndPropertiesOfSentinelCopies) {
                                                                     {c_name_ValueOffset, -0.1}};
   // Names identify the band, but not its scale and offset.
   const auto old = StoreBand(u"T33UUP_20200101T100000_B04.tif");
-  ExpectFacts(old, -1, {{c_name_SensorName, u"Sentinel-2"}, {c_name_AcquisitionDate, Date(u"2020-01-01 10:00:00")}});
+  ExpectFacts(old, ofDataset,
+              {{c_name_SensorName, u"Sentinel-2"}, {c_name_AcquisitionDate, Date(u"2020-01-01 10:00:00")}});
   ExpectFacts(old, 0, {{c_name_BandName, c_band_Red}, {c_name_ValueScale, {}}});
 
   // A subset of the whole product, made with GDAL.

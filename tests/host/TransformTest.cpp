@@ -9,6 +9,8 @@
 namespace tovi::test {
 namespace {
 
+constexpr WKSPoint emptyPoint;  // both coordinates are NaN
+
 WKSPoint Transformed(IGeodataXform* transform, toviTransformDirection direction, WKSPoint point) {
   EXPECT_EQ(transform->TransformPoints(direction, 1, &point), S_OK);
   return point;
@@ -54,7 +56,7 @@ TEST(TransformTest, FitsFindTheFormulaBehindTheirPoints) {
     ASSERT_TRUE(fit);
     ExpectNear(Transformed(fit, toviNativeToMap, between), formula(between), 1e-6);
     ExpectNear(Transformed(fit, toviMapToNative, formula(between)), between, backTolerance);
-    EXPECT_TRUE(Transformed(fit, toviMapToNative, {}).IsEmpty());
+    EXPECT_TRUE(Transformed(fit, toviMapToNative, emptyPoint).IsEmpty());
   }
   const auto throughAll = MakeSplineTransform(PointsOf(4, oblique));
   ExpectNear(Transformed(throughAll, toviNativeToMap, {20, -10}), oblique({20, -10}), 1e-6);
@@ -116,7 +118,8 @@ TEST(TransformTest, ReadsControlPointsFromJson) {
 // On the equator, a degree has 111319.49 metres in Web Mercator.
 TEST(TransformTest, AnotherReferenceOfACopyKeepsTheOriginal) {
   const auto inDegrees = MakeRectangleTransform({0, 0, 1, 1}, {0, 0, 2, 2}, MakeSpatialReference("EPSG:4326"));
-  const auto original = MakeToleranceTransform(ChainTransforms(MakeIdentityTransform(nullptr), inDegrees), 1);
+  constexpr double tolerance = 1;  // rasters may interpolate positions with errors of up to this many native pixels
+  const auto original = MakeToleranceTransform(ChainTransforms(MakeIdentityTransform(nullptr), inDegrees), tolerance);
   ComPtr<IGeodataXform> copy;
   ASSERT_EQ(CopyTransform(original, copy), S_OK);
   EXPECT_TRUE(IsSameTransform(original, copy));
@@ -128,7 +131,7 @@ TEST(TransformTest, AnotherReferenceOfACopyKeepsTheOriginal) {
 }
 
 // The camera sees the ground at 2° east, 49° north in column height / 100. The geoid is 44.643 m above the ellipsoid
-// there.
+// there. In `dem`, this point is a quarter of the way from the centre of the first cell to that of the second.
 TEST(TransformTest, ElevationSettingsDetermineTheHeightOfTheGround) {
   const auto dem = [](Values cells) { return MakeRaster({2, 1, rstF32, {cells}, 1.25, 49.5, 1, "EPSG:4326"}); };
   using Settings = IElevationSettings2&;
@@ -196,7 +199,7 @@ TEST(TransformTest, LinesOfSightFindSteepGround) {
 TEST(ProjectingTest, ComparesHeightsSeparately) {
   const struct {
     const char *a, *b;
-    bool samePlaces, sameHeights;
+    bool samePlaces, sameHeights;  // heights are also the same if one reference has none
   } cases[] = {
       {"EPSG:4326+5773", "EPSG:4979", true, false},        {"EPSG:4326+5773", "EPSG:4326", true, true},
       {"EPSG:4326+5773", "EPSG:32633+5773", false, true},  {"EPSG:4326+5773", "EPSG:4326+3855", true, false},
@@ -272,8 +275,8 @@ TEST(ProjectingTest, ExtentsEndWhereTheMapDoes) {
   }
 }
 
-// Mercator and UTM are conformal, so the transformation is most curved along the edges of a patch, and hardly in its
-// middle.
+// Positions of pixels are interpolated within square patches of the grid (Placement.cpp). Mercator and UTM are
+// conformal, so the transformation is most curved along the edges of a patch, and hardly in its middle.
 TEST(ProjectingTest, PixelsLieWithinAFractionOfACell) {
   constexpr std::int32_t side = 40;
   Values columns;

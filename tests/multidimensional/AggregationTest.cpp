@@ -15,7 +15,7 @@ TEST(AggregationTest, GroupsValues) {
   const std::vector<DimensionValue> days = Points({43831, 43850, 43871, 43956, 44211});
   const double unset = unsetBound;
   const struct {
-    Aggregation how;
+    Aggregation how;  // dimension, unit, interval, minimum, maximum, duration, starts, ends
     std::vector<DimensionValue> values;
   } cases[] = {
       {{u"stdtime", toviTimeMonths, 1}, {{43831, 43850}, {43871, 43871}, {43956, 43956}, {44211, 44211}}},
@@ -79,7 +79,7 @@ TEST(AggregationDefinitionTest, WritesWhatIsSet) {
   const double starts[] = {1.5, 2};
   definition->get_Minimum(&minimum);
   definition->get_Duration(&duration);
-  EXPECT_EQ(std::bit_cast<std::uint64_t>(minimum), 0x7FF8000000000001U);
+  EXPECT_EQ(std::bit_cast<std::uint64_t>(minimum), 0x7FF8000000000001U);  // the NaN that hosts know as unset
   EXPECT_EQ(duration, -1);
   EXPECT_EQ(definition->get_Minimum(nullptr), E_POINTER);
   EXPECT_EQ(JSONOf(definition), uR"({"dimension":"","intervalUnits":0,"intervalValue":0.0})");

@@ -73,7 +73,7 @@ TEST(MultidimensionalInfoTest, ReturnsSubsetsAndSlices) {
   EXPECT_TRUE(ValueOf(ElementsOf(slices.Get()).front().Query<IMultidimensionalDefinition>()) ==
               (SliceDefinition{{{u"temp", u"StdTime", Points({43832})}, {u"temp", u"Depth", Points({10})}}}));
   EXPECT_EQ(sea->Subset(MakeDefinition({{{u"*", u"Depth", Points({10})}}}), &part), S_OK);
-  EXPECT_EQ(SliceCountOf(*part), 3);
+  EXPECT_EQ(SliceCountOf(*part), 3);  // of the temperature; the salinity has no depth
   EXPECT_EQ(sea->DropDimensions(MakeStringArray(depth), &part), S_OK);
   EXPECT_EQ(SliceCountOf(*part), 6);
   EXPECT_EQ(SliceCountOf(*sea.Get()), 9);
@@ -101,18 +101,22 @@ TEST(MultidimensionalInfoTest, ConvertsAndGeneratesValues) {
   EXPECT_EQ(sea->ConvertDimensionText(u"Depth", u"*", u"deep", &value), E_INVALIDARG);
   ComPtr<IDoubleArray> starts, ends;
   const double unset = std::nan("");
+  constexpr double untilNext = -1;  // a duration: each range ends where the next one starts
   // 31 January, 29 February, 31 March 2020
-  ASSERT_EQ(sea->GenerateDimensionValues(u"", 43861, 43930, -1, 1, toviTimeMonths, VARIANT_TRUE, &starts, &ends), S_OK);
+  ASSERT_EQ(sea->GenerateDimensionValues(u"", 43861, 43930, untilNext, 1, toviTimeMonths, VARIANT_TRUE, &starts, &ends),
+            S_OK);
   EXPECT_EQ(ElementsOf(starts.Get()), (std::vector<double>{43861, 43890, 43921}));
   EXPECT_EQ(ElementsOf(ends.Get()), (std::vector<double>{43890, 43921, 43951}));
-  ASSERT_EQ(sea->GenerateDimensionValues(u"Depth", unset, unset, -1, 4, toviTimeUnknown, VARIANT_FALSE, &starts, &ends),
+  ASSERT_EQ(sea->GenerateDimensionValues(u"Depth", unset, unset, untilNext, 4, toviTimeUnknown, VARIANT_FALSE, &starts,
+                                         &ends),
             S_OK);
   EXPECT_EQ(ElementsOf(starts.Get()), (std::vector<double>{0, 4, 8}));
   EXPECT_FALSE(ends);
   for (const double interval : {0.0, -1.0, unset, 1e-300})
-    EXPECT_EQ(sea->GenerateDimensionValues(u"", 0, 5, -1, interval, toviTimeUnknown, VARIANT_FALSE, &starts, &ends),
-              E_INVALIDARG);
-  EXPECT_EQ(sea->GenerateDimensionValues(u"", 0, unset, -1, 1, toviTimeDays, VARIANT_FALSE, &starts, &ends),
+    EXPECT_EQ(
+        sea->GenerateDimensionValues(u"", 0, 5, untilNext, interval, toviTimeUnknown, VARIANT_FALSE, &starts, &ends),
+        E_INVALIDARG);
+  EXPECT_EQ(sea->GenerateDimensionValues(u"", 0, unset, untilNext, 1, toviTimeDays, VARIANT_FALSE, &starts, &ends),
             E_INVALIDARG);
 }
 
@@ -140,14 +144,14 @@ TEST(MultidimensionalInfoTest, StoredCopiesHaveTheLayoutOfSlices) {
   const auto sea = Make<MultidimensionalInfo>(Sea());
   sea->cube.properties.Put(u"title", Variant(u"Sea"));
   ASSERT_EQ(sea->put_Layout(LayoutSeries), S_OK);
-  EXPECT_EQ(sea->put_Layout(1), E_INVALIDARG);
+  EXPECT_EQ(sea->put_Layout(1), E_INVALIDARG);  // no layout has this number
   ComPtr<IUnknown> copy;
   ASSERT_EQ(CloneThroughStream(sea->Identity(), copy), S_OK);
   const auto info = copy.Query<MultidimensionalInfo>();
   EXPECT_TRUE(info->cube == sea->cube);
   EXPECT_EQ(info->layout, LayoutSlices);
   std::string stream = Saved(sea->Identity());
-  // a truncated stream is rejected, or has fewer slices
+  // A truncated stream is rejected, or has fewer slices. It must not cause a crash.
   for (std::size_t length = 0; length + 1 < stream.size(); length += 7) {
     const auto cut = CreateMemoryStream();
     WriteRaw(cut, stream.data(), length);
@@ -180,6 +184,7 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   CubeInfo deep = Series(u"b", {1, 3});
   deep.variables[0].dimensions.push_back({u"Depth", Points({5})});
   CubeInfo months = Series(u"usual", {}), thirtyYears = Series(u"mean", {}), climatology = Series(u"normal", {});
+  // January and February of any year: -7000001 stands for months, and the other number is the month.
   months.variables[0].dimensions[0].PutValues({{-7000001, 1}, {-7000001, 2}});
   thirtyYears.variables[0].dimensions[0].PutValues({{2, 10959}});               // 1900 to 1929
   climatology.variables[0].dimensions[0].PutValues({{2, 10625}, {33, 10653}});  // the months of these years

@@ -82,6 +82,7 @@ TEST(StdTimeTest, StepsFollowTheCalendar) {
     ASSERT_EQ(StringToTime(c.from, from), S_OK);
     EXPECT_EQ(TimeToString(AddTime(from, c.count, c.unit)), c.to) << ToUtf8(c.from);
   }
+  // Hosts and documents use the numbers of toviTimeUnits.
   for (const auto& [name, unit] :
        {std::pair{u"DAYS", 5}, {u"month", 7}, {u"YEAR", 8}, {u"centuries", 10}, {u"aeon", 0}})
     EXPECT_EQ(StringToTimeUnits(name), unit);
@@ -165,7 +166,8 @@ TEST(SourceTimeTest, DatesAreThoseOfTheCalendar) {
     EXPECT_EQ(start, axis.ToStdTime(c.value));
     if (c.length == 0) EXPECT_EQ(end, start);
     else EXPECT_NEAR(end, axis.ToStdTime(c.value + c.length), 2 * millisecond);
-    EXPECT_EQ(end<axis.ToStdTime(c.value + c.length), c.length> 0);
+    const bool endsBeforeNext = end < axis.ToStdTime(c.value + c.length);  // so that periods do not overlap
+    EXPECT_EQ(endsBeforeNext, c.length > 0);
     const String written = axis.ToText(start);
     EXPECT_EQ(written.substr(0, View(c.text).size()), c.text);
     EXPECT_EQ(written.size(), View(u"2000-01-01T00:00:00").size());

@@ -85,6 +85,7 @@ def main(server, render):
                 window = expected[row * SIDE:(row + 1) * SIDE, column * SIDE:(column + 1) * SIDE]
                 assert np.array_equal(tile, window), (chain, column, row, np.abs(tile.astype(int) - window).max())
             if number == 0:
+                # A number beyond 32 bits must not be taken for ZOOM. The answer explains the form of a path.
                 assert b"/ZOOM" in fetch(port, f"{ZOOM + 2**32}/{COLUMN}/{ROW}")
                 with socket.create_connection(("127.0.0.1", port)) as client:
                     for part in f"GET /{ZOOM}/{COLUMN}/{ROW}", f"{ROW} HTTP/1.1\r\n\r\n":  # this row does not exist

@@ -152,7 +152,7 @@ TEST_F(BindingTest, ListsOpenInEveryForm) {
 }
 
 TEST_F(BindingTest, TheSharedGridRoundsPartialCellsByItsRules) {
-  // Together, they extend from 0 to 3.3.
+  // Together, they extend from 0 to 3.3. The number of columns is 3.3 + rounding, truncated.
   const Variant list = ListOf({first, MakeRaster({2, 1, rstU8, {{5, 6}}, 1.3})});
   for (const auto& [rounding, columns] : {std::pair{0.5, 3}, std::pair{0.8, 4}}) {
     const GridRules rules{.extentType = toviExtentUnion, .rounding = rounding};
@@ -245,7 +245,7 @@ TEST_F(BindingTest, KeyPropertiesComeFromWhereBindSays) {
               RETURN_IF_FAILED(binding.OpenOperands({{u"A", inputs[0]}, {u"B", inputs[1]}}));
               binding.PassKeyProperties(inputs[1]);
               binding.ForgetKeyProperty(u"CLOUD");
-              binding.PassBandProperties(inputs[0], std::vector{1, -1});
+              binding.PassBandProperties(inputs[0], std::vector{1, /*none=*/-1});
               binding.PassBandProperties(inputs[1]);
               binding.NameBands({u"W", u"X", u"Y", u"Z"});
               binding.DefineProcessingHistory(inputs[0], u"Stacked", MakePropertySet());
@@ -270,7 +270,8 @@ TEST_F(BindingTest, KeyPropertiesComeFromWhereBindSays) {
 }
 
 TEST_F(BindingTest, OpenResultAppliesAnotherFunction) {
-  FunctionCall call{u"ArithmeticFunction", {{u"Raster", first}, {u"Raster2", 10.0}, {u"Operation", 3}}};
+  constexpr std::int32_t product = 3;
+  FunctionCall call{u"ArithmeticFunction", {{u"Raster", first}, {u"Raster2", 10.0}, {u"Operation", product}}};
   const Script openResult = [&](Binding& binding, Inputs& inputs) {
     RETURN_IF_FAILED(binding.OpenResult(u"Source", call, inputs[1]));
     return binding.Describe(inputs[1]);

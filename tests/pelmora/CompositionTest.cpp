@@ -118,8 +118,10 @@ TEST(CompositionTest, BlendsAlongTheEdgeOfAnArea) {
 TEST(CompositionTest, BlendsNoOuterEdges) {
   const Grid grid{.extent = {0, 0, 4, 1}, .columns = 4, .rows = 1};
   const ComPtr<IGeometry> area = MakePolygon({0, 0, 4, 1}, nullptr);
+  // Pixel centres are 0.5 pixels from the upper and the lower edge, a quarter of the seam's width.
   EXPECT_EQ(SeamWeights(grid, area, 2), (std::vector<double>{0.25, 0.25, 0.25, 0.25}));
-  EXPECT_EQ(SeamWeights(grid, area, 2, {0, 0, 9, 1}), (std::vector<double>{1, 1, 0.75, 0.25}));
+  const WKSEnvelope allItems{0, 0, 9, 1};  // only the right edge lies inside
+  EXPECT_EQ(SeamWeights(grid, area, 2, allItems), (std::vector<double>{1, 1, 0.75, 0.25}));
 }
 
 TEST(CompositionTest, PlacesItemsOnTheGridOfABlock) {

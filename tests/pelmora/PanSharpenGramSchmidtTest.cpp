@@ -12,6 +12,8 @@ void ExpectMatrix(const BandMatrix& actual, const BandMatrix& expected) {
       EXPECT_NEAR(actual[row][column], expected[row][column], 1e-12) << row << ", " << column;
 }
 
+// The diagonals have the variances of the components: the simulated panchromatic band, and what each colour band adds
+// to the components before it.
 TEST(PanSharpenGramSchmidtTest, ComponentsAreOrthogonal) {
   const double third = 1.0 / 3;
   ExpectMatrix(PanSharpenGramSchmidt::ComputeGramSchmidtMatrix({{1, 0, 0}, {0, 1, 0}, {0, 0, 1}},
@@ -25,7 +27,7 @@ TEST(PanSharpenGramSchmidtTest, ComponentsAreOrthogonal) {
 TEST(PanSharpenGramSchmidtTest, WeightsAreARegression) {
   const struct {
     BandMatrix covariance;
-    std::vector<double> withPan;
+    std::vector<double> withPan;  // covariances with the panchromatic band
     Values weights;
   } cases[] = {
       {{{2, 1}, {1, 3}}, {0.25 * 2 + 0.75, 0.25 + 0.75 * 3}, {0.25, 0.75}},

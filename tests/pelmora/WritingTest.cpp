@@ -84,6 +84,7 @@ class Writing : public FolderTest {
 constexpr Rows none{0, 0}, early{3, 9}, late{270, 300};
 
 TEST_F(Writing, NoValidPixelBecomesInvalid) {
+  // For each raster, the invalid rows of each band.
   const std::vector<Rows> places[] = {{none}, {early}, {late}, {early, late}, {late, none, early}};
   const std::pair<rstPixelType, double> types[] = {{rstU8, 0},      {rstU8, 255},    {rstS8, 7},
                                                    {rstU16, 0},     {rstS16, 7},     {rstS16, -32767},

@@ -14,7 +14,7 @@ from rasters import FOLDER, render
 
 gdal.SetErrorHandler("CPLQuietErrorHandler")  # gdalwarp reports each point outside the globe
 gdal.SetConfigOption("CHECK_WITH_INVERT_PROJ", "YES")  # without this, it continues outside
-TILES_OF_THE_GLOBE = "+proj=sinu +R=6371007.181"
+TILES_OF_THE_GLOBE = "+proj=sinu +R=6371007.181"  # the projection of MODIS tiles
 MAPS = {
     "Equal Earth": "EPSG:8857",
     "Winkel Tripel": "+proj=wintri",

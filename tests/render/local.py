@@ -71,7 +71,9 @@ def decibel(v):
     return 10 * np.log10(v)
 
 
-UNITS = [  # from, to, and the formula; 300: amplitude, 301: intensity, 302 and 303: both in decibels
+# From, to, and the formula. 101: km/h, 102: knots; 200: Celsius, 201: Fahrenheit, 202: Kelvin; 300: amplitude,
+# 301: intensity, 302 and 303: both in decibels.
+UNITS = [
     ("Feet", "m", line(0.3048)), ("mi", "Kilometers", line(1609.344 / 1000)), (102, 101, line(0.514444 / 0.277778)),
     ("Celsius", "Fahrenheit", line(1.8, 32)), (201, 202, line(0.5555555555555556, 255.3722222222222)),
     (202, 200, line(1, -273.15)), (300, 301, lambda v: v * v), (301, 300, np.sqrt), (300, 302, decibel),
@@ -146,7 +148,7 @@ def check_anomalies(index):
     bands, size, method, is_global = 2 + index, (5, 6, 7)[index % 3], index % 2, index % 4 > 1
     values = random.normal(5, 0.3, (bands, 60, 80)).astype("f4")
     valid = random.random((60, 80)) > 0.1
-    means = random.normal(5.1 if method else 4.5, 0.1, bands)
+    means = random.normal(5.1 if method else 4.5, 0.1, bands)  # MeanVec has the threshold after them
     out, valid_out = render("AnomalyDetection", f"anomalies{index}.tif",
                             "Raster=" + write(f"f{index}.tif", values, valid), f"KernelSize={size}",
                             f"DetectionMethod={method}", f"ComputeGlobalMean={str(is_global).lower()}",
@@ -169,7 +171,7 @@ def check_anomalies(index):
 
 
 def check_log():
-    """The log for developers describes what the function did."""
+    """The log for developers describes what the function did. Pixel type 3 is U8."""
     path = write("logged.tif", make(np.random.default_rng(0), "u1"))
     os.environ["RASTER_LOG_FILE"] = f"{FOLDER}/log.txt"
     render("TransposeBits", "logged_bits.tif", f"Raster={path}")

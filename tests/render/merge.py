@@ -53,6 +53,7 @@ def check_operators(layers):
         for function, argument, rasters in (("MergeRasters", "MosaicOperator", json.dumps([tiles])),
                                             ("MergeRasters", "MosaicOperator", several),
                                             ("MergeRasters", "MosaicOperator", f"{FOLDER}/chain*.zfr"),
+                                            # a pattern that also matches the folder
                                             ("MosaicRasters", "MosaicType", f"{FOLDER[:-1]}?/tile*.tif")):
             values, valid = render(function, "merged.tif", f"Rasters={rasters}", f"{argument}={name}")
             assert (valid == covered).all(), (function, name)
@@ -62,6 +63,7 @@ def check_operators(layers):
 
 
 def check_blend():
+    """Missing pixels near valid ones are a mixture of these and the background, weighted by distance."""
     radius, side = 3, 40
     front = RANDOM.uniform(0, 100, (side, side)).astype("f4")
     valid = RANDOM.random((side, side)) > 0.7

@@ -114,6 +114,7 @@ def check_detectors():
 
     for kind in "CEM", "ACE", "MF":
         found = np.column_stack([detect(kind, index) for index in classes]).clip(0, 1)
+        # These detectors use BandWeights instead of the spectra.
         check(kind, classes, np.zeros((4, BANDS)), 1 - found, found, *words)
 
 

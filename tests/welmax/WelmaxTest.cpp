@@ -15,7 +15,7 @@ namespace {
 class Welmax : public ::testing::Test {
  protected:
   Welmax() {
-    EXPECT_EQ(findDevice(&m_device, 512, 2048, 5), 0);
+    EXPECT_EQ(findDevice(&m_device, 512, 2048, 5), 0);  // the numbers are hints, which are ignored
     EXPECT_EQ(createContext(&m_context), 0);
     EXPECT_NE(m_context, 0u);
   }
@@ -46,7 +46,7 @@ class Welmax : public ::testing::Test {
     const std::int32_t width = image.columns - 2 * d.paddingX, height = image.rows - 2 * d.paddingY;
     std::vector<float> result(static_cast<std::size_t>(width) * height);
     EXPECT_EQ(classifyTile(m_context, m_device, batch, image.values.data(), image.columns, image.rows, image.bands,
-                           result.data(), width, height, 1, d.paddingX, d.paddingY),
+                           result.data(), width, height, /*resultBands=*/1, d.paddingX, d.paddingY),
               0);
     return result;
   }
@@ -81,7 +81,8 @@ BandImage MakeImage(std::int32_t bands, std::int32_t rows, std::int32_t columns)
 }
 
 TEST_F(Welmax, ClassifiesLikeAConvolutionOfTheWholeImage) {
-  const ConvolutionalNetwork network({3, 2}, {2, 5, 4});  // the output is 3 pixels smaller than the input
+  // Kernels of 3 × 3 and 2 × 2 pixels, for 2 bands and 4 classes. The output is 3 pixels smaller than the input.
+  const ConvolutionalNetwork network({3, 2}, {2, 5, 4});
   const BandImage image = MakeImage(2, 33, 41);
   const BandImage scores =
       network.Run(image);  // 30 × 38; the padding, 2 on each side, leaves out the last row and column
@@ -184,7 +185,7 @@ TEST_F(Welmax, ExplainsWhatIsWrongInADamagedNetwork) {
       {"weights0\n", "weights1\n", "weights1"},  // an input that no node provides
       {"\x08\x03\x08\x02\x08\x03\x08\x03", "\x08\x03\x08\x02\x08\x03\x08\x05",
        "weights0"},  // more weights than the file has
-      {std::string("\x40\x03\x40\x03"), std::string("\x40\x00\x40\x03", 4), "kernel_shape"},
+      {std::string("\x40\x03\x40\x03"), std::string("\x40\x00\x40\x03", 4), "kernel_shape"},  // 0 × 3 pixels
   };
   for (const auto& [before, after, reason] : cases) {
     std::string bad = model;

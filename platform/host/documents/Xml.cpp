@@ -29,8 +29,8 @@ HRESULT RefuseDepth(const pugi::xml_node& element) {
 constexpr const char* typeAttribute = "xsi:type";
 constexpr const char* streamType = "Stream";
 
-// An object that refers to many others, like a template, is written only once. Its element then has an "id", to which
-// its other occurrences refer: <Raster xsi:type="t:RasterFunctionTemplate" ref="1" />.
+// An ISharedRecord, an object that refers to many others, like a template, is written only once. Its element then has
+// an "id", to which its other occurrences refer: <Raster xsi:type="t:RasterFunctionTemplate" ref="1" />.
 constexpr const char *idAttribute = "id", *referenceAttribute = "ref";
 
 struct Document {

@@ -54,7 +54,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   RETURN_IF_FAILED(RefusePipe(path));
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
-    if (!StagingFolder::AwaitDelivery(place)) return nullptr;
+    if (!StagingFolder::AwaitDelivery(place)) return nullptr;  // another process may be replacing the files
     const NamedDataset named(place.native());
     constexpr const char* options[] = {writesNothingBeside, nullptr};
     return GDALDatasetUniquePtr(

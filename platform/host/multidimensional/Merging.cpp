@@ -125,6 +125,7 @@ std::vector<std::size_t> FindCounterparts(const CubeDimension& own, const CubeDi
         return next - others.begin() >= back && middle < next[-back].end &&
                next[-back].start <= period.start + millisecond && period.end <= next[-back].end + millisecond;
       };
+      // the period must lie in only one of the others
       if (isWithin(1) && !isWithin(2)) positions[i] = static_cast<std::size_t>(next - others.begin()) - 1;
     }
   }
@@ -220,9 +221,9 @@ std::vector<std::vector<const CubeVariable*>> PairVariables(std::span<const Cube
 }
 
 std::vector<const CubeInfo*> WithSlices(std::span<const CubeInfo* const> cubes) {
-  std::vector<const CubeInfo*> described;
-  std::ranges::copy_if(cubes, std::back_inserter(described), [](const CubeInfo* cube) { return cube != nullptr; });
-  return described;
+  std::vector<const CubeInfo*> withSlices;
+  std::ranges::copy_if(cubes, std::back_inserter(withSlices), [](const CubeInfo* cube) { return cube != nullptr; });
+  return withSlices;
 }
 
 // Returns a text like "2014-01-01, 2014-02-01 … 2014-12-01".
@@ -241,7 +242,7 @@ constexpr const char16_t* howToMatch =
     u"RasterCollection computes months or years that match, with AggregationDefinition='{\"dimension\": \"StdTime\", "
     u"\"intervalUnits\": \"months\", \"intervalValue\": 1}'. A raster with a single date matches all times.";
 
-// ---- definitions
+// ---- definitions of slices
 
 bool IsWithin(const DimensionValue& inner, const DimensionValue& outer) {
   return outer.start <= inner.start && inner.end <= outer.end;
@@ -255,7 +256,7 @@ bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue&
     return SeasonOf(time, season.start) == season.end;
   }
   if (a.IsAt(b)) {
-    out = a.twin != 0 ? a : b;
+    out = a.twin != 0 ? a : b;  // a definition without a twin number selects all slices at this position
     return a.twin == b.twin || a.twin == 0 || b.twin == 0;
   }
   if (IsWithin(a, b)) {
@@ -332,11 +333,11 @@ bool Join(const Constraints& a, const Constraints& b, Constraints& out) {
 }  // namespace
 
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  const std::vector<const CubeInfo*> described = WithSlices(cubes);
-  if (described.empty()) return {};
-  if (described.size() == 1) return *described.front();
-  CubeInfo merged{.properties = described.front()->properties};
-  for (const std::vector<const CubeVariable*>& paired : PairVariables(described, rules)) {
+  const std::vector<const CubeInfo*> withSlices = WithSlices(cubes);
+  if (withSlices.empty()) return {};
+  if (withSlices.size() == 1) return *withSlices.front();
+  CubeInfo merged{.properties = withSlices.front()->properties};
+  for (const std::vector<const CubeVariable*>& paired : PairVariables(withSlices, rules)) {
     CubeVariable variable = MergeVariables(paired, rules.unionDimension);
     if (variable.dimensions.empty() || variable.SliceCount() > 0) merged.variables.push_back(std::move(variable));
   }
@@ -373,10 +374,10 @@ bool CombinesDifferentTimes(const CubeInfo& merged) {
 
 String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const MergeRules& rules,
                                const CubeInfo& merged) {
-  const std::vector<const CubeInfo*> described = WithSlices(cubes);
-  if (described.size() < 2) return {};
+  const std::vector<const CubeInfo*> withSlices = WithSlices(cubes);
+  if (withSlices.size() < 2) return {};
   if (rules.unionDimension) return {};
-  for (const auto& paired : PairVariables(described, rules)) {
+  for (const auto& paired : PairVariables(withSlices, rules)) {
     const CubeVariable* const mergedVariable = merged.Find(paired.front()->name);
     for (const CubeDimension& dimension : mergedVariable ? mergedVariable->dimensions : std::vector<CubeDimension>()) {
       std::vector<String> counts;  // the counts of each raster that loses slices
@@ -420,9 +421,9 @@ MissingVariables FindMissingVariables(std::span<const CubeInfo* const> cubes, co
 }
 
 String WhyNothingMatches(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  const std::vector<const CubeInfo*> described = WithSlices(cubes);
-  if (described.size() < 2) return {};
-  const auto pairs = PairVariables(described, rules);
+  const std::vector<const CubeInfo*> withSlices = WithSlices(cubes);
+  if (withSlices.size() < 2) return {};
+  const auto pairs = PairVariables(withSlices, rules);
   if (pairs.empty())
     return u"The rasters have no variable of the same name. Pair variables by their order with MatchVariable=false. Or "
            u"remove the dimensions of a mask by MultidimensionalFilter with Dimensionless=true.";
@@ -431,7 +432,8 @@ String WhyNothingMatches(std::span<const CubeInfo* const> cubes, const MergeRule
     for (const CubeDimension* one : shared)
       for (const CubeDimension* other : shared) {
         const CubeDimension* const both[] = {one, other};
-        if (one->values.empty() || other->values.empty() || !MergeDimensions(both, false).values.empty()) continue;
+        if (one->values.empty() || other->values.empty() || !MergeDimensions(both, /*isUnion=*/false).values.empty())
+          continue;
         const String ranges = u"The rasters share no " + dimension.name + u": one has " + DatingOf(*one) +
                               u", another " + DatingOf(*other) + u". ";
         if (one->IsTime() != other->IsTime())

@@ -67,7 +67,7 @@ std::vector<Item> ReadXml(const std::string& path) {
 // "LC08_L2SP_008059_20191201_20200825_02_T1_SR_B4.TIF", in case the MTL document is missing.
 std::vector<Item> ItemsInName(const std::string& file) {
   const std::vector<String> parts = Split(FromUtf8(file.substr(0, file.find('.'))), u"_");
-  const std::size_t datePart = parts.size() < 7 ? 2 : 3;
+  const std::size_t datePart = parts.size() < 7 ? 2 : 3;  // shorter names lack the level
   const auto isNumber = [&](std::size_t part, std::size_t digits) {
     return parts[part].size() == digits && parts[part].find_first_not_of(u"0123456789") == String::npos;
   };

@@ -98,6 +98,7 @@ static ProductFacts ReadPlanetScope(GDALDataset& dataset, const std::string& ima
 // Checking for missing files in cloud storage takes long. There, only files whose names belong to a product are
 // checked.
 static ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
+  // Files that SaveRaster has written contain the facts themselves.
   if (std::optional<ProductFacts> pixelFacts = ReadFactsInFile(dataset)) return std::move(*pixelFacts);
   const bool isRemote = IsCloudStorage(FromFileName(image));
   const bool isLandsat = !isRemote || image[image.rfind('/') + 1] == 'L';
@@ -245,7 +246,7 @@ std::optional<double> ProductFacts::FillOf(std::size_t band) const {
 
 ProductFacts ReadProductFacts(GDALDataset& dataset, const String& path) {
   if (ProductFacts radar; ReadRadarFacts(dataset, radar)) return radar;
-  return ReadFacts(dataset, path, 0);
+  return ReadFacts(dataset, path, /*depth=*/0);
 }
 
 }  // namespace tovi

@@ -34,7 +34,7 @@ static std::string_view TrimBlanks(std::string_view text) {
 template <class T>
 static bool ParseWholeText(std::string_view text, T& out) noexcept {
   text = TrimBlanks(text);
-  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);  // from_chars accepts no plus
   T value{};
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   if (error != std::errc() || end != text.data() + text.size()) return false;

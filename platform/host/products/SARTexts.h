@@ -51,7 +51,7 @@ namespace SARUtilString {
 std::string ToString(TextView text);
 std::string ToString(std::int64_t value);
 std::string ToString(double value, bool isScientific, int decimals);
-// True when the whole text, blanks around it aside, is a finite number, or an integer in range.
+// Returns whether the whole text, except for blanks around it, is a finite number, or an integer in range.
 bool ToDouble(std::string_view text, double& out) noexcept;
 bool ToInt64(std::string_view text, std::int64_t& out) noexcept;
 // Returns the parts of the text that are not empty; false if there are none.

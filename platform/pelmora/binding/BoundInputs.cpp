@@ -77,8 +77,9 @@ HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<c
   }
   const auto isRaster = [](const Variant& value) { return !IsConstant(value); };
   const ArgumentRow* const cells = arguments.FindRow(u"RasterInfo");
-  const bool isOwn = !IsInnerFunction() && Part() == ExpressionPart::None;
-  if (cells && isOwn && std::ranges::any_of(values, isRaster)) WarnIfGiven(*cells, u"the rasters set the cell size.");
+  const bool isCalledByUser = !IsInnerFunction() && Part() == ExpressionPart::None;
+  if (cells && isCalledByUser && std::ranges::any_of(values, isRaster))
+    WarnIfGiven(*cells, u"the rasters set the cell size.");
   for (std::size_t i = 0; i < operands.size(); ++i) {
     if (!IsConstant(values[i])) continue;
     ComPtr<Raster> constant;

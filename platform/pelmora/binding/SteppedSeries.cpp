@@ -32,7 +32,7 @@ class SteppedSeriesFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const CubeInfo& cube = m_slices->cube;
     const SliceDefinition wanted = request.reader ? request.reader->view.slices : SliceDefinition();
-    const std::vector<Slice> shown = MatchSlices(cube, wanted).Slices(1);
+    const std::vector<Slice> shown = MatchSlices(cube, wanted).Slices(/*limit=*/1);
     if (shown.empty()) {
       out.Clear();
       return S_OK;

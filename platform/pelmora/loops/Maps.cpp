@@ -28,7 +28,8 @@ class OperandBlocks {
         operand.block = m_owned.emplace_back(read.Pixels());
         isOutputUnused = operand.block != &out;
       } else {
-        RETURN_IF_FAILED(detail::ReadOperand(operand, request, out, bands, 0, m_owned.emplace_back(), operand.block));
+        RETURN_IF_FAILED(
+            detail::ReadOperand(operand, request, out, bands, /*border=*/0, m_owned.emplace_back(), operand.block));
       }
       all.push_back(operand);
     }
@@ -231,7 +232,7 @@ HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& ou
       sources.push_back(
           {operand.block, operand.usesFirstBand ? 0 : band, operand.gapsAreNaN, IsConstantOperand(operand, out)});
     constexpr bool isAcross = false;
-    RETURN_IF_FAILED(BandsComputation<T>(sources, out, band, 1, isAcross).Compute(rule, formula));
+    RETURN_IF_FAILED(BandsComputation<T>(sources, out, band, /*outputs=*/1, isAcross).Compute(rule, formula));
   }
   return S_OK;
 }
@@ -247,7 +248,7 @@ HRESULT MapRunsAcrossBands(const Operands& operands, const Request& request, Pix
       sources.push_back({operand.block, band, operand.gapsAreNaN, IsConstantOperand(operand, out)});
   constexpr bool isAcross = true;
   if (outputs > 0 && out.Bands() > 0)
-    RETURN_IF_FAILED(BandsComputation<T>(sources, out, 0, outputs, isAcross).Compute(rule, formula));
+    RETURN_IF_FAILED(BandsComputation<T>(sources, out, /*firstBand=*/0, outputs, isAcross).Compute(rule, formula));
   for (std::int32_t band = outputs; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   return S_OK;
 }

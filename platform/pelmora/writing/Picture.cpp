@@ -89,7 +89,8 @@ void Picture::Render(WrittenPixels& pixels) {
   if (m_hasTable) return;
 
   if (m_format.Is("PNG") && !m_colourTable && type == rstU16 && m_shades.front() == ofWords) m_type = rstU16;
-  const bool hasGrey = !m_format.Is("WEBP") && !m_format.IsPictureOfMap();  // with opacity
+  // These formats have no grey with opacity.
+  const bool hasGrey = !m_format.Is("WEBP") && !m_format.IsPictureOfMap();
   const std::int32_t shown = m_colours == 3 || m_colourTable || !hasGrey ? 3 : 1;
   if (isGif && (shown == 3 || m_hasOpacity))
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(pixels.File().Target().filename().string()), {},
@@ -163,7 +164,7 @@ void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) co
   if (m_hasAlpha) translation.Add({CPLSPrintf("-colorinterp_%d", plain->GetRasterCount()), "alpha"});
   translation.Add({"-mask", "none", "-a_nodata", m_clear ? CPLSPrintf("%.0f", *m_clear) : "none"});
   // A picture is a single file, without a sidecar file for the georeferencing.
-  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "NO", false);
+  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "NO", /*bSetOnlyIfUndefined=*/false);
   translation.Run(plain, file, /*addMetadata=*/[](GDALDataset&) {});
 }
 

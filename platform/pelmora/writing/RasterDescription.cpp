@@ -91,7 +91,8 @@ RasterDescription::RasterDescription(const Raster& raster, rstPixelType type, co
   const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
   if (IsReal(type)) m_colormap = ColormapOf(dataset);
   if (!format.SupportsColormap(type)) {
-    const bool areMeansOfCodes = raster.view.averagesCodes && Interpolates(raster.view.resampling);  // have no colours
+    // Means of codes have no colours that could be lost.
+    const bool areMeansOfCodes = raster.view.averagesCodes && Interpolates(raster.view.resampling);
     if (dataset.Colormap() && !areMeansOfCodes) m_lostColormap = m_colormap;
     m_colormap = nullptr;
   }

@@ -83,7 +83,8 @@ TEST(GradientTest, DividesByTheSizeOfCellsOnTheGround) {
   }
 }
 
-// The output has a slice for each one of the input except the last.
+// The output has a slice for each one of the input except the last. Intervals of 28 to 31 days count as a month, which
+// is 0.083333333 years, and 365 or 366 days as a year. Others are divided by 30.5, 365 or 3650 days.
 TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   const auto divisor = [](double days, const char16_t* unit) {
     const auto gradient = Gradient(Series({100, 100 + days}, {{1}, {2}}), u"stdtime", unit);

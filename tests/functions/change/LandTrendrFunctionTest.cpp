@@ -71,7 +71,9 @@ TEST(LandTrendrFunctionTest, UnchangedPixelsHaveZeroChanges) {
     const auto series = SeriesOf({[](int) { return 500.0; }, [](int year) { return 10.0 * year; }});
     if (hasNoDataValue) series->view.noData = Variant(0);
     const auto models = Apply("LandTrendrFunction", {{u"Raster", ValueOf(series)}, {u"ProcessingBand", u"Band_2"}});
-    const auto changes = Apply("DetectChangeFunction", {{u"Raster", ValueOf(models)}, {u"ChangeType", 3}});
+    constexpr std::int32_t numberOfChanges = 3;
+    const auto changes =
+        Apply("DetectChangeFunction", {{u"Raster", ValueOf(models)}, {u"ChangeType", numberOfChanges}});
     ExpectValues(Read(changes), {0, 1});
   }
 }

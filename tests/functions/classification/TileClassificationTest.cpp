@@ -15,8 +15,8 @@ ComPtr<Raster> Classify(const ComPtr<Raster>& raster, const std::string& model, 
   return Apply("ClassifyFunction", values);
 }
 
-// Networks with a receptive field of 5 × 5 pixels. Input and output differ by an odd number of columns.
-const ConvolutionalNetwork network({3, 3}, {2, 4, 3}), other({3, 3}, {2, 4, 3}, 2);
+// Networks with a receptive field of 5 × 5 pixels, so the output has 4 columns and rows less than the input.
+const ConvolutionalNetwork network({3, 3}, {2, 4, 3}), other({3, 3}, {2, 4, 3}, /*seed=*/2);
 
 // Returns the network's result for the whole raster. Pixels that are missing or outside are 0.
 Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, double low, double high) {
@@ -46,7 +46,8 @@ TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
   ExpectConsistentReads(classes);
   ExpectValues(Read(classes), Expected(network, bytes, 0, 255));
   ExpectValues(Read(classes, 0, 5), Expected(network, bytes, 0, 255));
-  ExpectValues(Read(Classify(integers, network.ToOnnx(10, 12, 0))), Expected(network, integers, -32768, 32767));
+  constexpr std::int32_t anyBatch = 0;
+  ExpectValues(Read(Classify(integers, network.ToOnnx(10, 12, anyBatch))), Expected(network, integers, -32768, 32767));
 }
 
 TEST(TileClassification, APixelHasTheSameClassWhateverIsReadWithIt) {

@@ -269,8 +269,9 @@ TEST(ColormapTest, ARampCoversTheRangeOfMeasurementsButNotOfBytesAndCodes) {
       ValueOf(Apply("ColormapFunction", {{u"Raster", Row(rstS16, {7, 300})}, {u"ColormapName", u"Random"}}));
   const Variant counts =
       ValueOf(Apply("RegionPixelCountFunction", {{u"Raster", Row(rstU8, {7, 7, 5})}, {u"MaxRegionSize", 1000}}));
-  const Variant stretched =
-      ValueOf(Apply("StretchFunction", {{u"Raster", Row(rstF32, {-0.25, 0.25, 0.75})}, {u"StretchType", 5}}));
+  constexpr std::int32_t minimumMaximum = 5;
+  const Variant stretched = ValueOf(
+      Apply("StretchFunction", {{u"Raster", Row(rstF32, {-0.25, 0.25, 0.75})}, {u"StretchType", minimumMaximum}}));
   const Values heights{100, 120, 200, hole}, spread{0, 51, 255, hole};
   const Variant oneCell = 1;
   const Variant means = ValueOf(
@@ -296,11 +297,15 @@ TEST(ColormapTest, ARampCoversTheRangeOfMeasurementsButNotOfBytesAndCodes) {
        {u"ColormapName", u"ndvi"},
        rstU8,
        {50, 100, 175}},
-      {"a vegetation index that was stretched", stretched, {u"ColormapName", u"NDVI"}, rstU8, {0, 100, 200}},
+      {"a stretched vegetation index uses all 201 colours",
+       stretched,
+       {u"ColormapName", u"NDVI"},
+       rstU8,
+       {0, 100, 200}},
       {"bytes", Row(rstU8, heights), {u"ColorRampName", u"Elevation"}, rstU8, heights},
       {"means of bytes", means, {u"ColorRampName", u"Elevation"}, rstU8, heights},
       {"random colours", Row(rstS32, {7, 300}), {u"ColormapName", u"Random"}, rstS32, {7, 300}},
-      {"counts, which have no colours yet", counts, {u"ColorRampName", u"Elevation"}, rstU8, {255, 255, 0}},
+      {"counts: codes, but not classes", counts, {u"ColorRampName", u"Elevation"}, rstU8, {255, 255, 0}},
       {"codes", codes, {u"ColormapName", u"Gray"}, rstS16, {7, 300}},
   };
   for (const auto& [what, input, colours, type, expected] : cases) {
@@ -377,8 +382,8 @@ TEST(ColormapToRGBTest, LooksValuesUp) {
       {"repeated both ways", rstS16, fromTen, true, {13, 14, 9, 5}, {1, 2, 3, 2}},
       {"unsigned offsets", rstU32, fromTen, true, {5}, {3}},  // 4294967291 = 3 × 1431655763 + 2
       {"empty", rstU8, MakeColormap({}), true, {0}, {hole}},
-      {"no colormap", rstS16, nullptr, false, {-1, 7, 258, hole}, {255, 7, 2, hole}},
-      {"no colormap, high bits", rstU32, nullptr, false, {4294967041.}, {1}},
+      {"the lowest byte, if there is no colormap", rstS16, nullptr, false, {-1, 7, 258, hole}, {255, 7, 2, hole}},
+      {"the same for large numbers", rstU32, nullptr, false, {4294967041.}, {1}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);

@@ -45,6 +45,8 @@ ComPtr<Raster> Converted(std::int32_t conversion, rstPixelType type, const Pixel
                {{u"Raster", ValueOf(RowOf(type, pixels))}, {u"ConversionType", conversion}});
 }
 
+// Hues range from 0 to 240, and pure red gets 240. Integers of more than 8 bits count as 12 bits: from 4095 on, the
+// value is 255. But red, green and blue wrap around if they do not fit into a byte.
 TEST(ColorspaceConversionTest, Converts) {
   const struct {
     std::int32_t conversion;
@@ -146,7 +148,7 @@ TEST(RGB32Test, Packs) {
   const std::pair<ComPtr<Raster>, Values> cases[] = {
       {RowOf(rstU8, {{200, 100, 50}, {1, hole, 3}, {255, 255, 255}}), {0xFFC86432, hole, 0xFFFFFFFF}},
       {RowOf(rstU8, {{200, 100, 50, 9}, {1, 2, 3, hole}}), {0xFFC86432, 0xFF010203}},
-      {RowOf(rstS16, {{7}, {4660}, {-1}}), {0xFF070707, 0xFF343434, 0xFFFFFFFF}},
+      {RowOf(rstS16, {{7}, {0x1234}, {-1}}), {0xFF070707, 0xFF343434, 0xFFFFFFFF}},
       {WithColours(RowOf(rstS16, {{0}, {1}, {2}, {-1}}), {MakeEntry(1, 2, 3, 4), noColour}),
        {0x04010203, 0, 0x04010203, hole}},
       {WithColours(RowOf(rstU8, {{0}}), {}), {hole}},

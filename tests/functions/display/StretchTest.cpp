@@ -17,7 +17,7 @@ Named Gammas(const std::vector<double>& gammas) { return {{u"UseGamma", true}, {
 const Named estimated{{u"EstimateStatsHistogram", true}};
 
 TEST(Stretch, MapsValues) {
-  const Named tens{{u"Statistics", Range(10, 110, 50, 10)}};
+  const Named tens{{u"Statistics", Range(10, 110, 50, 10)}};  // minimum, maximum, mean, standard deviation
   // Of 100 pixels, one is 10, two are 11, three are 14, and the others are in between.
   const Named clipped{
       {u"Histograms", MakeHistogram({10, 15, {1, 2, 50, 44, 3}})}, {u"MinPercent", 1}, {u"MaxPercent", 3}};
@@ -283,7 +283,7 @@ TEST(Stretch, WritesComputedGammasIntoItsArguments) {
   Output(CreateFunction(stretch), arguments);
   ComPtr<IDoubleArray> gammas;
   arguments.Query<IStretchFunctionArguments>()->get_Gamma(&gammas);
-  EXPECT_EQ(ElementsOf(gammas.Get()), std::vector{2.0});
+  EXPECT_EQ(ElementsOf(gammas.Get()), std::vector{2.0});  // the mean, 25 %, becomes 0.25^(1 / 2) = 50 %
 }
 
 TEST(Stretch, IsActiveOnceItHasSomethingToDo) {

@@ -6,6 +6,7 @@ namespace {
 
 constexpr char random[] = "RandomFunction";
 
+// Makes a raster whose cells and number of bands the random one gets.
 ComPtr<Raster> Model(std::int32_t columns = 23, std::int32_t rows = 17) {
   const Values pixels(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows), 1.0);
   return MakeRaster({.columns = columns, .rows = rows, .type = rstU8, .bands = {pixels, pixels}});
@@ -30,28 +31,27 @@ TEST(Random, DependsOnlyOnThePositionOfACell) {
 
 TEST(Random, ChoosesATypeThatHoldsTheValues) {
   const struct {
-    std::int32_t distribution;
+    toviRandomDistribution distribution;
     std::vector<double> parameters;
     rstPixelType requested, expected;
-  } cases[] = {{0, {}, rstUnknown, rstF32},
-               {1, {}, rstUnknown, rstF32},
-               {2, {-5, 100}, rstUnknown, rstS8},
-               {2, {-5, 200}, rstUnknown, rstS16},
-               {2, {-40000, 200}, rstUnknown, rstS32},
-               {2, {0, 254}, rstUnknown, rstU8},
-               {2, {0, 255}, rstUnknown, rstU16},
-               {2, {-5, 100}, rstF64, rstF64},
-               {2, {-40000, 200}, rstF32, rstF32},
-               {2, {-40000, 200}, rstU8, rstS32},
-               {3, {0, 1}, rstUnknown, rstF32},
-               {5, {4}, rstUnknown, rstU32},
-               {7, {300, 0.5}, rstUnknown, rstU16},
-               {12, {}, rstUnknown, rstU8}};
+  } cases[] = {{toviRandomUniform01, {}, rstUnknown, rstF32},
+               {toviRandomUniform, {}, rstUnknown, rstF32},
+               {toviRandomUniformInteger, {-5, 100}, rstUnknown, rstS8},
+               {toviRandomUniformInteger, {-5, 200}, rstUnknown, rstS16},
+               {toviRandomUniformInteger, {-40000, 200}, rstUnknown, rstS32},
+               {toviRandomUniformInteger, {0, 254}, rstUnknown, rstU8},
+               {toviRandomUniformInteger, {0, 255}, rstUnknown, rstU16},  // the limit already gets the next type
+               {toviRandomUniformInteger, {-5, 100}, rstF64, rstF64},
+               {toviRandomUniformInteger, {-40000, 200}, rstF32, rstF32},
+               {toviRandomUniformInteger, {-40000, 200}, rstU8, rstS32},
+               {toviRandomNormal, {0, 1}, rstUnknown, rstF32},
+               {toviRandomPoisson, {4}, rstUnknown, rstU32},
+               {toviRandomBinomial, {300, 0.5}, rstUnknown, rstU16},
+               {toviRandomDistribution{12}, {}, rstUnknown, rstU8}};  // unknown
   for (const auto& c : cases) {
     const auto function = CreateFunction(random);
     function->put_PixelType(c.requested);
-    const auto arguments =
-        CreateArguments(random, Distribution(static_cast<toviRandomDistribution>(c.distribution), c.parameters));
+    const auto arguments = CreateArguments(random, Distribution(c.distribution, c.parameters));
     ASSERT_EQ(function->Bind(arguments), S_OK) << ToUtf8(ErrorText());
     rstPixelType type = rstUnknown;
     function->get_PixelType(&type);

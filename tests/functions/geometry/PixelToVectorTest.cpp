@@ -12,6 +12,8 @@ ComPtr<Raster> Pixels() {
   return MakeRaster({3, 2, rstS16, {{-1, hole, 3, 4, 5, 6}, {9, 9, 9, 9, hole, 9}}, 100, 50, 10});
 }
 
+constexpr std::int32_t points = toviGeometryPoint, squares = toviGeometryPolygon;
+
 ComPtr<IRasterFunctionArguments> Arguments(std::int32_t geometryType, const Variant& raster = ValueOf(Pixels())) {
   return CreateArguments("P2VFunction", {{u"Raster", raster}, {u"GeometryType", geometryType}});
 }
@@ -52,17 +54,17 @@ TEST(PixelToVectorTest, PassesPixelsOn) {
 
 TEST(PixelToVectorTest, GivesAFeatureForEachValidPixel) {
   const std::tuple<std::int32_t, PixelRectangle, const char*> cases[] = {
-      {1, {0, 0, 3, 2}, "0=-1(105 45)2=3(125 45)3=4(105 35)4=5(115 35)5=6(125 35)"},
-      {4, {2, 0, 9, 9}, "2=3(120 40 130 50)5=6(120 30 130 40)"},
-      {1, {0, 0, 1.4, 1.6}, "0=-1(105 45)3=4(105 35)"},
-      {1, {1, 0, 2, 1}, ""},
-      {1, {1, 0, 1, 2}, "nothing"},
-      {1, {0, 0, 1e30, 2}, "failure"},
+      {points, {0, 0, 3, 2}, "0=-1(105 45)2=3(125 45)3=4(105 35)4=5(115 35)5=6(125 35)"},
+      {squares, {2, 0, 9, 9}, "2=3(120 40 130 50)5=6(120 30 130 40)"},
+      {points, {0, 0, 1.4, 1.6}, "0=-1(105 45)3=4(105 35)"},
+      {points, {1, 0, 2, 1}, ""},
+      {points, {1, 0, 1, 2}, "nothing"},
+      {points, {0, 0, 1e30, 2}, "failure"},
   };
   for (const auto& [type, window, expected] : cases) EXPECT_EQ(Vectorize(Arguments(type), window), expected);
   EXPECT_EQ(Vectorize(Pixels()->Identity(), {0, 0, 1, 1}), "0=-1(105 45)") << "a bare raster";
   const auto part = MakeRaster({1, 1, rstU8, {{1}}, 110, 40, 10});
-  EXPECT_EQ(Vectorize(Arguments(1), {0, 0, 1, 1}, part), "4=5(115 35)") << "measured on the input's grid";
+  EXPECT_EQ(Vectorize(Arguments(points), {0, 0, 1, 1}, part), "4=5(115 35)") << "measured on the input's grid";
 }
 
 TEST(PixelToVectorTest, FieldsFollowTheLastBind) {
@@ -75,20 +77,21 @@ TEST(PixelToVectorTest, FieldsFollowTheLastBind) {
   };
   ComPtr<IFields> fields;
   EXPECT_EQ(finder->GetFields(&fields), E_PENDING);
-  for (const auto& [side, type, shapeField] : {std::tuple{46340, 1, 2}, {46341, 4, 1}}) {
+  // 46340² is the largest square below 2^31.
+  for (const auto& [side, type, shapeField] : {std::tuple{46340, points, 2}, {46341, squares, 1}}) {
     ASSERT_EQ(function->Bind(Arguments(type, square(side))), S_OK);
     ASSERT_EQ(finder->GetFields(&fields), S_OK);
     const auto list = fields.Query<Fields>();
     ASSERT_EQ(list->IndexOf(u"SHAPE"), shapeField) << "PIXELID exists only if all of them fit into its type";
     EXPECT_EQ((*list)[shapeField].geometryType, type);
   }
-  EXPECT_EQ(function->Bind(Arguments(2)), E_INVALIDARG);
+  EXPECT_EQ(function->Bind(Arguments(toviGeometryMultipoint)), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"GeometryType"), String::npos);
 }
 
 TEST(PixelToVectorTest, IsATableThatCanBeRasterizedAgain) {
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
-  ASSERT_EQ(table->Init(u"", CreateFunction("P2VFunction"), Arguments(4), nullptr), S_OK);
+  ASSERT_EQ(table->Init(u"", CreateFunction("P2VFunction"), Arguments(squares), nullptr), S_OK);
   const auto find = [&](QueryFilter::Terms terms) {
     ComPtr<ICursor> features;
     EXPECT_EQ(table.Query<ITable>()->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, &features), S_OK);

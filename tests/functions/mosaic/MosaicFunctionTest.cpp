@@ -42,6 +42,7 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
     Named settings;
     Values expected;
   };
+  // The method Attribute shows the item on top whose number is nearest to OrderBaseValue.
   const Case cases[] = {
       {{}, {10, 20, 30, 5, 60, 70}},
       {{{u"MosaicOperator", rstMosaicLast}}, {10, 1, 2, 3, 4, 70}},
@@ -105,7 +106,8 @@ TEST(MosaicFunctionTest, AppliesLaterSettingsOfItsHost) {
   EXPECT_EQ(settings->put_LockRasterIDs(u"1 OR 1=1"), S_OK);
   EXPECT_EQ(settings->GetWhereClause(nullptr, &text), E_INVALIDARG);
 
-  // Seamlines need a field of the catalog. Operators with a state must be objects.
+  // Seamlines need the field SOrder, so a function without a catalog refuses them (S_FALSE). A blend is computed by an
+  // operator object.
   ComPtr<IMosaicOperator> object;
   EXPECT_EQ(settings->put_MosaicMethod(toviMosaicSeamline), S_OK);
   EXPECT_EQ(settings->put_MosaicOperator(rstMosaicBlend), S_OK);
@@ -121,6 +123,7 @@ TEST(MosaicFunctionTest, AppliesLaterSettingsOfItsHost) {
   EXPECT_EQ(settings->put_BlendWidthValue(-2.5), S_OK);
   EXPECT_EQ(settings->get_BlendWidth(&width), S_OK);
   EXPECT_EQ(width, -2);
+  // The largest cell size is 4 times that of the mosaic, and must be exceeded on both axes.
   EXPECT_EQ(settings->IsBeyondMaxCellSize(5, 5, nullptr), S_OK);
   EXPECT_EQ(settings->IsBeyondMaxCellSize(5, 3, nullptr), S_FALSE);
 }
@@ -361,7 +364,7 @@ TEST(MosaicFunctionTest, WarnsOfItemsWithAnotherMeaning) {
   }
 }
 
-// The mean of item 1 changes from 20 to 100, and its standard deviation from 5 to 20.
+// The mean of item 1 changes from 20 to 100, and its standard deviation from 5 to 20. The target is the row of item -1.
 TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
   const auto fields = Make<Fields>();
   for (const char16_t* name : {u"RasterOID", u"Band", u"Mean", u"Deviation"})
@@ -415,8 +418,9 @@ TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
     return CatalogItem{MakeRaster({.columns = 8, .rows = 1, .bands = {Values(8, value)}}), {{u"SOrder", order}}};
   };
   const auto seam = [](double left, double right, std::int32_t raster) {
+    constexpr std::int32_t inPixels = 1;
     return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}),
-                       {{u"RasterID", raster}, {u"BlendWidth", 2.0}, {u"BlendType", 1}, {u"BlendWidthUnits", 1}},
+                       {{u"RasterID", raster}, {u"BlendWidth", 2.0}, {u"BlendType", 1}, {u"BlendWidthUnits", inPixels}},
                        MakePolygon({left, -1, right, 0}, nullptr)};
   };
   const ComPtr<BasicTable> seams = MakeCatalog({seam(0, 4, 1), seam(4, 8, 2)});
@@ -572,7 +576,8 @@ TEST(MosaicFunctionTest, EndsWhereTheMapEnds) {
   ExpectValues(Read(mosaic), {2, 3, 4});
 }
 
-// At the highest level of detail, the log lists the items of which a block consists.
+// At the highest level of detail, the log lists the items of which a block consists. Lines begin with the level, the
+// function and a code.
 TEST(MosaicFunctionTest, LogsTheItemsThatItReads) {
   static std::vector<String> logged;
   logged.clear();
@@ -667,7 +672,7 @@ TEST(MosaicFunctionTest, TakesOnlyItemsWithTheTagsOfItsTemplate) {
   ExpectValues(Read(MosaicWith(catalog, difference)), {7});
 }
 
-// An item whose function fails is missing from the mosaic, but this is always logged.
+// An item whose function fails, here because it lacks Raster2, is missing from the mosaic, but this is always logged.
 TEST(MosaicFunctionTest, ReportsItemsThatTheirFunctionRefuses) {
   static std::vector<String> logged;
   logged.clear();

@@ -17,7 +17,7 @@ Picture Slice(const Values& values, rstPixelType type = rstF32) {
   return {.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}};
 }
 
-// Makes a cube with depths 10 and 20 at times 100 and 104.
+// Makes a cube with depths 10 and 20 at times 100 and 104: first the slices of both depths at time 100.
 ComPtr<Raster> DeepCube(rstPixelType type = rstF32) {
   return MakeCube(
       {.dimensions = {Along(u"StdTime", {{100, 100}, {104, 104}}), Along(u"depth", {{10, 10}, {20, 20}})},
@@ -70,6 +70,7 @@ TEST(MultidimensionalFilter, MakesAnOrdinaryRasterOfASingleSlice) {
   const auto output = Apply(filter, On(day, {{u"Dimensionless", true}}));
   EXPECT_FALSE(output->Slices());
   ExpectValues(Read(At(output, u"StdTime", 104)), {7});  // it is combined with every slice of other rasters
+  // Two depths are left, so the option has no effect.
   EXPECT_EQ(Apply(filter, On(DeepCube(), {{u"Filter", later}, {u"Dimensionless", true}}))->SliceCount(), 2);
 }
 
@@ -127,12 +128,14 @@ TEST(InterpolateByDimension, MixesTheSlicesAroundEachValue) {
   // the value that the caller asks for
   ExpectValues(Read(At(Apply(interpolate, On(DeepCube())), u"StdTime", 101)), {2, hole});
 
+  constexpr std::int32_t nearest = 1, unknown = 2;  // an unknown method is linear
   const Named both{
       {u"DimensionDefinition", uR"([{"dimension":"StdTime","values":[102]},{"dimension":"depth","values":[15]}])"}};
   ExpectValues(Read(Apply(interpolate, On(DeepCube(), both))), {4, hole});
   ExpectValues(Read(Apply(interpolate, On(DeepCube(), With(both, {{u"IgnoreNoData", true}})))), {4, 3.5});
-  ExpectValues(Read(Apply(interpolate, On(DeepCube(), With(both, {{u"InterpolationMethod", 1}})))), {8, hole});
-  ExpectValues(Read(Apply(interpolate, On(DeepCube(rstU8), With(both, {{u"InterpolationMethod", 2}})))), {4, hole});
+  ExpectValues(Read(Apply(interpolate, On(DeepCube(), With(both, {{u"InterpolationMethod", nearest}})))), {8, hole});
+  ExpectValues(Read(Apply(interpolate, On(DeepCube(rstU8), With(both, {{u"InterpolationMethod", unknown}})))),
+               {4, hole});
 }
 
 TEST(InterpolateByDimension, TakesRangesByTheirMiddle) {
@@ -158,19 +161,20 @@ TEST(Transpose, ReturnsWholeSeriesAndSingleSlices) {
   const auto output = Apply("TransposeFunction", {{u"Rasters", ValueOf(input)}});
   ExpectConsistentReads(output);
   ExpectValues(Read(At(output, u"depth", 20)), {2, 2});
-  const auto series = PixelBlock::Create(2, 1, 1, rstF32, 4);
+  const auto series = PixelBlock::Create(2, 1, 1, rstF32, /*seriesLength=*/4);
   ASSERT_EQ(output->Read(0, 0, *series), S_OK);
   const auto gap = static_cast<float>(To<double>(GetNoDataValue(rstF32))), *values = series->Pixels<float>(0);
   EXPECT_EQ(std::vector<float>(values, values + 8), (std::vector<float>{1, 2, 5, 8, gap, 2, 5, gap}));
-  EXPECT_NE(output->Read(0, 0, *PixelBlock::Create(2, 1, 1, rstF32, 3)), S_OK);
+  EXPECT_NE(output->Read(0, 0, *PixelBlock::Create(2, 1, 1, rstF32, /*seriesLength=*/3)), S_OK);
   ExpectRefused("TransposeFunction", {{u"Rasters", ValueOf(Line(rstF32, {{1}}))}}, "Rasters", E_NOT_MULTIDIMENSIONAL);
 }
 
 constexpr char components[] = "PrincipalComponentAnalysisFunction";
 
 // Three slices. According to the covariances, the second one is the first component, and the first one the second.
+constexpr std::int32_t showsComponents = 1;  // the default mode shows the loadings in CovMat as a map
 Named Components(std::int32_t count) {
-  return {{u"ModeType", 1},
+  return {{u"ModeType", showsComponents},
           {u"NumOfRasters", 3},
           {u"NumOfPC", count},
           {u"CovMat", Numbers({4, 0, 0, 0, 9, 0, 0, 0, 1})},
@@ -194,7 +198,8 @@ TEST(PrincipalComponents, ProjectSeries) {
   ExpectConsistentReads(Apply(components, On(MakeSpeckledCube(3), Components(3))));
 }
 
-// MeanMat contains a number above 0 for a sample, the rows and columns of the map, and its cell size.
+// MeanMat contains a number above 0 if the loadings are those of a sample of the cells, the rows and columns of the
+// map, and its cell size.
 TEST(PrincipalComponents, ShowTheMapOfLoadingsInTheUpperLeftCorner) {
   Picture slice{.columns = 4, .rows = 2, .type = rstF32, .bands = {Values(8, 1)}};
   slice.bands[0][2] = hole;

@@ -40,13 +40,15 @@ std::pair<Samples, Samples> MakePair() {
 
 TEST(CoherenceTest, ComparesSamplesInWindows) {
   const auto [first, second] = MakePair();
-  // The extent of the window around a pixel. Even windows extend further to the right and below.
+  // The extent of the window around a pixel. Even windows extend further to the right and below. Without WindowSize, it
+  // has 10 × 2 samples.
   struct Case {
     Variant size;
     int left, right, above, below;
   };
   for (const Case& each : {Case{{}, 4, 5, 0, 1}, Case{5, 2, 2, 2, 2}, Case{u"[6, 3]", 2, 3, 1, 1}}) {
-    Named values = {{u"Raster", ValueOf(ImageOf(first, true))}, {u"SecondaryRaster", ValueOf(ImageOf(second))}};
+    Named values = {{u"Raster", ValueOf(ImageOf(first, /*hasGap=*/true))},
+                    {u"SecondaryRaster", ValueOf(ImageOf(second))}};
     if (each.size.vt != VT_EMPTY) values.emplace_back(u"WindowSize", each.size);
     const auto raster = Apply(coherence, values);
     ExpectConsistentReads(raster);

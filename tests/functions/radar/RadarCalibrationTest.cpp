@@ -64,7 +64,8 @@ TEST(RadarCalibrationTest, AnglesBelongToTheImagesColumnsAndRows) {
   expect(Product(u"ICEYE", u"SLC") + rangeAngles, sigma,
          {power(30), power(45), power(60), power(30), power(45), power(60)});
 
-  // A grid with a point at each corner. Its rows or its columns have the opposite order of the image's.
+  // A grid with points at columns 0 and 3 and at rows 0 and 2, one beyond the last pixel. Its rows or its columns have
+  // the opposite order of the image's.
   const Named grid = sceneAngle + Named{{u"SAR_Product_GridWidth", 2},
                                         {u"SAR_Product_GridHeight", 2},
                                         {u"SAR_Product_GeolocationGridPoints",
@@ -96,7 +97,7 @@ TEST(RadarCalibrationTest, RoundsFloatInputsAndTruncatesIntegerInputs) {
   };
   EXPECT_EQ(read(rstF32, 25, rstU8), 3);
   EXPECT_EQ(read(rstU16, 29, rstU8), 2);
-  EXPECT_EQ(read(rstU16, 3000, rstU8), 44);
+  EXPECT_EQ(read(rstU16, 3000, rstU8), 44);  // 300 wraps around at 256
   EXPECT_EQ(read(rstF32, -25, rstS16), -2);
   EXPECT_FLOAT_EQ(static_cast<float>(*read(rstU16, 29, rstF32)), 2.9F);
 }

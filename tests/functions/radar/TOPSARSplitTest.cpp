@@ -37,7 +37,7 @@ TEST(TOPSARSplitTest, KeepsTheBurstsAndTheirMetadata) {
 
   // A function that reads neighbouring pixels must not see another burst.
   const auto around = PixelBlock::Create(columns, 2 * linesOfBurst + 2, 1, rstF64);
-  ASSERT_EQ(part->Read(0, -1, *around, true), S_OK);
+  ASSERT_EQ(part->Read(0, -1, *around, /*readsOutside=*/true), S_OK);
   EXPECT_EQ(around->Mask(0).CountValidBits(), 2 * linesOfBurst * columns);
 
   const SARProperties keys(*part);
@@ -65,7 +65,8 @@ TEST(TOPSARSplitTest, BurstsStayInTheirPlaceOnTheMap) {
       points.map.push_back(place(column, second));
     }
   const auto image = Image();
-  ASSERT_EQ(Query<IGeoDatasetSchemaEdit2>(image->view.Dataset())->AlterGeodataXform(MakePolynomialTransform(points, 2)),
+  ASSERT_EQ(Query<IGeoDatasetSchemaEdit2>(image->view.Dataset())
+                ->AlterGeodataXform(MakePolynomialTransform(points, /*order=*/2)),
             S_OK);
   const auto expectPlaces = [&](const ComPtr<Raster>& raster, double firstSecond) {
     const ComPtr<IGeodataXform> transform = raster->view.Dataset()->About().transform;
