@@ -82,7 +82,8 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
                                                                 std::isnan(DateOf(base)))
     return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is neither a number nor a date like 2030-01-31.");
   String clause;
-  if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(/*cellSize=*/-1, clause)))
+  if (Failed(ItemSearch(m_source.items->Catalog(), settings, /*cellSize=*/{}, /*corner=*/{})
+                 .MakeClause(/*cellSize=*/-1, clause)))
     return binding.Refuse(Args::LockRasterIDs, E_INVALIDARG, u"Identifiers are whole numbers, separated by commas.");
   return S_OK;
 }

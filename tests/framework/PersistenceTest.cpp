@@ -380,6 +380,7 @@ TEST(PersistenceTest, JSONHasTheLevelsOfStoredRasters) {
 }
 
 TEST(PersistenceTest, RasterInfosAreWrittenInTheVersionOfTheDocument) {
+  // Versions of the document, and of the raster info in it. 0: it cannot be saved.
   const std::pair<std::int32_t, std::int16_t> written[] = {{3, 0}, {4, 6}, {5, 7}, {7, 7}, {8, 8}, {370, 8}};
   for (const auto& [document, expected] : written) {
     const auto info = MakeRasterInfo();
@@ -406,6 +407,7 @@ TEST(PersistenceTest, RasterInfosAreWrittenInTheVersionOfTheDocument) {
 
 TEST(PersistenceTest, OlderDocumentsContainFewerFieldsOfATemplate) {
   const auto original = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  // Each text is the version of the template class that added the field.
   original->put_Help(u"3");
   original->put_Tag(u"4");
   original->put_ThumbnailEx(u"5");
@@ -613,7 +615,7 @@ TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
   set->SetProperty(u"Count", Variant(3));
   set->SetProperty(u"Half", Variant(0.5));
   set->SetProperty(u"Day", Variant::Date(45292));
-  set->SetProperty(u"Year 10000", Variant::Date(2958466));
+  set->SetProperty(u"Year 10000", Variant::Date(2958466));  // too late for a text
   set->SetProperty(u"Message", Variant(message));
   set->SetProperty(u"Nothing", Variant(ComPtr<IUnknown>()));
   const std::string json = JSONOf(set);

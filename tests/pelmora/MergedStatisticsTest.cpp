@@ -6,12 +6,11 @@ namespace tovi::test {
 namespace {
 
 std::vector<BandSummary> Describe(const std::vector<Values>& bands) {
+  constexpr bool withHistograms = true;
   std::vector<BandSummary> summaries;
   const auto columns = static_cast<std::int32_t>(bands[0].size());
-  EXPECT_EQ(ComputeSummaries(*MakeRaster({columns, 1, rstU8, bands}), {}, true, summaries), S_OK);
-  std::vector<BandSummary> described;
-  for (const BandSummary& band : summaries) described.push_back({band.statistics, band.histogram});
-  return described;
+  EXPECT_EQ(ComputeSummaries(*MakeRaster({columns, 1, rstU8, bands}), /*ignored=*/{}, withHistograms, summaries), S_OK);
+  return summaries;
 }
 
 TEST(MergedStatistics, AreThoseOfAllPixelsTogether) {

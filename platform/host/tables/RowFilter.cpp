@@ -48,15 +48,15 @@ static HRESULT CheckDates(BasicTable& table, const SqlNode& test) {
     NamedTime time;
     return ReadNamedTime(text, time) && time.span != NamedTime::Year;
   };
-  const bool orders = (test.kind >= Sql::Less && test.kind <= Sql::GreaterOrEqual) || test.kind == Sql::Between;
-  const bool isByDate = orders && std::ranges::any_of(test.parts, [&](const SqlNode& part) {
+  const bool comparesOrder = (test.kind >= Sql::Less && test.kind <= Sql::GreaterOrEqual) || test.kind == Sql::Between;
+  const bool isByDate = comparesOrder && std::ranges::any_of(test.parts, [&](const SqlNode& part) {
                           return part.kind == Sql::Date || (part.kind == Sql::Text && isDate(part.text));
                         });
   for (const SqlNode& part : test.parts) {
     const std::int32_t field = isByDate && part.kind == Sql::Column ? table.TableFields()->IndexOf(part.text) : -1;
     if (field < 0 || (*table.TableFields())[field].type != toviFieldText) continue;
     ComPtr<ICursor> rows;
-    RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &rows));
+    RETURN_IF_FAILED(table.Search(nullptr, /*recycling=*/VARIANT_TRUE, &rows));
     String text;
     for (ComPtr<IRow> row; text.empty() && rows->Next(&row) == S_OK;) {
       Variant value;

@@ -194,7 +194,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       ForgetChosenType();  // the last Bind chose it for other results
     if (!PreparedBind::PutInPlace(*this, arguments)) {
       Unbind();
-      result = BindAnew(arguments, false, m_bindResult);
+      result = BindAnew(arguments, /*isPrepared=*/false, m_bindResult);
     }
     SetMemory(std::move(m_bindResult.memory));
     ++m_changes;
@@ -242,7 +242,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   return Guard([&] {
     const ComPtr<Raster> placed = reader ? reader : m_bindResult.keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
-    CleanRead read(*pixels);
+    CleanRead read(*pixels);  // clears invalid pixels at the end
     return read.End(m_bindResult.function->Read(
         {static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels));
   });
