@@ -136,6 +136,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   ProjectCellSize(layout.grid.reference, CatalogReference(), m_source.ownCellSize.x, m_source.ownCellSize.y);
   if (Succeeded(Project(extent, layout.grid.reference, CatalogReference())))
     m_source.corner = {extent.xmin, extent.ymax};
+  // Pixels of an item may lie outside its footprint, whose edges are straight.
   if (layout.sample) m_source.overhang = OverhangOf(layout.sample->view.grid, CatalogReference());
   ReportOrder(*m_source.items->Catalog(), *settings);
 

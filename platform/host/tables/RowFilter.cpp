@@ -12,7 +12,8 @@
 
 namespace tovi {
 
-// Replaces each SELECT by the smallest or largest value of its column. It may only name the searched table itself.
+// Replaces each "SELECT MIN(column) FROM table WHERE …", or MAX, by its result. The parts of the node are the column,
+// the table, which must be the searched one, and the condition, if there is one.
 static HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
   if (node.kind != Sql::Minimum && node.kind != Sql::Maximum) {
     for (SqlNode& part : node.parts) RETURN_IF_FAILED(ResolveSelects(table, part));

@@ -21,6 +21,7 @@ Variant Positions(std::initializer_list<std::int32_t> list) {
   return MakeLongArray(std::span(list.begin(), list.size()));
 }
 
+constexpr bool typeIsRequested = true;
 struct Case {
   const char* what;
   const char* function;
@@ -29,7 +30,7 @@ struct Case {
   Named more;
   rstPixelType outputType;
   Values expected;
-  bool asksForType = false;  // the host requests this type; otherwise, the function chooses it
+  bool isTypeRequested = false;  // by the host; otherwise, the function chooses the output's type
 };
 
 class Local : public ::testing::TestWithParam<Case> {};
@@ -39,7 +40,7 @@ TEST_P(Local, Computes) {
   Named arguments{{u"Raster", ValueOf(Row(c.type, c.input))}};
   arguments.insert(arguments.end(), c.more.begin(), c.more.end());
   const auto function = CreateFunction(c.function);
-  if (c.asksForType) function->put_PixelType(c.outputType);
+  if (c.isTypeRequested) function->put_PixelType(c.outputType);
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(function, CreateArguments(c.function, arguments), dataset), S_OK)
       << c.what << ToUtf8(ErrorText());
@@ -72,7 +73,7 @@ INSTANTIATE_TEST_SUITE_P(
              MaskOf(rstU8, {1, 1, 1, 1, 1}),
              rstU8,
              {254, 255, 255, 0, hole},
-             true},
+             typeIsRequested},
         Case{"halves are rounded upwards",
              mask,
              rstF64,
@@ -80,7 +81,7 @@ INSTANTIATE_TEST_SUITE_P(
              MaskOf(rstU8, {1, 1, 1}),
              rstS16,
              {-2, 3, -32768},
-             true},
+             typeIsRequested},
 
         Case{"the lowest bit", bits, rstU16, {6, 7, hole}, {}, rstU16, {0, 1, hole}},
         Case{"a field of bits",
@@ -90,7 +91,7 @@ INSTANTIATE_TEST_SUITE_P(
              {{u"InputBitPositions", Positions({4, 5, 6})}},
              rstU8,
              {7, 5, 0},
-             true},
+             typeIsRequested},
         Case{"Invert gives 1 if no bit is set",
              bits,
              rstU8,
@@ -140,7 +141,7 @@ INSTANTIATE_TEST_SUITE_P(
              {{u"ConstantFillCheck", false}, {u"FillRaster", ValueOf(Row(rstS16, {300, 301, hole}))}},
              rstU8,
              {45, 44, hole},
-             true},
+             typeIsRequested},
         Case{"FillRaster needs ConstantFillCheck=false",
              bits,
              rstS16,
@@ -165,7 +166,7 @@ INSTANTIATE_TEST_SUITE_P(
              Units(toviCelsius, toviFahrenheit),
              rstS16,
              {212, -39},
-             true},
+             typeIsRequested},
         Case{"numbers outside the pixel type wrap",
              units,
              rstU16,
@@ -173,7 +174,7 @@ INSTANTIATE_TEST_SUITE_P(
              Units(toviKilometers, toviMeters),
              rstU8,
              {232, 208},
-             true},
+             typeIsRequested},
         Case{"equal units, even if their code is unknown",
              units,
              rstS16,
