@@ -387,7 +387,7 @@ TEST(PersistenceTest, RasterInfosAreWrittenInTheVersionOfTheDocument) {
     const auto persist = info.Query<IPersistStream>();
     const auto stream = Make<VersionedStream>(document);
     std::int16_t version = 0;
-    EXPECT_EQ(persist->Save(stream, false), expected ? S_OK : E_FAIL);
+    EXPECT_EQ(persist->Save(stream, /*clearDirty=*/false), expected ? S_OK : E_FAIL);
     if (expected == 0) {
       EXPECT_EQ(BytesLeft(stream), 0u) << "a failed save writes nothing";
       continue;
@@ -411,12 +411,12 @@ TEST(PersistenceTest, OlderDocumentsContainFewerFieldsOfATemplate) {
   original->put_Help(u"3");
   original->put_Tag(u"4");
   original->put_ThumbnailEx(u"5");
-  EXPECT_EQ(original.Query<IPersistStream>()->Save(Make<VersionedStream>(3), false), E_FAIL);
+  EXPECT_EQ(original.Query<IPersistStream>()->Save(Make<VersionedStream>(3), /*clearDirty=*/false), E_FAIL);
   const std::pair<std::int32_t, const char16_t*> kept[] = {{4, u""}, {5, u"3"}, {6, u"34"}, {7, u"34"}, {8, u"345"}};
   for (const auto& [document, expected] : kept) {
     const auto stream = Make<VersionedStream>(document);
     const auto copy = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    ASSERT_EQ(original.Query<IPersistStream>()->Save(stream, false), S_OK);
+    ASSERT_EQ(original.Query<IPersistStream>()->Save(stream, /*clearDirty=*/false), S_OK);
     Rewind(stream);
     ASSERT_EQ(copy.Query<IPersistStream>()->Load(stream), S_OK);
     EXPECT_EQ(BytesLeft(stream), 0u);

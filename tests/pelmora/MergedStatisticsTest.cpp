@@ -33,7 +33,7 @@ TEST(MergedStatistics, AreThoseOfAllPixelsTogether) {
   for (const std::size_t value : {1u, 2u, 3u, 10u, 14u}) EXPECT_EQ(histogram.counts[value], 1) << value;
 }
 
-TEST(MergedStatistics, OfAnUnknownPartAreUnknown) {
+TEST(MergedStatistics, AreUnknownIfThoseOfOneRasterAre) {
   const std::vector<BandSummary> known = Describe({{1, 2, 3}}), unknown(1);
   EXPECT_FALSE(MergeStatistics(known, unknown)[0].statistics.isValid);
   EXPECT_FALSE(MergeStatistics(MergeStatistics(unknown, known), known)[0].statistics.isValid);

@@ -321,9 +321,9 @@ TEST_F(Python, RunsOnlyTrustedCode) {
                                            function + u"}}"),
                            nullptr);
   };
-  EXPECT_LT(read(true), 0);
+  EXPECT_LT(read(/*blocks=*/true), 0);
   EXPECT_FALSE(FileExists(trace));
-  EXPECT_EQ(read(false), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(read(/*blocks=*/false), S_OK) << ToUtf8(ErrorText());
   EXPECT_TRUE(FileExists(trace));
   DeleteFile(trace);
   blocked->PutValue(u"BlockUntrustedModules", Variant(false));
@@ -600,7 +600,7 @@ class Boxes:
   ASSERT_EQ(vectorizing->Vectorize({1, 1, 4.9, 3.5}, raster, &features), S_OK) << ToUtf8(ErrorText());
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
-  ASSERT_EQ(features->get_Cursor(VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(features->get_Cursor(/*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   ASSERT_EQ(cursor->Next(&row), S_OK);
   Variant total, shape;
   row->get_Value(1, &total);
@@ -663,7 +663,7 @@ TEST_F(Python, RefusesInvalidFeatures) {
     if (!isFound) continue;
     ComPtr<ICursor> cursor;
     ComPtr<IRow> row;
-    ASSERT_EQ(features->get_Cursor(VARIANT_FALSE, &cursor), S_OK);
+    ASSERT_EQ(features->get_Cursor(/*recycling=*/VARIANT_FALSE, &cursor), S_OK);
     ASSERT_EQ(cursor->Next(&row), S_OK);
     Variant shape;
     row->get_Value(1, &shape);

@@ -265,7 +265,7 @@ TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
   ExpectValues(Read(output, 1), {16, 33});
 }
 
-TEST(TransposeBitsTest, LeavesABareRasterAsItIs) {
+TEST(TransposeBitsTest, PassesOnARasterThatIsGivenInsteadOfArguments) {
   const auto raster = Row(rstU16, {513, 7, hole});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction(bits), raster->Identity(), dataset), S_OK);
