@@ -98,7 +98,8 @@ HRESULT FunctionRasterDataset::PassOnSliceRules() {
   return Failed(result) ? ChainError(result, m_about.path, {}) : result;
 }
 
-// Does most of the work of the next Bind in advance, because readers have to wait during a Bind.
+// Does most of the work of the next Bind in advance, because readers have to wait during a Bind. `forgetting` tells
+// which functions discard the data that they keep from earlier Binds.
 void FunctionRasterDataset::PrepareBind(PreparedBind::Forgetting forgetting, std::list<PreparedBind>& out) {
   if (!m_isInUse || IsReadingOrEditing()) return;
   const ReadLock hold;

@@ -243,6 +243,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   bool m_onlyRequestedBands = false;          // the function computes only the requested bands
   bool m_worksByBlock = false;                // the function computes whole tiles, which are cached
   bool m_blocksSuitAllReaders = false;        // cached blocks are right for every reader
+  // Caches of computed pixels. Tiles in m_series contain all slices.
   ComputedTiles m_tiles, m_series;
   bool m_isPlacedByHost = false;                  // a host has replaced the function's georeferencing
   ComPtr<ISpatialReference> m_functionReference;  // the function's spatial reference, if a host has replaced it

@@ -95,8 +95,8 @@ def definition(entry, bands, classes):
 
 
 def packing(image):
-    """Returns scale and offset of the stored values, from which the classifier learns. So Classify can convert measured
-    values to them, like those of a series. Empty for integers without a scale, because their packing is unknown."""
+    """Returns scale and offset. The classifier learns from stored values, so Classify needs them to convert measured
+    values, like those of a time series. Empty for integers without a scale, because their packing is unknown."""
     bands = [image.GetRasterBand(band + 1) for band in range(image.RasterCount)]
     has_fractions = bands[0].DataType in (gdal.GDT_Float32, gdal.GDT_Float64)
     if not has_fractions and all(band.GetScale() in (None, 1) for band in bands):  # a VRT has a scale of 1 by default
@@ -138,7 +138,7 @@ def main(image, samples, path, kind="trees"):
     known[~where_valid(image, pixels)] = 0
     if not known.any():
         sys.exit(f"The image has no valid pixel in the polygons of {samples}.")
-    values = pixels[:, known > 0].T.astype(float)  # JSON has no form for 32-bit floats
+    values = pixels[:, known > 0].T.astype(float)  # json cannot write numpy's 32-bit floats
     present, labels = np.unique(known[known > 0], return_inverse=True)
     _, entry = TRAINERS[kind.lower()](values, labels)
     entry.update(packing(image))

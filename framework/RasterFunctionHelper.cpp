@@ -51,6 +51,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     return m_source ? m_source->Reproject(reference, extent) : S_FALSE;
   }
+  // Only a host's own kind of levels defines the next two.
   HRESULT FirstHostOperation(VARIANT* value) override {
     return m_source ? m_source->FirstHostOperation(value) : S_FALSE;
   }

@@ -13,7 +13,7 @@ class CubeInMemory final : public BasicRasterDataset {
   }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
-    const std::vector<Slice> first = MatchSlices(m_about.slices->cube, raster.view.slices).Slices(1);
+    const std::vector<Slice> first = MatchSlices(m_about.slices->cube, raster.view.slices).Slices(/*limit=*/1);
     if (first.empty()) {
       block.Clear();
       return S_OK;
@@ -24,7 +24,7 @@ class CubeInMemory final : public BasicRasterDataset {
     RasterView view = raster.view;
     view.slices = {};
     for (BandOf& band : view.bands) band.dataset = slice->view.bands[static_cast<std::size_t>(band.index)].dataset;
-    return Make<Raster>(std::move(view))->Read(column, row, block, true);
+    return Make<Raster>(std::move(view))->Read(column, row, block, /*readsOutside=*/true);
   }
 
   // All other properties are those of the first slice.
@@ -85,7 +85,7 @@ ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type, double da
 
 ComPtr<Raster> At(const ComPtr<Raster>& raster, const char16_t* dimension, double value) {
   const ComPtr<Raster> chosen = raster->Copy();
-  chosen->view.slices.entries = {{u"", dimension, {{value, value}}}};
+  chosen->view.slices.entries = {{/*variable=*/u"", dimension, {{value, value}}}};
   return chosen;
 }
 

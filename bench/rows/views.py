@@ -33,7 +33,7 @@ def chain(*steps):
 IDENTITY = ("Identity", '"Raster"')
 SLOPE = ("Slope", '"DEM"')
 COLOURS = ("Colormap", '"ColorRamp": "Elevation", "Raster"')
-DOUBLE = ("Arithmetic", '"Operation": 3, "Raster2": 2, "Raster"')
+DOUBLE = ("Arithmetic", '"Operation": "Product", "Raster2": 2, "Raster"')
 STRETCH = "Stretch Raster=$DATA/large.tif StretchType=MinimumMaximum EstimateStatsHistogram=true"
 
 

@@ -28,7 +28,7 @@ SliceCoordinate CoordinateOf(const Raster& raster, TextView name) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!raster.view.slicesAreFixed || !dataset || !dataset->About().slices) return {};
   const CubeInfo& cube = dataset->About().slices->cube;
-  const std::vector<Slice> selected = MatchSlices(cube, raster.view.slices).Slices(1);
+  const std::vector<Slice> selected = MatchSlices(cube, raster.view.slices).Slices(/*limit=*/1);
   if (selected.empty()) return {};
   const std::vector<CubeDimension>& dimensions = cube.variables[selected[0].variable].dimensions;
   for (std::size_t i = 0; i < dimensions.size(); ++i)

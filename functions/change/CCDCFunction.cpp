@@ -47,7 +47,7 @@ HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
   const std::int32_t count = m_series.input.BandCount();
   const auto check = [&](const char16_t* argument, HRESULT code, const std::vector<std::int32_t>& bands) {
     for (const std::int32_t band : bands)
-      if (band < 0 || band >= count) return binding.Refuse(argument, code, NoSuchBand(band, count, 0));
+      if (band < 0 || band >= count) return binding.Refuse(argument, code, NoSuchBand(band, count, /*first=*/0));
     return S_OK;
   };
   m_bands = ElementsOf(BandIndicesOf(Args::BandIDs.Value(binding)).Get());

@@ -220,12 +220,13 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   const bool mayBeDated = out.isMultidimensional && raster && !raster->Slices() && FileExists(path) &&
                           raster->BandCount() == 1 &&  // several bands may be dates themselves
                           !Query<IImageCatalog>(raster->view.Dataset()->Identity());
+  // A pattern without a match is returned as it is.
   const std::vector<String> images = isPattern ? FindRasters(path) : std::vector{path};
   if (mayBeDated || images[0] != path) {
     ClearErrors();
     ComPtr<BasicTable> table;
     const HRESULT listed = MakeTableOfImages(images, table);
-    if (listed == S_FALSE) return refuse();
+    if (listed == S_FALSE) return refuse();  // one of the images is a series itself
     if (Failed(listed) && !mayBeDated) return listed;
     ClearErrors();
     if (table) RETURN_IF_FAILED(OpenCatalog(table, raster, out.name));

@@ -275,7 +275,7 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
     }
     return S_OK;
   }));
-  return MapRunsAcrossBands<float>(*in, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
+  return MapRunsAcrossBands<float>(*in, request, out, /*outputs=*/1, Store::TruncateWrap, [&](const Run<float>& run) {
     BitMask mask = run.mask;
     for (std::int64_t i = 0; i < run.count; ++i) {
       run.Out()[i] = std::clamp(scores[static_cast<std::size_t>(run.first + i)], 0.0f, 1.0f);

@@ -187,8 +187,8 @@ HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
   return m_clipping.raster && m_clipping.BandCount() == 0 ? binding.Refuse(m_clipping.argument, E_BAND_COUNT) : S_OK;
 }
 
-// Reduces the output to the cells that the extent touches. If it touches none, the output is not changed. The output
-// has the longitudes of the extent: for example -88, even if the raster has 272 there.
+// Reduces the output to the cells that the extent touches. If it touches none, the output is not changed, and `cells`
+// stays empty. The output has the longitudes of the extent: for example -88, even if the raster has 272 there.
 HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* requestedExtent, WKSEnvelope& cells) const {
   Grid grid = m_input.raster->view.grid;
   WKSEnvelope box = CoordsOf(requestedExtent);

@@ -183,6 +183,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
       m_hasSeveralUnits |= from != bands[0].from || to != bands[0].to;
     }
 
+  // If nothing is converted, the output keeps the input's pixel type, even if a host has requested another one.
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::FromFormula,
                                               .pixelType = changesValues ? Remembered(inputType) : Forced(inputType),
                                               .givesFractions = changesValues,
@@ -325,7 +326,7 @@ HRESULT UnitConversionFunction::FindScaling(const Binding& binding, std::size_t 
 HRESULT UnitConversionFunction::Read(const Request& request, PixelBlock& out) const {
   const std::vector<Slice> slices = m_variables.size() == 1 || !request.reader
                                         ? std::vector<Slice>()
-                                        : MatchSlices(m_slices, request.reader->view.slices).Slices(1);
+                                        : MatchSlices(m_slices, request.reader->view.slices).Slices(/*limit=*/1);
   const Conversions& bands = m_variables[slices.empty() ? 0 : slices.front().variable];
   if (!m_hasSeveralUnits) return bands.front().Read(m_input, request, out);
   for (std::int32_t band = 0; band < out.Bands(); ++band) {

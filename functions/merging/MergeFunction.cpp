@@ -51,7 +51,7 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
   HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) override;
   HRESULT BeginQuery(IQueryFilter* filter, IPropertySet* properties) override;
   HRESULT NextRow(IRowValues* row) override;
-  HRESULT get_Count(std::int64_t* out) override;
+  HRESULT get_Count(std::int64_t* out) override;  // also ends the query
   HRESULT get_SelectedIdentifiers(IIdentifierSet** out) override;
   HRESULT EndQuery() override { return CloseQuery(S_OK); }
 
@@ -70,7 +70,8 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
 
   String m_text;  // only stored for the host, like m_object
   ComPtr<IUnknown> m_object;
-  std::int64_t m_count = noCount;            // of all features; known after the first call of get_Count
+  // The number of all features, after the first get_Count without a filter; 0 if the catalog does not state it.
+  std::int64_t m_count = noCount;
   ComPtr<IEnumRecordSet2> m_recordSets;      // null if no query is running
   ComPtr<IVectorizationFunction2> m_source;  // the function that returns the features of `m_item`
   std::int64_t m_item = -1;                  // the identifier of the item whose features are being read
@@ -241,7 +242,7 @@ HRESULT MergeObject::Vectorize(const PixelRectangle& window, IRaster* raster, IR
   return WhenBound([&](const MergeFunction& bound) -> HRESULT {
     const auto sets = Create<IEnumRecordSetInit>(CLSID_EnumRecordSet);
     if (!sets) return REGDB_E_CLASSNOTREG;
-    const HRESULT result = sets->InitTile(bound.Items(), &window, raster, nullptr);
+    const HRESULT result = sets->InitTile(bound.Items(), &window, raster, /*properties=*/nullptr);
     return result == S_OK ? Merge(sets.Query<IEnumRecordSet>(), out) : result;
   });
 }

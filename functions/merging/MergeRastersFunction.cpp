@@ -113,7 +113,7 @@ class MergeRastersObject final : public RememberingObject<MergeRastersFunction, 
 
 // ---- Bind
 
-// S_FALSE for a raster without a colour table, which is not changed.
+// Returns S_FALSE if the raster keeps its values, because it has no colour table or its classes are kept.
 HRESULT MergeRastersFunction::OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) const {
   RETURN_IF_FAILED(OpenRaster(source, out));
   if (m_takesFirstSlices) out = out->EachSlice().front();

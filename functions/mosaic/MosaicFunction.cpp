@@ -82,7 +82,8 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
                                                                 std::isnan(DateOf(base)))
     return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is neither a number nor a date like 2030-01-31.");
   String clause;
-  if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(/*cellSize=*/-1, clause)))
+  if (Failed(ItemSearch(m_source.items->Catalog(), settings, /*cellSize=*/{}, /*corner=*/{})
+                 .MakeClause(/*cellSize=*/-1, clause)))
     return binding.Refuse(Args::LockRasterIDs, E_INVALIDARG, u"Identifiers are whole numbers, separated by commas.");
   return S_OK;
 }
@@ -135,6 +136,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   ProjectCellSize(layout.grid.reference, CatalogReference(), m_source.ownCellSize.x, m_source.ownCellSize.y);
   if (Succeeded(Project(extent, layout.grid.reference, CatalogReference())))
     m_source.corner = {extent.xmin, extent.ymax};
+  // Pixels of an item may lie outside its footprint, whose edges are straight.
   if (layout.sample) m_source.overhang = OverhangOf(layout.sample->view.grid, CatalogReference());
   ReportOrder(*m_source.items->Catalog(), *settings);
 

@@ -175,7 +175,9 @@ SwathGeometry SwathMeasuring::Result() {
   auto [left, right] = m_longitudes;
   const auto [bottom, top] = m_latitudes;
   if (!m_hasAxisCoordinates) {
-    constexpr double median = 0.5, usual = 0.95, jump = 4, straight = 0.01, muchNarrower = 0.9;
+    constexpr double median = 0.5, usual = 0.95;  // quantiles
+    constexpr double jump = 4;                    // times the usual distance: such cells are not neighbours
+    constexpr double straight = 0.01, muchNarrower = 0.9;
     const double across = Quantile(m_across, median), down = Quantile(m_down, median);
     const PointPair steps{Quantile(m_longitudeSteps, median), Quantile(m_latitudeSteps, median)};
     measures.isRectilinear = m_rows > 2 && m_deviation.x < straight * steps.x && m_deviation.y < straight * steps.y;

@@ -65,6 +65,7 @@ HRESULT SwathPlaces::MeasureCells() {
   CellCoordinates axes = measuring.AxisCoordinates();
   const auto isMissing = [](double degrees) { return std::isnan(degrees); };
   if (std::ranges::any_of(axes.longitudes, isMissing) || std::ranges::any_of(axes.latitudes, isMissing)) return S_OK;
+  // From here on, ReadRows returns the coordinates of the axes. They differ slightly from those of the cells.
   m_axisCoordinates = std::move(axes);
   m_extents.clear();
   SwathMeasuring again(Columns(), Rows());

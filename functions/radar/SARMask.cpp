@@ -87,7 +87,7 @@ HRESULT MaskBuilder::PlaceImage() {
     Grid& grid = elevation->view.grid;
     PointPair pixel, cell = CellOf(grid);
     const auto withoutElevation =
-        RadarUtil::GetSARXform2(dataset, model, nullptr, !m_sources.correctsGeoid, /*constantZ=*/0);
+        RadarUtil::GetSARXform2(dataset, model, /*elevation=*/nullptr, !m_sources.correctsGeoid, /*constantZ=*/0);
     if (withoutElevation && Succeeded(withoutElevation->put_SpatialReference(grid.reference)) &&
         Succeeded(FindPixelSize(withoutElevation, pixel)))
       cell = {std::max(cell.x, pixelsOfElevationCell * pixel.x), std::max(cell.y, pixelsOfElevationCell * pixel.y)};
@@ -105,7 +105,7 @@ HRESULT MaskBuilder::PlaceImage() {
 HRESULT MaskBuilder::FindFootprint(ComPtr<IGeometry>& out) const {
   constexpr double growth = 1.1, edgesOfBorder = 400;
   const ComPtr<IEnvelope> extent = MakeEnvelope(ImageGrid().extent);
-  extent->Expand(growth, growth, VARIANT_TRUE);
+  extent->Expand(growth, growth, /*asRatio=*/VARIANT_TRUE);
   const WKSEnvelope box = CoordsOf(extent);
   const auto toMap = [&](std::span<WKSPoint> points) {
     return m_transform
@@ -138,7 +138,7 @@ HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>
   PointPair pixel;
   RETURN_IF_FAILED(FindPixelSize(m_transform, pixel));
   ComPtr<IGeometry> moved;
-  RETURN_IF_FAILED(MoveArea(area, std::min(pixel.x, pixel.y), move, nullptr, moved));
+  RETURN_IF_FAILED(MoveArea(area, std::min(pixel.x, pixel.y), move, /*reference=*/nullptr, moved));
   area = moved;
   return S_OK;
 }
@@ -296,13 +296,13 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
   QueryFilter::Terms terms{.relation = toviEnvelopesIntersect};
   if (NeedProjecting(m_reference, own)) {
     RETURN_IF_FAILED(place->Project(own));
-    place->Expand(growth, growth, VARIANT_TRUE);
+    place->Expand(growth, growth, /*asRatio=*/VARIANT_TRUE);
   }
   terms.geometry = place;
 
   std::vector<ComPtr<IGeometry>> areas;
   ComPtr<IFeatureCursor> cursor;
-  RETURN_IF_FAILED(m_sources.features->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, &cursor));
+  RETURN_IF_FAILED(m_sources.features->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_TRUE, &cursor));
   for (;;) {
     ComPtr<IFeatureRow> feature;
     const HRESULT result = cursor->Next(&feature);

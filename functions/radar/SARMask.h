@@ -44,7 +44,7 @@ class SARMask {
   void SelectInBursts(const Request& request, BitMask& validPixels) const;
   HRESULT SelectByCells(const Request& request, BitMask& validPixels) const;
 
-  std::optional<Cells> m_cells;             // for a geocoded image, in place of m_area
+  std::optional<Cells> m_cells;             // land and sea for a geocoded image, in place of m_area
   std::optional<PolygonRasterizer> m_area;  // in the image's own coordinates
   bool m_masksInside = false;
   ComPtr<ISpatialReference> m_mapReference;

@@ -34,10 +34,11 @@ static HRESULT BuildSeedRecordSet(IJSONArray* seeds, std::span<const String> nam
     RETURN_IF_FAILED(table->CreateRow(&row));
     RETURN_IF_FAILED(row.Query<IFeatureRow>()->putref_Shape(point));
     for (std::size_t i = 0; i < names.size(); ++i) {
-      constexpr std::size_t fill = 2;
+      constexpr std::size_t fillValue = 2;     // index of its name
+      constexpr std::int32_t firstNumber = 2;  // index of the field after the identifier and the shape
       double number = noFillValue;
-      if (!TryGet(seed.Get(), names[i].c_str(), number) && i != fill) return E_INVALIDARG;
-      RETURN_IF_FAILED(row->put_Value(2 + static_cast<std::int32_t>(i), Variant(number)));
+      if (!TryGet(seed.Get(), names[i].c_str(), number) && i != fillValue) return E_INVALIDARG;
+      RETURN_IF_FAILED(row->put_Value(firstNumber + static_cast<std::int32_t>(i), Variant(number)));
     }
     RETURN_IF_FAILED(row->Store());
   }
@@ -91,7 +92,7 @@ HRESULT RegionGrowFunctionArguments::ReadRows(IJSONObject* json) {
   return Guard([&]() -> HRESULT {
     ComPtr<IJSONArray> seeds;
     if (!TryGet(json, seedPoints, seeds)) return S_FALSE;
-    Remove(seedPoints);  // no argument
+    Remove(seedPoints);  // it is not an argument, but DeserializeJSONObject has stored it like one
     const HRESULT result = PutSeedPoints(seeds);
     return Failed(result) ? ChainError(result, About().name, seedPoints) : S_OK;
   });

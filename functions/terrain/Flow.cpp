@@ -12,7 +12,7 @@ namespace {
 std::uint32_t PackFloat24(float value) {
   if (!(value > 0)) return 0;
   const auto bits = std::bit_cast<std::uint32_t>(value);
-  const int exponent = static_cast<int>(bits >> 23) - 111;
+  const int exponent = static_cast<int>(bits >> 23) - 111;  // the bias is 16 instead of 127
   if (exponent > 31) return 0xFFFFFF;
   if (exponent >= 1) return static_cast<std::uint32_t>(exponent) << 19 | (bits >> 4 & 0x7FFFF);
   return static_cast<std::uint32_t>(std::lround(std::ldexp(static_cast<double>(value), 34))) & 0x7FFFF;

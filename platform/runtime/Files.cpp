@@ -232,7 +232,8 @@ HRESULT ReadFile(TextView path, std::vector<char>& out) {
 
 // Detects UTF-16 without a byte order mark, if the text begins with an ASCII character.
 static String TextOfBytes(std::string_view bytes) {
-  const auto byte = [&](std::size_t i) { return i < bytes.size() ? static_cast<std::uint8_t>(bytes[i]) : 1u; };
+  constexpr unsigned notZero = 1;
+  const auto byte = [&](std::size_t i) { return i < bytes.size() ? static_cast<std::uint8_t>(bytes[i]) : notZero; };
   const bool isLittle = (byte(0) == 0xFF && byte(1) == 0xFE) || (byte(0) != 0 && byte(1) == 0);
   const bool isBig = (byte(0) == 0xFE && byte(1) == 0xFF) || (byte(0) == 0 && byte(1) != 0);
   if (!isLittle && !isBig) return FromUtf8(bytes);

@@ -12,8 +12,8 @@ namespace tovi {
 
 class UnfinishedFiles : NotCopied {
  public:
-  explicit UnfinishedFiles(std::function<void()> discard);
-  ~UnfinishedFiles();  // destroy this after the files were moved or deleted
+  explicit UnfinishedFiles(std::function<void()> discard);  // `discard` deletes the files
+  ~UnfinishedFiles();                                       // destroy this after the files were moved or deleted
 
   // Hold this lock while moving files, so that either all of them or none get their final names.
   using MoveLock = std::unique_lock<std::recursive_mutex>;

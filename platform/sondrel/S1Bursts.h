@@ -18,8 +18,8 @@ class S1Bursts {
   // For each burst and line, the column of the first and the last valid sample. Negative if there is none.
   std::vector<std::vector<std::int32_t>> firstValidSamples, lastValidSamples;
 
-  // Example: bursts.Initialize(*input.raster). Returns E_FAIL for a product without bursts. If the bursts were joined,
-  // only the times are set.
+  // Example: bursts.Initialize(*input.raster). Returns E_FAIL for a product without bursts. If the bursts are already
+  // joined to one continuous image, only the times are set.
   HRESULT Initialize(const SARProperties& keys);
 
   // Returns the line at this time in a burst with this start. It may be outside the burst.

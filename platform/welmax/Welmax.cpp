@@ -143,8 +143,8 @@ struct Context {
 
 struct Contexts {
   std::mutex mutex;
-  std::map<std::uint64_t, std::shared_ptr<Context>> all;
-  std::uint64_t last = 0;
+  std::map<std::uint64_t, std::shared_ptr<Context>> all;  // by handle
+  std::uint64_t lastHandle = 0;
 
   static Contexts& OfProcess() {
     static Contexts contexts;
@@ -188,8 +188,8 @@ WELMAX_EXPORT std::int32_t Welmax_CreateContext(std::uint64_t* handle) {
   try {
     Contexts& contexts = Contexts::OfProcess();
     const std::lock_guard lock(contexts.mutex);
-    contexts.all.emplace(contexts.last + 1, std::make_shared<Context>());
-    *handle = ++contexts.last;
+    contexts.all.emplace(contexts.lastHandle + 1, std::make_shared<Context>());
+    *handle = ++contexts.lastHandle;
     return success;
   } catch (...) {
     return failure;

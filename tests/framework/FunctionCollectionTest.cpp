@@ -41,7 +41,7 @@ TEST(FunctionCollectionTest, GivesTheOutputOfItsLastFunction) {
     EXPECT_EQ(function->get_RasterInfo(&info), S_OK);
     EXPECT_EQ(expected->get_RasterInfo(&own), S_OK);
     EXPECT_EQ(info, own);
-    collection->Remove(1);
+    collection->Remove(1);  // so that `first` becomes the last one
   }
   collection->RemoveAll();
   EXPECT_EQ(function->Bind(raster->Identity()), S_OK);

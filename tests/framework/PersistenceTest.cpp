@@ -380,13 +380,14 @@ TEST(PersistenceTest, JSONHasTheLevelsOfStoredRasters) {
 }
 
 TEST(PersistenceTest, RasterInfosAreWrittenInTheVersionOfTheDocument) {
+  // Versions of the document, and of the raster info in it. 0: it cannot be saved.
   const std::pair<std::int32_t, std::int16_t> written[] = {{3, 0}, {4, 6}, {5, 7}, {7, 7}, {8, 8}, {370, 8}};
   for (const auto& [document, expected] : written) {
     const auto info = MakeRasterInfo();
     const auto persist = info.Query<IPersistStream>();
     const auto stream = Make<VersionedStream>(document);
     std::int16_t version = 0;
-    EXPECT_EQ(persist->Save(stream, false), expected ? S_OK : E_FAIL);
+    EXPECT_EQ(persist->Save(stream, /*clearDirty=*/false), expected ? S_OK : E_FAIL);
     if (expected == 0) {
       EXPECT_EQ(BytesLeft(stream), 0u) << "a failed save writes nothing";
       continue;
@@ -406,15 +407,16 @@ TEST(PersistenceTest, RasterInfosAreWrittenInTheVersionOfTheDocument) {
 
 TEST(PersistenceTest, OlderDocumentsContainFewerFieldsOfATemplate) {
   const auto original = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  // Each text is the version of the template class that added the field.
   original->put_Help(u"3");
   original->put_Tag(u"4");
   original->put_ThumbnailEx(u"5");
-  EXPECT_EQ(original.Query<IPersistStream>()->Save(Make<VersionedStream>(3), false), E_FAIL);
+  EXPECT_EQ(original.Query<IPersistStream>()->Save(Make<VersionedStream>(3), /*clearDirty=*/false), E_FAIL);
   const std::pair<std::int32_t, const char16_t*> kept[] = {{4, u""}, {5, u"3"}, {6, u"34"}, {7, u"34"}, {8, u"345"}};
   for (const auto& [document, expected] : kept) {
     const auto stream = Make<VersionedStream>(document);
     const auto copy = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    ASSERT_EQ(original.Query<IPersistStream>()->Save(stream, false), S_OK);
+    ASSERT_EQ(original.Query<IPersistStream>()->Save(stream, /*clearDirty=*/false), S_OK);
     Rewind(stream);
     ASSERT_EQ(copy.Query<IPersistStream>()->Load(stream), S_OK);
     EXPECT_EQ(BytesLeft(stream), 0u);
@@ -613,7 +615,7 @@ TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
   set->SetProperty(u"Count", Variant(3));
   set->SetProperty(u"Half", Variant(0.5));
   set->SetProperty(u"Day", Variant::Date(45292));
-  set->SetProperty(u"Year 10000", Variant::Date(2958466));
+  set->SetProperty(u"Year 10000", Variant::Date(2958466));  // too late for a text
   set->SetProperty(u"Message", Variant(message));
   set->SetProperty(u"Nothing", Variant(ComPtr<IUnknown>()));
   const std::string json = JSONOf(set);

@@ -612,7 +612,7 @@ TEST(VariableTest, LooksForItsNameThenItsAliases) {
   EXPECT_EQ(variable->UpdateValue(Set({{u"Height", 5}, {u"Level", 4}})), S_OK);
   EXPECT_EQ(value(), 4);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", variable}})), S_OK);
-  EXPECT_EQ(value(), 4);
+  EXPECT_EQ(value(), 4) << "a variable cannot be its own value";
   variable->put_IsFixed(VARIANT_TRUE);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", 6}})), S_OK);
   EXPECT_EQ(value(), 4);

@@ -152,7 +152,7 @@ TEST(GeometryClipFilterTest, WorksOnEveryReadOfARaster) {
   raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
   ExpectValues(Read(raster), {hole, 2, hole});
   raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingInside);
-  ExpectValues(Read(raster, 0, 1), {1, hole, 3});
+  ExpectValues(Read(raster, /*band=*/0, /*blockSize=*/1), {1, hole, 3});
 }
 
 }  // namespace

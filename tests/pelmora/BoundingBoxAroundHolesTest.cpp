@@ -20,7 +20,7 @@ void ExpectHoles(const BoundingBoxAroundHoles& holes, const Box& box) {
 TEST(BoundingBoxAroundHolesTest, ShrinksWithTheHoles) {
   const auto block = PixelBlock::Create(64, 64, 2, rstU8);
   BoundingBoxAroundHoles holes(*block, BoundingBoxAroundHoles::FirstBand);
-  EXPECT_EQ(holes.Compute(block, 63, 63), S_FALSE);
+  EXPECT_EQ(holes.Compute(block, /*lastColumn=*/63, /*lastRow=*/63), S_FALSE);
   BitMask mask = block->Mask(0);
   mask.SetInvalid(3 * 64 + 20);
   mask.SetInvalid(40 * 64 + 63);
@@ -29,7 +29,7 @@ TEST(BoundingBoxAroundHolesTest, ShrinksWithTheHoles) {
   mask.SetValid(40 * 64 + 63);
   EXPECT_EQ(holes.Compute(block, 63, 63), S_OK);
   ExpectHoles(holes, {16, 23, 3, 3});
-  // In another part of the block, the search starts again.
+  // In another part of the block, the search starts again. It ends at the last row of the block.
   mask.SetInvalid(50 * 64);
   EXPECT_EQ(holes.Compute(block, 18, 1000), S_OK);
   ExpectHoles(holes, {0, 7, 50, 50});

@@ -6,12 +6,11 @@ namespace tovi::test {
 namespace {
 
 std::vector<BandSummary> Describe(const std::vector<Values>& bands) {
+  constexpr bool withHistograms = true;
   std::vector<BandSummary> summaries;
   const auto columns = static_cast<std::int32_t>(bands[0].size());
-  EXPECT_EQ(ComputeSummaries(*MakeRaster({columns, 1, rstU8, bands}), {}, true, summaries), S_OK);
-  std::vector<BandSummary> described;
-  for (const BandSummary& band : summaries) described.push_back({band.statistics, band.histogram});
-  return described;
+  EXPECT_EQ(ComputeSummaries(*MakeRaster({columns, 1, rstU8, bands}), /*ignored=*/{}, withHistograms, summaries), S_OK);
+  return summaries;
 }
 
 TEST(MergedStatistics, AreThoseOfAllPixelsTogether) {
@@ -34,7 +33,7 @@ TEST(MergedStatistics, AreThoseOfAllPixelsTogether) {
   for (const std::size_t value : {1u, 2u, 3u, 10u, 14u}) EXPECT_EQ(histogram.counts[value], 1) << value;
 }
 
-TEST(MergedStatistics, OfAnUnknownPartAreUnknown) {
+TEST(MergedStatistics, AreUnknownIfThoseOfOneRasterAre) {
   const std::vector<BandSummary> known = Describe({{1, 2, 3}}), unknown(1);
   EXPECT_FALSE(MergeStatistics(known, unknown)[0].statistics.isValid);
   EXPECT_FALSE(MergeStatistics(MergeStatistics(unknown, known), known)[0].statistics.isValid);

@@ -80,7 +80,8 @@ def arithmetic(operation):
 
 
 def local(formula, kind_of, values=slice(None)):
-    """Applies a formula to numbers. None, errors and infinity are invalid results."""
+    """Applies a formula to numbers. None, errors and infinity are invalid results. `kind_of` returns the type of the
+    result, for the common type of the operands in the slice `values`."""
 
     def compute(*operands):
         kind = kind_of(common(*(operand.kind for operand in operands[values])))

@@ -129,6 +129,7 @@ def check_sums():
     whole = [message(pattern(step, RAIN), RAIN, step, since=0) for step in (1, 2, 3)]
     hourly = [message(pattern(step, RAIN, 1), RAIN, step) for step in (2, 3)]
     second = [message(pattern(step, RAIN, 2), RAIN, step, later, since=0) for step in (1, 2, 3)]
+    # The expected member of pattern() for each step: 0 is from `whole`, 1 from `hourly`, and 2 from `second`.
     for messages, series in ((whole, {"APCP_10-HTGL": (0, 0, 0)}), (whole[::-1], {"APCP_10-HTGL": (0, 0, 0)}),
                              (whole + hourly, {"APCP_10-HTGL": (0, 0, 0), "APCP01_10-HTGL": (0, 1, 1)}),
                              (whole + second, {"APCP_10-HTGL": (0, 0, 0), "APCP_10-HTGL_2": (2, 2, 2)})):

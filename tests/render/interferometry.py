@@ -20,6 +20,7 @@ pair = importlib.import_module("make-radar-pair")
 pair.NEAR += 510 * pair.SPACING  # only the middle of the swath
 pair.COLUMNS = 480
 pair.main(FOLDER)
+# For each pixel of the first image: column and row of the same place in the second one, and the phase difference.
 TRUTH = gdal.Open(f"{FOLDER}/truth.tif").ReadAsArray()
 TEMPLATE = f"{TESTS}/../examples/interferogram.json"
 INPUTS = [f"Before={FOLDER}/before.SAFE", f"After={FOLDER}/after.SAFE", f"Height={FOLDER}/heights.tif",

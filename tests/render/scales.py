@@ -46,8 +46,10 @@ def declare_baseline(path, baseline):
 # ---- If only names identify the product, a warning or a refusal has the command that adds its scale and offset.
 
 LANDSAT, SENTINEL = "LC09_L2SP_008059_20231201_20231203_02_T1", "S2A_MSIL2A_20230821T100031_N0509_R122_T33UUP"
-SURFACE, NUMBERED = ([form % i for i in numbers] for form, numbers in (("SR_B%d", (2, 3, 4, 5)), ("B%d", (2, 3, 4, 8))))
-TIMES_10000, SINCE_2022, PUBLISHED = (1e-4, 0), (1e-4, -0.1), (2.75e-5, -0.2)  # scale and offset
+SURFACE, NUMBERED = (  # band names of Landsat's surface reflectance, and of Sentinel-2
+    [form % i for i in numbers] for form, numbers in (("SR_B%d", (2, 3, 4, 5)), ("B%d", (2, 3, 4, 8))))
+# Scale and offset of Sentinel-2 before and since 2022, and of Landsat.
+TIMES_10000, SINCE_2022, LANDSAT_PACKING = (1e-4, 0), (1e-4, -0.1), (2.75e-5, -0.2)
 
 
 def follow_advice(*words):
@@ -60,13 +62,13 @@ def follow_advice(*words):
 
 UNPACK = ("Reflectance", "Albedo=true"), REFLECTANCE
 RATIO = ("BandArithmetic", "Method=UserDefined", "BandIndexes=(B4 - B3) / (B4 + B3)"), NDVI
-for name, bands, packing in ((LANDSAT, SURFACE, PUBLISHED), ("export", SURFACE, PUBLISHED), (SENTINEL, NUMBERED, SINCE_2022)):
+for name, bands, packing in ((LANDSAT, SURFACE, LANDSAT_PACKING), ("export", SURFACE, LANDSAT_PACKING), (SENTINEL, NUMBERED, SINCE_2022)):
     for words, expected in (("BandArithmetic", "Method=NDVI", "BandIndexes=4 3"), NDVI), RATIO, UNPACK:
         stack = store(f"{name}.tif", bands, REFLECTANCE, *packing, "u2")
         follow_advice(words[0], f"Raster={stack}", *words[1:])
         found, said = run(words[0], f"Raster={stack}", *words[1:])
         assert np.abs(found - expected).max() < 0.01 and "gdal_edit" not in said, (name, words, said)
-for form, numbers, packing in ((LANDSAT + "_SR_B%s.TIF", "45", PUBLISHED), ("T33UUP_20230821T100031_B0%s_10m.tif", "48", SINCE_2022)):
+for form, numbers, packing in ((LANDSAT + "_SR_B%s.TIF", "45", LANDSAT_PACKING), ("T33UUP_20230821T100031_B0%s_10m.tif", "48", SINCE_2022)):
     files = [store(form % number, [], REFLECTANCE[band], *packing, "u2") for band, number in zip((2, 3), numbers)]
     words = "RasterCalculator", f"Rasters={json.dumps(files)}", "InputNames=R,N", "Expression=(N - R) / (N + R)"
     follow_advice(*words)

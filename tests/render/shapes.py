@@ -197,7 +197,7 @@ def check_features():
         assert len(texts) == valid.sum() and ogr.CreateGeometryFromWkt(texts[0]).Area() == 100, texts[:2]
     window = np.zeros_like(valid)
     window[1:2, 500:560] = True
-    assert features_of("P2V", "out.shp", raster, "GeometryType=4", "--window", "500", "1", "60", "1") == expected(
+    assert features_of("P2V", "out.shp", raster, "GeometryType=Polygon", "--window", "500", "1", "60", "1") == expected(
         100, valid & window)
     with open(f"{FOLDER}/points.json", "w") as file:
         json.dump({"rasterFunction": "P2V", "rasterFunctionArguments": {"Raster": "$$"}}, file)

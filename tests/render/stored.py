@@ -153,7 +153,7 @@ def alpha_stays_alpha():
             assert (gdal.Open(out).ReadAsArray()[:, 1:] == values[:, 1:]).all(), (count, kind, out)
             assert (masks(out) == masks("alpha.tif")).all(), (count, kind, out)
     # Pixels that a function removes become transparent.
-    render("Clip", "out.tif", "Raster=alpha.tif", "ClippingType=2", "ClippingGeometry=500000 5199940 500040 5200000")
+    render("Clip", "out.tif", "Raster=alpha.tif", "ClippingType=Inside", "ClippingGeometry=500000 5199940 500040 5200000")
     alpha = gdal.Open("out.tif").ReadAsArray()[3]
     assert (alpha[:, :4] == 0).all() and (alpha[:, 4:] == values[3, :, 4:]).all()
 
@@ -334,7 +334,7 @@ def blocks_have_the_pixels_that_gdal_reads():
             expected, shown = gdal.Open(name).ReadAsArray(), masks(name)[0] != 0
             out, valid = render("Identity", "out.tif", f"Raster={name}", "--threads", threads)
             assert (valid == shown).all() and ((out == expected) | ~valid).all(), (name, threads, overviews)
-    out, _ = render("BandArithmetic", "out.tif", "Raster=rows.tif", "Method=0", "BandIndexes=B3 - B1", "--window", "1000",
+    out, _ = render("BandArithmetic", "out.tif", "Raster=rows.tif", "Method=UserDefined", "BandIndexes=B3 - B1", "--window", "1000",
                     "1900", "90", "150")
     assert (out == (values[2].astype(int) - values[0])[1900:2050, 1000:1090]).all()
     os.truncate("rows.tif", os.path.getsize("rows.tif") // 2)

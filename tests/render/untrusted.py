@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Files from untrusted sources can only cause caches, beside themselves or in the user's cache folder."""
+"""Files from untrusted sources only make `render` write caches, beside themselves or in the user's cache folder."""
 import json
 import os
 import subprocess
@@ -86,9 +86,9 @@ def check_map_services():
 
 def check_cache_locations_in_documents():
     """Caches are beside the document or in the user's cache folder, unless the user chooses another place."""
-    chosen, others = f"{FOLDER}/chosen", f"{FOLDER}/home/.cache/quarnel"
-    for place, made in (("near", "near"), (chosen, others), ("../chosen", others), ("$Place", chosen),
-                        ({"type": "RasterFunctionVariable", "name": "Other", "value": chosen}, others)):
+    chosen, user_cache = f"{FOLDER}/chosen", f"{FOLDER}/home/.cache/quarnel"
+    for place, made in (("near", "near"), (chosen, user_cache), ("../chosen", user_cache), ("$Place", chosen),
+                        ({"type": "RasterFunctionVariable", "name": "Other", "value": chosen}, user_cache)):
         arguments = {"Raster": "plain.tif", "CacheLocation": place}
         with open("cache.json", "w", encoding="utf-8") as file:
             json.dump({"rasterFunction": "RasterCache", "rasterFunctionArguments": arguments}, file)

@@ -124,7 +124,7 @@ Paths OwnFilesOfDataset(const fs::path& given) {
 
 bool HasUnlistedParts(const fs::path& path) { return !UnlistedParts(path).empty(); }
 
-fs::path LeadingFile(const fs::path& given) {
+fs::path MainFileOf(const fs::path& given) {
   const fs::path path = fs::absolute(given).lexically_normal();
   const Paths listed = ListedFiles(path);
   return !listed.empty() && Contains(listed, path) && SharesNameWith(path, listed.front()) ? listed.front() : path;

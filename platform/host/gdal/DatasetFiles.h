@@ -19,7 +19,7 @@ bool SharesNameWith(const std::filesystem::path& dataset, const std::filesystem:
 // Returns whether the dataset has files that GDAL does not list, and does not open before it reads the first pixel.
 bool HasUnlistedParts(const std::filesystem::path& path);
 // Returns the main file of a dataset: for a shapefile the .shp file, whichever of its files is given.
-std::filesystem::path LeadingFile(const std::filesystem::path& path);
+std::filesystem::path MainFileOf(const std::filesystem::path& path);
 
 // The contents of a file. Databases contain many rasters and tables.
 struct DatasetContents {

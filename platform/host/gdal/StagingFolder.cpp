@@ -32,7 +32,7 @@ constexpr const char* folderPrefix = ".new-";
 constexpr std::size_t digitsOfName = 16;    // after the prefix
 constexpr const char* filesName = "files";  // contains the new files, and then those that they replace
 constexpr const char* trialName = "trial";  // for testing which files other data are read from
-constexpr const char* notesName = "notes";  // lists the files that a delivery exchanges
+constexpr const char* notesName = "notes";  // lists the files to move to their places, so that this can be undone
 
 // Distinguishes a file from earlier and later ones with the same name. Empty if there is none.
 std::string IdentityOf(const fs::path& path) {
@@ -69,8 +69,8 @@ void CopyOwnerAndPermissions(const fs::path& earlier, const fs::path& file) {
   [[maybe_unused]] const bool isChanged = chmod(file.c_str(), status.st_mode & 07777) == 0;
 }
 
-// Undoes a delivery that ended before it replaced the target, which is the last step. Returns false if some files could
-// not be put back.
+// Undoes a delivery (see Deliver) that ended before it replaced the target, which is the last step. Returns false if
+// some files could not be put back.
 bool UndoDelivery(const fs::path& folder) {
   std::vector<char> notes;
   const fs::path path = folder / notesName;
@@ -312,11 +312,12 @@ void StagingFolder::CheckOtherData(const fs::path& name, const Names& ownFiles) 
     for (const fs::path& file : FilesOfDataset(other))
       if (file.parent_path() == parent) fs::create_symlink(file, trial / file.filename());
     fs::create_symlink(*this / name, trial / name);
-    const fs::path tried = trial / other.filename(), leading = parent / LeadingFile(tried).filename();
+    const fs::path tried = trial / other.filename(), mainFile = parent / MainFileOf(tried).filename();
     const bool isRead = HasFile(FilesOfDataset(tried), trial / name);
     fs::remove_all(trial);
     if (isRead)
-      Refuse(E_FILE_EXISTS, m_target, u"change", leading, u"would be read with the new " + FromFileName(name.string()));
+      Refuse(E_FILE_EXISTS, m_target, u"change", mainFile,
+             u"would be read with the new " + FromFileName(name.string()));
   }
 }
 
@@ -343,8 +344,8 @@ void StagingFolder::CheckSideFiles(const Names& names, const Names& ownFiles) co
 // Returns the names of the files to replace, with the target last, because it refers to the others.
 StagingFolder::Names StagingFolder::FilesToReplace() const {
   const fs::path parent = m_target.parent_path();
-  if (const fs::path leading = EntryExists(m_target) ? LeadingFile(m_target) : m_target; leading != m_target)
-    Refuse(E_FILE_EXISTS, m_target, u"destroy", leading, u"is read from it");
+  if (const fs::path mainFile = EntryExists(m_target) ? MainFileOf(m_target) : m_target; mainFile != m_target)
+    Refuse(E_FILE_EXISTS, m_target, u"destroy", mainFile, u"is read from it");
   const Names ownFiles = OwnFilesOfDataset(m_target);
   Names names = ListOf(ownFiles, [](const fs::path& file) { return file.filename(); });
   for (const fs::directory_entry& made : fs::directory_iterator(m_folder->Files()))

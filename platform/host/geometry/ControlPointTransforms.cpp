@@ -70,7 +70,7 @@ struct PointPairs {
 
 struct Fit {
   PointPairs pairs;
-  MapSide side;
+  MapSide side;            // spatial references of the points and of the output
   std::int32_t order = 0;  // of a polynomial
   GdalTransformer transformer{};
 };

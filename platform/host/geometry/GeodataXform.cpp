@@ -33,7 +33,7 @@ class IdentityTransform final
 
 struct Rectangles {
   WKSEnvelope native, map;
-  MapSide side;
+  MapSide side;  // spatial references of `map` and of the output
 };
 
 class RectangleTransform final : public ModelTransform<RectangleTransform, Rectangles, IAxisAlignedTransform> {
@@ -106,7 +106,7 @@ class CompositeTransform final : public BasicTransform<CompositeTransform, Steps
 
 struct ToleranceState {
   ComPtr<IGeodataXform> wrapped;
-  double tolerance = 0.125;
+  double tolerance = 0.125;  // by how many native pixels interpolated positions may be wrong
 };
 
 // Transforms points exactly. The resampler interpolates, because only it knows which points lie in a row.

@@ -51,7 +51,7 @@ constexpr Unit units[] = {
     {toviAmplitude, {u"Amplitude"}},
     {toviIntensity, {u"Intensity"}},
     {toviAmplitudeDB, {u"Amplitude DB"}},
-    {toviIntensityDB, {u"Intensity DB", u"Intensity DB", u"dB", u"decibel"}},
+    {toviIntensityDB, {u"Intensity DB", u"Intensity DB", u"dB", u"decibel"}},  // files get the same name as hosts
     {toviComplex, {u"Complex"}},
     {toviRadians, {u"Radians", u"radian", u"rad"}},
     {toviDisplacement, {u"Displacement"}},

@@ -259,7 +259,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   for (const PartOfMillisecond& known : partsOfMillisecond)
     if (EqualNoCase(known.name, step)) {
       parsed.m_unit = toviTimeMilliseconds;
-      parsed.m_parts = known.length;
+      parsed.m_unitsPerStep = known.length;
     }
   if (parsed.m_unit == toviTimeUnknown) return false;
 
@@ -329,7 +329,7 @@ double SourceTime::StepsTo(double writtenDate) const {
 
 double SourceTime::ToStdTime(double value) const {
   constexpr double furthest = 4e6 * dayLength;  // some hundred centuries from the reference
-  value = m_isWritten ? StepsTo(value) : value * m_parts;
+  value = m_isWritten ? StepsTo(value) : value * m_unitsPerStep;
   if (!(std::abs(value * tovi::LengthOf(m_unit)) < furthest)) return std::nan("");
   return TimeAt(After(value));
 }
@@ -397,7 +397,7 @@ double SourceTime::NumberOf(Moment moment) const {
   const std::int64_t months = MonthsOfUnit();
   if (months == 0)
     return static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) / tovi::LengthOf(m_unit) /
-           m_parts;
+           m_unitsPerStep;
   const auto after = [&](double steps) { return AfterMonths(static_cast<std::int64_t>(steps) * months); };
   double whole = std::floor(static_cast<double>(moment - after(0)) / tovi::LengthOf(m_unit));  // approximately
   while (after(whole) > moment) --whole;

@@ -47,7 +47,8 @@ class SourceTime {
   // Returns the number for a period: that of the centre stated by its source, else of its middle.
   double FromPeriod(const DimensionValue& period) const;
 
-  // The date and hour in the middle of a period. Times on a date that the calendar lacks belong to the day before.
+  // The position in a year: the date and hour in the middle of a period. Times on a date that the calendar lacks belong
+  // to the day before.
   struct Place {
     unsigned month, day, dayOfYear;  // from 1
     double hour;                     // from 0, with its fraction
@@ -92,8 +93,8 @@ class SourceTime {
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;
-  bool m_isWritten = false;  // numbers are dates, not steps
-  double m_parts = 1;        // length of a step in units: nanoseconds are fractions of a millisecond
+  bool m_isWritten = false;   // numbers are dates, not steps
+  double m_unitsPerStep = 1;  // nanoseconds are steps of 1e-6 milliseconds
   Date m_date{1970, 1, 1};
   std::int64_t m_milliseconds = 0;  // time of day of the reference
 };

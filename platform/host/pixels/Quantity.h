@@ -30,7 +30,7 @@ using Quantities = std::vector<Quantity>;  // for a variable's bands; the last a
 Quantities QuantitiesOf(std::span<const NumberKind> kinds);  // returns at least one
 NumberKind CodesIfAll(const Quantities& ofBands);            // codes only if all bands are codes
 NumberKind CodesIfAny(const Quantities& ofBands);            // codes if any band is
-// Converts the kinds to the text of c_name_HasMeans in files and variables: one word for all bands, or one for each.
+// Converts the kinds to the metadata item HasMeans: YES for measurements, NO for codes, for all bands or one for each.
 String TextOfKinds(std::span<const NumberKind> kinds);
 std::vector<NumberKind> KindsFromText(TextView note);
 

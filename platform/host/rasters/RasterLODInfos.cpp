@@ -44,6 +44,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
       size = {size.x * projected.Width() / original.Width(), size.y * projected.Height() / original.Height()};
     return S_OK;
   }
+  // Only a host's own kind of levels defines these two.
   HRESULT FirstHostOperation(VARIANT*) override { return S_FALSE; }
   HRESULT SecondHostOperation(VARIANT*) override { return S_FALSE; }
 

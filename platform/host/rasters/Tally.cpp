@@ -82,6 +82,7 @@ void Tally::Add(const PixelBlock& block, std::int32_t band, const BitMask& count
     Tally run;
     if (counted.AllValid(first, count))
       VisitPixelType(block.Type(), [&](auto tag) { run = RunOf(block.Pixels<decltype(tag)>(band) + first, count); });
+    // Otherwise, some pixels do not count, or are not finite.
     if (run.m_count > 0 && std::isfinite(run.m_mean)) Add(run);
     else Add(numbers, GatherNumbers(block, band, counted, first, count, numbers));
   }

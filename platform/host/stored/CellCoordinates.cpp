@@ -31,9 +31,10 @@ HRESULT CellCoordinateReader::Degrees::Open(const String& path, const std::strin
 HRESULT CellCoordinateReader::Degrees::Read(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const {
   const std::int32_t columns = file->Array(0).grid.columns;
   const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
-  RETURN_IF_FAILED(file->Read({&slice, 1}, 0, {0, firstRow, columns, rows}, 0, *block, 0, 0, 0));
+  RETURN_IF_FAILED(file->Read({&slice, 1}, /*band=*/0, {0, firstRow, columns, rows}, /*missing=*/0, *block,
+                              /*bandOfBlock=*/0, /*column=*/0, /*row=*/0));
   out.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
-  LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
+  LoadPixelsOrNaN(*block, /*band=*/0, /*first=*/0, static_cast<std::int64_t>(out.size()), out.data());
   for (double& degrees : out)
     if (!(std::fabs(degrees) <= farthest)) degrees = std::nan("");
   return S_OK;
@@ -77,9 +78,9 @@ HRESULT CellCoordinateReader::Read(std::int32_t firstRow, std::int32_t rows, Cel
     return S_OK;
   }
   std::vector<double> latitudes;
-  RETURN_IF_FAILED(m_longitudes.Read(0, 1, out.longitudes));
+  RETURN_IF_FAILED(m_longitudes.Read(/*firstRow=*/0, /*rows=*/1, out.longitudes));
   UnwrapLongitudes(out.longitudes);
-  RETURN_IF_FAILED(m_latitudes.Read(0, 1, latitudes));
+  RETURN_IF_FAILED(m_latitudes.Read(/*firstRow=*/0, /*rows=*/1, latitudes));
   out.latitudes.assign(latitudes.begin() + firstRow, latitudes.begin() + firstRow + rows);
   return S_OK;
 }

@@ -44,8 +44,8 @@ class CellCoordinateReader {
   std::int32_t RowsOfChunk() const;  // number of rows that cost as much to read as one; at least 1
 
  private:
-  struct Degrees {  // the array of longitudes or of latitudes
-    std::shared_ptr<const CubeFile> file = {};
+  struct Degrees {                              // the array of longitudes or of latitudes
+    std::shared_ptr<const CubeFile> file = {};  // opened with this array alone, so it is Array(0)
     Slice slice = {};
     bool isVector = false;
     double farthest = 0;  // numbers beyond ±farthest mark cells without a position

@@ -15,7 +15,7 @@ static Field DescribeColumn(const OGRFieldDefn& column) {
       field.type = known.field;
       break;
     }
-  field.type = TypeOfTimes(field.name, field.type);
+  field.type = TypeOfTimes(field.name, field.type);  // text files have no type for dates
   return field;
 }
 

@@ -39,7 +39,7 @@ class LayerReader {
  private:
   ComPtr<Fields> m_fields;
   bool m_hasShapes = false;
-  PointFields m_points;  // if there are no shapes
+  PointFields m_points;  // makes points from columns of coordinates if there are no shapes
   ComPtr<ISpatialReference> m_reference;
 };
 

@@ -13,7 +13,8 @@ ComPtr<ISpatialReference> ReferenceBeside(const std::string& file) {
   VSIStatBufL state;
   if (VSIStatL(beside.c_str(), &state) != 0) return nullptr;
   CPLStringList lines(CSLLoad(beside.c_str()), TRUE);
-  if (lines.size() > 0 && !*lines[0]) lines = CSLRemoveStrings(lines.StealList(), 0, 1, nullptr);  // from gdalsrsinfo
+  // gdalsrsinfo begins its output with an empty line.
+  if (lines.size() > 0 && !*lines[0]) lines = CSLRemoveStrings(lines.StealList(), 0, 1, nullptr);
   OGRSpatialReference reference;
   reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
   const bool isKnown = lines.size() > 0 && reference.importFromESRI(lines.List()) == OGRERR_NONE;

@@ -12,7 +12,8 @@
 
 namespace tovi {
 
-// Replaces each SELECT by the smallest or largest value of its column. It may only name the searched table itself.
+// Replaces each "SELECT MIN(column) FROM table WHERE …", or MAX, by its result. The parts of the node are the column,
+// the table, which must be the searched one, and the condition, if there is one.
 static HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
   if (node.kind != Sql::Minimum && node.kind != Sql::Maximum) {
     for (SqlNode& part : node.parts) RETURN_IF_FAILED(ResolveSelects(table, part));
@@ -48,15 +49,15 @@ static HRESULT CheckDates(BasicTable& table, const SqlNode& test) {
     NamedTime time;
     return ReadNamedTime(text, time) && time.span != NamedTime::Year;
   };
-  const bool orders = (test.kind >= Sql::Less && test.kind <= Sql::GreaterOrEqual) || test.kind == Sql::Between;
-  const bool isByDate = orders && std::ranges::any_of(test.parts, [&](const SqlNode& part) {
+  const bool comparesOrder = (test.kind >= Sql::Less && test.kind <= Sql::GreaterOrEqual) || test.kind == Sql::Between;
+  const bool isByDate = comparesOrder && std::ranges::any_of(test.parts, [&](const SqlNode& part) {
                           return part.kind == Sql::Date || (part.kind == Sql::Text && isDate(part.text));
                         });
   for (const SqlNode& part : test.parts) {
     const std::int32_t field = isByDate && part.kind == Sql::Column ? table.TableFields()->IndexOf(part.text) : -1;
     if (field < 0 || (*table.TableFields())[field].type != toviFieldText) continue;
     ComPtr<ICursor> rows;
-    RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &rows));
+    RETURN_IF_FAILED(table.Search(nullptr, /*recycling=*/VARIANT_TRUE, &rows));
     String text;
     for (ComPtr<IRow> row; text.empty() && rows->Next(&row) == S_OK;) {
       Variant value;

@@ -119,13 +119,13 @@ HRESULT ForEachRow(CursorInterface<RowInterface>& rows, const Use& use) {
 template <class Use>
 HRESULT ForEachRow(ITable& table, IQueryFilter* filter, const Use& use) {
   ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(table.Search(filter, VARIANT_TRUE, &rows));
+  RETURN_IF_FAILED(table.Search(filter, /*recycling=*/VARIANT_TRUE, &rows));
   return ForEachRow(*rows, use);
 }
 template <class Use>
 HRESULT ForEachFeature(IFeatureClass& features, IQueryFilter* filter, const Use& use) {
   ComPtr<IFeatureCursor> rows;
-  RETURN_IF_FAILED(features.Search(filter, VARIANT_TRUE, &rows));
+  RETURN_IF_FAILED(features.Search(filter, /*recycling=*/VARIANT_TRUE, &rows));
   return ForEachRow(*rows, use);
 }
 

@@ -252,7 +252,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
     return SetOut(ToVariantBool(m_values.Now().IsEqual(other)), out);
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
+    return SetOut(ToVariantBool(m_values.Now().IsEqual(other, /*ignoreCase=*/true)), out);
   }
 
   // All values are saved, including those that are not in the table.

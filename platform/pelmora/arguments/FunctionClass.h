@@ -13,6 +13,7 @@ struct ClassVersion {
   std::int16_t version = 1;
 };
 
+// A named fact about the output (IRasterKeyProperties) that is always the same.
 struct ConstantKeyProperty {
   const char16_t* name;
   const char16_t* text = nullptr;  // null: the property is true

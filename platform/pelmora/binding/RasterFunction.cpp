@@ -22,6 +22,7 @@ namespace tovi {
 constexpr ArgumentsClass bareArguments{
     .clsid = {}, .name = u"", .function = {}, .rows = {}, .supportsErrorInfo = false, .documentVersion = 4};
 
+// Implements `declaredRows` (IdleArguments.h), which code below this file calls.
 const FunctionProvider rowsOfFunctions(declaredRows, [](IRasterFunction* function,
                                                         const BasicFunctionArguments& arguments) {
   const auto libraryFunction = Query<BasicFunction>(function);
@@ -120,7 +121,7 @@ HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
 HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult& out) {
   const GdalUse gdal;
   const OpeningScope opening;
-  if (ClassesInMosaics::AreKept()) m_keepsClasses = true;
+  if (ClassesInMosaics::AreKept()) m_keepsClasses = true;  // the host displays classes in their own colours
   const ClassesInMosaics classes(m_keepsClasses);
   return Guard([&]() -> HRESULT {
     if (OpeningScope::IsTooDeep()) return ChainError(E_FAIL, m_name, {}, u"Too many functions are nested.");
@@ -135,7 +136,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, BindResult
       values->PutValue(u"Raster", Variant(arguments));
     }
     const std::span<const ArgumentRow> rows = declaredRows(this, *values);
-    const std::int64_t merges = SliceMergeCount();
+    const std::int64_t merges = SliceMergeCount();  // if it stays the same, rules for merging slices have no effect
     // On the heap, because a Binding is large, and hundreds of functions may be nested.
     std::unique_ptr<Binding> attempt;
     std::unique_ptr<RasterFunction> bound;
@@ -194,7 +195,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       ForgetChosenType();  // the last Bind chose it for other results
     if (!PreparedBind::PutInPlace(*this, arguments)) {
       Unbind();
-      result = BindAnew(arguments, false, m_bindResult);
+      result = BindAnew(arguments, /*isPrepared=*/false, m_bindResult);
     }
     SetMemory(std::move(m_bindResult.memory));
     ++m_changes;
@@ -242,7 +243,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   return Guard([&] {
     const ComPtr<Raster> placed = reader ? reader : m_bindResult.keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
-    CleanRead read(*pixels);
+    CleanRead read(*pixels);  // clears invalid pixels at the end
     return read.End(m_bindResult.function->Read(
         {static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels));
   });

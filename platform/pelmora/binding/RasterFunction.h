@@ -15,7 +15,7 @@ class RasterFunction {
   virtual HRESULT Bind(Binding& binding) = 0;
   // Computes every pixel of the block, or marks it invalid. The block may contain earlier pixels.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
-  virtual bool IsActive() const { return true; }
+  virtual bool IsActive() const { return true; }  // false if the output has the same pixels as the input
   // Returns whether the pixels of this variable of the input are passed on unchanged.
   virtual bool KeepsVariable(const String& /*variable*/) const { return false; }
   // Returns the size of the blocks that must be computed as a whole; 0 if any size will do.

@@ -10,20 +10,21 @@
 namespace tovi {
 
 HRESULT AddOutlines(ComPtr<BasicTable>& table) {
+  constexpr std::int32_t onlyCorners = 0;  // no further points on the sides
   const std::int32_t field = FindRasterField(*table->TableFields());
   if (field < 0 || table->TableFields()->IndexOf(toviFieldGeometry) >= 0) return S_OK;
   ComPtr<ICursor> cursor;
   ComPtr<IRow> next;
   ComPtr<ISpatialReference> reference;
   RowMap rows;
-  RETURN_IF_FAILED(table->Search(nullptr, VARIANT_FALSE, &cursor));
+  RETURN_IF_FAILED(table->Search(nullptr, /*recycling=*/VARIANT_FALSE, &cursor));
   while (cursor->Next(&next) == S_OK) {
     const auto row = next.Query<Row>();
     ComPtr<Raster> raster;
     ComPtr<IGeometry> footprint, outline;
     RETURN_IF_FAILED(OpenRaster(ItemSource(*table, *row, field), raster));
     if (rows.empty()) reference = raster->view.grid.reference;
-    RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &footprint, nullptr));
+    RETURN_IF_FAILED(ComputeFootprint(*raster, onlyCorners, &footprint, /*center=*/nullptr));
     RETURN_IF_FAILED(ProjectShape(footprint, reference, outline));
     RowValues values = row->Values();
     values.resize(static_cast<std::size_t>(table->TableFields()->Count()));

@@ -31,8 +31,8 @@ class FileFormat {
   std::string m_driver;
 };
 
-// GDAL's options for the file of plain pixels, and for the converted file. A TIFF file with the default tiles is the
-// plain file itself, and has no other options.
+// Pixels are first written to a plain TIFF file (PlainPixels.h), which GDAL then converts. These are GDAL's options for
+// both files. A TIFF file with the default tiles is the plain file itself, so `converted` is empty.
 struct StorageOptions {
   StorageOptions(const Raster& raster, rstPixelType type, const FileFormat& format, bool hasColormap,
                  const SaveOptions& options);

@@ -49,7 +49,7 @@ def weighted(a, b, c, w=0.3):
     return quotient(a - w * b - (1 - w) * c, w * b + a + (1 - w) * c)
 
 
-# Number of bands, and formula.
+# Number of bands and formula, by the number of the method (functions/bandarithmetic/Indices.h).
 METHODS = {
     1: (2, difference),
     2: (2, lambda a, b: quotient((a - b) * (1 + 0.5), a + b + 0.5)),

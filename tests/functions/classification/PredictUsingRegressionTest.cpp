@@ -19,7 +19,7 @@ cv::Ptr<cv::ml::RTrees> TrainPlane() {
     samples.at<float>(i, 1) = static_cast<float>(i / 20) * 5;
     answers.at<float>(i) = 3 * samples.at<float>(i, 0) - samples.at<float>(i, 1) / 2;
   }
-  return TrainTrees(samples, answers, 5);
+  return TrainTrees(samples, answers, /*trees=*/5);
 }
 
 String DefinitionOf(const cv::ml::RTrees& model, const std::string& more = "") {
@@ -121,7 +121,7 @@ TEST_F(PredictUsingRegressionFiles, AreNotNeededByStoredArguments) {
   Variant cachedText, definition;
   loaded->GetValue(u"JcdFileCachedAsString", &cachedText);
   loaded->GetValue(u"RegressionDefinition", &definition);
-  EXPECT_TRUE(IsEmpty(cachedText));
+  EXPECT_TRUE(IsEmpty(cachedText)) << "loading converts it to RegressionDefinition";
   std::int32_t version = 0;
   EXPECT_TRUE(TryGet(ObjectOf<IJSONObject>(definition), u"FileVersion", version));
   EXPECT_EQ(version, 3);

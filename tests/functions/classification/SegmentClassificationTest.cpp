@@ -4,7 +4,8 @@
 namespace tovi::test {
 namespace {
 
-// A segment is dark if the mean of the image in its area is closer to 10 than to 20.
+// A segment is dark if the mean of the image in its area is closer to 10 than to 20. Pixels get the index of the class:
+// 0 for dark, 1 for bright.
 const char16_t* const byBrightness =
     uR"({"FileVersion": 3, "Definitions": [{
     "Classifier": "MaximumLikelihood", "RasterIsSegmented": true,
@@ -111,8 +112,8 @@ TEST(SegmentClassification, FollowsNumberedSegmentsIntoTheNextTiles) {
   const Strip strip;
   const Named inputs = With(Inputs(strip.segments, strip.image), u"AddedFrameWidth", 0);
   const auto numbered = [&](std::int32_t tileSize, const Values& numbers) {
-    return ReadAlone(
-        With(inputs, u"InterIndexRaster", ValueOf(MakeSegmentNumbers(Strip::length, 1, numbers, tileSize, 3))));
+    return ReadAlone(With(inputs, u"InterIndexRaster",
+                          ValueOf(MakeSegmentNumbers(Strip::length, 1, numbers, tileSize, /*count=*/3))));
   };
   const Values one(Strip::length, 1);
   EXPECT_EQ(numbered(100, one), Values(Strip::length, 1));
@@ -148,7 +149,8 @@ TEST(SegmentClassification, RefusesWhatDoesNotFit) {
     EXPECT_EQ(Bind("ClassifyFunction", values, dataset), code);
   }
   // A segment number that is not below the count.
-  const ComPtr<Raster> damaged = MakeSegmentNumbers(Strip::length, 1, Values(Strip::length, 3), 4, 3);
+  const ComPtr<Raster> damaged =
+      MakeSegmentNumbers(Strip::length, 1, Values(Strip::length, 3), /*tileSize=*/4, /*count=*/3);
   auto block = PixelBlock::Create(Strip::length, 1, 1, rstU8);
   EXPECT_EQ(Apply("ClassifyFunction", With(inputs, u"InterIndexRaster", ValueOf(damaged)))->Read(0, 0, *block), E_FAIL);
 }

@@ -280,7 +280,8 @@ TEST_F(Python, RunsOnlyTrustedCode) {
   std::filesystem::create_directory_symlink(ToNative(PathOf(u"outside")), ToNative(PathOf(u"inside/folder")));
 
   const String paths[] = {outside, PathOf(u"inside/Module.py"), PathOf(u"inside/folder/Module.py"),
-                          PathOf(u"inside/../outside/Module.py"), u"$modules/../" + outside};
+                          PathOf(u"inside/../outside/Module.py"),
+                          u"$modules/../" + outside};  // "$modules" is always trusted
   for (const String& path : paths) {
     const auto arguments = CreateArguments(python, {{u"PythonModule", path}, {u"Raster", 1}});
     const auto values = arguments.Query<IRasterFunctionArguments2>();
@@ -320,9 +321,9 @@ TEST_F(Python, RunsOnlyTrustedCode) {
                                            function + u"}}"),
                            nullptr);
   };
-  EXPECT_LT(read(true), 0);
+  EXPECT_LT(read(/*blocks=*/true), 0);
   EXPECT_FALSE(FileExists(trace));
-  EXPECT_EQ(read(false), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(read(/*blocks=*/false), S_OK) << ToUtf8(ErrorText());
   EXPECT_TRUE(FileExists(trace));
   DeleteFile(trace);
   blocked->PutValue(u"BlockUntrustedModules", Variant(false));
@@ -407,6 +408,8 @@ TEST_F(Python, ReloadsChangedFiles) {
   EXPECT_EQ(arguments->GetValue(pyModule, &loaded), S_OK) << ToUtf8(ErrorText());
 }
 
+// The argument `model` marks a class that takes long to load. Functions with the same arguments share its object, even
+// for other rasters, until the file of the class changes.
 TEST_F(Python, SharesModelsWithinAThread) {
   const String module = Trust("class Sum: pass");
   const auto moduleOf = [&](const Named& more) {
@@ -426,7 +429,8 @@ TEST_F(Python, SharesModelsWithinAThread) {
   EXPECT_NE(first, moduleOf({{u"model", u"a"}}));
 }
 
-// A class with a model is identified by its arguments, which ask the chain about datasets.
+// To find the shared object of a class with a model, its arguments are converted to JSON, which reads the names of
+// datasets in the chain. This must not deadlock with an edit of the chain.
 TEST_F(Python, DescribesItsClassWhileItIsBoundAgain) {
   const auto raster = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}});
   const auto arguments =
@@ -455,7 +459,7 @@ class Sum:
     def parameter_info(self):
         return [{"name": "raster", "dataType": "raster"}]
     def configuration(self, arguments):
-        return {"_noUpdatePixels": True}
+        return {"_noUpdatePixels": True}  # the class has no update_pixels
     def initialize(self, arguments):
         if arguments.get("offset"):
             open(folder + "begun", "w").close()
@@ -596,7 +600,7 @@ class Boxes:
   ASSERT_EQ(vectorizing->Vectorize({1, 1, 4.9, 3.5}, raster, &features), S_OK) << ToUtf8(ErrorText());
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
-  ASSERT_EQ(features->get_Cursor(VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(features->get_Cursor(/*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   ASSERT_EQ(cursor->Next(&row), S_OK);
   Variant total, shape;
   row->get_Value(1, &total);
@@ -659,7 +663,7 @@ TEST_F(Python, RefusesInvalidFeatures) {
     if (!isFound) continue;
     ComPtr<ICursor> cursor;
     ComPtr<IRow> row;
-    ASSERT_EQ(features->get_Cursor(VARIANT_FALSE, &cursor), S_OK);
+    ASSERT_EQ(features->get_Cursor(/*recycling=*/VARIANT_FALSE, &cursor), S_OK);
     ASSERT_EQ(cursor->Next(&row), S_OK);
     Variant shape;
     row->get_Value(1, &shape);

@@ -5,6 +5,7 @@
 
 #include "platform/host/geometry/Units.h"
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/vorlish/Names.h"
 #include "tests/functions/display/Lines.h"
 
@@ -20,6 +21,7 @@ Variant Positions(std::initializer_list<std::int32_t> list) {
   return MakeLongArray(std::span(list.begin(), list.size()));
 }
 
+constexpr bool typeIsRequested = true;
 struct Case {
   const char* what;
   const char* function;
@@ -28,7 +30,7 @@ struct Case {
   Named more;
   rstPixelType outputType;
   Values expected;
-  bool asksForType = false;  // the host requests this type; otherwise, the function chooses it
+  bool isTypeRequested = false;  // by the host; otherwise, the function chooses the output's type
 };
 
 class Local : public ::testing::TestWithParam<Case> {};
@@ -38,7 +40,7 @@ TEST_P(Local, Computes) {
   Named arguments{{u"Raster", ValueOf(Row(c.type, c.input))}};
   arguments.insert(arguments.end(), c.more.begin(), c.more.end());
   const auto function = CreateFunction(c.function);
-  if (c.asksForType) function->put_PixelType(c.outputType);
+  if (c.isTypeRequested) function->put_PixelType(c.outputType);
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(function, CreateArguments(c.function, arguments), dataset), S_OK)
       << c.what << ToUtf8(ErrorText());
@@ -53,7 +55,6 @@ constexpr char mask[] = "ApplyMaskFunction", bits[] = "TransposeBitsFunction", u
 
 Named MaskOf(rstPixelType type, const Values& values) { return {{u"MaskRaster", ValueOf(Row(type, values))}}; }
 Named Units(Variant from, Variant to) { return {{u"FromUnit", std::move(from)}, {u"ToUnit", std::move(to)}}; }
-const Named flag{{u"ConstantFillCheck", false}, {u"Invert", u"True"}};
 
 INSTANTIATE_TEST_SUITE_P(
     Functions, Local,
@@ -72,7 +73,7 @@ INSTANTIATE_TEST_SUITE_P(
              MaskOf(rstU8, {1, 1, 1, 1, 1}),
              rstU8,
              {254, 255, 255, 0, hole},
-             true},
+             typeIsRequested},
         Case{"halves are rounded upwards",
              mask,
              rstF64,
@@ -80,7 +81,7 @@ INSTANTIATE_TEST_SUITE_P(
              MaskOf(rstU8, {1, 1, 1}),
              rstS16,
              {-2, 3, -32768},
-             true},
+             typeIsRequested},
 
         Case{"the lowest bit", bits, rstU16, {6, 7, hole}, {}, rstU16, {0, 1, hole}},
         Case{"a field of bits",
@@ -90,12 +91,12 @@ INSTANTIATE_TEST_SUITE_P(
              {{u"InputBitPositions", Positions({4, 5, 6})}},
              rstU8,
              {7, 5, 0},
-             true},
-        Case{"a flag for what lacks a bit",
+             typeIsRequested},
+        Case{"Invert gives 1 if no bit is set",
              bits,
              rstU8,
              {80, 0, hole},
-             {{u"InputBitPositions", u"4 6"}, flag[0], flag[1]},
+             {{u"InputBitPositions", u"4 6"}, {u"ConstantFillCheck", false}, {u"Invert", u"True"}},
              rstU8,
              {0, 1, hole}},
         Case{"bits beyond a signed type equal the sign",
@@ -140,7 +141,7 @@ INSTANTIATE_TEST_SUITE_P(
              {{u"ConstantFillCheck", false}, {u"FillRaster", ValueOf(Row(rstS16, {300, 301, hole}))}},
              rstU8,
              {45, 44, hole},
-             true},
+             typeIsRequested},
         Case{"FillRaster needs ConstantFillCheck=false",
              bits,
              rstS16,
@@ -151,7 +152,13 @@ INSTANTIATE_TEST_SUITE_P(
 
         Case{"by default, metres become feet", units, rstU8, {0, 1, hole}, {}, rstF64, {0, 1 / 0.3048, hole}},
         Case{"knots", units, rstU8, {1}, Units(u"Knots", u"m/s"), rstF64, {0.514444}},
-        Case{"boiling water", units, rstF32, {212}, Units(u"fahrenheit", u"CELSIUS"), rstF64, {99.99999977777779}},
+        Case{"boiling water, with a rounded offset",
+             units,
+             rstF32,
+             {212},
+             Units(u"fahrenheit", u"CELSIUS"),
+             rstF64,
+             {99.99999977777779}},
         Case{"0.5 is added before truncation, also below zero",
              units,
              rstS16,
@@ -159,7 +166,7 @@ INSTANTIATE_TEST_SUITE_P(
              Units(toviCelsius, toviFahrenheit),
              rstS16,
              {212, -39},
-             true},
+             typeIsRequested},
         Case{"numbers outside the pixel type wrap",
              units,
              rstU16,
@@ -167,8 +174,14 @@ INSTANTIATE_TEST_SUITE_P(
              Units(toviKilometers, toviMeters),
              rstU8,
              {232, 208},
-             true},
-        Case{"nothing to convert", units, rstS16, {-7, hole}, Units(105, u"105"), rstS16, {-7, hole}},
+             typeIsRequested},
+        Case{"equal units, even if their code is unknown",
+             units,
+             rstS16,
+             {-7, hole},
+             Units(105, u"105"),
+             rstS16,
+             {-7, hole}},
         Case{"intensities", units, rstU16, {3, 0}, Units(toviAmplitude, toviIntensity), rstF64, {9, 0}},
         Case{"in decibels zero has no value",
              units,
@@ -202,9 +215,10 @@ TEST(ApplyMaskTest, KeepsWholeCellsFromTheUpperLeftCorner) {
   for (const auto& [width, columns] : {std::pair{2.4, 2}, std::pair{2.5, 3}}) {
     const auto narrow =
         MakeMemoryDataset({{0, -1, width, 0}, 1, 1, nullptr}, PixelBlock::Create(1, 1, 1, rstU8))->FullRaster();
-    const auto masked = Apply(
-        mask,
-        {{u"Raster", ValueOf(image)}, {u"MaskRaster", ValueOf(narrow)}, {u"ExtentType", 1}, {u"CellsizeType", 0}});
+    const auto masked = Apply(mask, {{u"Raster", ValueOf(image)},
+                                     {u"MaskRaster", ValueOf(narrow)},
+                                     {u"ExtentType", toviExtentIntersection},
+                                     {u"CellsizeType", toviCellsizeFirst}});
     const Grid& grid = masked->view.grid;
     EXPECT_EQ(grid.columns, columns);
     EXPECT_EQ(grid.extent.xmin, 0);
@@ -251,7 +265,7 @@ TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
   ExpectValues(Read(output, 1), {16, 33});
 }
 
-TEST(TransposeBitsTest, LeavesABareRasterAsItIs) {
+TEST(TransposeBitsTest, PassesOnARasterThatIsGivenInsteadOfArguments) {
   const auto raster = Row(rstU16, {513, 7, hole});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction(bits), raster->Identity(), dataset), S_OK);
@@ -343,6 +357,7 @@ TEST(KeptUnitsTest, SumsAndChoicesKeepTheUnitOfTheirInputs) {
             {u"OutputValues", MakeDoubleArray(std::span(outputs.begin(), outputs.size()))},
             {u"AllowUnmatched", true}};
   };
+  constexpr std::int32_t relative = 1;  // method of ComputeChangeFunction
   const struct {
     const char* function;
     Named values;
@@ -369,7 +384,7 @@ TEST(KeptUnitsTest, SumsAndChoicesKeepTheUnitOfTheirInputs) {
                {"MosaicRastersFunction", {{u"Rasters", list({daily, daily})}, {u"MosaicType", u"Mean"}}, u"mm/day"},
                {"MergeRastersFunction", {{u"Rasters", list({rain, same})}, {u"MosaicOperator", u"Sum"}}, u"mm"},
                {"ComputeChangeFunction", {{u"Raster", rain}, {u"Raster2", same}}, u"mm"},
-               {"ComputeChangeFunction", {{u"Raster", rain}, {u"Raster2", same}, {u"Method", 1}}, u""},
+               {"ComputeChangeFunction", {{u"Raster", rain}, {u"Raster2", same}, {u"Method", relative}}, u""},
                {"StatisticsFunction", {{u"Raster", rain}, {u"Type", u"StandardDeviation"}}, u"mm"},
                {"GradientFunction", {{u"Raster", rain}}, u"mm"},
                {"GradientFunction", {{u"Raster", rain}, {u"DenominatorUnit", u"CELLSIZE"}}, u""},
@@ -462,7 +477,7 @@ TEST(UnitConversionTest, UsesTheAmplitudeOfComplexNumbers) {
   const auto intensity =
       Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", toviAmplitude}, {u"ToUnit", toviIntensity}});
   ExpectValues(Read(intensity), {25, 169}, 1e-13);
-  for (const std::int32_t unit : {300, 303, 304}) {
+  for (const std::int32_t unit : {toviAmplitude, toviIntensityDB, toviComplex}) {
     const auto same = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", unit}, {u"ToUnit", unit}});
     EXPECT_EQ(same->view.pixelType, rstComplexS16);
     ExpectValues(Read(ComputedIn(same, rstF32)), {5, 13});
@@ -630,6 +645,7 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
       {units, {{u"Raster", whole}, {u"FromUnit", 0}}, E_PENDING},
       {units, {{u"Raster", ValueOf(pressure)}, {u"ToUnit", u"Inches"}}, E_PENDING},
       {units, {{u"Raster", whole}, {u"FromUnit", u"Farenheit"}}, E_FROM_UNIT},
+      // No units have the codes 2, 105, 150, 203 and 1002.
       {units, {{u"Raster", whole}, {u"FromUnit", 150}, {u"ToUnit", 150}}, E_FROM_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 5}, {u"ToUnit", 150}}, E_TO_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 2}, {u"ToUnit", 5}}, E_LINEAR_UNIT},
@@ -656,7 +672,11 @@ TEST(LocalTest, FunctionsOverOneRasterDoNotDisturbEachOther) {
   const Variant value = ValueOf(input), coarse = ValueOf(other);
   const std::pair<const char*, Named> functions[] = {
       {mask, {{u"Raster", value}, {u"MaskRaster", coarse}}},
-      {mask, {{u"Raster", coarse}, {u"MaskRaster", value}, {u"CellsizeType", 2}, {u"ExtentType", 2}}},
+      {mask,
+       {{u"Raster", coarse},
+        {u"MaskRaster", value},
+        {u"CellsizeType", toviCellsizeLargest},
+        {u"ExtentType", toviExtentUnion}}},
       {bits, {{u"Raster", value}, {u"ConstantFillCheck", false}, {u"FillRaster", value}}},
       {units, {{u"Raster", value}}},
       {"AnomalyDetectionFunction", {{u"Raster", value}, {u"KernelSize", 3}}},

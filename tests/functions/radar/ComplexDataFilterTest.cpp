@@ -10,7 +10,8 @@ namespace complexDataFilter {
 using Complex = std::complex<double>;
 using Samples = std::vector<Complex>;
 constexpr const char* filter = "ComplexDataFilterFunction";
-constexpr int columns = 7, rows = 5, inner = 2;
+constexpr int columns = 7, rows = 5;
+constexpr int inner = 2;        // width of the squares that are filtered, each with a larger (outer) square around it
 constexpr std::size_t gap = 9;  // the index of a missing pixel
 
 ComPtr<Raster> ImageOf(const Samples& samples, const std::optional<double>& atGap = hole) {
@@ -114,7 +115,7 @@ TEST(ComplexDataFilterTest, RefusesSquaresThatDoNotFit) {
   refused(u"InnerBlockWidth", 66);
   refused(u"OuterBlockWidth", 48);
   refused(u"OuterBlockWidth", 2048);
-  refused(u"Method", 1);
+  refused(u"Method", 1);  // there is only method 0
   const auto real = MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{1}}});
   ExpectRefusal(filter, {{u"Raster", ValueOf(real)}}, E_PIXEL_TYPE, u"Raster");
 }

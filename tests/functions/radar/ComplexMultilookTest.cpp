@@ -65,7 +65,7 @@ TEST(ComplexMultilookTest, AnImageStaysInItsPlaceOnTheMap) {
       MakeRaster({.columns = 5, .rows = 2, .bands = {{1, 2, 3, 4, 99, 3, 4, 7, 8, 99}}, .left = -0.5, .top = 0.5});
   // On the map, pixels are 10 wide and 20 high.
   image->view.transform =
-      MakePolynomialTransform({{{0, 0}, {4, 0}, {0, -1}}, {{5, 30}, {45, 30}, {5, 10}}, nullptr}, 1);
+      MakePolynomialTransform({{{0, 0}, {4, 0}, {0, -1}}, {{5, 30}, {45, 30}, {5, 10}}, nullptr}, /*order=*/1);
   image->view.grid = {{0, 0, 50, 40}, 5, 2, nullptr};
   const auto looks = Multilook(image, 2, 2);
   const BasicRasterDataset::Description& about = looks->view.Dataset()->About();

@@ -209,7 +209,7 @@ TEST(SegmentMeanShiftTest, RefusesWhatItCannotSegment) {
     EXPECT_NE(ErrorText().find(argument), String::npos) << ToUtf8(ErrorText());
   }
   EXPECT_EQ(bind(input, {{u"SpectralDetail", 20.0}, {u"SpatialDetail", 1}, {u"MaxNumPixelsPerSegment", 20}}), S_OK);
-  EXPECT_EQ(bind(input, {{u"MaxNumPixelsPerSegment", 1}}), S_OK);
+  EXPECT_EQ(bind(input, {{u"MaxNumPixelsPerSegment", 1}}), S_OK);  // below 2: no limit
 
   // A frame is limited to the extent of the input.
   const auto large = input->Copy();
