@@ -70,6 +70,7 @@ HRESULT DatasetTools::BuildAttributeTable() {
   });
 }
 
+// Builds the table from the distinct values of the pixels, and the number of pixels with each.
 HRESULT DatasetTools::BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) {
   RETURN_IF_FAILED(CheckHasClasses(m_dataset.About()));
   return Guard([&]() -> HRESULT {

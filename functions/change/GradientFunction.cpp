@@ -217,7 +217,7 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
   const CubeVariable& variable = *m_slices.Find(m_output.variables[first[0].variable].name);
   Slice slice{.variable = static_cast<std::size_t>(&variable - m_slices.variables.data()),
               .values = first[0].values,
-              .index = -1};
+              .index = SliceDefinition::noIndex};
   const CubeDimension& dimension = *variable.Find(m_dimension);
   const auto along = static_cast<std::size_t>(&dimension - variable.dimensions.data());
   const std::size_t position = slice.values[along];

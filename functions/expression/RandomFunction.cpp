@@ -97,7 +97,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   info->put_PicksBands(VARIANT_FALSE);
   RemoveColormapStatsHistograms(info);
 
-  RETURN_IF_FAILED(binding.Describe(info, nullptr, {.pixelType = Forced(type)}));
+  RETURN_IF_FAILED(binding.Describe(info, /*bounds=*/nullptr, {.pixelType = Forced(type)}));
   binding.info = info;  // because Describe leaves out the transform
   return S_OK;
 }

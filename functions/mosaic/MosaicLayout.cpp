@@ -140,7 +140,7 @@ LayoutProblem ExplainMissingExtent(BasicTable& catalog, const MosaicSettings& se
            rows->Next(&row) == S_OK;
   };
   if (!hasRows({})) return {u"It has no rows."};
-  if (!hasRows(settings.whereClause)) return {u"No row of the catalog fulfils it.", true};
+  if (!hasRows(settings.whereClause)) return {u"No row of the catalog fulfils it.", /*isClauseWrong=*/true};
   return {u"Its rows have no footprints."};
 }
 
@@ -330,7 +330,7 @@ HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settin
   } else {
     ComPtr<ICursor> rows;
     ComPtr<IRow> first;
-    RETURN_IF_FAILED(table->Search(nullptr, /*recycling=*/VARIANT_TRUE, &rows));
+    RETURN_IF_FAILED(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &rows));
     RETURN_IF_FAILED(rows->Next(&first));
     if (const auto feature = first.Query<IFeatureRow>()) RETURN_IF_FAILED(feature->get_ShapeCopy(&area));
   }

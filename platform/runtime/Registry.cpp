@@ -10,8 +10,8 @@ namespace {
 struct Key {
   std::map<String, Key, StringLess> keys;
   std::map<String, String, StringLess> texts;
-  Describe describe = nullptr;  // returns the texts that are not stored yet
-  const void* subject = nullptr;
+  Describe describe = nullptr;    // returns the texts that are not stored yet
+  const void* subject = nullptr;  // the argument of `describe`
 };
 
 struct Tree {

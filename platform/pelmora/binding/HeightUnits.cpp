@@ -63,7 +63,7 @@ HRESULT ConvertToMetres(const Binding& binding, const char16_t* argument, ComPtr
   if (!heights) return S_OK;
   ComPtr<Raster> converted;
   RETURN_IF_FAILED(binding.Check(argument, UnpackRaster(heights)));
-  RETURN_IF_FAILED(Convert(binding, argument, 1, heights, converted));
+  RETURN_IF_FAILED(Convert(binding, argument, /*metresPerUnit=*/1, heights, converted));
   if (converted) heights = converted;
   return S_OK;
 }

@@ -230,7 +230,7 @@ HRESULT SaveChain(const Raster& raster, TextView path) {
   ComPtr<IWorkspace> folder;
   ComPtr<IDataset> saved;
   RETURN_IF_FAILED(OpenFolderWorkspace(FolderOf(FullPath(path)), folder));
-  return chain->MakePermanentAs(String(FileOf(path)).c_str(), folder, nullptr, &saved);
+  return chain->MakePermanentAs(String(FileOf(path)).c_str(), folder, /*format=*/nullptr, &saved);
 }
 
 }  // namespace

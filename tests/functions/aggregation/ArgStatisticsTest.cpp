@@ -24,6 +24,7 @@ struct Case {
   Named more = {};
 };
 
+// By default, ties get the class 100.
 const Named first{{u"AllowTies", false}}, last{{u"AllowTies", false}, {u"UseLastOccurrence", true}};
 const Named tiesAreMissing{{u"UndefinedClass", -1}}, missingIsIgnored{{u"IgnoreNoData", true}};
 Named Range(double low, double high) { return {{u"MinValue", low}, {u"MaxValue", high}}; }
@@ -146,7 +147,7 @@ TEST(ArgStatisticsTest, NumbersDefaultToOneForHosts) {
   Variant ignores, ties;
   arguments.Query<IRasterFunctionArguments>()->GetValue(u"IgnoreNoData", &ignores);
   arguments.Query<IRasterFunctionArguments>()->GetValue(u"AllowTies", &ties);
-  EXPECT_EQ(ignores.vt, VT_I2);
+  EXPECT_EQ(ignores.vt, VT_I2);  // hosts read it as a 16-bit integer
   EXPECT_EQ(ignores.iVal, -1);
   EXPECT_EQ(ties.vt, VT_BOOL);
   EXPECT_FALSE(ties.boolVal);

@@ -19,7 +19,7 @@ std::string RowsOf(ITable* table) {
   if (!table) return "no table";
   EXPECT_EQ(table->get_Fields(&fields), S_OK);
   fields->get_Count(&count);
-  EXPECT_EQ(table->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+  EXPECT_EQ(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   while (cursor->Next(&row) == S_OK) {
     for (std::int32_t i = 0; i < count; ++i) {
       Variant value;

@@ -92,6 +92,7 @@ INSTANTIATE_TEST_SUITE_P(
              "EPSG:4326"}),
     [](const auto& test) { return std::to_string(test.index); });
 
+// The function uses 57.29578 degrees per radian, so its directions are slightly larger than exact ones.
 INSTANTIATE_TEST_SUITE_P(
     Aspect, Terrain,
     ::testing::Values(
@@ -118,6 +119,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"level as an integer", "AspectFunction", flat, rstS16, 0}),
     [](const auto& test) { return std::to_string(test.index); });
 
+// The index is 0xFF00AASS, with the aspect and the slope in units of 1 / 255 of a full and a quarter turn.
 INSTANTIATE_TEST_SUITE_P(
     SlopeAspectIndex, Terrain,
     ::testing::Values(
@@ -192,8 +194,8 @@ TEST(TerrainTest, EachDirectionHasItsOwnCellSize) {
   const auto flow = [&](int form) {
     return Read(Apply("FlowDirectionFunction", {{u"DEM", ValueOf(slope)}, {u"FlowDirectionType", form}}))[4];
   };
-  EXPECT_EQ(flow(1), 4);
-  EXPECT_NEAR(flow(2).value_or(0), 150, 1e-4);
+  EXPECT_EQ(flow(1), 4);                        // D8: south
+  EXPECT_NEAR(flow(2).value_or(0), 150, 1e-4);  // the descent in percent
 }
 
 // A plane has no curvature, except at the edge, where missing neighbours are treated as level.
