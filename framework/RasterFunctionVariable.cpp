@@ -67,6 +67,7 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
  private:
+  // The name can show that a variable takes a raster, even if nothing declares it.
   bool StandsForDataset() const { return m_isDataset || EqualNoCase(TextView(m_name).substr(0, 6), u"Raster"); }
   HRESULT SetFromNamedValues(IUnknown* source);
   HRESULT SetFromRaster(IUnknown* source);

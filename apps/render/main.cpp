@@ -89,7 +89,8 @@ static void ShowLogged(TextView line) {
 }
 
 static void Render(Settings settings) {
-  // A saved chain has no pixels yet, so the program that opens it gets the warnings.
+  // Functions choose a pixel type that can hold their results. A saved chain has no pixels yet, so the program that
+  // opens it gets the warnings about types.
   if (IsFunctionDatasetFile(FromFileName(settings.out))) SuppressTypeWarnings();
   else WidenResultTypes();
   RasterOpenOptions options;

@@ -170,6 +170,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   const bool isPicture = format.IsPicture();
   const bool hasAlpha = !storage.isJpeg && !isPicture && description.WriteColours(*file);
   const bool isPlainFileFinal = format.Is("GTiff") && storage.converted.empty();
+  // Chooses how the file marks invalid pixels, from the ways that are possible here.
   const Validity validity(
       raster, type,
       {.number = !storage.isJpeg,  // JPEG changes values, so it needs a mask instead

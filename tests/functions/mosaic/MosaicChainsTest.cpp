@@ -104,8 +104,8 @@ TEST_F(MosaicChainsTest, ItemsAdaptToTheWholeWrittenArea) {
 TEST_F(MosaicChainsTest, ALiftedLimitReachesEveryMosaicBelow) {
   std::vector<CatalogItem> items;
   for (int i = 1; i <= 30; ++i) items.push_back({MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{i}}})});
-  const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog(items))},
-                                               {u"MosaicOperator", static_cast<int>(rstMosaicMax)}});
+  const auto mosaic =
+      Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog(items))}, {u"MosaicOperator", rstMosaicMax}});
   const auto sum =
       Apply("ArithmeticFunction", {{u"Raster", ValueOf(mosaic)}, {u"Raster2", ValueOf(mosaic)}, {u"Operation", 1}});
   ExpectValues(Read(sum), {40});  // the maximum of the first 20 items, twice

@@ -87,7 +87,9 @@ TEST(RegionGrowTest, GrowsAlongBothDiagonals) {
   EXPECT_EQ(std::ranges::count(grown, 0.0), side * side - 2 * side);
 }
 
-TEST(RegionGrowTest, MeasuresTheDistanceAcrossAllBands) {
+// In the colour space of the three bands, the pixels are 3, 5 and 0.5 away from the seed. 5 is the threshold, at which
+// the region ends, so the last pixel is not connected.
+TEST(RegionGrowTest, ComparesTheColoursOfAllBands) {
   const auto input =
       MakeRaster({.columns = 4, .rows = 1, .type = rstF32, .bands = {{0, 3, 3, 0}, {0, 0, 4, 0}, {0, 0, 0, 0.5}}});
   const auto grown = Grow(input, {{0, 0, 9, 5, 8}}, {{u"NoDataValue", 0}});

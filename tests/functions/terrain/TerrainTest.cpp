@@ -92,7 +92,7 @@ INSTANTIATE_TEST_SUITE_P(
              "EPSG:4326"}),
     [](const auto& test) { return std::to_string(test.index); });
 
-// The function uses 57.29578 degrees per radian, so its directions are slightly larger than exact ones.
+// The function uses 57.29578 degrees per radian, so its directions differ slightly from exact ones.
 INSTANTIATE_TEST_SUITE_P(
     Aspect, Terrain,
     ::testing::Values(
