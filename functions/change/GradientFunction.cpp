@@ -153,7 +153,7 @@ HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
     dimension.PutValues(std::move(values));
   }
   std::erase_if(m_output.variables, [](const CubeVariable& variable) { return variable.SliceCount() == 0; });
-  return m_output.variables.empty() ? binding.Refuse(nullptr, E_EMPTY_SELECTION) : S_OK;
+  return m_output.variables.empty() ? binding.Refuse(/*argument=*/nullptr, E_EMPTY_SELECTION) : S_OK;
 }
 
 // Cells in degrees are measured at the equator of the Earth, or of another planet.

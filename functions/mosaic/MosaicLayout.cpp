@@ -29,7 +29,7 @@ HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, ISp
                         WKSEnvelope& out) {
   const auto filter = MakeQueryFilter({.whereClause = settings.whereClause});
   RETURN_IF_FAILED(settings.whereClause.empty() ? catalog.QueryExtent(out) : catalog.FindExtent(filter, out));
-  if (LimitToOneTurn(out, {}, reference) == out) return S_OK;
+  if (LimitToOneTurn(out, /*rasters=*/{}, reference) == out) return S_OK;
   std::vector<WKSEnvelope> footprints;
   RETURN_IF_FAILED(ForEachFeature(catalog, filter, [&](IFeatureRow& row) {
     ComPtr<IGeometry> shape;

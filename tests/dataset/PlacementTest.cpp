@@ -123,7 +123,7 @@ TEST_F(Placement, InputsOfAnInnerChainFileAreListedAndGetPyramids) {
   Store(u"a.tif", {.columns = 600, .rows = 2, .type = rstU8, .bands = {ramp}});
   const auto sum = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"chain.zfr")}, {u"Raster2", 0}});
   ComPtr<IStringArray> files;
-  ASSERT_EQ(sum.Query<IFunctionRasterDataset>()->GetFiles(nullptr, &files), S_OK);
+  ASSERT_EQ(sum.Query<IFunctionRasterDataset>()->GetFiles(/*area=*/nullptr, &files), S_OK);
   EXPECT_EQ(ElementsOf(files), (std::vector{PathOf(u"chain.zfr"), PathOf(u"a.tif")}));
   ASSERT_EQ(sum.Query<IRasterPyramid3>()->Build(1, rstNearest), S_OK);
   const auto stored = Open(u"a.tif");

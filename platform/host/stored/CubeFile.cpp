@@ -226,7 +226,7 @@ std::vector<String> ChosenVariables(const String& path) {
   std::vector<String> chosen;
   std::shared_ptr<const CubeFile> file;
   if (wanted.empty()) return chosen;
-  if (Failed(CubeFile::Open(path, {}, file))) {
+  if (Failed(CubeFile::Open(path, /*options=*/{}, file))) {
     ClearErrors();
     return chosen;
   }

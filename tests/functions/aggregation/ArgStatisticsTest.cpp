@@ -143,7 +143,7 @@ TEST(ArgStatisticsTest, NumbersDefaultToOneForHosts) {
   EXPECT_EQ(arguments->get_ArgStatisticsType(&type), S_OK);
   EXPECT_EQ(type, toviRangeCount);
   const auto json = ParseJSONObject(uR"({"IgnoreNoData": true, "AllowTies": false})");
-  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), S_OK);
   Variant ignores, ties;
   arguments.Query<IRasterFunctionArguments>()->GetValue(u"IgnoreNoData", &ignores);
   arguments.Query<IRasterFunctionArguments>()->GetValue(u"AllowTies", &ties);

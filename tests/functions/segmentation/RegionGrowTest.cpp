@@ -216,7 +216,7 @@ TEST(RegionGrowTest, TheNoDataValueIsUnsetByDefault) {
 
 HRESULT FromJSON(const ComPtr<IRasterFunctionArguments>& arguments, const String& text) {
   const auto json = ParseJSONObject(text);
-  return json ? arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr) : E_UNEXPECTED;
+  return json ? arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr) : E_UNEXPECTED;
 }
 
 Values GrowBy(const ComPtr<IRasterFunctionArguments>& arguments) {
@@ -236,7 +236,9 @@ TEST(RegionGrowTest, ReadsSeedsFromJSON) {
       {"geometry": {"x": 3.5, "y": -0.5}, "MaxGrowthRadius": 3, "SimilarityThreshold": 2, "FillValue": 5}]})";
   EXPECT_EQ(FromJSON(arguments, seeds), S_OK);
   ExpectValues(GrowBy(arguments), {1, 1, 5, 5});
-  EXPECT_EQ(fromFullJSON.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(seeds)), S_OK);
+  EXPECT_EQ(
+      fromFullJSON.Query<IJSONObjectSerialize>()->DeserializeJSONObject(/*options=*/nullptr, ParseJSONObject(seeds)),
+      S_OK);
   ExpectValues(GrowBy(fromFullJSON), {1, 1, 5, 5});
 
   for (const char16_t* wrong :

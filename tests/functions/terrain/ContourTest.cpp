@@ -136,7 +136,7 @@ TEST(ContourTest, SettingsHaveDefaultsAndLimits) {
   settings->put_SigmaGaussian(1);
   settings->put_NthContourLineInBold(1);
   const auto json = ParseJSONObject(u"{\"SigmaGaussian\": -2, \"NthContourLineInBold\": -3}");
-  EXPECT_EQ(settings.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  EXPECT_EQ(settings.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), S_OK);
   settings->get_SigmaGaussian(&sigma);
   settings->get_NthContourLineInBold(&nth);
   EXPECT_EQ(sigma, 0);

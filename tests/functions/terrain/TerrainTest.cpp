@@ -280,13 +280,14 @@ TEST(TerrainTest, ConvertsHeightsToTheUnitOfTheMap) {
   for (const char* function :
        {"SlopeFunction", "SAIFunction", "HillshadeFunction", "CurvatureFunction", "FlowDirectionFunction"}) {
     SCOPED_TRACE(function);
-    const Values onMetres = apply(function, metres, nullptr, "EPSG:32632", 1);
+    const Values onMetres = apply(function, metres, /*unit=*/nullptr, "EPSG:32632", 1);
     ExpectValues(apply(function, metres, u"m", "EPSG:32632", 1), onMetres);
     ExpectValues(apply(function, feet, u"ft", "EPSG:32632", 1), onMetres, 1e-9);
     ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);  // also for level ground
-    const Values onFeet = apply(function, feet, nullptr, "EPSG:2222", 1);              // Arizona, in international feet
+    const Values onFeet = apply(function, feet, /*unit=*/nullptr, "EPSG:2222", 1);     // Arizona, in international feet
     ExpectValues(apply(function, metres, u"metre", "EPSG:2222", 1), onFeet, 1e-9);
-    ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1), apply(function, metres, nullptr, "EPSG:4326", 1), 1e-9);
+    ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1),
+                 apply(function, metres, /*unit=*/nullptr, "EPSG:4326", 1), 1e-9);
   }
 }
 
@@ -418,7 +419,7 @@ TEST(TerrainTest, RefusesSettingsOutOfRange) {
   EXPECT_EQ(arguments->put_Altitude(-90.5), E_INVALIDARG);
   EXPECT_EQ(arguments->put_ZFactor(-1), E_INVALIDARG);
   const auto json = ParseJSONObject(u"{\"Azimuth\": 400}");
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), E_INVALIDARG);
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), E_INVALIDARG);
   EXPECT_EQ(arguments->get_Azimuth(&value), S_OK);
   EXPECT_EQ(value, 360);
   const auto scaling = Query<ISlopeScalingArguments>(arguments.Get());
