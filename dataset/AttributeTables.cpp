@@ -14,7 +14,8 @@ constexpr std::size_t maximumClasses = 65536;
 
 static HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
   constexpr TileSize tile{1024, 1024};
-  return ReadTiles(raster, {}, raster.view.pixelType, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
+  constexpr PixelWindow whole;
+  return ReadTiles(raster, whole, raster.view.pixelType, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
     double values[pixelsPerRun];
     for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
       const std::int64_t count = std::min(pixelsPerRun, block.Count() - first);
@@ -70,6 +71,7 @@ HRESULT DatasetTools::BuildAttributeTable() {
   });
 }
 
+// Builds the table from the distinct values of the pixels, and the number of pixels with each.
 HRESULT DatasetTools::BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) {
   RETURN_IF_FAILED(CheckHasClasses(m_dataset.About()));
   return Guard([&]() -> HRESULT {

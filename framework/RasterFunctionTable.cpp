@@ -34,7 +34,8 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
       const std::int32_t shape = fields->IndexOf(toviFieldGeometry);
       if (fields->IndexOf(toviFieldOID) < 0 || shape < 0 || (*fields)[shape].geometryType == toviGeometryNull)
         return E_INVALIDARG;
-      // The function also fills this field, so it is added to the collection of the function, and not to a copy.
+      // The identifier of the catalog item in which a feature was found. The function fills this field, too, so it is
+      // added to the collection of the function, and not to a copy.
       // Another table may have added it already.
       constexpr const char16_t* trajectory = u"TrajectoryID";
       if (Query<IMergeFunction>(function) && fields->IndexOf(trajectory) < 0)

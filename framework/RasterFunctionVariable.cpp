@@ -67,6 +67,7 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
  private:
+  // The name can show that a variable takes a raster, even if nothing declares it.
   bool StandsForDataset() const { return m_isDataset || EqualNoCase(TextView(m_name).substr(0, 6), u"Raster"); }
   HRESULT SetFromNamedValues(IUnknown* source);
   HRESULT SetFromRaster(IUnknown* source);
@@ -173,10 +174,10 @@ void RasterFunctionVariable::PersistValue(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
   Variant value = m_hasSourceRaster ? Variant() : m_value;  // the next Bind supplies a raster again
   if (!archive.reads) {
-    value = ToMovablePath(value, StandsForDataset() ? PathsOf::Rasters : PathsOf::Anything, !isStream);
+    value = ToMovablePath(value, StandsForDataset() ? PathsOf::Rasters : PathsOf::Anything, /*asText=*/!isStream);
     if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)
       value = text;
-    archive.Note(ConvertFunctionArgument(Variant(value), !isStream, value));
+    archive.Note(ConvertFunctionArgument(Variant(value), /*asText=*/!isStream, value));
   }
   archive(u"Value", value);
   if (!archive.reads) return;

@@ -13,7 +13,7 @@ inline std::vector<std::string> TableOf(const ComPtr<Raster>& raster) {
   ComPtr<IFields> fields;
   std::int32_t count = 0;
   const auto table = raster->view.Dataset()->AttributeTable().Query<ITable>();
-  if (!table || table->Search(nullptr, VARIANT_FALSE, &cursor) != S_OK) return {"no table"};
+  if (!table || table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor) != S_OK) return {"no table"};
   table->get_Fields(&fields);
   fields->get_Count(&count);
   while (cursor->Next(&row) == S_OK) {

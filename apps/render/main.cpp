@@ -76,7 +76,7 @@ static void KeepFreedMemory() {
 
 static void ShowWarning(const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); }
 
-// Messages during reads have the form of lines in a server's log, "level source code text".
+// Messages during reads have the form of lines in a server's log: "<severity> <source> <error code> <text>".
 static void ShowLogged(TextView line) {
   static std::mutex mutex;
   static std::set<String> shown;  // several items of a mosaic may report the same message
@@ -89,7 +89,8 @@ static void ShowLogged(TextView line) {
 }
 
 static void Render(Settings settings) {
-  // A saved chain has no pixels yet, so the program that opens it gets the warnings.
+  // Functions choose a pixel type that can hold their results. A saved chain has no pixels yet, so the program that
+  // opens it gets the warnings about types.
   if (IsFunctionDatasetFile(FromFileName(settings.out))) SuppressTypeWarnings();
   else WidenResultTypes();
   RasterOpenOptions options;

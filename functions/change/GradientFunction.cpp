@@ -153,7 +153,7 @@ HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
     dimension.PutValues(std::move(values));
   }
   std::erase_if(m_output.variables, [](const CubeVariable& variable) { return variable.SliceCount() == 0; });
-  return m_output.variables.empty() ? binding.Refuse(nullptr, E_EMPTY_SELECTION) : S_OK;
+  return m_output.variables.empty() ? binding.Refuse(/*argument=*/nullptr, E_EMPTY_SELECTION) : S_OK;
 }
 
 // Cells in degrees are measured at the equator of the Earth, or of another planet.
@@ -217,7 +217,7 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
   const CubeVariable& variable = *m_slices.Find(m_output.variables[first[0].variable].name);
   Slice slice{.variable = static_cast<std::size_t>(&variable - m_slices.variables.data()),
               .values = first[0].values,
-              .index = -1};
+              .index = SliceDefinition::noIndex};
   const CubeDimension& dimension = *variable.Find(m_dimension);
   const auto along = static_cast<std::size_t>(&dimension - variable.dimensions.data());
   const std::size_t position = slice.values[along];

@@ -271,7 +271,7 @@ HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock&
   std::vector<Input> layers;
   if (!m_values.empty()) RETURN_IF_FAILED(ChooseLayers(request, layers));
   return MapRunsAcrossBands<float>(
-      m_values.empty() ? m_inputs : layers, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
+      m_values.empty() ? m_inputs : layers, request, out, /*outputs=*/1, Store::TruncateWrap.With(Store::NaN::Invalid),
       [&](const Run<float>& run) { (*trees)->Predict(run.In(0), run.stride, run.count, run.Out()); });
 }
 

@@ -62,7 +62,7 @@ HRESULT ReadTemplate(const Variant& value, ComPtr<IRasterFunction>& out) {
   String text(value.vt == VT_BSTR ? View(value.bstrVal) : TextView());
   if (const auto json = ObjectOf<IJSONObject>(value)) {
     BString written;
-    RETURN_IF_FAILED(json->ToText(0, &written));
+    RETURN_IF_FAILED(json->ToText(/*reserved=*/0, &written));
     text = written.Text();
   }
   out = ObjectOf<IRasterFunction>(value);

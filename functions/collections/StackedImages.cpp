@@ -100,7 +100,8 @@ std::vector<StackedImages::Identifiers> StackedImages::SetsIn(const CubeInfo& cu
   if (m_sets.empty()) return {};
   const CubeVariable& variable = cube.variables[slice.variable];
   for (std::size_t i = 0; i < slice.values.size(); ++i)
-    if (variable.dimensions[i].values[slice.values[i]].twin != 0) return {};  // each image has a slice of its own
+    if (variable.dimensions[i].values[slice.values[i]].twin != 0)
+      return {};  // images of the same position are separate slices
   SliceKey key{variable.name, {}};
   for (const String& field : m_fields) key.second.push_back(cube.PositionOf(slice, field));
   const auto found = m_sets.find(key);

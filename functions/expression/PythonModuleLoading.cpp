@@ -55,7 +55,7 @@ HRESULT MakeKey(const NamedValues& written, String& out) {
     json->AddValue(name.c_str(), member);
   }
   BString text;
-  RETURN_IF_FAILED(json->ToText(0, &text));
+  RETURN_IF_FAILED(json->ToText(/*reserved=*/0, &text));
   out = NumberToText(HashOf(text.Text()));
   return S_OK;
 }

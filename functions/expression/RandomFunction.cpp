@@ -31,15 +31,21 @@ struct DistributionInfo {
 DistributionInfo InfoOf(toviRandomDistribution distribution) {
   switch (distribution) {
     case toviRandomUniform01: return {.pixelType = rstF32};
-    case toviRandomUniform: return {{Args::MinimumUniform}, {Args::MaximumUniform}, rstF32, true};
-    case toviRandomUniformInteger: return {{Args::MinimumInteger}, {Args::MaximumInteger}, rstUnknown, true};
+    case toviRandomUniform: return {{Args::MinimumUniform}, {Args::MaximumUniform}, rstF32, /*isRange=*/true};
+    case toviRandomUniformInteger:
+      return {{Args::MinimumInteger}, {Args::MaximumInteger}, rstUnknown, /*isRange=*/true};
     case toviRandomNormal:
-      return {{Args::NormalMean}, {Args::StandardDeviation, 0}, rstF32, false, Args::StandardDeviation};
-    case toviRandomExponential: return {{Args::ExponentialMean, 0}, {}, rstF32, false, Args::ExponentialMean};
-    case toviRandomPoisson: return {{Args::ExponentialMean, 0}, {}, rstU32, false, Args::ExponentialMean};
+      return {.first = {Args::NormalMean},
+              .second = {Args::StandardDeviation, 0},
+              .pixelType = rstF32,
+              .spread = Args::StandardDeviation};
+    case toviRandomExponential:
+      return {.first = {Args::ExponentialMean, 0}, .pixelType = rstF32, .spread = Args::ExponentialMean};
+    case toviRandomPoisson:
+      return {.first = {Args::ExponentialMean, 0}, .pixelType = rstU32, .spread = Args::ExponentialMean};
     case toviRandomGamma: return {{Args::Alpha, aboveZero}, {Args::Beta, aboveZero}, rstF32};
-    case toviRandomBinomial: return {{Args::N, 0}, {Args::Probability, 0, 1}, rstUnknown, false, Args::N};
-    case toviRandomGeometric: return {{Args::Probability, aboveZero, 1}, {}, rstU32};
+    case toviRandomBinomial: return {.first = {Args::N, 0}, .second = {Args::Probability, 0, 1}, .spread = Args::N};
+    case toviRandomGeometric: return {.first = {Args::Probability, aboveZero, 1}, .pixelType = rstU32};
     case toviRandomNegativeBinomial: return {{Args::r, aboveZero}, {Args::Probability, aboveZero, 1}, rstU32};
   }
   return {};
@@ -97,7 +103,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   info->put_PicksBands(VARIANT_FALSE);
   RemoveColormapStatsHistograms(info);
 
-  RETURN_IF_FAILED(binding.Describe(info, nullptr, {.pixelType = Forced(type)}));
+  RETURN_IF_FAILED(binding.Describe(info, /*bounds=*/nullptr, {.pixelType = Forced(type)}));
   binding.info = info;  // because Describe leaves out the transform
   return S_OK;
 }

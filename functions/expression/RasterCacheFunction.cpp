@@ -66,7 +66,7 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
   m_nameInUse = m_name;
   ComPtr<TileCache> cache;
   if (!DisablesCache(m_name) && m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
-  RETURN_IF_FAILED(binding.Check(Args::CacheName, SelectCache(m_name, nullptr, cache)));
+  RETURN_IF_FAILED(binding.Check(Args::CacheName, SelectCache(m_name, /*reference=*/nullptr, cache)));
   return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .cells = Cells::OfReaderOnAnyMap});
 }
 
@@ -114,7 +114,7 @@ HRESULT RasterCacheFunction::ClearCache() const {
 HRESULT RasterCacheFunction::GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice,
                                      VARIANT* out) const {
   ComPtr<TileCache> cache;
-  RETURN_IF_FAILED(SelectCache(m_name, nullptr, cache));
+  RETURN_IF_FAILED(SelectCache(m_name, /*reference=*/nullptr, cache));
   if (!cache) return E_PENDING;
   TileSlice found;
   RETURN_IF_FAILED(cache->FindSlice(slice, found));
@@ -129,13 +129,13 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
   HRESULT get_Cache(IRasterDataset3** out) override {
     RETURN_IF_FAILED(SetOut(nullptr, out));
     const auto bound = Bound();
-    return bound ? OpenCache(bound->Name().c_str(), nullptr, out) : S_OK;
+    return bound ? OpenCache(bound->Name().c_str(), /*reference=*/nullptr, out) : S_OK;
   }
   HRESULT get_CacheInfo(IPropertySet** out) override {
     RETURN_IF_FAILED(SetOut(nullptr, out));
     return WhenBound([&](const RasterCacheFunction& bound) -> HRESULT {
       ComPtr<TileCache> cache;
-      RETURN_IF_FAILED(bound.SelectCache(bound.Name(), nullptr, cache));
+      RETURN_IF_FAILED(bound.SelectCache(bound.Name(), /*reference=*/nullptr, cache));
       return cache ? cache->get_Description(out) : E_PENDING;
     });
   }

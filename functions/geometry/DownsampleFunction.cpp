@@ -181,7 +181,7 @@ class DownsampleFunction final : public RasterFunction {
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .givesFractions = areMeasured,
                                       .roundsSilently = true,
-                                      .readOptions = ReadGrid});
+                                      .readOptions = ReadGrid});  // the reader's resampling method does not apply
   }
 
   // The squares are aligned to the reader's grid, so that a pixel is the same in every block.

@@ -115,8 +115,8 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
 HRESULT RasterizeFeatureClassFunction::FindFractions() {
   if (m_classType != toviFieldSingle && m_classType != toviFieldDouble) return S_OK;
   ComPtr<IFeatureCursor> cursor;
-  RETURN_IF_FAILED(
-      m_features->Search(MakeQueryFilter({.subFields = (*m_fields)[m_classField].name}), VARIANT_TRUE, &cursor));
+  RETURN_IF_FAILED(m_features->Search(MakeQueryFilter({.subFields = (*m_fields)[m_classField].name}),
+                                      /*recycling=*/VARIANT_TRUE, &cursor));
   HRESULT result = S_OK;
   for (ComPtr<IFeatureRow> feature; !m_hasFractions && (result = cursor->Next(&feature)) == S_OK;) {
     Variant value;
@@ -134,7 +134,8 @@ HRESULT RasterizeFeatureClassFunction::ReadQueryFilter(const Binding& binding) {
   RETURN_IF_FAILED(CloneAs(given.identifiers.Get(), &m_terms.identifiers));
   if (m_terms.whereClause.empty()) return S_OK;
   ComPtr<IFeatureCursor> trial;  // only checks the where clause
-  return binding.Check(Args::QueryFilter, m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &trial));
+  return binding.Check(Args::QueryFilter,
+                       m_features->Search(MakeQueryFilter(m_terms), /*recycling=*/VARIANT_TRUE, &trial));
 }
 
 HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const char16_t* argument,
@@ -213,7 +214,7 @@ HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const Pixe
                               grid.reference, m_reference);
   if (!terms.geometry) return S_FALSE;
   terms.relation = toviEnvelopesIntersect;
-  return m_features->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, out);
+  return m_features->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_TRUE, out);
 }
 
 // Returns S_FALSE if the feature has no class.

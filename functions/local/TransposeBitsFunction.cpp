@@ -73,7 +73,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   if (!IsInteger(inputType)) {
     RasterLogMessage("TransposeBitsFunction::Bind - invalid pixel type = " + std::to_string(inputType));
     return binding.Refuse(
-        nullptr, E_NOTIMPL,
+        /*argument=*/nullptr, E_NOTIMPL,
         u"It needs whole numbers of up to 32 bits. For longer ones, RasterCalculator with F % 8 >= 4 tests bit 2.");
   }
   // Bits are moved in the requested integer type, because it may have more or fewer bits than the input. Floating-point

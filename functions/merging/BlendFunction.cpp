@@ -160,7 +160,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   const auto backgroundAt = [&](At at) {
     const std::int64_t pixel = std::int64_t{at.row} * out.Width() + at.column;
     const bool isOpaque = at.band == m_missingOpacity;
-    double value = noCoordinate;
+    double value = std::nan("");
     if (background) LoadPixelsOrNaN(*background, isOpaque ? 0 : at.band, pixel, 1, &value);
     return isOpaque && !std::isnan(value) ? opaque : value;
   };

@@ -126,6 +126,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     const ComPtr<Raster> raster = opened[failed]->Copy();
     PointPair cell;
     RowValues row;
+    // Images with sensor models only match on the map if they use the same terrain heights.
     RETURN_IF_FAILED(ShareTerrain(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     const ComPtr<Raster> withoutOpacity = WithoutOpacity(*raster);

@@ -29,7 +29,7 @@ HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, ISp
                         WKSEnvelope& out) {
   const auto filter = MakeQueryFilter({.whereClause = settings.whereClause});
   RETURN_IF_FAILED(settings.whereClause.empty() ? catalog.QueryExtent(out) : catalog.FindExtent(filter, out));
-  if (LimitToOneTurn(out, {}, reference) == out) return S_OK;
+  if (LimitToOneTurn(out, /*rasters=*/{}, reference) == out) return S_OK;
   std::vector<WKSEnvelope> footprints;
   RETURN_IF_FAILED(ForEachFeature(catalog, filter, [&](IFeatureRow& row) {
     ComPtr<IGeometry> shape;
@@ -140,7 +140,7 @@ LayoutProblem ExplainMissingExtent(BasicTable& catalog, const MosaicSettings& se
            rows->Next(&row) == S_OK;
   };
   if (!hasRows({})) return {u"It has no rows."};
-  if (!hasRows(settings.whereClause)) return {u"No row of the catalog fulfils it.", true};
+  if (!hasRows(settings.whereClause)) return {u"No row of the catalog fulfils it.", /*isClauseWrong=*/true};
   return {u"Its rows have no footprints."};
 }
 
@@ -330,7 +330,7 @@ HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settin
   } else {
     ComPtr<ICursor> rows;
     ComPtr<IRow> first;
-    RETURN_IF_FAILED(table->Search(nullptr, /*recycling=*/VARIANT_TRUE, &rows));
+    RETURN_IF_FAILED(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &rows));
     RETURN_IF_FAILED(rows->Next(&first));
     if (const auto feature = first.Query<IFeatureRow>()) RETURN_IF_FAILED(feature->get_ShapeCopy(&area));
   }

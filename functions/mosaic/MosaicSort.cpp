@@ -34,10 +34,10 @@ static bool SensorPosition(const VARIANT& item, WKSPointZ& out) {
 }
 
 double NumberOf(const VARIANT& value) {
-  return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(noCoordinate);
+  return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(std::nan(""));
 }
 
-double DateOf(const VARIANT& value) { return DateIn(value).value_or(noCoordinate); }
+double DateOf(const VARIANT& value) { return DateIn(value).value_or(std::nan("")); }
 
 std::int64_t MosaicSort::RankOf(std::int64_t identifier) const {
   const auto found = std::ranges::find(lockIds, identifier);

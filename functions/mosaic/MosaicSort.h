@@ -21,6 +21,8 @@ class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBa
   double cellSize = 0;     // the requested cell size
   double finerFactor = 0;  // how strongly cells that are finer than `cellSize` count against an item
   double tolerance = 0;    // relative difference up to which cell sizes are equivalent
+  // The positions of the catalog's fields ZOrder, with which a host puts single items on top, SOrder, the order of
+  // items with seamlines, and LowPS, their cell sizes.
   std::int32_t zOrderField = -1, sOrderField = -1, distanceField = -1, lowPSField = -1;
   std::int32_t xField = -1, yField = -1, zField = -1, lockField = -1;
   std::int32_t sortValueField = -1;              // the rasters, which are compared by ComputeSortValue

@@ -141,8 +141,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
           return binding.Refuse(Args::RenameDimensionMap, E_INVALIDARG, reason);
       if (!RenameVariables(info.cube)) return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG);
       for (const auto& [output, input] : m_dimensions)
-        RETURN_IF_FAILED(
-            binding.Check(Args::RenameDimensionMap, info.RenameDimension(u"*", input.c_str(), output.c_str())));
+        RETURN_IF_FAILED(binding.Check(Args::RenameDimensionMap,
+                                       info.RenameDimension(/*variable=*/u"*", input.c_str(), output.c_str())));
       return S_OK;
     }
     // The variable "*", which stands for any, may have a name to show among its properties.

@@ -46,7 +46,7 @@ HRESULT DeburstFunction::Bind(Binding& binding) {
   binding.DefineKeyProperty(u"SAR_Product_Burst_Cols", 0);
   binding.DefineKeyProperty(u"SAR_Product_Burst_Rows", 0);
   binding.DefineKeyProperty(u"SAR_Product_Bursts", Variant(MakeJSONArray()));
-  binding.DefineProcessingHistory(m_image, u"Deburst", MakePropertySet());
+  binding.DefineProcessingHistory(m_image, u"Deburst", /*settings=*/MakePropertySet());
   return S_OK;
 }
 

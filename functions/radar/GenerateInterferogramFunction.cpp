@@ -40,7 +40,7 @@ class GenerateInterferogramFunction final : public RadarFunction {
                                    {.values = ResultValues::NewQuantity, .pixelType = Forced(TypeOfSamples(m_image))}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
     return RecordInterferogram(binding, m_image, m_reference, ProcessingHistoryNames::GenerateInterferogram,
-                               MakePropertySet());
+                               /*settings=*/MakePropertySet());
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -116,7 +116,7 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
 HRESULT RegionGrowFunction::WarnOfCutFillValues(const Binding& binding) const {
   if (m_fillField < 0) return S_OK;
   PixelRange fills{0, 0};
-  RETURN_IF_FAILED(ForEachRow(*m_seeds.Query<ITable>(), nullptr, [&](IRow& row) -> HRESULT {
+  RETURN_IF_FAILED(ForEachRow(*m_seeds.Query<ITable>(), /*filter=*/nullptr, [&](IRow& row) -> HRESULT {
     Variant value;
     RETURN_IF_FAILED(row.get_Value(m_fillField, &value));
     const double fill = NumberIn(value).value_or(noFillValue);
@@ -154,7 +154,7 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
       m_seeds->Search(MakeQueryFilter({.geometry = SearchArea(grid.extent, grid.reference, m_seedReference),
                                        .relation = toviEnvelopesIntersect,
                                        .outputReference = grid.reference}),
-                      VARIANT_TRUE, &cursor));
+                      /*recycling=*/VARIANT_TRUE, &cursor));
   HRESULT result = S_OK;
   while ((result = cursor->Next(&seed)) == S_OK) {
     if (IsCancelled()) return E_CANCELLED;

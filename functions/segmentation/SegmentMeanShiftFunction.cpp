@@ -112,6 +112,7 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
                           u"or in JSON with \"outputPixelType\": \"U8\" beside \"rasterFunction\".");
   m_cells = m_input.raster->view.grid;
 
+  // More detail means a smaller radius: 2 for the highest detail, 20.
   constexpr std::int32_t maximumDetail = 20;
   double spectralRadius = Args::SpectralRadius(binding);
   if (const double detail = Args::SpectralDetail(binding); detail != 0) {

@@ -45,10 +45,10 @@ HRESULT ShadedReliefFunctionArguments::FromJSON(IJSONObject* json, IRasterFuncti
 HRESULT ShadedReliefFunctionArguments::ReadColorRamp(IJSONObject* json) {
   String text;
   if (!TryGet(json, ColorRamp, text) || text.empty() || text.starts_with(u'$'))
-    return UpdateFromJSON(ColorRamp, json, nullptr);
+    return UpdateFromJSON(ColorRamp, json, /*mapper=*/nullptr);
   Variant value;
   ComPtr<IColorRamp> ramp;
-  RETURN_IF_FAILED(ReadMember(About().name, ColorRamp, Variant(text), nullptr, value));
+  RETURN_IF_FAILED(ReadMember(About().name, ColorRamp, Variant(text), /*mapper=*/nullptr, value));
   if (const HRESULT result = ToColorRamp(value, ramp); Failed(result))
     return ChainError(result, About().name, ColorRamp);
   return put_ColorRamp(ramp);
@@ -57,7 +57,7 @@ HRESULT ShadedReliefFunctionArguments::ReadColorRamp(IJSONObject* json) {
 HRESULT ShadedReliefFunctionArguments::ReadColormap(IJSONObject* json) {
   Variant written, value;
   if (!TryGet(json, Colormap, written)) return S_OK;
-  RETURN_IF_FAILED(ReadMember(About().name, Colormap, written, nullptr, value));
+  RETURN_IF_FAILED(ReadMember(About().name, Colormap, written, /*mapper=*/nullptr, value));
   const auto colormap = ObjectOf<IRasterColormap>(value);
   return colormap ? put_Colormap(colormap) : PutValue(Colormap, value);
 }

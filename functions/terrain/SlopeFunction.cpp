@@ -23,6 +23,7 @@ class SlopeFunction final : public RasterFunction {
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(binding) ? rstCubicSpline : rstBilinear, m_input));
     RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
+    // Depths cause no warning, because their slopes are as steep as those of heights.
     // Without a unit, the values would get that of the vertical reference when files are written.
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                       .cells = ChooseSlopeCells(binding, m_input, Depths::WithoutWarning),

@@ -10,8 +10,8 @@ namespace {
 struct Key {
   std::map<String, Key, StringLess> keys;
   std::map<String, String, StringLess> texts;
-  Describe describe = nullptr;  // returns the texts that are not stored yet
-  const void* subject = nullptr;
+  KeyDescriber describe = nullptr;  // returns the texts that are not stored yet
+  const void* subject = nullptr;    // the argument of `describe`
 };
 
 struct Tree {
@@ -37,7 +37,7 @@ Key& MakeKey(Key& root, TextView path);
 
 // Returns the key after storing the texts that PutLater postponed. If memory runs out, the next call tries again.
 Key& LoadTexts(Key& key) {
-  const Describe describe = std::exchange(key.describe, nullptr);
+  const KeyDescriber describe = std::exchange(key.describe, nullptr);
   if (!describe) return key;
   try {
     for (const KeyText& each : describe(key.subject)) MakeKey(key, each.key).texts[each.name] = each.text;
@@ -80,7 +80,7 @@ void PutText(TextView path, TextView name, TextView text) {
   ++tree.generation;
 }
 
-void PutLater(TextView path, Describe describe, const void* subject) {
+void PutLater(TextView path, KeyDescriber describe, const void* subject) {
   Tree& tree = TheTree();
   const std::lock_guard lock(tree.mutex);
   Key& key = LoadTexts(MakeKey(tree.root, path));

@@ -13,8 +13,8 @@ void PutText(TextView key, TextView name, TextView text);  // creates missing ke
 struct KeyText {
   String key, name, text;  // `key` is relative to the described key; empty means that key itself
 };
-using Describe = std::vector<KeyText> (*)(const void* subject);
-void PutLater(TextView key, Describe describe, const void* subject);
+using KeyDescriber = std::vector<KeyText> (*)(const void* subject);
+void PutLater(TextView key, KeyDescriber describe, const void* subject);
 std::optional<String> GetText(TextView key, TextView name = {});
 std::vector<String> Subkeys(TextView key);
 bool Exists(TextView key);

@@ -59,7 +59,7 @@ WindModel::WindModel(double incidence) : m_x((incidence - 40) / 25) {
   m_a2 = c[7] + c[8] * x;
   m_gamma = c[9] + c[10] * x + c[11] * x2;
   m_s0 = c[12] + c[13] * x;
-  m_belowS0 = m_s0 * (1 - 1 / (1 + std::exp(-m_s0)));
+  m_exponentBelowS0 = m_s0 * (1 - 1 / (1 + std::exp(-m_s0)));
   m_v0 = c[21] + c[22] * x + c[23] * x2;
   m_d1 = c[24] + c[25] * x + c[26] * x2;
   m_d2 = c[27] + c[28] * x;
@@ -68,7 +68,7 @@ WindModel::WindModel(double incidence) : m_x((incidence - 40) / 25) {
 double WindModel::LogarithmOf(double speed, double cosine) const {
   const double s = m_a2 * speed;
   double a3 = -std::log1p(std::exp(-std::max(s, m_s0)));
-  if (s < m_s0) a3 += m_belowS0 * std::log(s / m_s0);
+  if (s < m_s0) a3 += m_exponentBelowS0 * std::log(s / m_s0);
   const double b0 = m_gamma * a3 + (m_a0 + m_a1 * speed) * std::numbers::ln10;
 
   const double b1 = (c[14] * (1 + m_x) - c[15] * speed * (0.5 + m_x - std::tanh(4 * (m_x + c[16] + c[17] * speed)))) /

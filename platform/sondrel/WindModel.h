@@ -19,7 +19,7 @@ class WindModel {
   double LogarithmOf(double speed, double cosine) const;  // of sigma nought
 
   // The terms of the paper that only depend on the angle.
-  double m_x, m_a0, m_a1, m_a2, m_gamma, m_s0, m_belowS0, m_v0, m_d1, m_d2;
+  double m_x, m_a0, m_a1, m_a2, m_gamma, m_s0, m_exponentBelowS0, m_v0, m_d1, m_d2;
 };
 
 }  // namespace tovi

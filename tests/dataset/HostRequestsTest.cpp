@@ -100,7 +100,7 @@ TEST_F(HostRequests, IsSavedInItsWorkspaceAndKnowsWhenItHasChanged) {
   const String file = u"out/" + String(FileOf(CompleteNameOf(chain)));
   EXPECT_FALSE(hasChanged());
   chain->SetProperty(u"Sensor", Variant(u"eye"));
-  EXPECT_EQ(internals->UpdateTableItem(VARIANT_FALSE), S_FALSE);
+  EXPECT_EQ(internals->UpdateTableItem(VARIANT_FALSE), S_FALSE);  // only VARIANT_TRUE saves the dataset
   EXPECT_TRUE(hasChanged());
   ASSERT_EQ(internals->UpdateTableItem(VARIANT_TRUE), S_OK);
   EXPECT_EQ(To<String>(Open(file)->FullRaster()->Property(u"Sensor")), u"eye");

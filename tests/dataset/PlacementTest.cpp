@@ -64,10 +64,10 @@ TEST_F(Placement, FootprintIsTheExtent) {
 TEST_F(Placement, ReadBlockCountsInBlocksOfTheRequestedSize) {
   const auto blocks = chain.Query<IRawBlocks>();
   const auto block = PixelBlock::Create(3, 1, 1, rstU8);
-  ASSERT_EQ(blocks->ReadBlock(1, 1, 0, block), S_OK);
+  ASSERT_EQ(blocks->ReadBlock(1, 1, /*level=*/0, block), S_OK);
   EXPECT_EQ(block->Pixels<std::uint8_t>(0)[0], 8);
   EXPECT_FALSE(block->Mask(0).IsValid(1));
-  EXPECT_EQ(blocks->ReadBlock(0, 0, 1, block), E_INVALIDARG);
+  EXPECT_EQ(blocks->ReadBlock(0, 0, /*level=*/1, block), E_INVALIDARG);
 }
 
 // Simplify removes functions that change nothing. It keeps the other ones, and datasets with their own file.
@@ -101,7 +101,7 @@ TEST_F(Placement, PyramidsOfItsInputsAreCompleteOrMissingAfterAnInterruption) {
   const auto pyramids = sum.Query<IRasterPyramid3>();
   const auto levels = [&] { return Open(u"big.tif")->About().overviews; };
   const int runs = InterruptEachWrite([&] { EXPECT_GE(pyramids->DeletePyramids(), 0); },
-                                      [&] { return pyramids->Build(-1, rstNearest) == S_OK; },
+                                      [&] { return pyramids->Build(/*levels=*/-1, rstNearest) == S_OK; },
                                       [&](Outcome outcome) {
                                         EXPECT_TRUE(outcome != Outcome::Failure || levels().empty());
                                         if (levels().empty()) return;
@@ -123,7 +123,7 @@ TEST_F(Placement, InputsOfAnInnerChainFileAreListedAndGetPyramids) {
   Store(u"a.tif", {.columns = 600, .rows = 2, .type = rstU8, .bands = {ramp}});
   const auto sum = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"chain.zfr")}, {u"Raster2", 0}});
   ComPtr<IStringArray> files;
-  ASSERT_EQ(sum.Query<IFunctionRasterDataset>()->GetFiles(nullptr, &files), S_OK);
+  ASSERT_EQ(sum.Query<IFunctionRasterDataset>()->GetFiles(/*area=*/nullptr, &files), S_OK);
   EXPECT_EQ(ElementsOf(files), (std::vector{PathOf(u"chain.zfr"), PathOf(u"a.tif")}));
   ASSERT_EQ(sum.Query<IRasterPyramid3>()->Build(1, rstNearest), S_OK);
   const auto stored = Open(u"a.tif");

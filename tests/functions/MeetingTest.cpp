@@ -522,11 +522,11 @@ std::string MeetingTest::CheckSteps() {
 
 // If a host selects one of two variables, the result must be the same as for a file with that variable only.
 std::string MeetingTest::CheckVariable() {
-  const ComPtr<BasicRasterDataset> alone = BindToVariables(true);
+  const ComPtr<BasicRasterDataset> alone = BindToVariables(/*isAlone=*/true);
   if (!alone) return {};
   RasterOpenOptions options;
   options.SetOption(u"Variables", u"ice");
-  const ComPtr<BasicRasterDataset> chosen = BindToVariables(false);
+  const ComPtr<BasicRasterDataset> chosen = BindToVariables(/*isAlone=*/false);
   if (!chosen) return "is refused: " + ToUtf8(ErrorText());
   if (chosen->About().pixelType != alone->About().pixelType) return "has another pixel type";
   return DifferenceOfSlices(chosen->FullRaster(), alone->FullRaster());
@@ -665,7 +665,7 @@ std::string MeetingTest::Check() {
     cubes = BindToCubes();
     dataset = cubes.cube;
   } else if (inputs == Inputs::Variables) {
-    dataset = BindToVariables(false);
+    dataset = BindToVariables(/*isAlone=*/false);
   } else {
     Enter(*meeting.kind);
     dataset = inputs == Inputs::Clipped    ? BindToClipped()

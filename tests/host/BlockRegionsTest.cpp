@@ -39,7 +39,7 @@ TEST(BlockRegionsTest, CopiesPixelsOfAllBandsWithTheFirstMask) {
     EXPECT_EQ(CopyPixelBlockRegion(*source, *destination, row, column, mode, bands), isDone);
     ExpectValues(SecondBand(destination), expected);
   }
-  EXPECT_FALSE(CopyPixelBlockRegionAt(*source, 0, 0, *PixelBlock::Create(2, 2, 2, rstU8)));
+  EXPECT_FALSE(CopyPixelBlockRegionAt(*source, 0, 0, *PixelBlock::Create(2, 2, 2, rstU8)));  // smaller pixels
 }
 
 }  // namespace

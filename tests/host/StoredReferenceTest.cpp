@@ -65,7 +65,7 @@ TEST_F(ReferencesOfFiles, AreTheSameAsGdals) {
     EXPECT_EQ(own.Get(), stated.Get()) << ToUtf8(name);  // equal definitions share one object
     different.insert(own.Get());
   }
-  EXPECT_EQ(different.size(), 9U);
+  EXPECT_EQ(different.size(), 9U);  // the first four files have the same reference
 }
 
 // GDAL may also take the unit from the vertical datum of the reference. It does so for bytes, too, but the library does

@@ -9,7 +9,7 @@ namespace {
 using StripReaderTest = FolderTest;
 
 TEST_F(StripReaderTest, ARefreshedDatasetShowsTheFileAsItIsNow) {
-  constexpr std::int32_t columns = 1100;
+  constexpr std::int32_t columns = 1100;  // GDAL itself reads files of up to 1024 columns
   const auto store = [&](double value) { Store(u"wide.png", {columns, 1, rstU8, {Values(columns, value)}}); };
   store(1);
   const auto dataset = Open(u"wide.png");

@@ -85,7 +85,7 @@ TEST(PixelKeyTest, DiffersIfPixelsMayDiffer) {
       {"overviews", [](RasterView& v) { v.overviewStep = 0.5; }, false},
       {"cell size", [](RasterView& v) { v.grid.columns = 3; }, false},
       {"reference", [](RasterView& v) { v.grid.reference = nullptr; }, false},
-      {"half a cell",
+      {"shift by half a cell",
        [](RasterView& v) {
          v.grid.extent = {0.5, -2, 2.5, 0};
        },

@@ -12,6 +12,7 @@ F* Entry(const char* name) {
   return reinterpret_cast<F*>(dlsym(library, name));
 }
 
+constexpr TextView defaultValue;  // the default value of a registry key has no name
 constexpr GUID arithmetic = "04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"_guid;
 
 TEST(ModuleTest, ReturnsClassFactories) {
@@ -61,7 +62,7 @@ TEST(ModuleTest, DescribesAClassAgainAfterMemoryRanOut) {
       [](const void*) {
         return ++calls == 1 ? throw std::bad_alloc() : std::vector{registry::KeyText{{}, {}, u"text"}};
       },
-      nullptr);
+      /*subject=*/nullptr);
   EXPECT_THROW(registry::GetText(u"late"), std::bad_alloc);
   EXPECT_EQ(registry::GetText(u"late"), u"text");
   registry::DeleteTree(u"late");
@@ -98,11 +99,11 @@ TEST(ModuleTest, RefusesASecondClassWithOneIdentifierOrName) {
                 u"Two classes have the name ArithmeticFunction: " + clsid + u" and " + clsid}};
   for (const auto& [place, text, message] : cases) {
     const String before = registry::GetText(place).value_or(u"");
-    registry::PutText(place, {}, text);
+    registry::PutText(place, defaultValue, text);
     ClearErrors();
     EXPECT_EQ(registerServer(), E_FAIL);
     EXPECT_NE(ErrorText().find(message), String::npos) << ToUtf8(ErrorText());
-    registry::PutText(place, {}, before);
+    registry::PutText(place, defaultValue, before);
   }
   EXPECT_EQ(registerServer(), S_OK);
   EXPECT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_twins.so")), E_FAIL);
@@ -124,13 +125,14 @@ TEST(ModuleTest, ReplacesARegistrationUnderAnotherPrefix) {
   EXPECT_EQ(unregisterServer(), S_OK);
   EXPECT_FALSE(registry::Exists(key));
   // A class without a name is still removed from the list of functions.
-  registry::PutText(key + u"\\Implemented Categories\\" + StringFromGUID(CATID_RasterFunction), {}, {});
+  registry::PutText(key + u"\\Implemented Categories\\" + StringFromGUID(CATID_RasterFunction), defaultValue,
+                    /*text=*/{});
   EXPECT_EQ(unregisterServer(), S_OK);
   EXPECT_TRUE(ClassesOfCategory(CATID_RasterFunction).empty());
   EXPECT_FALSE(Create<IRasterFunction>(arithmetic));
-  registry::PutText(key + u"\\VersionIndependentProgID", {}, u"older.ArithmeticFunction");
-  registry::PutText(u"older.ArithmeticFunction", {}, u"x");
-  registry::PutText(u"older.ArithmeticFunction.1", {}, u"x");
+  registry::PutText(key + u"\\VersionIndependentProgID", defaultValue, u"older.ArithmeticFunction");
+  registry::PutText(u"older.ArithmeticFunction", defaultValue, u"x");
+  registry::PutText(u"older.ArithmeticFunction.1", defaultValue, u"x");
   EXPECT_EQ(Entry<HRESULT()>("toviDllRegisterServer")(), S_OK);
   EXPECT_FALSE(registry::Exists(u"older.ArithmeticFunction") || registry::Exists(u"older.ArithmeticFunction.1"));
   EXPECT_TRUE(Create<IRasterFunction>(arithmetic));

@@ -18,6 +18,7 @@ TEST(CatalogClauseTest, DefinitionsBecomeClauses) {
   const CubeInfo months = Months(), sea = Sea();
   const auto fields = CatalogFields();
   const SliceDefinition january{{{u"rain", u"StdTime", {{43831, 43862}, {43895, 43895}}}}};
+  const DimensionValue everyMarch{-7000001, 3};
   const SliceDefinition range{{{u"*", u"Depth", {{5, 20.5}}}}};
   const struct {
     SliceDefinition definition;
@@ -42,8 +43,8 @@ TEST(CatalogClauseTest, DefinitionsBecomeClauses) {
       {range, nullptr, nullptr, {}, u"(Depth >= 5 AND Depth <= 20.5)"},
       {range, nullptr, nullptr, {.usesBetween = true}, u"Depth BETWEEN 5 AND 20.5"},
       {range, &sea, fields, {}, u"((Variable = 'temp' AND Depth = 10) OR Variable = 'salt' OR Variable = 'floor')"},
-      {{{{u"*", u"Member", Points({3})}}}, nullptr, fields, {}, u""},        // field does not exist
-      {{{{u"*", u"StdTime", {{-7000001, 3}}}}}, nullptr, nullptr, {}, u""},  // every March is not a range
+      {{{{u"*", u"Member", Points({3})}}}, nullptr, fields, {}, u""},     // field does not exist
+      {{{{u"*", u"StdTime", {everyMarch}}}}, nullptr, nullptr, {}, u""},  // its dates are no range
       {{{{u"temp", u"Depth", Points({7})}}}, &sea, nullptr, {}, u"1 = 0"},
       {{{{u"salt", u"OBJECTID", Points({3})}}}, &sea, fields, {}, u"(Variable = 'salt' AND OBJECTID = 3)"},
       {{{{u"x' OR 'a' = 'a"}}}, nullptr, nullptr, {}, u"Variable = 'x'' OR ''a'' = ''a'"},
@@ -66,7 +67,7 @@ TEST(CatalogClauseTest, RowsBecomeACubeInfo) {
   add(5, {}, Variant::Date(1), {}, {});
   const auto table = MakeMemoryTable(CatalogFields(), u"Buoys", rows);
   CubeInfo cube;
-  ASSERT_EQ(ComputeMultidimensionalInfo(table, nullptr, u"", u"StdTime, Depth", cube), S_OK);
+  ASSERT_EQ(ComputeMultidimensionalInfo(table, /*filter=*/nullptr, /*variable=*/u"", u"StdTime, Depth", cube), S_OK);
   ASSERT_EQ(cube.variables.size(), 2U);
   EXPECT_EQ(cube.variables[0].name, u"b");
   EXPECT_EQ(cube.variables[0].dimensions[0].values, Points({43831.5, 43832}));
@@ -80,8 +81,9 @@ TEST(CatalogClauseTest, RowsBecomeACubeInfo) {
     EXPECT_EQ(table->RowCount(MakeQueryFilter({.whereClause = clause}), &count), S_OK);
     EXPECT_EQ(count, 1) << ToUtf8(clause);
   }
-  EXPECT_EQ(ComputeMultidimensionalInfo(table, nullptr, u"", u"Member", cube), E_INVALIDARG);
-  EXPECT_EQ(ComputeMultidimensionalInfo(table, MakeQueryFilter({.whereClause = u"OBJECTID > 9"}), u"", u"", cube),
+  EXPECT_EQ(ComputeMultidimensionalInfo(table, /*filter=*/nullptr, /*variable=*/u"", u"Member", cube), E_INVALIDARG);
+  EXPECT_EQ(ComputeMultidimensionalInfo(table, MakeQueryFilter({.whereClause = u"OBJECTID > 9"}), /*variable=*/u"",
+                                        /*dimensions=*/u"", cube),
             S_FALSE);
   EXPECT_TRUE(cube.variables.empty());
 }

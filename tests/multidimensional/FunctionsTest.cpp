@@ -255,6 +255,7 @@ TEST(FunctionSlicesTest, ConvertedVariablesHaveTheNewUnit) {
   ExpectValues(ReadAt(converted, {{{u"b", u"StdTime", Points({3})}}}), {1837.4, 1837.4}, 1e-3);
 }
 
+// A sum of amounts keeps their unit, but not a sum of temperatures, because their zero points differ.
 TEST(FunctionSlicesTest, VariablesKeepTheirUnitOnlyIfItIsStillRight) {
   const auto cubeIn = [](const char16_t* variable, const char16_t* unit) {
     CubeVariable heat = Series(variable, {1, 2});
@@ -342,13 +343,13 @@ TEST(FunctionSlicesTest, MapAlgebraComputesTheCommonSlices) {
   };
   for (const char16_t* expression : {u"A + B * 10", u"B * 10 + A", u"con(B > 0, B * 10 + A, A)"}) {
     SCOPED_TRACE(ToUtf8(expression));
-    const auto result = calculate(expression, false);
+    const auto result = calculate(expression, /*isUnion=*/false);
     EXPECT_EQ(TimesOf(result), "a2 a3 ");
     ExpectValues(ReadAt(result, {{{u"a", u"StdTime", Points({3})}}}), {33, 33});
   }
-  EXPECT_EQ(TimesOf(calculate(u"A + B", true)), "a1 a2 a3 a4 ");
+  EXPECT_EQ(TimesOf(calculate(u"A + B", /*isUnion=*/true)), "a1 a2 a3 a4 ");
   // Null pixels are only those of slices that the raster lacks.
-  const auto filled = calculate(u"con(isnull(B), A * 100, B)", true);
+  const auto filled = calculate(u"con(isnull(B), A * 100, B)", /*isUnion=*/true);
   for (const auto& [time, value] : {std::pair{1.0, 100.0}, {3.0, 3.0}, {4.0, 4.0}})
     ExpectValues(ReadAt(filled, {{{u"a", u"StdTime", Points({time})}}}), {value, value});
 }

@@ -12,6 +12,7 @@ Variant ArrayOf(const std::vector<Variant>& values) {
 }
 
 TEST(VariableMapsTest, AreArraysOfArrays) {
+  // The scale, the offset and the fill value of each variable.
   const RescaleMap map{{u"sst", {{0.01, 0}, -9999}}, {u"chl", {}}};
   Variant value;
   ASSERT_EQ(RescaleMapToVariant(map, value), S_OK);
@@ -41,10 +42,11 @@ TEST(VariableMapsTest, StopAtTheFirstInvalidArray) {
   EXPECT_EQ(VariantToRescaleMap(map, Variant()), S_FALSE);
   EXPECT_TRUE(map.empty());
   EXPECT_EQ(VariantToRescaleMap(map, ArrayOf({})), S_FALSE);
+  // Three fields, a fill value that is not a double, and no name.
   for (const Variant& bad : {ArrayOf({u"b", 2.0, 1.0}), ArrayOf({u"b", 2.0, 1.0, 7}), ArrayOf({1.0, 2.0, 1.0, 0.0})}) {
     EXPECT_EQ(VariantToRescaleMap(map, ArrayOf({good, again, bad})), E_FAIL);
     ASSERT_EQ(map.size(), 1u);
-    EXPECT_EQ(map[u"a"].scale, 2);
+    EXPECT_EQ(map[u"a"].scale, 2);  // the first array of a variable counts
   }
 }
 

@@ -27,8 +27,7 @@ class RasterLogTest : public ::testing::Test {
   }
   void WriteSwitch(const std::string& text) { std::ofstream(folder / "enable_log.txt") << text; }
 
-  // Returns the log of a process with this value of the environment variable. The file is <name>_<process
-  // number>.<extension>.
+  // Returns the log of a process with this value of RASTER_LOG_FILE. The file is <name>_<process number>.<extension>.
   std::string Log(const char* variable, const std::string& name, const std::string& extension) {
     EXPECT_EXIT(
         {
@@ -54,6 +53,8 @@ class RasterLogTest : public ::testing::Test {
   fs::path folder;
 };
 
+constexpr const char* unset = nullptr;
+
 void ExpectLines(const std::string& log) {
   EXPECT_TRUE(::testing::internal::RE::FullMatch(log, R"(\[....-..-.. ..:..:..]: one
 \[....-..-.. ..:..:..]: two
@@ -61,19 +62,19 @@ void ExpectLines(const std::string& log) {
 )")) << log;
 }
 
-TEST_F(RasterLogTest, IsOffByDefault) { EXPECT_EQ(Log(nullptr, "raster_log", ".log"), "no file"); }
+TEST_F(RasterLogTest, IsOffByDefault) { EXPECT_EQ(Log(unset, "raster_log", ".log"), "no file"); }
 TEST_F(RasterLogTest, TheVariableNamesTheFile) { ExpectLines(Log((folder / "my.txt").c_str(), "my", ".txt")); }
 TEST_F(RasterLogTest, TheSwitchFileMayNameTheLogFile) {
   WriteSwitch("");
-  ExpectLines(Log(nullptr, "raster_log", ".log"));
+  ExpectLines(Log(unset, "raster_log", ".log"));
   WriteSwitch((folder / "other").string() + "\r\n");
-  ExpectLines(Log(nullptr, "other", ""));
+  ExpectLines(Log(unset, "other", ""));
 }
 TEST_F(RasterLogTest, ALinkIsNoSwitchFile) {
   std::ofstream(folder / "notes") << (folder / "target").string();
   std::error_code exists;  // the link exists already when the child process runs this
   fs::create_symlink(folder / "notes", folder / "enable_log.txt", exists);
-  EXPECT_EQ(Log(nullptr, "target", ""), "no file");
+  EXPECT_EQ(Log(unset, "target", ""), "no file");
 }
 
 }  // namespace

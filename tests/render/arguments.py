@@ -261,6 +261,7 @@ def check_means():
         words = "Identity", f"Raster={write('heights.tif', 300.5 + ROWS, None, placement, epsg)}", "-o", "mean.tif"
         assert ("EPSG:6933" in run(*words, "--size", "1", "1").stderr) == warns, epsg
         assert not run(*words).stderr
+    # The sum of conditions is a count. Counts are averaged like measurements, although they are whole numbers.
     run("RasterCalculator", f"Rasters={RAMP}", "InputNames=A", "Expression=(A > 9) + (A > 19)", "-o", "count.tif")
     words = "Identity", "Raster=count.tif", "--size", "1", "1", "-o", "mean.tif"
     assert not run(*words).stderr

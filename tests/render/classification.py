@@ -63,6 +63,7 @@ def check_neighbours():
     for k in 1, 2, 9:
         model, entry = nearest_neighbours(PIXELS[KNOWN], CLASSES[KNOWN], k)
         distances, _ = model.kneighbors(PIXELS, k + 1)
+        # Training pixels at the same distance, or equal to this one, have no defined order.
         is_tie = (distances[:, k - 1] == distances[:, k]) | (distances[:, 1] == 0)
         check(entry, model.predict(PIXELS), is_tie)
 

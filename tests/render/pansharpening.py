@@ -47,6 +47,7 @@ def sharpen(kind, colour, valid, pan, averages, weights, ratio, offset=0):
 
 
 def placed(ratio, offset=0):
+    """Returns the position of a raster whose cells are 12 m / ratio wide. `offset` is in metres."""
     return dict(placement=(500000 + offset, 12 / ratio, 0, 5200000 - offset, 0, -12 / ratio))
 
 

@@ -116,6 +116,7 @@ def check_components():
         sign = np.sign((component * expected).sum())  # the sign of an eigenvector is arbitrary
         assert np.allclose(component * sign, expected, atol=1e-6)
 
+    # By default, the function only shows the loadings in CovMat, as a map whose size is in MeanMat.
     loadings = random.normal(0, 1, (ROWS, COLUMNS, 2))
     out, valid = render("PrincipalComponentAnalysis", "loadings.tif", f"Raster={path}", f"NumOfRasters={TIMES}",
                         "NumOfPC=2", f"CovMat={loadings.ravel().tolist()}", f"MeanMat={[0, ROWS, COLUMNS, 0]}")

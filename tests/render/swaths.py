@@ -219,11 +219,12 @@ def check_files_with_different_scales():
 def check_pictures():
     """HDF4 stores images separately from arrays."""
     hdf = ctypes.CDLL("libdfalt.so.0")
+    create, int16, pixel_by_pixel = 4, 22, 0  # codes of the library
     colours = np.arange(60, dtype="i2").reshape(4, 5, 3)
-    file = hdf.Hopen(f"{FOLDER}/picture.hdf".encode(), 4, 0)
+    file = hdf.Hopen(f"{FOLDER}/picture.hdf".encode(), create, 0)
     pictures = hdf.GRstart(file)
     size = (ctypes.c_int32 * 2)(5, 4)
-    picture = hdf.GRcreate(pictures, b"scene", 3, 22, 0, size)
+    picture = hdf.GRcreate(pictures, b"scene", 3, int16, pixel_by_pixel, size)
     hdf.GRwriteimage(picture, (ctypes.c_int32 * 2)(), (ctypes.c_int32 * 2)(1, 1), size,
                      colours.ctypes.data_as(ctypes.c_void_p))
     assert hdf.GRendaccess(picture) == 0 and hdf.GRend(pictures) == 0 and hdf.Hclose(file) == 0

@@ -49,7 +49,7 @@ class HttpRequest final : public Object<IHttpStreamRequest, IHttpFileDownload> {
   HRESULT Get(const char16_t* address, IStream** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       std::vector<char> bytes;
-      RETURN_IF_FAILED(Fetch(View(address), {}, bytes));
+      RETURN_IF_FAILED(Fetch(View(address), /*header=*/{}, bytes));
       const ComPtr<IStream> stream = CreateMemoryStream();
       RETURN_IF_FAILED(WriteRaw(stream, bytes.data(), bytes.size()));
       RETURN_IF_FAILED(Rewind(stream));
@@ -57,7 +57,7 @@ class HttpRequest final : public Object<IHttpStreamRequest, IHttpFileDownload> {
     });
   }
   HRESULT Download(const char16_t* address, const char16_t* path) override {
-    return Guard([&] { return FetchToFile(View(address), {}, View(path)); });
+    return Guard([&] { return FetchToFile(View(address), /*header=*/{}, View(path)); });
   }
 };
 

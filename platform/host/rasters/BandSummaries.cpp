@@ -123,7 +123,7 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
         return S_OK;
       };
     };
-    return PrepareTiles(slices, {}, type, tile, prepare);
+    return PrepareTiles(slices, /*window=*/{}, type, tile, prepare);
   };
   RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, visitBlocks, out); }));
   // Covariances are listed by the dataset's bands, so they need all of these in order.

@@ -226,7 +226,7 @@ std::vector<String> ChosenVariables(const String& path) {
   std::vector<String> chosen;
   std::shared_ptr<const CubeFile> file;
   if (wanted.empty()) return chosen;
-  if (Failed(CubeFile::Open(path, {}, file))) {
+  if (Failed(CubeFile::Open(path, /*options=*/{}, file))) {
     ClearErrors();
     return chosen;
   }
@@ -503,7 +503,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
         const Target target{block.Pixels<Pixel>(bandOfBlock) + firstPixel * length + run.first,
                             static_cast<std::ptrdiff_t>(length), static_cast<std::ptrdiff_t>(length) * block.Width(),
                             anyValid.data(), window.columns};
-        constexpr std::int64_t fewestNumbers = 1 << 16;  // for each thread, because unpacking is as fast as reading
+        constexpr std::int64_t fewestNumbers = 1 << 16;  // unpacking fewer takes less time than waking a thread
         const auto count = static_cast<std::int32_t>(run.count);
         const auto unpack = [&](std::int32_t from, std::int32_t end) {
           for (; from < end; ++from) unpacker.UnpackRow(numbers, target, from, count);

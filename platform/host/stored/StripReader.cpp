@@ -233,7 +233,7 @@ StripReader::StripReader(GDALDataset& dataset, const HandlePool& handles) : m_ha
   m_layout.bandCount = dataset.GetRasterCount();
   m_layout.type = band.GetRasterDataType();
   m_layout.bandsLieApart = TextOfItem(dataset, "INTERLEAVE", "IMAGE_STRUCTURE") == "BAND";
-  // GDAL shows a file with a single strip as single rows, but states no offset in the file for the last one.
+  // If a file has a single strip, GDAL presents its rows as strips, but the last of these has no offset in the file.
   const int lastStrip = (m_layout.rows - 1) / m_layout.stripRows;
   m_layout.isSequential = lastStrip == 0 || !band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_0_%d", lastStrip), "TIFF");
   ForgetGdalError();

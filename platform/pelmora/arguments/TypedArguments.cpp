@@ -13,7 +13,7 @@ static HRESULT ReadShapeOrPath(const Variant& element, Variant& out) {
   out = Dereference(element);
   if (IsNull(out) || ObjectOf<IGeometry>(out)) return S_OK;
   const Variant written = out;
-  return ReadArgument({.kind = ArgumentKind::Geometry}, written, nullptr, out);
+  return ReadArgument({.kind = ArgumentKind::Geometry}, written, /*mapper=*/nullptr, out);
 }
 
 HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out) {

@@ -17,7 +17,7 @@ static void WarnOfAssumedUnit(const Binding& binding, std::int32_t unit) {
         SymbolOfUnit(unit), 1 / SizeOfUnit(unit)));
 }
 
-// Returns null if the heights have that unit already, or no unit.
+// Converts heights to the unit of this size. `out` stays null if they have that unit already, or no unit.
 static HRESULT Convert(const Binding& binding, const char16_t* argument, double metresPerUnit,
                        const ComPtr<Raster>& heights, ComPtr<Raster>& out) {
   const std::int32_t wantedUnit = LengthOfSize(metresPerUnit);
@@ -63,7 +63,7 @@ HRESULT ConvertToMetres(const Binding& binding, const char16_t* argument, ComPtr
   if (!heights) return S_OK;
   ComPtr<Raster> converted;
   RETURN_IF_FAILED(binding.Check(argument, UnpackRaster(heights)));
-  RETURN_IF_FAILED(Convert(binding, argument, 1, heights, converted));
+  RETURN_IF_FAILED(Convert(binding, argument, /*metresPerUnit=*/1, heights, converted));
   if (converted) heights = converted;
   return S_OK;
 }

@@ -37,8 +37,8 @@ static std::optional<Packing> PublishedPacking(const Raster& raster, std::int32_
   const bool isStated = facts.packing || facts.surfaceOffset || facts.HasCalibrationFactors();
   if (isStated || facts.AreOfCodes() || !IsInteger(raster.view.pixelType) || raster.view.pixelType < rstU16)
     return std::nullopt;
-  if (facts.productBand.starts_with(u"SR_B")) return Packing{2.75e-5, -0.2};
-  if (facts.productBand.starts_with(u"ST_B")) return Packing{0.00341802, 149};
+  if (facts.productBand.starts_with(u"SR_B")) return Packing{2.75e-5, -0.2};    // surface reflectance of Landsat
+  if (facts.productBand.starts_with(u"ST_B")) return Packing{0.00341802, 149};  // and its surface temperature
   return IsOfSentinel2(raster) && !facts.productBand.empty() ? std::optional(Packing{1e-4, -0.1}) : std::nullopt;
 }
 

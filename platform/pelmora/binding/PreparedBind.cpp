@@ -70,8 +70,8 @@ HRESULT PreparedBind::PrepareFor(BasicFunction& function, IUnknown* arguments) {
   if (current.m_function != &function || current.m_arguments) return E_ABORT;
   current.m_arguments = arguments;
   current.m_changes = function.m_changes;
-  if (current.m_forgetting != Forgetting::None) current.m_bindResult.memory = function.Memory(true);
-  return function.BindAnew(arguments, true, current.m_bindResult);
+  if (current.m_forgetting != Forgetting::None) current.m_bindResult.memory = function.Memory(/*isNew=*/true);
+  return function.BindAnew(arguments, /*isPrepared=*/true, current.m_bindResult);
 }
 
 void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace) {
@@ -102,7 +102,7 @@ bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
     each.function->m_bindResult = std::move(each.copy->m_bindResult);
     each.function->m_arguments = each.copy->m_arguments;
     each.function->m_pixelType = each.copy->m_pixelType;
-    each.function->SetMemory(each.copy->Memory(false));
+    each.function->SetMemory(each.copy->Memory(/*isNew=*/false));
     ++each.function->m_changes;
   }
   return true;

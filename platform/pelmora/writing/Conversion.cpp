@@ -109,7 +109,7 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
     const HRESULT result = AreSame(block, *same, rounding) ? S_OK : E_ABORT;
     return [result] { return result; };
   };
-  const HRESULT result = PrepareTiles(*first, {}, type, ChooseBlockSize(*second, {1024, 256}), compare);
+  const HRESULT result = PrepareTiles(*first, /*window=*/{}, type, ChooseBlockSize(*second, {1024, 256}), compare);
   return result == E_ABORT ? S_FALSE : result;
 }
 
@@ -196,8 +196,8 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
   Translation translation(format, storage);
   if (format.Is("JP2OpenJPEG")) translation.Add({"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // lossless
   if (format.Is("GPKG")) AddGeoPackageOptions(pixels, colormap != nullptr, translation);
-  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
-  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "YES", false);
+  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", /*onlyIfUndefined=*/false);
+  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "YES", /*onlyIfUndefined=*/false);
   const auto refuse = [&](TextView reason) {
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {}, reason));
   };

@@ -1,4 +1,4 @@
-// Converts plain pixels to the formats that GDAL supports.
+// Converts plain pixels, which are in a temporary TIFF file, to the other formats of GDAL.
 #pragma once
 
 #include "platform/pelmora/writing/RasterDescription.h"
@@ -24,7 +24,7 @@ class Translation {
 };
 
 // Creates the file, with a description of its values. False if the format does not preserve all pixels of this type, or
-// their validity. Pictures never do.
+// their validity. `Picture` writes the formats for display, like PNG.
 bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
                    const std::filesystem::path& file);
 

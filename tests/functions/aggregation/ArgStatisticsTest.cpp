@@ -24,6 +24,7 @@ struct Case {
   Named more = {};
 };
 
+// By default, ties get the class 100.
 const Named first{{u"AllowTies", false}}, last{{u"AllowTies", false}, {u"UseLastOccurrence", true}};
 const Named tiesAreMissing{{u"UndefinedClass", -1}}, missingIsIgnored{{u"IgnoreNoData", true}};
 Named Range(double low, double high) { return {{u"MinValue", low}, {u"MaxValue", high}}; }
@@ -142,11 +143,11 @@ TEST(ArgStatisticsTest, NumbersDefaultToOneForHosts) {
   EXPECT_EQ(arguments->get_ArgStatisticsType(&type), S_OK);
   EXPECT_EQ(type, toviRangeCount);
   const auto json = ParseJSONObject(uR"({"IgnoreNoData": true, "AllowTies": false})");
-  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), S_OK);
   Variant ignores, ties;
   arguments.Query<IRasterFunctionArguments>()->GetValue(u"IgnoreNoData", &ignores);
   arguments.Query<IRasterFunctionArguments>()->GetValue(u"AllowTies", &ties);
-  EXPECT_EQ(ignores.vt, VT_I2);
+  EXPECT_EQ(ignores.vt, VT_I2);  // hosts read it as a 16-bit integer
   EXPECT_EQ(ignores.iVal, -1);
   EXPECT_EQ(ties.vt, VT_BOOL);
   EXPECT_FALSE(ties.boolVal);

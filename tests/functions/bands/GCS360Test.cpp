@@ -19,7 +19,7 @@ TEST(GCS360Test, ContinuesTheWorldOnBothSides) {
     EXPECT_EQ(output->view.grid.extent.xmin, left - 180);
     EXPECT_EQ(output->view.grid.extent.xmax, left + 540);
     ExpectValues(Read(output, 0), {3, 4, 1, 2, 3, 4, 1, 2, 7, 8, 5, 6, 7, 8, 5, 6});
-    ExpectValues(Read(output, 1, 3), {7, 6, 9, 8, 7, 6, 9, 8, 3, 2, 5, 4, 3, 2, 5, 4});
+    ExpectValues(Read(output, /*band=*/1, /*blockSize=*/3), {7, 6, 9, 8, 7, 6, 9, 8, 3, 2, 5, 4, 3, 2, 5, 4});
   }
 }
 

@@ -69,7 +69,7 @@ TEST(GSDTest, TerrainShortensThePixelsThatFaceTheCamera) {
   EXPECT_FALSE(ElevationRasterOf(image->view.transform));
 
   const auto high = Apply(gsd, With(image, {{u"ConstantZ", 150.0}, {u"ZOffset", 50.0}}));
-  EXPECT_NEAR(high->view.grid.extent.xmin, 1.9975, 1e-9);
+  EXPECT_NEAR(high->view.grid.extent.xmin, 1.9975, 1e-9);  // 200 m shift the ground by two columns
   ExpectRefusal(gsd, With(image, {{u"DEM", u"/no/such.tif"}}), E_DEM, "DEM");
 }
 
@@ -86,7 +86,7 @@ TEST(GSDTest, ComputesSinglePointsInTheUnitsOfTheirReference) {
 
   const auto typed = arguments.Query<IGSDFunctionArguments>();
   VARIANT_BOOL isGeodetic = VARIANT_TRUE;
-  typed->put_Geodetic(1);
+  typed->put_Geodetic(1);  // only VARIANT_TRUE, which is -1, means true
   typed->get_Geodetic(&isGeodetic);
   EXPECT_EQ(isGeodetic, VARIANT_FALSE);
 }

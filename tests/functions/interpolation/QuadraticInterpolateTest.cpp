@@ -51,6 +51,7 @@ TEST(QuadraticInterpolateTest, FitsEachCellOverAllTimes) {
   const std::vector<DimensionValue> periods{{100, 110}, {110, 120}, {120, 130}, {140, 150}};
   const double gap = To<double>(GetNoDataValue(rstF64));
   // A time on the border of two periods belongs to the earlier one. The model is evaluated at the centre of the cell.
+  // The resolution in time is 29 days of values in 3 periods.
   const struct {
     std::int32_t band;
     std::vector<double> first, second;

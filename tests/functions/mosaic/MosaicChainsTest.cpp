@@ -58,12 +58,13 @@ TEST_F(MosaicChainsTest, ShowTheSamePixelsInAnyWindowAndBelowOtherFunctions) {
                            {u"LockRasterIDs", u"9;70;33"}, {u"Viewpoint", Variant(MakePoint(11, -4))}};
       const ComPtr<Raster> mosaic = Apply("MosaicFunction", settings);
       const Values direct = Read(WithAllItems(mosaic));
-      ExpectValues(Read(WithAllItems(mosaic), 0, 5), direct);
+      ExpectValues(Read(WithAllItems(mosaic), /*band=*/0, /*blockSize=*/5), direct);
 
       const ComPtr<Raster> sum =
           Apply("ArithmeticFunction", {{u"Raster", ValueOf(mosaic)}, {u"Raster2", 0}, {u"Operation", 1}});
       const ComPtr<Raster> outer = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{mosaic}}))}});
-      for (const auto& above : {sum, outer}) ExpectValues(Read(WithAllItems(above), 0, 7), direct);
+      for (const auto& above : {sum, outer})
+        ExpectValues(Read(WithAllItems(above), /*band=*/0, /*blockSize=*/7), direct);
     }
 }
 
@@ -82,28 +83,32 @@ TEST_F(MosaicChainsTest, ShowTheSamePixelsInAStoredChain) {
   }
 }
 
-// An item may adapt to everything that is written. It must not use only a block of the mosaic for this.
+// With DRA, a stretch adapts to the range of the pixels that are written. These must not be a single block of the
+// mosaic.
 TEST_F(MosaicChainsTest, ItemsAdaptToTheWholeWrittenArea) {
+  constexpr int minimumMaximum = 5;
   Values ramp;
   for (int i = 0; i < 100; ++i) ramp.emplace_back(i);
   const auto raster = MakeRaster({.columns = 100, .rows = 1, .type = rstU8, .bands = {ramp}});
-  const auto item = Apply("StretchFunction", {{u"Raster", ValueOf(raster)}, {u"StretchType", 5}, {u"DRA", true}});
+  const auto item =
+      Apply("StretchFunction", {{u"Raster", ValueOf(raster)}, {u"StretchType", minimumMaximum}, {u"DRA", true}});
   const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{item}}))}})->Copy();
   mosaic->view.request = mosaic->view.grid.extent;
   const Values whole = Read(mosaic);
   EXPECT_EQ(whole.front(), 0);
   EXPECT_EQ(whole.back(), 255);
-  ExpectValues(Read(mosaic, 0, 10), whole);
+  ExpectValues(Read(mosaic, /*band=*/0, /*blockSize=*/10), whole);
 }
 
 // A host can lift the limit for all readers of a dataset, however deep the mosaic is nested.
 TEST_F(MosaicChainsTest, ALiftedLimitReachesEveryMosaicBelow) {
   std::vector<CatalogItem> items;
   for (int i = 1; i <= 30; ++i) items.push_back({MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{i}}})});
-  const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog(items))}, {u"MosaicOperator", 4}});
+  const auto mosaic =
+      Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog(items))}, {u"MosaicOperator", rstMosaicMax}});
   const auto sum =
       Apply("ArithmeticFunction", {{u"Raster", ValueOf(mosaic)}, {u"Raster2", ValueOf(mosaic)}, {u"Operation", 1}});
-  ExpectValues(Read(sum), {40});
+  ExpectValues(Read(sum), {40});  // the maximum of the first 20 items, twice
   const auto limit = Query<IMultiresolutionRasterDataset>(sum->view.Dataset());
   ASSERT_EQ(limit->ReleaseRasterCountLimit(), S_OK);
   ExpectValues(Read(sum), {60});

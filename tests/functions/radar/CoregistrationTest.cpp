@@ -171,6 +171,7 @@ TEST_F(CoregistrationTest, PairsTheBurstsThatSawTheSameGround) {
     ASSERT_EQ(offsets->Read(0, 0, *places), S_OK);
     for (std::int32_t row = 0; row < 48; ++row) {
       const std::int32_t i = row * columns + 20, line = row % 24;
+      // The same ground is one line further down in the next burst, which is 24 + 1 rows.
       const bool isSeen = line + 1 < 24 && row + 25 < 72 - 3;
       ASSERT_EQ(places->Mask(0).IsValid(i), isSeen) << row;
       if (isSeen) ASSERT_NEAR(places->Pixels<double>(1)[i], -25, 1e-3) << row;
@@ -231,6 +232,7 @@ TEST_F(CoregistrationTest, MovesTheMetadataOfTheProduct) {
   const auto moved = Apply(
       coregistration, {{u"Raster", ValueOf(MakeProduct(Image(Later(), rows, Plane), tables))},
                        {u"ReferenceRaster", ValueOf(MakeProduct(Image(CircularProduct(), rows, Plane), ofReference))}});
+  // The image was taken 11 ms after the reference, so times of the output are 11 ms later than in the reference.
   const SARProperties keys(*moved);
   SARVectorList table;
   ASSERT_EQ(SARVectorList::Read(keys.List(u"SAR_Calibration_CalibrationVectors"), table), S_OK);
@@ -279,6 +281,7 @@ TEST_F(CoregistrationTest, InterpolatesWithoutOvershooting) {
   EXPECT_NEAR(between({0, 1, 2, 3, 4, 5}), 2.5, 1e-12);
   EXPECT_EQ(between({0, 0, 10, 10, 0, 0}), 10);
   EXPECT_NEAR(between({0, 0, 0, 10, 10, 10}), 5, 1e-12);
+  // If an outermost value is missing, the four in the middle are interpolated: (-0 + 9 * 1 + 9 * 8 - 27) / 16.
   EXPECT_NEAR(between({none, 0, 1, 8, 27, 64}), (9 * 1 + 9 * 8 - 27) / 16.0, 1e-12);
   EXPECT_NEAR(between({none, none, 1, 2, 3, 4}), 1.5, 1e-12);
   EXPECT_TRUE(std::isnan(between({0, none, 1, 2, none, 4})));

@@ -143,10 +143,10 @@ TEST(PhaseRemovalTest, RemovesAndRestoresThePhaseOfTheTurningAntenna) {
       if (!std::isnan(phase)) ASSERT_LT(std::abs(std::complex<double>(found[i]) - std::polar(1.0, phase)), 1e-4) << i;
     }
   };
-  const auto flat = turn(image, u"Deramping", 0);
+  const auto flat = turn(image, u"Deramping", /*right=*/0);
   ExpectConsistentReads(flat);
   expectPhases(flat, RampAt);
-  const auto moved = turn(image, u"RERAMPING/REMODULATION", 5);
+  const auto moved = turn(image, u"RERAMPING/REMODULATION", /*right=*/5);
   ExpectConsistentReads(moved);
   expectPhases(moved, [](int column, int row) {
     return row + 3 < rows && row * columns + column != unknown ? -RampAt(column + 5, row + 3) : NAN;

@@ -37,9 +37,11 @@ ComPtr<Raster> Image(const Named& more = {}) {
 
 // Makes a DEM with a plane through the centre of the area that the image sees at this height. It rises by these slopes,
 // in degrees, to the east, away from the satellite, and to the north. `unknown` is the index of a missing height.
-// `side` is -1 for a satellite that looks west. `finer` is the factor for the number of columns and rows.
-ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = SIZE_MAX, double side = 1,
-                     std::int32_t finer = 1) {
+// `side` is where the satellite looks. `finer` is the factor for the number of columns and rows.
+constexpr std::size_t allKnown = SIZE_MAX;
+constexpr double eastern = 1, western = -1;
+ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = allKnown,
+                     double side = eastern, std::int32_t finer = 1) {
   const std::int32_t across = 120 * finer, down = 30 * finer;
   const double cell = 3e-4 / finer;
   const double middle = side * AngleTo(nearRange + 10 * columns / 2, height) / degree;
@@ -64,8 +66,8 @@ const Named twoBursts = {
     {u"SAR_Product_Bursts",
      u"[{\"azimuthTime\": \"2020-01-01T00:01:00\"}, {\"azimuthTime\": \"2020-01-01T00:01:00.012\"}]"}};
 
-// Type 0 is gamma nought, and type 1, the default of the function, is sigma nought.
-ComPtr<Raster> Flatten(const ComPtr<Raster>& terrain, std::int32_t type = 0) {
+constexpr std::int32_t gammaNought = 0, sigmaNought = 1;  // sigma nought is the default of the function
+ComPtr<Raster> Flatten(const ComPtr<Raster>& terrain, std::int32_t type = gammaNought) {
   return Apply(flattening, {{u"Raster", ValueOf(Image())}, {u"DEM", ValueOf(terrain)}, {u"CalibrationType", type}});
 }
 
@@ -81,12 +83,12 @@ TEST(TerrainFlattenTest, LevelGroundDiffersByTheIncidenceAngle) {
     const auto flattened = Flatten(Plane(height));
     ExpectConsistentReads(flattened);
     ExpectValues(Read(flattened), gamma, 5e-5);
-    ExpectValues(Read(Flatten(Plane(height), 1)), sigma, 5e-5);
-    const auto stacked = Apply(
-        flattening, {{u"Raster", ValueOf(Image(twoBursts))}, {u"DEM", ValueOf(Plane(height, 0, 0, SIZE_MAX, 1, 8))}});
+    ExpectValues(Read(Flatten(Plane(height), sigmaNought)), sigma, 5e-5);
+    const auto stacked = Apply(flattening, {{u"Raster", ValueOf(Image(twoBursts))},
+                                            {u"DEM", ValueOf(Plane(height, 0, 0, allKnown, eastern, /*finer=*/8))}});
     ExpectValues(Read(stacked), sigma, 5e-5);
     const auto looksWest = Image({{u"SAR_Product_AntennaPointing", u"Left"}});
-    const auto terrain = Plane(height, 0, 0, SIZE_MAX, -1);
+    const auto terrain = Plane(height, 0, 0, allKnown, western);
     ExpectValues(Read(Apply(flattening, {{u"Raster", ValueOf(looksWest)}, {u"DEM", ValueOf(terrain)}})), sigma, 5e-5);
   }
 }
@@ -108,7 +110,7 @@ TEST(TerrainFlattenTest, ShadowAndUnknownGroundAreInvalid) {
   EXPECT_FALSE(block->Mask(0).AnyValid());
 
   // A missing height makes only the pixels around it invalid.
-  const Values whole = Read(Flatten(Plane(0))), torn = Read(Flatten(Plane(0, 0, 0, 14 * 120 + 60)));
+  const Values whole = Read(Flatten(Plane(0))), torn = Read(Flatten(Plane(0, 0, 0, /*unknown=*/14 * 120 + 60)));
   std::ptrdiff_t lost = 0;
   for (std::size_t i = 0; i < whole.size(); ++i) {
     if (whole[i] && !torn[i]) ++lost;

@@ -15,6 +15,7 @@ TEST(ThermalNoiseTest, EachSatelliteHasItsOwnTable) {
   const auto remove = [](const ComPtr<Raster>& image) { return Apply(removal, {{u"Raster", ValueOf(image)}}); };
   const auto calibrated = Image(u"my RADARSAT-2", noise(u"gamma") + CalibratedTo(u"GAMMA NOUGHT"));
   const auto denoised = remove(calibrated);
+  // Calibrated pixels are powers, like the noise of 2. Others are amplitudes, so the noise is subtracted from 5² = 25.
   ExpectConsistentReads(denoised);
   ExpectValues(Read(denoised), {3, 0, hole});
   ExpectValues(Read(remove(Image(u"paz-1", noise(u"noiseLut")))), {23, 0, hole});

@@ -87,7 +87,9 @@ TEST(RegionGrowTest, GrowsAlongBothDiagonals) {
   EXPECT_EQ(std::ranges::count(grown, 0.0), side * side - 2 * side);
 }
 
-TEST(RegionGrowTest, MeasuresTheDistanceAcrossAllBands) {
+// In the colour space of the three bands, the pixels are 3, 5 and 0.5 away from the seed. 5 is the threshold, at which
+// the region ends, so the last pixel is not connected.
+TEST(RegionGrowTest, ComparesTheColoursOfAllBands) {
   const auto input =
       MakeRaster({.columns = 4, .rows = 1, .type = rstF32, .bands = {{0, 3, 3, 0}, {0, 0, 4, 0}, {0, 0, 0, 0.5}}});
   const auto grown = Grow(input, {{0, 0, 9, 5, 8}}, {{u"NoDataValue", 0}});
@@ -214,7 +216,7 @@ TEST(RegionGrowTest, TheNoDataValueIsUnsetByDefault) {
 
 HRESULT FromJSON(const ComPtr<IRasterFunctionArguments>& arguments, const String& text) {
   const auto json = ParseJSONObject(text);
-  return json ? arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr) : E_UNEXPECTED;
+  return json ? arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr) : E_UNEXPECTED;
 }
 
 Values GrowBy(const ComPtr<IRasterFunctionArguments>& arguments) {
@@ -234,7 +236,9 @@ TEST(RegionGrowTest, ReadsSeedsFromJSON) {
       {"geometry": {"x": 3.5, "y": -0.5}, "MaxGrowthRadius": 3, "SimilarityThreshold": 2, "FillValue": 5}]})";
   EXPECT_EQ(FromJSON(arguments, seeds), S_OK);
   ExpectValues(GrowBy(arguments), {1, 1, 5, 5});
-  EXPECT_EQ(fromFullJSON.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(seeds)), S_OK);
+  EXPECT_EQ(
+      fromFullJSON.Query<IJSONObjectSerialize>()->DeserializeJSONObject(/*options=*/nullptr, ParseJSONObject(seeds)),
+      S_OK);
   ExpectValues(GrowBy(fromFullJSON), {1, 1, 5, 5});
 
   for (const char16_t* wrong :

@@ -19,7 +19,7 @@ std::string RowsOf(ITable* table) {
   if (!table) return "no table";
   EXPECT_EQ(table->get_Fields(&fields), S_OK);
   fields->get_Count(&count);
-  EXPECT_EQ(table->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+  EXPECT_EQ(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   while (cursor->Next(&row) == S_OK) {
     for (std::int32_t i = 0; i < count; ++i) {
       Variant value;
@@ -33,13 +33,15 @@ std::string RowsOf(ITable* table) {
 
 ComPtr<IRasterFunctionArguments> FromJSON(const char16_t* text, HRESULT expected = S_OK) {
   const auto arguments = CreateArguments("TableFunction", {});
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(text), nullptr), expected);
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(text), /*mapper=*/nullptr),
+            expected);
   return arguments;
 }
 // Reads arguments from the full JSON that the library itself writes.
 ComPtr<IRasterFunctionArguments> FromFullJSON(const char16_t* text, HRESULT expected = S_OK) {
   const auto arguments = CreateArguments("TableFunction", {});
-  EXPECT_EQ(arguments.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(text)), expected);
+  EXPECT_EQ(arguments.Query<IJSONObjectSerialize>()->DeserializeJSONObject(/*options=*/nullptr, ParseJSONObject(text)),
+            expected);
   return arguments;
 }
 
@@ -109,7 +111,7 @@ TEST(TableTest, CopiesOfTheArgumentsContainTheTable) {
 
   ComPtr<IUnknown> json;
   ASSERT_EQ(ObjectToJSON(arguments.Query<IUnknown>(), json), S_OK);
-  ASSERT_EQ(ObjectFromJSON(json, nullptr, copy), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, copy), S_OK);
   EXPECT_EQ(TableOf(copy.Query<IRasterFunctionArguments>()), rows);
 }
 

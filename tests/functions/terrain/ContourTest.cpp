@@ -35,7 +35,7 @@ TEST_P(Contours, AlongAProfile) {
   ExpectValues(Read(contours), c.contours);
 }
 
-const Named fill{{u"ContourType", 1}};
+const Named fill{{u"ContourType", toviContourFill}};
 const Named count{{u"NumberOfContours", 10}, {u"NthContourLineInBold", 5}};
 constexpr std::nullopt_t o = hole;
 
@@ -61,7 +61,7 @@ INSTANTIATE_TEST_SUITE_P(
                       Case{"after 256 they begin anew",
                            {0.5, o, 255.5, o, 256.5, o, 257.5},
                            {0, o, 255, o, 256, o, 1},
-                           {{u"ContourType", 1}, {u"ContourInterval", 1}}}),
+                           {{u"ContourType", toviContourFill}, {u"ContourInterval", 1}}}),
     [](const auto& test) { return std::to_string(test.index); });
 
 TEST(ContourTest, DoNotDependOnTheBlocks) {
@@ -76,24 +76,28 @@ TEST(ContourTest, DoNotDependOnTheBlocks) {
   }
   const auto dem = MakeRaster({.columns = columns, .rows = rows, .bands = {heights}});
   for (const double sigma : {0.0, 0.5, 2.5})
-    for (const auto& [type, levels] : {std::pair{0, 0}, {0, 7}, {1, 0}, {1, 7}, {2, 0}}) {
+    for (const auto& [type, levels] : {std::pair{toviContourLines, 0},
+                                       {toviContourLines, 7},
+                                       {toviContourFill, 0},
+                                       {toviContourFill, 7},
+                                       {toviContourSmoothSurface, 0}}) {
       const auto contours =
           Contour(dem, {{u"SigmaGaussian", sigma}, {u"ContourType", type}, {u"NumberOfContours", levels}});
       ExpectConsistentReads(contours);
-      for (const std::int32_t size : {1, 4, 7}) ExpectValues(Read(contours, 0, size), Read(contours));
+      for (const std::int32_t size : {1, 4, 7}) ExpectValues(Read(contours, /*band=*/0, size), Read(contours));
     }
 }
 
 TEST(ContourTest, EachSliceCountsItsOwnZones) {
   const auto zones = [](const std::vector<ComPtr<Raster>>& days) {
-    return Read(At(Contour(MakeCube(days), {{u"ContourType", 1}}), u"StdTime", 2));
+    return Read(At(Contour(MakeCube(days), fill), u"StdTime", 2));
   };
   ExpectValues(zones({Profile({12, 25, 33}), Profile({22, 35, 43})}), {0, 1, 2});
   ExpectValues(zones({Profile({5, 5, 5}), Profile({22, 35, 43})}), {0, 1, 2});
 }
 
 TEST(ContourTest, SmoothSurfacesRoundAndSaturate) {
-  const auto surface = Contour(Profile({254.6, 300.2, -3.7, 2.5}), {{u"ContourType", 2}});
+  const auto surface = Contour(Profile({254.6, 300.2, -3.7, 2.5}), {{u"ContourType", toviContourSmoothSurface}});
   EXPECT_EQ(surface->view.pixelType, rstF32);
   ExpectValues(Read(ComputedIn(surface, rstU8)), {255, 255, 0, 3});
 }
@@ -132,7 +136,7 @@ TEST(ContourTest, SettingsHaveDefaultsAndLimits) {
   settings->put_SigmaGaussian(1);
   settings->put_NthContourLineInBold(1);
   const auto json = ParseJSONObject(u"{\"SigmaGaussian\": -2, \"NthContourLineInBold\": -3}");
-  EXPECT_EQ(settings.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  EXPECT_EQ(settings.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), S_OK);
   settings->get_SigmaGaussian(&sigma);
   settings->get_NthContourLineInBold(&nth);
   EXPECT_EQ(sigma, 0);

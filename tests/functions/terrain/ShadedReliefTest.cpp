@@ -95,7 +95,7 @@ TEST(ShadedReliefTest, TheLastColoursOfJSONReplaceTheOthers) {
   };
   for (const auto& [json, hasRamp, hasColormap] : cases) {
     const auto arguments = CreateArguments("ShadedReliefFunction", {}).Query<IRasterFunctionArguments2>();
-    ASSERT_EQ(arguments->FromJSON(ParseJSONObject(json), nullptr), S_OK);
+    ASSERT_EQ(arguments->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr), S_OK);
     ComPtr<IColorRamp> ramp;
     ComPtr<IRasterColormap> colormap;
     EXPECT_EQ(arguments.Query<IColorRampSupportImpl>()->get_ColorRamp(&ramp), hasRamp ? S_OK : S_FALSE) << ToUtf8(json);

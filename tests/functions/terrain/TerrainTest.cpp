@@ -92,6 +92,7 @@ INSTANTIATE_TEST_SUITE_P(
              "EPSG:4326"}),
     [](const auto& test) { return std::to_string(test.index); });
 
+// The function uses 57.29578 degrees per radian, so its directions differ slightly from exact ones.
 INSTANTIATE_TEST_SUITE_P(
     Aspect, Terrain,
     ::testing::Values(
@@ -118,6 +119,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"level as an integer", "AspectFunction", flat, rstS16, 0}),
     [](const auto& test) { return std::to_string(test.index); });
 
+// The index is 0xFF00AASS, with the aspect and the slope in units of 1 / 255 of a full and a quarter turn.
 INSTANTIATE_TEST_SUITE_P(
     SlopeAspectIndex, Terrain,
     ::testing::Values(
@@ -192,8 +194,8 @@ TEST(TerrainTest, EachDirectionHasItsOwnCellSize) {
   const auto flow = [&](int form) {
     return Read(Apply("FlowDirectionFunction", {{u"DEM", ValueOf(slope)}, {u"FlowDirectionType", form}}))[4];
   };
-  EXPECT_EQ(flow(1), 4);
-  EXPECT_NEAR(flow(2).value_or(0), 150, 1e-4);
+  EXPECT_EQ(flow(1), 4);                        // D8: south
+  EXPECT_NEAR(flow(2).value_or(0), 150, 1e-4);  // the descent in percent
 }
 
 // A plane has no curvature, except at the edge, where missing neighbours are treated as level.
@@ -278,13 +280,14 @@ TEST(TerrainTest, ConvertsHeightsToTheUnitOfTheMap) {
   for (const char* function :
        {"SlopeFunction", "SAIFunction", "HillshadeFunction", "CurvatureFunction", "FlowDirectionFunction"}) {
     SCOPED_TRACE(function);
-    const Values onMetres = apply(function, metres, nullptr, "EPSG:32632", 1);
+    const Values onMetres = apply(function, metres, /*unit=*/nullptr, "EPSG:32632", 1);
     ExpectValues(apply(function, metres, u"m", "EPSG:32632", 1), onMetres);
     ExpectValues(apply(function, feet, u"ft", "EPSG:32632", 1), onMetres, 1e-9);
     ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);  // also for level ground
-    const Values onFeet = apply(function, feet, nullptr, "EPSG:2222", 1);              // Arizona, in international feet
+    const Values onFeet = apply(function, feet, /*unit=*/nullptr, "EPSG:2222", 1);     // Arizona, in international feet
     ExpectValues(apply(function, metres, u"metre", "EPSG:2222", 1), onFeet, 1e-9);
-    ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1), apply(function, metres, nullptr, "EPSG:4326", 1), 1e-9);
+    ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1),
+                 apply(function, metres, /*unit=*/nullptr, "EPSG:4326", 1), 1e-9);
   }
 }
 
@@ -416,7 +419,7 @@ TEST(TerrainTest, RefusesSettingsOutOfRange) {
   EXPECT_EQ(arguments->put_Altitude(-90.5), E_INVALIDARG);
   EXPECT_EQ(arguments->put_ZFactor(-1), E_INVALIDARG);
   const auto json = ParseJSONObject(u"{\"Azimuth\": 400}");
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), E_INVALIDARG);
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), E_INVALIDARG);
   EXPECT_EQ(arguments->get_Azimuth(&value), S_OK);
   EXPECT_EQ(value, 360);
   const auto scaling = Query<ISlopeScalingArguments>(arguments.Get());
