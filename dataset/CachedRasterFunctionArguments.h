@@ -23,11 +23,12 @@ inline constexpr const char16_t* cacheFormats[] = {u"TIFF", u"IMAGINE Image", u"
 struct ICachedRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3CCF7E76-79C5-4F18-B2E3-4B5E25D89912"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The raster that is cached in a file.")
-  ARGUMENT_PUT_FIRST(toviCacheCompression, CompressionType, .fallback = toviCacheLossless, .choices = cacheCompressions,
-                     .codeIfAbsent = S_OK, .help = u"The compression of the file. JPEG changes pixels slightly.")
-  ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .rangeIsForUsers = true,
-                     .onlyWith = {u"CompressionType", {toviCacheJPEG}},
-                     .help = u"The quality of JPEG compression, from 0 to 100.")
+  ARGUMENT_SETTER_FIRST(toviCacheCompression, CompressionType, .fallback = toviCacheLossless,
+                        .choices = cacheCompressions, .codeIfAbsent = S_OK,
+                        .help = u"The compression of the file. JPEG changes pixels slightly.")
+  ARGUMENT_SETTER_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100,
+                        .rangeIsForUsers = true, .onlyWith = {u"CompressionType", {toviCacheJPEG}},
+                        .help = u"The quality of JPEG compression, from 0 to 100.")
   ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000,
            .help = u"The maximum number of columns. Larger rasters are refused.")
   ARGUMENT(std::int32_t, MaxAllowedInputRows, .fallback = 200000,

@@ -110,11 +110,11 @@ class CopyToPathManager final : public Object<ICopyToPathManager> {
 const ObjectMapEntry relativePathManagerEntry({.clsid = CLSID_RelativePathManager,
                                                .name = u"RelativePathManager",
                                                .create = CreateObject<RelativePathManager>,
-                                               .perThread = true});
+                                               .oneInstancePerThread = true});
 const ObjectMapEntry copyToPathManagerEntry({.clsid = CLSID_CopyToPathManager,
                                              .name = u"CopyToPathManager",
                                              .create = CreateObject<CopyToPathManager>,
-                                             .perThread = true});
+                                             .oneInstancePerThread = true});
 
 }  // namespace
 }  // namespace tovi

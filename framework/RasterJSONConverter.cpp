@@ -306,7 +306,7 @@ HRESULT RasterJSONConverter::ReadWithClass(IUnknown* json, const String& type, C
 const ObjectMapEntry entry({.clsid = CLSID_RasterJSONConverter,
                             .name = u"RasterJSONConverter",
                             .create = CreateObject<RasterJSONConverter>,
-                            .perThread = true});
+                            .oneInstancePerThread = true});
 
 }  // namespace
 }  // namespace tovi

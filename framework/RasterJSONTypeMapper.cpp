@@ -54,7 +54,7 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
 const ObjectMapEntry entry({.clsid = CLSID_RasterJSONTypeMapper,
                             .name = u"RasterJSONTypeMapper",
                             .create = CreateObject<RasterJSONTypeMapper>,
-                            .perThread = true});
+                            .oneInstancePerThread = true});
 
 }  // namespace
 }  // namespace tovi

@@ -191,7 +191,7 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
 HRESULT RasterFunctionTemplate::PutFunctionAndArguments(IRasterFunction* function, IUnknown* arguments) {
   put_Function(function);
   const auto known = Query<BasicFunction>(function);
-  return put_Arguments(known && known->About().takesRaster ? RastersOf(arguments).Get() : arguments);
+  return put_Arguments(known && known->About().readsJsonAsRasters ? RastersOf(arguments).Get() : arguments);
 }
 
 }  // namespace tovi

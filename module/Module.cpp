@@ -73,7 +73,7 @@ class SingletonClassFactory final : public Extended<ClassFactory, ISingleton> {
 };
 
 ComPtr<IClassFactory> MakeClassFactory(const Class& info) {
-  if (info.perThread) return Make<SingletonClassFactory>(info);
+  if (info.oneInstancePerThread) return Make<SingletonClassFactory>(info);
   return Make<ClassFactory>(info);
 }
 

@@ -87,7 +87,7 @@ ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type) {
   return computed;
 }
 
-ComPtr<Raster> AskedFor(const ComPtr<Raster>& output, rstPixelType type) {
+ComPtr<Raster> WithRequestedType(const ComPtr<Raster>& output, rstPixelType type) {
   return BoundAnew(*output, [type](BasicFunction& function) { function.put_PixelType(type); });
 }
 

@@ -50,7 +50,7 @@ ComPtr<Raster> Apply(const char* function, const Named& values);
 // get the function's own values converted.
 ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type);
 // Returns the output if a host sets this pixel type on the function.
-ComPtr<Raster> AskedFor(const ComPtr<Raster>& output, rstPixelType type);
+ComPtr<Raster> WithRequestedType(const ComPtr<Raster>& output, rstPixelType type);
 
 // Returns the bytes that the object writes to a stream.
 std::string Saved(IUnknown* object);

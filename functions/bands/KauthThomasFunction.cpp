@@ -239,7 +239,7 @@ constexpr FunctionClass about{
     .title = u"Tasseled Cap Function",
     .description = u"Performs a Tasseled Cap (Kauth-Thomas) transformation for certain multispectral datasets",
     .help = u"Tasseled cap: brightness, greenness and wetness of satellite images.",
-    .takesRaster = true,
+    .readsJsonAsRasters = true,
     .documentVersion = 5,
     .pixelType = rstF32,
     .reads = Reads::StoredValues,

@@ -36,7 +36,7 @@ struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
 
 struct INDVIFunctionArguments3 : Interface<INDVIFunctionArguments2> {
   static constexpr GUID iid = "FDAF4A17-AC0A-4CC7-9E95-EE022FC0D928"_guid;
-  ARGUMENT(bool, ScientificOutput, .putsShort = true,
+  ARGUMENT(bool, ScientificOutput, .storesBooleanAsShort = true,
            .help =
                u"Whether the output has the NDVI from -1 to 1. Otherwise, it has whole numbers from 0 to 200; 100 is "
                u"an NDVI of 0.")

@@ -31,7 +31,7 @@ struct ISubsetBandsFunctionArguments : ArgumentsInterface {
 
 struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments> {
   static constexpr GUID iid = "3869231F-6DE0-4FED-9BDD-19B6D57EF2B6"_guid;
-  ARGUMENT(bool, ExcludeBadBands, .codeIfAbsent = S_OK, .putsShort = true,
+  ARGUMENT(bool, ExcludeBadBands, .codeIfAbsent = S_OK, .storesBooleanAsShort = true,
            .help = u"Whether bands that are marked as bad are left out. Bands is then optional.")
 };
 

@@ -53,13 +53,14 @@ struct IComputeChangeFunctionArguments : ArgumentsInterface {
 };
 struct IComputeChangeFunctionArguments2 : Interface<IComputeChangeFunctionArguments> {
   static constexpr GUID iid = "FFEB7F86-181E-4029-B36B-C5DC5F3D1DAF"_guid;
-  ARGUMENT_PUT_FIRST(String, FromClassNameFieldName, .onlyWith = ofTransitions,
-                     .help = u"The field with the names of the classes in the attribute table of the earlier raster.")
+  ARGUMENT_SETTER_FIRST(
+      String, FromClassNameFieldName, .onlyWith = ofTransitions,
+      .help = u"The field with the names of the classes in the attribute table of the earlier raster.")
 };
 struct IComputeChangeFunctionArguments3 : Interface<IComputeChangeFunctionArguments2> {
   static constexpr GUID iid = "1949C314-0B16-45DA-8B22-FAC76C1D3474"_guid;
-  ARGUMENT_PUT_FIRST(String, ToClassNameFieldName, .onlyWith = ofTransitions,
-                     .help = u"The field with the names of the classes in the attribute table of the later raster.")
+  ARGUMENT_SETTER_FIRST(String, ToClassNameFieldName, .onlyWith = ofTransitions,
+                        .help = u"The field with the names of the classes in the attribute table of the later raster.")
 };
 
 }  // namespace tovi

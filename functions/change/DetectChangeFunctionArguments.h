@@ -59,7 +59,7 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .rangeIsForUsers = true,
            .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only increases or only decreases count as changes.")
-  ARGUMENT(bool, FilterByYear, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, FilterByYear, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help =
                u"Whether only changes from MinimumYear to MaximumYear count. Lasting changes must begin and end in "
                u"these years.")
@@ -67,13 +67,15 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
            .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year of the range.")
   ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .acceptsCatalogFields = false, .helpOmitsDefault = true,
            .onlyWith = {u"FilterByYear", {true}}, .help = u"The last year of the range.")
-  ARGUMENT(bool, FilterByDuration, .acceptsCatalogFields = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
+  ARGUMENT(bool, FilterByDuration, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+           .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only changes from MinimumDuration to MaximumDuration count.")
   ARGUMENT(double, MinimumDuration, .low = 0, .acceptsCatalogFields = false, .onlyWith = {u"FilterByDuration", {true}},
            .help = u"The shortest duration, in years.")
   ARGUMENT(double, MaximumDuration, .fallback = highestNumber, .low = 0, .acceptsCatalogFields = false,
            .onlyWith = {u"FilterByDuration", {true}}, .help = u"The longest duration, in years. Default: no limit.")
-  ARGUMENT(bool, FilterByMagnitude, .acceptsCatalogFields = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
+  ARGUMENT(bool, FilterByMagnitude, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+           .onlyFor = &outputOfLandTrendr,
            .help =
                u"Whether only changes from MinimumMagnitude to MaximumMagnitude count. Otherwise, the latest change "
                u"can be a segment without any change.")
@@ -84,7 +86,8 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
            .onlyWith = {u"FilterByMagnitude", {true}},
            .help = u"The largest magnitude, in the unit of the pixels, without its sign. Default: no limit.")
   ARGUMENT(
-      bool, FilterByStartValue, .acceptsCatalogFields = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
+      bool, FilterByStartValue, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+      .onlyFor = &outputOfLandTrendr,
       .help = u"Whether only changes count whose first value lies between MinimumStartValue and MaximumStartValue.")
   ARGUMENT(double, MinimumStartValue, .fallback = lowestNumber, .acceptsCatalogFields = false,
            .onlyWith = {u"FilterByStartValue", {true}},
@@ -92,7 +95,8 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, MaximumStartValue, .fallback = highestNumber, .acceptsCatalogFields = false,
            .onlyWith = {u"FilterByStartValue", {true}},
            .help = u"The highest value before the change. Default: no limit.")
-  ARGUMENT(bool, FilterByEndValue, .acceptsCatalogFields = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
+  ARGUMENT(bool, FilterByEndValue, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+           .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only changes count whose last value lies between MinimumEndValue and MaximumEndValue.")
   ARGUMENT(double, MinimumEndValue, .fallback = lowestNumber, .acceptsCatalogFields = false,
            .onlyWith = {u"FilterByEndValue", {true}}, .help = u"The lowest value after the change. Default: no limit.")

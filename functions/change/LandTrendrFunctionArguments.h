@@ -23,7 +23,7 @@ struct ILandTrendrFunctionArguments : ArgumentsInterface {
            .help = u"The minimum number of years with valid pixels.")
   ARGUMENT(std::int32_t, VertexCountOvershoot, .fallback = 3, .low = 0, .acceptsCatalogFields = false,
            .help = u"The number of additional vertices (turning points) that are tried before the weakest are removed.")
-  ARGUMENT(bool, PreventOneYearRecovery, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, PreventOneYearRecovery, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help = u"Whether a recovery within a single year counts as noise.")
   ARGUMENT(double, RecoveryThreshold, .fallback = 0.25, .low = above0, .high = 1, .acceptsCatalogFields = false,
            .help = u"The fastest valid recovery per year, as a fraction of the range of values.")
@@ -31,9 +31,9 @@ struct ILandTrendrFunctionArguments : ArgumentsInterface {
            .help = u"The highest p-value of a valid model. Lower numbers keep fewer models.")
   ARGUMENT(double, BestModelProportion, .fallback = 1.25, .low = 1, .acceptsCatalogFields = false,
            .help = u"How much less significant than the best model a model with more segments may be, as a factor.")
-  ARGUMENT(bool, RecoveryIncreaseTrend, .fallback = 1, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, RecoveryIncreaseTrend, .fallback = 1, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help = u"Whether values increase during recovery, like vegetation indices.")
-  ARGUMENT(bool, OutputOtherBands, .fallback = 1, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, OutputOtherBands, .fallback = 1, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help = u"Whether the other bands are modelled too, between the vertices of the first band.")
 };
 

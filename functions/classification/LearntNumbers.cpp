@@ -30,7 +30,7 @@ HRESULT ConvertToLearntPacking(const Binding& binding, const LearntPacking& lear
       const Packing learntPacking{learnt.scales[next], learnt.offsets[next]};
       std::optional<Packing> packing = PackingOf(*input->raster, band);
       if (!packing && IsFloating(input->PixelType())) packing = Packing();
-      if (!packing && learntPacking.IsReal())
+      if (!packing && learntPacking.NeedsUnpacking())
         warning = FormatString(
             u"The raster states no scale, but the training data did. Set the same: gdal_edit.py -scale %g -offset %g "
             u"%s",

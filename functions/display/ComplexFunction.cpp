@@ -167,7 +167,7 @@ constexpr FunctionClass about{
     .description = u"Computes magnitude of complex values.",
     .help = u"Amplitude, intensity or phase of complex rasters, like radar images.",
     .acceptsRasterAsArguments = true,
-    .takesRaster = true,
+    .readsJsonAsRasters = true,
 };
 
 const FunctionEntry<about, Args, ComplexFunction> entry({.clsid = "9BDB943E-2167-42B5-9DA6-A9CC46EE1A94"_guid,

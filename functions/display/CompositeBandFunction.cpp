@@ -172,7 +172,7 @@ constexpr FunctionClass about{
     .description = u"Combines rasters to form a multiband raster.",
     .help = u"Stacks the bands of several rasters into one raster.",
     .acceptsRasterAsArguments = true,
-    .takesRaster = true,
+    .readsJsonAsRasters = true,
     .droppedProperties = droppedProperties,
 };
 

@@ -20,15 +20,16 @@ struct IStatisticsFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviFocalStatistic, Type, .fallback = toviFocalMean, .choices = focalStatistics,
            .jsonName = u"StatisticsType", .help = u"The statistic that is computed from the window around each pixel.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .fallback = 3, .alias = u"KernelColumns", .low = 1,
-                     .high = largestFocalSide, .rangeIsForUsers = true, .help = u"The width of the window, in pixels.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .fallback = 3, .alias = u"KernelRows", .low = 1, .high = largestFocalSide,
-                     .rangeIsForUsers = true, .help = u"The height of the window, in pixels.")
+  ARGUMENT_SETTER_FIRST(std::int32_t, Columns, .fallback = 3, .alias = u"KernelColumns", .low = 1,
+                        .high = largestFocalSide, .rangeIsForUsers = true,
+                        .help = u"The width of the window, in pixels.")
+  ARGUMENT_SETTER_FIRST(std::int32_t, Rows, .fallback = 3, .alias = u"KernelRows", .low = 1, .high = largestFocalSide,
+                        .rangeIsForUsers = true, .help = u"The height of the window, in pixels.")
 };
 
 struct IStatisticsFunctionArguments2 : Interface<IStatisticsFunctionArguments> {
   static constexpr GUID iid = "423CEE17-6B43-4EBB-819E-8D36536C7BE8"_guid;
-  ARGUMENT_PUT_FIRST(
+  ARGUMENT_SETTER_FIRST(
       bool, FillNoDataOnly,
       .help = u"Whether only NoData pixels get a value from their neighbours, and all others stay unchanged.")
 };

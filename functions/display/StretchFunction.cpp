@@ -263,7 +263,7 @@ void StretchFunction::DescribeValues(Binding& binding) const {
   const rstPixelType input = m_input.PixelType(), requested = binding.PixelType();
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
   binding.info->put_NoData(m_input.raster->view.noData);
-  binding.DefineShades(m_output);
+  binding.DeclareBlackToWhite(m_output);
   const Summaries known = ReplaceByGiven(m_stored);
   if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_stored) || !std::ranges::all_of(known, HasHistogram))
     return PutMinimumMaximum(binding.info, m_output.low, m_output.high);

@@ -48,10 +48,10 @@ struct IStretchFunctionArguments : ArgumentsInterface {
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
            .acceptsCatalogFields = false, .onlyWith = ofAnyStretch,
            .help = u"The histogram of each band, instead of those of the raster.")
-  ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
-                     .alias = u"NumberOfStandardDeviations",
-                     .onlyWith = {u"StretchType", {toviStretchStandardDeviation}},
-                     .help = u"The distance from the mean to both ends of the range, in standard deviations.")
+  ARGUMENT_SETTER_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
+                        .alias = u"NumberOfStandardDeviations",
+                        .onlyWith = {u"StretchType", {toviStretchStandardDeviation}},
+                        .help = u"The distance from the mean to both ends of the range, in standard deviations.")
   ARGUMENT(bool, UseGamma, .help = u"Whether Gamma is applied.")
   ARGUMENT(double, Min, .onlyWith = ofAnyStretch, .help = u"The lowest value of the output.")
   ARGUMENT(double, Max, .fallback = 255, .onlyWith = ofAnyStretch, .help = u"The highest value of the output.")

@@ -98,7 +98,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
                                               .pixelDecision = PixelDecision::Results,
                                               .onlyRequestedBands = true}));
   PutMinimumMaximum(binding.info, 0, 1);
-  binding.DefineShades({0, 1});
+  binding.DeclareBlackToWhite({0, 1});
   m_type = Args::ThresholdType(binding);
 
   Thresholds& current = binding.Memory<ThresholdObject>();

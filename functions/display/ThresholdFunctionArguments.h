@@ -12,7 +12,7 @@ inline constexpr Choice thresholdTypes[] = {{u"Constant", toviThresholdConstant}
 
 struct IThresholdFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3F809515-E6C8-4BA4-9DAD-0DF349B3F704"_guid;
-  ARGUMENT_PUT_FIRST(IUnknown*, Raster)
+  ARGUMENT_SETTER_FIRST(IUnknown*, Raster)
   ARGUMENT(toviThresholdType, ThresholdType, .fallback = toviThresholdOtsu, .choices = thresholdTypes,
            .codeIfAbsent = S_OK, .onlyWithout = u"Thresholds",
            .help = u"Whether the thresholds are given, or computed from the histogram of each band by Otsu's method.")

@@ -31,7 +31,7 @@ class PythonAdapterFunctionMemoizer final : public KeyedStoreOwner {
 const ObjectMapEntry memoizer({.clsid = CLSID_PythonAdapterFunctionMemoizer,
                                .name = u"PythonAdapterFunctionMemoizer",
                                .create = CreateObject<PythonAdapterFunctionMemoizer>,
-                               .perThread = true});
+                               .oneInstancePerThread = true});
 
 // Returns the 64-bit FNV-1a hash (Fowler, Noll and Vo) of the text's bytes.
 std::uint64_t HashOf(TextView text) {

@@ -25,7 +25,7 @@ struct IAnomalyDetectionFunctionArguments : ArgumentsInterface {
                u"RXD scores the distance of a pixel from its surroundings; UTD finds targets that are bright in all "
                u"bands. Scores are divided by the number of surrounding pixels minus one. Scores above 1 become 1, or "
                u"NoData if they reach ten times the mean of the first band around the pixel.")
-  ARGUMENT(bool, ComputeGlobalMean, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, ComputeGlobalMean, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help = u"Whether pixels are compared with the means in MeanVec, instead of the mean of their surroundings.")
   ARGUMENT(
       std::int32_t, KernelSize, .fallback = 1, .low = 1, .rangeIsForUsers = true, .acceptsCatalogFields = false,

@@ -41,7 +41,7 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "53BB1FD8-513F-4C2F-9DB5-F65AEA821569"_guid;
   ARGUMENT(IUnknown*, Raster, .acceptsNumbers = true, .help = u"The first raster, or a number.")
   ARGUMENT(IUnknown*, Raster2, .acceptsNumbers = true, .help = u"The second raster, or a number.")
-  ARGUMENT_PUT_FIRST(
+  ARGUMENT_SETTER_FIRST(
       toviRasterArithmeticOperation, Operation, .fallback = toviArithmeticSum, .choices = arithmeticOperations,
       .acceptsNames = true,
       .help = u"The operation. FractionDifference returns the absolute difference, or 0 if it is below ToleranceSize.")

@@ -138,7 +138,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     m_source.corner = {extent.xmin, extent.ymax};
   // Pixels of an item may lie outside its footprint, whose edges are straight.
   if (layout.sample) m_source.overhang = OverhangOf(layout.sample->view.grid, CatalogReference());
-  ReportOrder(*m_source.items->Catalog(), *settings);
+  ReportMissingOrder(*m_source.items->Catalog(), *settings);
 
   Input sample;
   sample.raster = layout.sample;

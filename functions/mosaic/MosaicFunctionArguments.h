@@ -44,10 +44,11 @@ struct IMosaicFunctionArgumentsTwin : Interface<IMosaicFunctionArguments> {
 };
 struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
   static constexpr GUID iid = "25A76A1C-4592-49E1-93A5-7351B0C87389"_guid;
-  ARGUMENT_PUT_FIRST(double, CellSizeTolerance, .fallback = 0.8,
-                     .help =
-                         u"Rasters whose cell size is closest to that of the output are on top. Sizes that differ by "
-                         u"less than this fraction count as equal.")
+  ARGUMENT_SETTER_FIRST(
+      double, CellSizeTolerance, .fallback = 0.8,
+      .help =
+          u"Rasters whose cell size is closest to that of the output are on top. Sizes that differ by "
+          u"less than this fraction count as equal.")
   ARGUMENT_WITHOUT_ACCESSORS(
       std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raisesToLowest = true,
       .onlyWith = {u"ClipToFootprint", {true}},

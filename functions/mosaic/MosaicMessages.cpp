@@ -82,7 +82,9 @@ RasterProfile ProfileJoining(const ItemWindow& target) {
                           target.column, target.row);
 }
 
-RasterProfile ProfileCutting() { return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()"); }
+RasterProfile ProfileClipping() {
+  return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()");
+}
 
 void LogMosaicError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
 
@@ -102,7 +104,7 @@ static TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& set
   }
 }
 
-void ReportOrder(BasicTable& catalog, const MosaicSettings& settings) {
+void ReportMissingOrder(BasicTable& catalog, const MosaicSettings& settings) {
   const TextView missing = WhyUnordered(ItemFields(*catalog.TableFields(), settings), settings);
   if (!missing.empty())
     LogMosaicError(FormatString(u"The mosaic cannot order its rasters by its method: %s.", String(missing)));

@@ -19,11 +19,11 @@ RasterProfile ProfileImage(std::int64_t identifier);  // only preparing it
 enum class ItemStep { Prepare, OpenUncached, UseCached };
 RasterProfile ProfileRaster(std::int64_t identifier, ItemStep step);
 RasterProfile ProfileJoining(const ItemWindow& target);  // only adding its pixels
-RasterProfile ProfileCutting();                          // clipping the result
+RasterProfile ProfileClipping();                         // clipping the result
 
 void LogMosaicError(TextView message);  // for administrators of the host
 // Reports which fields or settings are missing for the order of a mosaic.
-void ReportOrder(BasicTable& catalog, const MosaicSettings& settings);
+void ReportMissingOrder(BasicTable& catalog, const MosaicSettings& settings);
 void LogFailedSearch(HRESULT result);
 void LogTooManyRasters(std::int32_t limit);
 // Logs the item, its cell size, and the clause by which it was found, for hosts that log every detail.

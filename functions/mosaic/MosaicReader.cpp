@@ -380,7 +380,7 @@ HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
 // ---- clipping of the result
 
 HRESULT MosaicReader::ClipToAreas() {
-  const RasterProfile step = ProfileCutting();
+  const RasterProfile step = ProfileClipping();
   const PixelFilter::Place blockPlace{m_request.grid, m_request.column, m_request.row};
   if (m_source.boundary && m_settings.clipsToBoundary)
     RETURN_IF_FAILED(m_source.boundary->Transform(m_block, blockPlace));

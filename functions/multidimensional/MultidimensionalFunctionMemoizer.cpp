@@ -20,7 +20,7 @@ class MultidimensionalFunctionMemoizer final : public KeyedStoreOwner {
 const ObjectMapEntry entry({.clsid = CLSID_MultidimensionalFunctionMemoizer,
                             .name = u"MultidimensionalFunctionMemoizer",
                             .create = CreateObject<MultidimensionalFunctionMemoizer>,
-                            .perThread = true});
+                            .oneInstancePerThread = true});
 
 }  // namespace
 }  // namespace tovi

@@ -14,8 +14,8 @@ namespace {
 struct IRadarCalibrationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7C3D23E7-0F17-4EAF-A44B-9E7A97352FBD"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A radar image as its provider delivers it.")
-  ARGUMENT_PUT_FIRST(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
-                     .codeIfAbsent = S_OK, .help = helpOfCalibrationType)
+  ARGUMENT_SETTER_FIRST(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration,
+                        .choices = radarCalibrations, .codeIfAbsent = S_OK, .help = helpOfCalibrationType)
 };
 
 using Args = FunctionArguments<IRadarCalibrationFunctionArguments>;

@@ -17,11 +17,12 @@ struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"A Sentinel-1 image that is calibrated to beta nought.")
   ARGUMENT(IUnknown*, DEM, .help = u"A DEM of the ground, in metres.")
   ARGUMENT(bool, CorrectGeoid, .helpOmitsDefault = true, .help = helpOfCorrectGeoid)
-  ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
-                     .skipsUserChecks = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
-                     .help =
-                         u"The reference area of the backscatter: on the ground (SigmaNought) or perpendicular to the "
-                         u"beam (GammaNought).")
+  ARGUMENT_SETTER_FIRST(
+      std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
+      .skipsUserChecks = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+      .help =
+          u"The reference area of the backscatter: on the ground (SigmaNought) or perpendicular to the "
+          u"beam (GammaNought).")
 };
 
 using Args = FunctionArguments<ITerrainFlattenFunctionArguments>;

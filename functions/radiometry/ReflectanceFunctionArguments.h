@@ -39,14 +39,14 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
       .help =
           u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the "
           u"metadata, or 0.")
-  ARGUMENT_PUT_FIRST(std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
-                     .help =
-                         u"The factor for reflectances that are stored as whole numbers. Default: 255 for 8-bit "
-                         u"pixels, otherwise 50000.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Offset, .fallback = chosenByPixelType, .onlyWith = {u"ScaleFactor"},
-                     .help =
-                         u"The offset that is added after ScaleFactor. Default: 0 if ScaleFactor is given or pixels "
-                         u"have 8 bits, otherwise 5000.")
+  ARGUMENT_SETTER_FIRST(std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
+                        .help =
+                            u"The factor for reflectances that are stored as whole numbers. Default: 255 for 8-bit "
+                            u"pixels, otherwise 50000.")
+  ARGUMENT_SETTER_FIRST(std::int32_t, Offset, .fallback = chosenByPixelType, .onlyWith = {u"ScaleFactor"},
+                        .help =
+                            u"The offset that is added after ScaleFactor. Default: 0 if ScaleFactor is given or pixels "
+                            u"have 8 bits, otherwise 5000.")
   // BOA: bottom of atmosphere.
   ARGUMENT_WITHOUT_ACCESSORS(
       ILongArray*, BOA_Add_OffsetValues, .acceptsCatalogFields = false, .forEachBand = 1,

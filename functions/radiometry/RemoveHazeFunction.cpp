@@ -22,8 +22,8 @@ constexpr Choice hazeMethods[] = {
 
 struct IRemoveHazeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6D0A71FB-FDBB-4E20-83CC-11496DC5539E"_guid;
-  ARGUMENT_PUT_FIRST(IUnknown*, Raster, .widest = rstS32,
-                     .help = u"An image whose first three bands are red, green and blue.")
+  ARGUMENT_SETTER_FIRST(IUnknown*, Raster, .widest = rstS32,
+                        .help = u"An image whose first three bands are red, green and blue.")
   ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .codeIfAbsent = S_OK,
            .help =
                u"How haze is estimated: as the darkest colour of each tile, as the darkest colour around each pixel, "
@@ -32,7 +32,7 @@ struct IRemoveHazeFunctionArguments : ArgumentsInterface {
            .help =
                u"The width of a tile, or of the window around each pixel, in pixels. 0 is 1000 for tiles, and 15 for "
                u"windows.")
-  ARGUMENT_PUT_FIRST(IUnknown*, NoHazeRefRaster, .need = Need::Never, .hasNoEffect = true)
+  ARGUMENT_SETTER_FIRST(IUnknown*, NoHazeRefRaster, .need = Need::Never, .hasNoEffect = true)
 };
 
 using Args = FunctionArguments<IRemoveHazeFunctionArguments>;

@@ -26,7 +26,7 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
                              .help = u"The spectra of the pure materials in JSON, instead of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
-  ARGUMENT(bool, NonNegative, .putsShort = true, .help = u"Whether fractions below 0 are excluded.")
+  ARGUMENT(bool, NonNegative, .storesBooleanAsShort = true, .help = u"Whether fractions below 0 are excluded.")
   ARGUMENT_WITHOUT_ACCESSORS(
       ITable*, TrainingFeature, .alias = u"Table", .acceptsCatalogFields = false, .need = Need::Depends,
       .help =
@@ -34,12 +34,12 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
           u"Value has the number of the material, and Classname its name, which becomes the name of its band.")
   ARGUMENT_GET(ITable*, get_TrainingFeature, TrainingFeature)
   ARGUMENT_PUT(IUnknown*, put_TrainingFeature, TrainingFeature)
-  ARGUMENT(bool, SumToOne, .putsShort = true, .help = u"Whether the fractions of each pixel add up to 1.")
+  ARGUMENT(bool, SumToOne, .storesBooleanAsShort = true, .help = u"Whether the fractions of each pixel add up to 1.")
 };
 struct ISpectralUnmixingFunctionArguments2 : Interface<ISpectralUnmixingFunctionArguments> {
   static constexpr GUID iid = "D94BE390-4ACD-40C3-B15F-A8BE4282FA91"_guid;
   ARGUMENT(
-      bool, ContinuumRemoval, .acceptsCatalogFields = false, .putsShort = true,
+      bool, ContinuumRemoval, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
       .help = u"Whether only the depth of absorption is compared, not the brightness. It needs a spectral library.")
 };
 

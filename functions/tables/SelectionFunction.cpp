@@ -12,7 +12,7 @@ namespace {
 
 struct ISelectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E36DC2E7-0A56-4824-8468-7C0CA449AA09"_guid;
-  ARGUMENT_PUT_FIRST(IUnknown*, Raster)
+  ARGUMENT_SETTER_FIRST(IUnknown*, Raster)
   ARGUMENT(
       IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
       .help = u"The selected values: their pixels become 1, all others NoData. A whole number like 3 also selects 3.7.")

@@ -73,7 +73,7 @@ constexpr FunctionClass about{
     .description =
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
     .help = u"Aspect: the compass direction that slopes face, from a DEM.",
-    .takesRaster = true,
+    .readsJsonAsRasters = true,
     .droppedProperties = bandDescriptions,
 };
 

@@ -40,15 +40,15 @@ constexpr std::int32_t longestKernelSide = 1000;  // in cells; each block is rea
 struct IConvolutionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C99E8C28-55EE-4C9C-8E6D-B6624B925878"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT_PUT_FIRST(toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType",
-                     .choices = kernelTypes, .jsonName = u"ConvolutionType", .codeIfAbsent = S_OK,
-                     .help =
-                         u"The kernel. Own uses the weights in Kernel, and None returns the raster unchanged. If "
-                         u"Kernel is given, the default is Own.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .rangeIsForUsers = true,
-                     .help = u"The number of columns of Kernel. Default: 3.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .rangeIsForUsers = true,
-                     .help = u"The number of rows of Kernel. Default: 3.")
+  ARGUMENT_SETTER_FIRST(toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType",
+                        .choices = kernelTypes, .jsonName = u"ConvolutionType", .codeIfAbsent = S_OK,
+                        .help =
+                            u"The kernel. Own uses the weights in Kernel, and None returns the raster unchanged. If "
+                            u"Kernel is given, the default is Own.")
+  ARGUMENT_SETTER_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .rangeIsForUsers = true,
+                        .help = u"The number of columns of Kernel. Default: 3.")
+  ARGUMENT_SETTER_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .rangeIsForUsers = true,
+                        .help = u"The number of rows of Kernel. Default: 3.")
   ARGUMENT(IDoubleArray*, Kernel,
            .help =
                u"The weights of the type Own, row by row from the upper left. They are not divided by their sum. At "
@@ -57,11 +57,12 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
 
 struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "CC5D9B54-80B1-4CD3-9002-CBE20DE74D37"_guid;
-  ARGUMENT_PUT_FIRST(bool, MirrorEdges,
-                     .help =
-                         u"Whether the raster is mirrored at its edges. Otherwise, missing neighbours get the value of "
-                         u"the pixel itself, as NoData neighbours always do: gradients become too small, and means are "
-                         u"biased towards the pixel.")
+  ARGUMENT_SETTER_FIRST(
+      bool, MirrorEdges,
+      .help =
+          u"Whether the raster is mirrored at its edges. Otherwise, missing neighbours get the value of "
+          u"the pixel itself, as NoData neighbours always do: gradients become too small, and means are "
+          u"biased towards the pixel.")
 };
 
 using Args = FunctionArguments<IConvolutionFunctionArguments, IConvolutionFunctionArgumentsImpl>;

@@ -23,11 +23,11 @@ struct IRasterCorrelationFunctionArguments : ArgumentsInterface {
                u"Kendall's tau.")
   ARGUMENT(std::int32_t, Lag, .acceptsCatalogFields = false,
            .help = u"The lag of the second series, in slices. For several lags, it is the largest in both directions.")
-  ARGUMENT(bool, ComputeCrossCorrelation, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, ComputeCrossCorrelation, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help = u"Whether the output has a band for each lag from -Lag to Lag.")
-  ARGUMENT(bool, ComputeMaxCorrelation, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, ComputeMaxCorrelation, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help = u"Whether the output has the largest correlation between -Lag and Lag, and its lag.")
-  ARGUMENT(bool, ComputePValue, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, ComputePValue, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help = u"Whether the output also has the p-value.")
 };
 

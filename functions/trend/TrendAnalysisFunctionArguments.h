@@ -31,7 +31,7 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
            .help = u"The number of waves in a harmonic trend. Each is shorter than the previous one.")
   ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .acceptsCatalogFields = false,
            .onlyWith = {u"RegressionType", {toviTrendPolynomial}}, .help = u"The degree of a polynomial trend.")
-  ARGUMENT(bool, IgnoreNoData, .fallback = true, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, IgnoreNoData, .fallback = true, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help =
                u"Whether NoData values are ignored. Otherwise, a pixel with one NoData value has no trend. The "
                u"seasonal test then ignores only the season with NoData.")
@@ -39,13 +39,13 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
       double, CycleLength, .fallback = 1, .acceptsCatalogFields = false,
       .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
       .help = u"The length of the longest wave of a harmonic trend, in the unit CycleUnit. Harmonic trends need both.")
-  ARGUMENT(bool, RMSE, .fallback = true, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, RMSE, .fallback = true, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the root mean square error (RMSE) of the fit.")
-  ARGUMENT(bool, R2, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, R2, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the coefficient of determination (R²), from 0 to 1.")
-  ARGUMENT(bool, SlopePValue, .acceptsCatalogFields = false, .putsShort = true,
+  ARGUMENT(bool, SlopePValue, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the p-value of the slope. Pixels with too few values have none.")
 };

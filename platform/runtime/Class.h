@@ -10,7 +10,7 @@ struct Class {
   GUID clsid;
   const char16_t* name;  // "SlopeFunction"
   Unknown* (*create)();
-  bool perThread = false;  // CreateInstance returns the thread's instance instead of a new one
+  bool oneInstancePerThread = false;  // CreateInstance returns the thread's instance instead of a new one
 };
 template <class T>
 Unknown* CreateObject() {

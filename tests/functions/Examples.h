@@ -7,7 +7,7 @@
 
 namespace tovi::test {
 
-// The rules that every function must keep for all kinds of inputs, callers and files. MeetingTest.cpp tests each of
+// The rules that every function must keep for all kinds of inputs, callers and files. RulesTest.cpp tests each of
 // them.
 enum class Rule {
   Slices,      // slice k of the output is computed from slice k of the inputs

@@ -222,7 +222,7 @@ std::string CheckAsked(const ComPtr<Raster>& output) {
     return "is refused: " + ToUtf8(ErrorText());
   const auto ask = [](const ComPtr<Raster>& raster, rstPixelType type) -> std::optional<Image> {
     try {
-      const ComPtr<Raster> slice = AskedFor(raster, type)->EachSlice().front()->Copy();
+      const ComPtr<Raster> slice = WithRequestedType(raster, type)->EachSlice().front()->Copy();
       slice->view.pixelType = type;  // some functions have only one type
       return ReadImage(*slice);
     } catch (const std::runtime_error&) {

@@ -62,7 +62,7 @@ TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
 
 TEST(SlicesTest, WithEqualDatesAreDistinguished) {
   std::vector<DimensionValue> days = Points({1, 2, 2, 2, 3});
-  NumberTwins(days);
+  NumberEqualValues(days);
   const CubeInfo cube{.variables = {{.name = u"rain", .dimensions = {{u"Day", days}}}}};
   const std::vector<Slice> all = MatchSlices(cube, {}).Slices();
   ASSERT_EQ(all.size(), 5U);

@@ -13,7 +13,7 @@ constexpr Choice shapes[] = {{u"Box", Box}, {u"Disc", Disc}};
 struct IBlur : ArgumentsInterface {
   static constexpr GUID iid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E01"_guid;
   ARGUMENT(Shape, Type, .fallback = Disc, .alias = u"BlurType", .choices = shapes, .codeIfAbsent = S_OK)
-  ARGUMENT_PUT_FIRST(double, Radius, .fallback = 1.5, .low = 0)
+  ARGUMENT_SETTER_FIRST(double, Radius, .fallback = 1.5, .low = 0)
   ARGUMENT_WITHOUT_ACCESSORS(ILongArray*, Bands)
 };
 struct IBlur2 : Interface<IBlur> {

@@ -170,7 +170,7 @@ void SortValues(std::vector<DimensionValue>& values) {
   values.erase(std::unique(values.begin(), values.end()), values.end());
 }
 
-void NumberTwins(std::vector<DimensionValue>& values) {
+void NumberEqualValues(std::vector<DimensionValue>& values) {
   for (std::size_t i = 1; i < values.size(); ++i) {
     DimensionValue &before = values[i - 1], &value = values[i];
     if (!before.IsAt(value)) continue;

@@ -107,7 +107,7 @@ HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, Dimen
 // Sorts the values and removes duplicates.
 void SortValues(std::vector<DimensionValue>& values);
 // Numbers successive values at the same position, to tell them apart.
-void NumberTwins(std::vector<DimensionValue>& values);
+void NumberEqualValues(std::vector<DimensionValue>& values);
 
 // Returns the position of a value as one number: its middle, or the number of a recurring season.
 double PositionOf(const DimensionValue& value);

@@ -154,7 +154,7 @@ HRESULT MultidimensionalInfo::SetDimensionValues(const char16_t* dimension, cons
     if (found.empty() || !starts || first.size() != last.size()) return E_INVALIDARG;
     std::vector<DimensionValue> values;
     for (std::size_t i = 0; i < first.size(); ++i) values.push_back({first[i], last[i]});
-    NumberTwins(values);  // so that equal values stay apart
+    NumberEqualValues(values);  // so that equal values stay apart
     for (CubeDimension* target : found) target->PutValues(values);
     return S_OK;
   });

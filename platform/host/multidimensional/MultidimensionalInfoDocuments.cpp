@@ -40,7 +40,7 @@ static HRESULT LoadDimension(IStream* stream, CubeDimension& out) {
   const std::vector<double> first = ElementsOf(starts.Get()), last = ends ? ElementsOf(ends.Get()) : first;
   if (first.size() != last.size()) return E_FAIL;
   for (std::size_t i = 0; i < first.size(); ++i) out.values.push_back({first[i], last[i]});
-  NumberTwins(out.values);
+  NumberEqualValues(out.values);
   return S_OK;
 }
 
@@ -96,7 +96,7 @@ static HRESULT ReadValues(IJSONObject* json, CubeDimension& out) {
     }
     out.values.push_back(value);
   }
-  NumberTwins(out.values);
+  NumberEqualValues(out.values);
   return S_OK;
 }
 

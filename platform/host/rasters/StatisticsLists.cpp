@@ -57,7 +57,7 @@ ComPtr<IRasterStatistics> UnpackSummary(IRasterStatistics* statistics, const Pac
   for (double& ignored : record.ignoredValues) ignored = packing.Unpack(ignored);
   if (packing.scale < 0) std::swap(record.minimum, record.maximum);
   record.standardDeviation *= std::fabs(packing.scale);
-  if (packing.IsReal()) record.covariances.clear();  // other bands may have another scale
+  if (packing.NeedsUnpacking()) record.covariances.clear();  // other bands may have another scale
   return MarkAsStated(MakeStatistics(record));
 }
 

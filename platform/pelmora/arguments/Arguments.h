@@ -106,9 +106,9 @@ struct ArgumentRow {
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
   HRESULT codeIfAbsent = S_FALSE;        // returned by the typed getter with the default
   bool getsValueOfVariable =
-      false;                      // the typed getter of an IUnknown returns the value of a variable, not the variable
-  bool putsShort = false;         // the typed setter of a boolean stores its 16 bits as a number
-  bool helpOmitsDefault = false;  // the default only means that the argument is absent
+      false;  // the typed getter of an IUnknown returns the value of a variable, not the variable
+  bool storesBooleanAsShort = false;  // the typed setter of a boolean stores its 16 bits as a number
+  bool helpOmitsDefault = false;      // the default only means that the argument is absent
   Need need = Need::OfKind;
   // Conditions for the argument to have an effect. Users are warned if they set it in vain (IdleArguments.h), and the
   // help text contains the conditions.

@@ -41,7 +41,7 @@ struct FunctionClass {
   // Also accepts a raster or a list instead of arguments, as if it had no class of arguments.
   bool acceptsRasterAsArguments = false;
   std::span<const ArgumentRow> rows = {};  // for a function without a class of arguments; set by its FunctionEntry
-  bool takesRaster = false;          // JSON in place of its arguments is read as a raster, or as a list of rasters
+  bool readsJsonAsRasters = false;   // JSON in place of its arguments is read as a raster, or as a list of rasters
   std::int32_t documentVersion = 4;  // the first that the class declares as supported
   // In ascending order; older documents cannot contain the class. Empty: version 1 from `documentVersion` on.
   ClassVersion streamVersions[3] = {};

@@ -100,7 +100,7 @@ template HRESULT GetNumber(IUnknown*, const ArgumentRow&, double*);
 HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
   return CallOnValues(self, row, [&](const BasicFunctionArguments& values) {
-    if (row.putsShort && values.Get(row.name, out) == S_OK) return S_OK;
+    if (row.storesBooleanAsShort && values.Get(row.name, out) == S_OK) return S_OK;
     bool flag = false;
     const bool isGiven = values.Get(row.name, &flag) == S_OK;
     return SetOut(ToVariantBool(flag), out, isGiven ? S_OK : row.codeIfAbsent);
@@ -161,7 +161,7 @@ HRESULT PutVariant(IUnknown* self, const ArgumentRow& row, const VARIANT& value)
 }
 
 HRESULT PutBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL value) {
-  return PutVariant(self, row, row.putsShort ? Variant(value) : Variant(value != 0));
+  return PutVariant(self, row, row.storesBooleanAsShort ? Variant(value) : Variant(value != 0));
 }
 
 HRESULT PutText(IUnknown* self, const ArgumentRow& row, const char16_t* value) {

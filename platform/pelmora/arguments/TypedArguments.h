@@ -48,7 +48,7 @@
   ARGUMENT_PUT(Type, put_##Name, Name)
 
 // Declares put_Name, then get_Name.
-#define ARGUMENT_PUT_FIRST(Type, Name, ...)           \
+#define ARGUMENT_SETTER_FIRST(Type, Name, ...)        \
   ARGUMENT_WITHOUT_ACCESSORS(Type, Name, __VA_ARGS__) \
   ARGUMENT_PUT(Type, put_##Name, Name)                \
   ARGUMENT_GET(Type, get_##Name, Name)

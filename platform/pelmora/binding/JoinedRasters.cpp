@@ -43,7 +43,7 @@ static bool ReduceToCommon(const BandFacts& other, BandFacts& common) {
   bool isNew = false;
   const Packing packing = common.packing.value_or(Packing());
   const bool scalesDiffer = packing != other.packing.value_or(Packing()) || !AreSameUnits(common.unit, other.unit);
-  if (common.packing != other.packing || (scalesDiffer && !packing.IsReal())) common.packing.reset();
+  if (common.packing != other.packing || (scalesDiffer && !packing.NeedsUnpacking())) common.packing.reset();
   if (scalesDiffer) common.unit.clear();
   ClearIfDifferent(other, common, &BandFacts::isReadAsStored);
   ClearIfDifferent(other, common, &BandFacts::black, &BandFacts::white);

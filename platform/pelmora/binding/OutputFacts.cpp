@@ -110,7 +110,7 @@ void OutputFacts::DeclareRedGreenBlue() {
     State(band++, &BandFacts::colour, colour);
 }
 
-void OutputFacts::DefineShades(PixelRange range) {
+void OutputFacts::DeclareBlackToWhite(PixelRange range) {
   const PixelRange ofBytes = QueryMinMax(rstU8);
   if (range.low >= ofBytes.low && range.high > 1 && range.high <= ofBytes.high) range = ofBytes;
   State(wholeRaster, &BandFacts::black, range.low);

@@ -39,7 +39,7 @@ std::optional<Packing> PackingOf(const Raster& raster, std::int32_t band) {
 
 std::optional<Packing> PackingToUndo(const Raster& raster, std::int32_t band) {
   const RasterBandFacts facts = raster.FactsOf(band);
-  const bool isPacked = facts.packing && facts.packing->IsReal() && facts.packing->scale != 0;
+  const bool isPacked = facts.packing && facts.packing->NeedsUnpacking() && facts.packing->scale != 0;
   return isPacked && !facts.isReadAsStored && !facts.AreOfCodes() ? facts.packing : std::nullopt;
 }
 

@@ -53,7 +53,7 @@ static bool HasHeights(const GDALDataset& file) {
 }
 
 static void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
-  if (const Packing packing = DeclaredPacking(raster, band); packing.IsReal()) {
+  if (const Packing packing = DeclaredPacking(raster, band); packing.NeedsUnpacking()) {
     out.SetScale(packing.scale);
     out.SetOffset(packing.offset);
   }
@@ -114,7 +114,7 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
   if (Failed(OpenRasterDataset(FromFileName(file.string()), written))) return {};
   const ComPtr<Raster> found = written->FullRaster();
   std::vector<Finding> lost;
-  const auto isPacked = [&](std::int32_t band) { return DeclaredPacking(m_raster, band).IsReal(); };
+  const auto isPacked = [&](std::int32_t band) { return DeclaredPacking(m_raster, band).NeedsUnpacking(); };
   const auto hasScale = [&](std::int32_t band) {
     const Packing kept = DeclaredPacking(*found, band), original = DeclaredPacking(m_raster, band);
     const auto isNear = [](double a, double b) { return static_cast<float>(a) == static_cast<float>(b); };

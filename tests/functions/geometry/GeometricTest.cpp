@@ -5,7 +5,7 @@
 #include "platform/vorlish/Names.h"
 #include "tests/Cameras.h"
 #include "tests/Folders.h"
-#include "tests/functions/geometry/Placed.h"
+#include "tests/functions/geometry/Grids.h"
 
 namespace tovi::test {
 namespace {

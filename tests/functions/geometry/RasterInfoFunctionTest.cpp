@@ -7,7 +7,7 @@
 #include "platform/vorlish/Names.h"
 #include "tests/Cameras.h"
 #include "tests/Folders.h"
-#include "tests/functions/geometry/Placed.h"
+#include "tests/functions/geometry/Grids.h"
 
 namespace tovi::test {
 namespace {
@@ -107,10 +107,11 @@ TEST_F(RasterInfoFunctionTest, APixelTypeOfTheInfoRoundsAndClampsForAllCallers) 
       {u"Raster", ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{0.75, 300, -7}}}))}};
   Named stated = fractions;
   stated.emplace_back(u"RasterInfo", Info(uR"({"pixelType": "U8"})"));
-  for (const auto& bytes : {Apply("RasterInfoFunction", stated), AskedFor(Apply("RasterInfoFunction", stated), rstF32),
-                            AskedFor(Apply("IdentityFunction", fractions), rstU8)}) {
+  for (const auto& bytes :
+       {Apply("RasterInfoFunction", stated), WithRequestedType(Apply("RasterInfoFunction", stated), rstF32),
+        WithRequestedType(Apply("IdentityFunction", fractions), rstU8)}) {
     const auto next = Apply("IdentityFunction", {{u"Raster", ValueOf(bytes)}});
-    for (const auto& raster : {bytes, next, AskedFor(next, rstF64)}) {
+    for (const auto& raster : {bytes, next, WithRequestedType(next, rstF64)}) {
       raster->view.pixelType = rstF64;
       ExpectValues(Read(raster), {1, 255, 0});
     }

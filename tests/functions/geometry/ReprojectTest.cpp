@@ -6,7 +6,7 @@
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
 #include "tests/functions/display/Lines.h"
-#include "tests/functions/geometry/Placed.h"
+#include "tests/functions/geometry/Grids.h"
 
 namespace tovi::test {
 namespace {

@@ -1,7 +1,7 @@
 #include "functions/geometry/ResampleFunctionArguments.h"
 #include "platform/host/rasters/Colormap.h"
 #include "tests/Folders.h"
-#include "tests/functions/geometry/Placed.h"
+#include "tests/functions/geometry/Grids.h"
 
 namespace tovi::test {
 namespace {

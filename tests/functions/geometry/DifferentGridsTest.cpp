@@ -2,7 +2,7 @@
 // different sizes.
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "tests/functions/display/Lines.h"
-#include "tests/functions/geometry/Placed.h"
+#include "tests/functions/geometry/Grids.h"
 
 namespace tovi::test {
 namespace {
