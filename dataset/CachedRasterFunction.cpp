@@ -266,7 +266,7 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   MakeKey(*source, key);
   if (m_table) return m_table->Store(*source, keyNote, key);
   if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
-  SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .replacesRaster = true};
+  SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .isReadInsteadOfRaster = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
   options.notes = {{keyNote, key}};
   // Such a large source is mostly empty around its area, so it is clipped, unless it already has a filter.

@@ -27,7 +27,7 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
                         .choices = cacheCompressions, .codeIfAbsent = S_OK,
                         .help = u"The compression of the file. JPEG changes pixels slightly.")
   ARGUMENT_SETTER_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100,
-                        .rangeIsForUsers = true, .onlyWith = {u"CompressionType", {toviCacheJPEG}},
+                        .settersAcceptAnyNumber = true, .onlyWith = {u"CompressionType", {toviCacheJPEG}},
                         .help = u"The quality of JPEG compression, from 0 to 100.")
   ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000,
            .help = u"The maximum number of columns. Larger rasters are refused.")

@@ -149,7 +149,7 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
 }
 
 // For a product that was opened as a whole: returns the file that lists its items.
-String FunctionRasterDatasetName::FileOfItems() const {
+String FunctionRasterDatasetName::FileWithSubsets() const {
   if (m_category == u"Raster Dataset") return {};
   const String product = To<String>(PropertyOf(Chain().properties, itemPathProperty));
   return IsFolder(product) ? FindProductFile(product) : product;

@@ -10,7 +10,8 @@ namespace tovi {
 class FunctionRasterDatasetName final
     : public Extended<BasicDatasetName, IFunctionRasterDatasetName, IRasterDatasetNameEx,
                       IFunctionRasterDatasetNameImpl, IMetadata, IMetadataEdit, INativeTypeInfo,
-                      IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize, ISharedRecord>,
+                      IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize,
+                      IWrittenOncePerDocument>,
       public PersistedFields {
  public:
   static constexpr GUID iid = "EE12E323-FBAB-45F7-914C-07B9EFB6A48A"_guid;
@@ -103,7 +104,7 @@ class FunctionRasterDatasetName final
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Extended::Find(wanted); }
-  String FileOfItems() const override;
+  String FileWithSubsets() const override;
 
  private:
   static constexpr std::int32_t firstDocument = 4;

@@ -11,7 +11,7 @@ namespace tovi {
 
 class RasterFunctionTemplate final
     : public Extended<ForwardingFunction, IVectorizationFunction, IRasterFunctionTemplate5, IRasterFunctionVariable,
-                      IRelativePathSupport, IClone, ISharedRecord, IListedChains> {
+                      IRelativePathSupport, IClone, IWrittenOncePerDocument, IListedChains> {
  public:
   static constexpr GUID iid = "5B1E0E7D-3C52-4D0F-9C1B-8C9E4B1F7A60"_guid;
 

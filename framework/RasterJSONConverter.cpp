@@ -136,7 +136,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     // JSON objects are written in full each time. They have no type, so a reader could not find them by a reference.
     const auto json = written.Query<IJSONObject>();
     const bool canBeReferred = json && !Query<IJSONObject>(object);
-    if (canBeReferred && (m_usesDictionary || Query<ISharedRecord>(object))) {
+    if (canBeReferred && (m_usesDictionary || Query<IWrittenOncePerDocument>(object))) {
       WrittenObject& known = m_written[identity] = {identity, json};
       if (m_usesDictionary) RETURN_IF_FAILED(assignId(known));
     }
@@ -223,7 +223,7 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
     ComPtr<IUnknown> read;
     const HRESULT result = ReadByType(json, String(View(typeName)), read);
     if (Succeeded(result) && TryGet(object.Get(), objectId, id))
-      m_read[id] = {read, read.Query<ISharedRecord>() ? 1 : m_size - before};
+      m_read[id] = {read, read.Query<IWrittenOncePerDocument>() ? 1 : m_size - before};
     CopyToOut(read, out);
     return result;
   });

@@ -76,7 +76,7 @@ class ArgStatisticsFunction final : public RasterFunction {
 
  private:
   HRESULT ReadArguments(const Binding& binding);
-  bool UsesRange() const { return m_statistic.type == toviDuration || m_statistic.type == toviRangeCount; }
+  bool UsesRange() const { return m_statistic.type == toviLongestRun || m_statistic.type == toviRangeCount; }
   HRESULT ChooseInputType(const Binding& binding);
   // Returns the slices that are compared with each other; null if the output keeps them.
   ComPtr<MultidimensionalInfo> StackedSlices(const Input& input) const {

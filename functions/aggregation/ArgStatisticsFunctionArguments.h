@@ -17,8 +17,8 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "01319911-4C27-4043-B374-47402BAFE762"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster",
            .help = u"The rasters whose bands are compared, or a multidimensional raster whose slices are compared.")
-  ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .rangeIsForUsers = true,
-           .acceptsNames = true, .codeIfAbsent = S_OK,
+  ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .settersAcceptAnyNumber = true,
+           .acceptsUnknownNames = true, .codeIfAbsent = S_OK,
            .help =
                u"What the output contains. Positions count from 0, in the order of the rasters or slices. If a series "
                u"has no dates or depths, the output has positions instead. If several positions tie, they get "
@@ -28,10 +28,10 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
                u"The value of pixels where several positions tie, or where all values are NoData. A negative number "
                u"makes them NoData.")
   ARGUMENT(double, MinValue, .fallback = noNumber, .codeIfAbsent = S_OK,
-           .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
+           .onlyWith = {u"ArgStatisticsType", {toviLongestRun, toviRangeCount}},
            .help = u"The lowest value of the range. Default: no limit.")
   ARGUMENT(double, MaxValue, .fallback = noNumber, .codeIfAbsent = S_OK,
-           .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
+           .onlyWith = {u"ArgStatisticsType", {toviLongestRun, toviRangeCount}},
            .help = u"The highest value of the range. Default: no limit.")
   ARGUMENT_WITHOUT_ACCESSORS(
       bool, IgnoreNoData,
@@ -46,7 +46,7 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(double, put_Value, WantedValue)
   ARGUMENT(bool, UseLastOccurrence, .onlyWith = {u"AllowTies", {false}},
            .help = u"Whether the last of several equal values counts, instead of the first.")
-  ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .rangeIsForUsers = true,
+  ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .settersAcceptAnyNumber = true,
            .codeIfAbsent = S_OK, .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
            .help = u"How Occurrence compares pixels with Value.")
   ARGUMENT_WITHOUT_ACCESSORS(

@@ -227,7 +227,7 @@ HRESULT VisitStatistic(const StackStatistic& statistic, const Use& use) {
     case toviArgMedianValue: return use(Median<T>(statistic));
     case toviOccurrence:
     case toviOccurrenceValue: return use(Occurrence<T>(statistic));
-    case toviDuration: return use(Duration<T>(statistic));
+    case toviLongestRun: return use(Duration<T>(statistic));
     case toviRangeCount: return use(RangeCount<T>(statistic));
   }
   return E_NOTIMPL;
@@ -309,7 +309,7 @@ void ComputeRun(const StackStatistic& statistic, const SeriesRun& run) {
 }  // namespace
 
 Store RuleOf(const StackStatistic& statistic) {
-  const bool isCount = statistic.type == toviDuration || statistic.type == toviRangeCount;
+  const bool isCount = statistic.type == toviLongestRun || statistic.type == toviRangeCount;
   return isCount ? Store::TruncateClamp : Store::TruncateWrap;
 }
 

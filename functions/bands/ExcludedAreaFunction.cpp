@@ -53,7 +53,7 @@ struct IExcludedAreaFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, HighHistogramThreshold, .fallback = -1, .helpOmitsDefault = true,
            .onlyWith = {u"LowHistogramThreshold"},
            .help = u"The percentile of each band above which values become NoData, such as 98.")
-  ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .rangeIsForUsers = true,
+  ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .settersAcceptAnyNumber = true,
            .help = u"The number of bits that the pixels use. The colour limits are scaled accordingly.")
 };
 

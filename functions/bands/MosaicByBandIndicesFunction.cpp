@@ -19,8 +19,8 @@ constexpr Choice mosaicCriteria[] = {
 struct IMosaicByBandIndicesFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C1DE39CD-4152-40C8-86A7-00C52E463163"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
-  ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = mosaicCriteria, .acceptsNames = true, .codeIfAbsent = S_OK,
-           .help = u"Which raster is visible at a pixel.")
+  ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = mosaicCriteria, .acceptsUnknownNames = true,
+           .codeIfAbsent = S_OK, .help = u"Which raster is visible at a pixel.")
   ARGUMENT(String, BandIndices, .need = Need::Always,
            .help = u"The index that is compared, like \"(B4 - B3) / (B4 + B3)\". B1 is the first band.")
 };

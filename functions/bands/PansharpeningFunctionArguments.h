@@ -41,7 +41,7 @@ struct IPansharpeningFunctionArguments : ArgumentsInterface {
 struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArguments> {
   static constexpr GUID iid = "CF0A1F4E-5A42-4DFB-A80F-92B6C3369E37"_guid;
   ARGUMENT(
-      double, MaximumPansharpeningCellsize, .low = 0, .rangeIsForUsers = true, .acceptsCatalogFields = false,
+      double, MaximumPansharpeningCellsize, .low = 0, .settersAcceptAnyNumber = true, .acceptsCatalogFields = false,
       .helpOmitsDefault = true,
       .help = u"The largest cells that are sharpened, in map units. Default: the cell size of MSImage. 0 is no limit.")
   ARGUMENT_WITHOUT_ACCESSORS(bool, UseFourthBandOfMSAsIR, .acceptsCatalogFields = false,

@@ -43,8 +43,8 @@ inline constexpr double lowestNumber = std::numeric_limits<double>::lowest(),
 struct IDetectChangeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2E0B7C64-6C1D-4B0E-9C57-83F1D94A6B20"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The output of CCDC or LandTrendr.")
-  ARGUMENT(toviChangeType, ChangeType, .choices = changeTypes, .rangeIsForUsers = true, .acceptsCatalogFields = false,
-           .codeIfAbsent = S_OK,
+  ARGUMENT(toviChangeType, ChangeType, .choices = changeTypes, .settersAcceptAnyNumber = true,
+           .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help =
                u"The change whose date is returned, as days since 1899-12-30, or Number for the number of changes. The "
                u"last four need the output of LandTrendr.")
@@ -53,10 +53,10 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
                         {toviLatestChange, toviEarliestChange, toviLargestChange, toviLongestChange, toviShortestChange,
                          toviFastestChange, toviSlowestChange}},
            .help = u"The number of changes per pixel. Each one gets a band.")
-  ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .rangeIsForUsers = true,
+  ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .settersAcceptAnyNumber = true,
            .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether the date of a lasting change is its start or its end.")
-  ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .rangeIsForUsers = true,
+  ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .settersAcceptAnyNumber = true,
            .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only increases or only decreases count as changes.")
   ARGUMENT(bool, FilterByYear, .acceptsCatalogFields = false, .storesBooleanAsShort = true,

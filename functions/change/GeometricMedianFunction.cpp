@@ -27,12 +27,12 @@ struct IGeometricMedianFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B4803290-E619-4775-9212-8A601EA39F56"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster")
   ARGUMENT(
-      toviExtentType, ExtentType, .fallback = ofFirstRaster, .choices = extentTypes, .rangeIsForUsers = true,
+      toviExtentType, ExtentType, .fallback = ofFirstRaster, .choices = extentTypes, .settersAcceptAnyNumber = true,
       .codeIfAbsent = S_OK, .helpOmitsDefault = true,
       .help =
           u"The extent of the output if the extents of the rasters differ. Default: the extent of the first raster.")
-  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = ofFirstRaster, .choices = cellsizeTypes, .rangeIsForUsers = true,
-           .codeIfAbsent = S_OK, .helpOmitsDefault = true,
+  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = ofFirstRaster, .choices = cellsizeTypes,
+           .settersAcceptAnyNumber = true, .codeIfAbsent = S_OK, .helpOmitsDefault = true,
            .help =
                u"The cell size of the output if the cell sizes of the rasters differ. Default: the cells of the first "
                u"raster.")

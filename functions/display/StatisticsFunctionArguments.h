@@ -21,10 +21,10 @@ struct IStatisticsFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviFocalStatistic, Type, .fallback = toviFocalMean, .choices = focalStatistics,
            .jsonName = u"StatisticsType", .help = u"The statistic that is computed from the window around each pixel.")
   ARGUMENT_SETTER_FIRST(std::int32_t, Columns, .fallback = 3, .alias = u"KernelColumns", .low = 1,
-                        .high = largestFocalSide, .rangeIsForUsers = true,
+                        .high = largestFocalSide, .settersAcceptAnyNumber = true,
                         .help = u"The width of the window, in pixels.")
   ARGUMENT_SETTER_FIRST(std::int32_t, Rows, .fallback = 3, .alias = u"KernelRows", .low = 1, .high = largestFocalSide,
-                        .rangeIsForUsers = true, .help = u"The height of the window, in pixels.")
+                        .settersAcceptAnyNumber = true, .help = u"The height of the window, in pixels.")
 };
 
 struct IStatisticsFunctionArguments2 : Interface<IStatisticsFunctionArguments> {

@@ -28,7 +28,7 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, GeneratorType, .fallback = 1, .codeIfAbsent = S_OK,
            .help = u"Another number returns other pixels for the same seed.")
   ARGUMENT(toviRandomDistribution, Distribution, .fallback = toviRandomUniform, .choices = randomDistributions,
-           .rangeIsForUsers = true, .codeIfAbsent = S_OK, .help = u"The distribution of the values.")
+           .settersAcceptAnyNumber = true, .codeIfAbsent = S_OK, .help = u"The distribution of the values.")
   // The parameters of the distribution, in its order. They take precedence over the named ones.
   ARGUMENT_WITHOUT_ACCESSORS(
       IDoubleArray*, DistributionArgs,

@@ -26,7 +26,7 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(
       toviInterpolationMethod, InterpolationMethod, .fallback = toviInterpolateLinear, .choices = interpolationMethods,
-      .rangeIsForUsers = true,
+      .settersAcceptAnyNumber = true,
       .help =
           u"The interpolation method. Outside the convex hull of the points, Linear and NaturalNeighbor give NoData.")
   ARGUMENT(String, ValueField, .acceptsCatalogFields = false, .need = Need::Depends,

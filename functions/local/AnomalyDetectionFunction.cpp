@@ -28,7 +28,7 @@ struct IAnomalyDetectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(bool, ComputeGlobalMean, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
            .help = u"Whether pixels are compared with the means in MeanVec, instead of the mean of their surroundings.")
   ARGUMENT(
-      std::int32_t, KernelSize, .fallback = 1, .low = 1, .rangeIsForUsers = true, .acceptsCatalogFields = false,
+      std::int32_t, KernelSize, .fallback = 1, .low = 1, .settersAcceptAnyNumber = true, .acceptsCatalogFields = false,
       .help = u"The width and height of the window around a pixel, in pixels, such as 9. With 1, all scores are 0.")
   ARGUMENT(IDoubleArray*, MeanVec, .acceptsCatalogFields = false, .need = Need::Depends,
            .help = u"The mean of each band, followed by the lowest valid score.")

@@ -43,7 +43,7 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster2, .acceptsNumbers = true, .help = u"The second raster, or a number.")
   ARGUMENT_SETTER_FIRST(
       toviRasterArithmeticOperation, Operation, .fallback = toviArithmeticSum, .choices = arithmeticOperations,
-      .acceptsNames = true,
+      .acceptsUnknownNames = true,
       .help = u"The operation. FractionDifference returns the absolute difference, or 0 if it is below ToleranceSize.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .codeIfAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,

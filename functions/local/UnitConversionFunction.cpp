@@ -47,12 +47,13 @@ constexpr Choice unitChoices[] = {
 struct IUnitConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E13D8443-10D2-41E3-9254-B480D5E632DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true,
+  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsUnknownNames = true,
            .helpOmitsDefault = true,
            .help =
                u"The unit of the raster, if it states none, or another unit of the same kind. Default: the unit that "
                u"each band or variable states, or metres if the raster states none.")
-  ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1), .acceptsNames = true,
+  ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1),
+           .acceptsUnknownNames = true,
            .help =
                u"The unit of the output. Of rates like mm/day, only the length is converted. Bands and variables with "
                u"another kind of unit are not changed. AmplitudeDB is 10 · log10 of the amplitude, half as much as "

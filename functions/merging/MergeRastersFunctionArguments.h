@@ -13,7 +13,7 @@ struct IMergeRastersFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Footprints, .kind = ArgumentKind::Geometry, .acceptsCatalogFields = false,
            .help = u"A polygon for each raster, in the order of Rasters. The raster is hidden outside it.")
   ARGUMENT_WITHOUT_ACCESSORS(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst,
-                             .choices = mosaicOperators, .acceptsNames = true, .acceptsCatalogFields = false,
+                             .choices = mosaicOperators, .acceptsUnknownNames = true, .acceptsCatalogFields = false,
                              .help = helpOfMosaicOperators)
   ARGUMENT_WITHOUT_ACCESSORS(
       bool, WithoutDimensions, .name = u"_NonMDim", .acceptsCatalogFields = false,

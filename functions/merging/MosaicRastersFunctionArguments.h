@@ -19,7 +19,7 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
       IUnknown*, Rasters, .kind = ArgumentKind::Rasters,
       .help = u"The rasters to merge, in this order. A single multidimensional raster is merged over all its slices.")
   ARGUMENT(rstMosaicOperatorType, MosaicType, .fallback = rstMosaicFirst, .choices = mosaicOperators,
-           .acceptsNames = true, .help = helpOfMosaicOperators)
+           .acceptsUnknownNames = true, .help = helpOfMosaicOperators)
   ARGUMENT_WITHOUT_ACCESSORS(
       IRasterInfo*, RasterInfo,
       .help =

@@ -24,7 +24,7 @@ struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
           u"them are NoData.")
   virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
   ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
-  ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .rangeIsForUsers = true,
+  ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .settersAcceptAnyNumber = true,
            .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help = u"Linear interpolates between the two neighbouring slices, Nearest selects the nearest slice.")
   ARGUMENT(

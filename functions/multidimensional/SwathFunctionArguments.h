@@ -25,7 +25,7 @@ struct ISwathFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A4F356C3-AC77-410C-B9BB-BA49EABC0B4B"_guid;
   ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false,
            .help = u"A variable whose cells have their own longitudes and latitudes, or a file with such variables.")
-  ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .rangeIsForUsers = true,
+  ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .settersAcceptAnyNumber = true,
            .help = u"The interpolation method.")
   ARGUMENT_WITHOUT_ACCESSORS(
       Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,

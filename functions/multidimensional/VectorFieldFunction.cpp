@@ -36,7 +36,7 @@ struct IVectorFieldFunctionArguments : ArgumentsInterface {
                u"Whether the output contains U and V, or magnitude and direction. Default: like the input. Directions "
                u"are clockwise from north, from -90 to 270 degrees.")
   ARGUMENT(
-      toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .rangeIsForUsers = true,
+      toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .settersAcceptAnyNumber = true,
       .codeIfAbsent = S_OK,
       .help =
           u"Whether input directions are clockwise from north (Geographic) or counter-clockwise from east "

@@ -17,7 +17,7 @@ struct IComplexDataFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3952CF61-5D40-4E7F-BE30-28959D9AEB61"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help = u"A complex interferogram. Only its phase is useful: amplitudes become many times as large.")
-  ARGUMENT(std::int32_t, Method, .choices = complexDataFilters, .rangeIsForUsers = true,
+  ARGUMENT(std::int32_t, Method, .choices = complexDataFilters, .settersAcceptAnyNumber = true,
            .help = u"The filter of Goldstein and Werner, the only one.")
   ARGUMENT(double, SmoothAlpha, .fallback = 0.5, .low = 0, .high = 1,
            .help = u"The strength of the filter, from 0 for none to 1.")

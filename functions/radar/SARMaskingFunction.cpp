@@ -22,7 +22,7 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
   ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .acceptsCatalogFields = false,
            .help = u"Polygons that define the areas, instead of the land.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides,
-           .rangeIsForUsers = true, .codeIfAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
+           .settersAcceptAnyNumber = true, .codeIfAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
            .help = u"Whether pixels outside or inside the polygons of PolygonFeatureClass become NoData.")
 };
 

@@ -11,8 +11,9 @@ struct IRJPEGFunctionArguments : ArgumentsInterface {
            .help =
                u"The JPEG file of a thermal camera, unchanged. Some cameras need the library of their maker, "
                u"libdirp.so, beside the program.")
-  ARGUMENT(TemperatureUnit, OutputUnit, .fallback = toviFahrenheit, .choices = temperatureUnits, .acceptsNames = true,
-           .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .help = u"The unit of the temperatures.")
+  ARGUMENT(TemperatureUnit, OutputUnit, .fallback = toviFahrenheit, .choices = temperatureUnits,
+           .acceptsUnknownNames = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+           .help = u"The unit of the temperatures.")
 };
 
 class RJPEGFunctionArguments final : public FunctionArguments<IRJPEGFunctionArguments> {

@@ -45,9 +45,9 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
                         .help =
                             u"The kernel. Own uses the weights in Kernel, and None returns the raster unchanged. If "
                             u"Kernel is given, the default is Own.")
-  ARGUMENT_SETTER_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .rangeIsForUsers = true,
+  ARGUMENT_SETTER_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .settersAcceptAnyNumber = true,
                         .help = u"The number of columns of Kernel. Default: 3.")
-  ARGUMENT_SETTER_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .rangeIsForUsers = true,
+  ARGUMENT_SETTER_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .settersAcceptAnyNumber = true,
                         .help = u"The number of rows of Kernel. Default: 3.")
   ARGUMENT(IDoubleArray*, Kernel,
            .help =

@@ -16,7 +16,7 @@ struct IRasterCorrelationFunctionArguments : ArgumentsInterface {
            .help =
                u"The second multidimensional raster, with at least two slices. Slices with the same date and variable "
                u"are paired. Pairs with NoData are ignored.")
-  ARGUMENT(toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .rangeIsForUsers = true,
+  ARGUMENT(toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .settersAcceptAnyNumber = true,
            .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help =
                u"Pearson measures linear correlation. Kendall (tau-a) and Spearman are rank correlations. Ties lower "

@@ -19,7 +19,7 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
                u"A multidimensional raster, like a netCDF file with a time series. Trends along time are per day; "
                u"Sen's slope of a Mann-Kendall test is per slice.")
   ARGUMENT(
-      TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .rangeIsForUsers = true,
+      TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .settersAcceptAnyNumber = true,
       .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
       .help =
           u"The model that is fitted to the series of each pixel, or a Mann-Kendall test of whether it rises or falls. "

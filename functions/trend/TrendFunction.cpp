@@ -37,7 +37,7 @@ struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}}, .separator = u";",
            .help = u"The values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
   ARGUMENT(toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes,
-           .rangeIsForUsers = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+           .settersAcceptAnyNumber = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help =
                u"ByValue predicts for DimensionValues. ByInterval predicts in equal steps from DimensionStart to "
                u"DimensionEnd.")

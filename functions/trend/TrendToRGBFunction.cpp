@@ -16,7 +16,7 @@ constexpr Choice trendModelTypes[] = {{u"Trend", toviTrendModelTrend}, {u"Harmon
 struct ITrendToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "956C8EDB-09F9-46DE-9009-4A11B36A8B1B"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The output of TrendAnalysis or CCDC.")
-  ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .rangeIsForUsers = true,
+  ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .settersAcceptAnyNumber = true,
            .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
            .help =
                u"Trend shows how much pixels increase or decrease. Harmonic shows the amplitude of the first wave as "

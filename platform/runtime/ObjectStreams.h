@@ -7,7 +7,7 @@ namespace tovi {
 
 // Implemented by objects that refer to many others, like templates. If a document contains such an object several
 // times, it is written once, and the other places refer to its record.
-struct ISharedRecord : Interface<> {
+struct IWrittenOncePerDocument : Interface<> {
   static constexpr GUID iid = "C1D9A7E4-2B60-4F85-8E3D-6A94B7C20F13"_guid;
 };
 

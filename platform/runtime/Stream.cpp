@@ -320,7 +320,7 @@ static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   const SharedRecords scope(stream);
   SharedRecords& records = SharedRecords::Current();
   const std::uint64_t start = Position(stream);
-  const ComPtr<IUnknown> identity = Query<ISharedRecord>(object) ? Query<IUnknown>(object) : nullptr;
+  const ComPtr<IUnknown> identity = Query<IWrittenOncePerDocument>(object) ? Query<IUnknown>(object) : nullptr;
   if (const std::uint64_t* const earlier = identity ? records.PositionOf(identity) : nullptr) {
     RETURN_IF_FAILED(Write(stream, referenceRecord));
     RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(sizeof(std::uint64_t))));
@@ -391,7 +391,7 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   }
   RETURN_IF_FAILED(object->Load(stream));
   RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(record.end), SeekFromStart, nullptr));
-  if (object.Query<ISharedRecord>()) SharedRecords::Current().NoteRead(start, object.Query<IUnknown>());
+  if (object.Query<IWrittenOncePerDocument>()) SharedRecords::Current().NoteRead(start, object.Query<IUnknown>());
   return object->QueryInterface(iid, out);
 }
 

@@ -19,7 +19,7 @@ struct IBlur : ArgumentsInterface {
 struct IBlur2 : Interface<IBlur> {
   static constexpr GUID iid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E02"_guid;
   ARGUMENT(String, Label, .name = u"Caption", .text = u"none")
-  ARGUMENT(std::int32_t, Passes, .low = 1, .rangeIsForUsers = true)
+  ARGUMENT(std::int32_t, Passes, .low = 1, .settersAcceptAnyNumber = true)
   ARGUMENT(IMapPoint*, Centre)
   ARGUMENT(ISpatialReference*, Reference)
   ARGUMENT(bool, Unused)

@@ -189,14 +189,14 @@ TEST_F(Writing, FormatsThatChangePixelsAreRefused) {
 // If bytes use all 256 values, none is left for NoData. Then the file has a wider type.
 TEST_F(Writing, BandsKeepTheirOwnGaps) {
   for (const bool usesAllBytes : {false, true})
-    for (const bool replacesRaster : {false, true}) {
-      SCOPED_TRACE(std::to_string(usesAllBytes) + std::to_string(replacesRaster));
+    for (const bool isReadInsteadOfRaster : {false, true}) {
+      SCOPED_TRACE(std::to_string(usesAllBytes) + std::to_string(isReadInsteadOfRaster));
       const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{early, late});
       source->usesAllBytes = usesAllBytes;
       std::vector<Finding> findings;
       ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"),
                            {.compression = Compression::Lossless,
-                            .replacesRaster = replacesRaster,
+                            .isReadInsteadOfRaster = isReadInsteadOfRaster,
                             .threads = 1,
                             .report = [&](Finding finding) { findings.push_back(finding); }}),
                 S_OK);
@@ -205,7 +205,7 @@ TEST_F(Writing, BandsKeepTheirOwnGaps) {
       EXPECT_EQ(source->blocksRead, usesAllBytes ? 3 : 2);
       ComPtr<Raster> kept;
       ASSERT_EQ(OpenReplacement(PathOf(u"a.tif"), kept), S_OK);
-      EXPECT_EQ(kept->view.pixelType, usesAllBytes && !replacesRaster ? rstU16 : rstU8);
+      EXPECT_EQ(kept->view.pixelType, usesAllBytes && !isReadInsteadOfRaster ? rstU16 : rstU8);
       for (const std::int32_t band : {0, 1}) EXPECT_TRUE(Read(kept, band) == source->All(band)) << band;
     }
 }
@@ -223,7 +223,7 @@ TEST_F(Writing, AFileHasTheStatisticsOfItsPixels) {
     }
   };
   const auto source = Make<Claiming>(rstS16, 7, std::vector<Rows>{early, {0, 300}});
-  ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"), {.replacesRaster = true}), S_OK);
+  ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"), {.isReadInsteadOfRaster = true}), S_OK);
   // 293 rows of 3 and 4, and one of 7.
   const auto kept = Open(u"a.tif");
   const BandStatistics counted = RecordOf(kept->Statistics(0).Get());

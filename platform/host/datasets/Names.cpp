@@ -92,7 +92,7 @@ HRESULT BasicDatasetName::get_NameString(BSTR* out) {
 
 HRESULT BasicDatasetName::get_SubsetNames(IEnumDatasetName** out) {
   return Guard([&] {
-    const String file = FileOfItems();
+    const String file = FileWithSubsets();
     auto paths = ListOf(QuerySubdatasets(file), [&](const Subdataset& subset) { return file + u"\\" + subset.item; });
     return paths.empty() ? SetOut(nullptr, out, S_FALSE) : CopyToOut(Make<DatasetNameList>(std::move(paths)), out);
   });

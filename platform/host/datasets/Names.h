@@ -134,7 +134,7 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   void PutCompleteName(TextView text);
 
  protected:
-  virtual String FileOfItems() const { return CompleteName(); }  // whose rasters get_SubsetNames lists
+  virtual String FileWithSubsets() const { return CompleteName(); }  // whose rasters get_SubsetNames lists
   // These two use the current DataPlaces, if there is one. The notes of several files are separated by ";".
   String NotesOfFiles() const;
   void FindFiles(const String& notes);

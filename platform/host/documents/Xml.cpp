@@ -29,8 +29,8 @@ HRESULT RefuseDepth(const pugi::xml_node& element) {
 constexpr const char* typeAttribute = "xsi:type";
 constexpr const char* streamType = "Stream";
 
-// An ISharedRecord, an object that refers to many others, like a template, is written only once. Its element then has
-// an "id", to which its other occurrences refer: <Raster xsi:type="t:RasterFunctionTemplate" ref="1" />.
+// An IWrittenOncePerDocument, an object that refers to many others, like a template, is written only once. Its element
+// then has an "id", to which its other occurrences refer: <Raster xsi:type="t:RasterFunctionTemplate" ref="1" />.
 constexpr const char *idAttribute = "id", *referenceAttribute = "ref";
 
 struct Document {
@@ -232,7 +232,7 @@ HRESULT Element::WriteObject(IUnknown* object) {
     m_element.append_attribute("xsi:nil").set_value(true);
     return S_OK;
   }
-  if (!Query<ISharedRecord>(object)) return WriteContent(object);
+  if (!Query<IWrittenOncePerDocument>(object)) return WriteContent(object);
   const ComPtr<IUnknown> identity = Query<IUnknown>(object);
   if (const auto earlier = m_document->written.find(identity); earlier != m_document->written.end()) {
     AddReference(earlier->second);

@@ -15,7 +15,7 @@ enum toviArgStatisticsType : std::int32_t {
   toviArgMax,
   toviArgMin,
   toviArgMedian,
-  toviDuration,    // length of the longest run of values in a range
+  toviLongestRun,  // length of the longest run of values in a range
   toviRangeCount,  // number of values in a range
   // The types ending with "Value" return the dimension's value, like a date, instead of the position.
   toviArgMaxValue,
@@ -28,7 +28,7 @@ inline constexpr Choice argStatisticsTypes[] = {
     {u"ArgMax", toviArgMax, u"the position of the largest value"},
     {u"ArgMin", toviArgMin, u"the position of the smallest value"},
     {u"ArgMedian", toviArgMedian, u"the position of the median"},
-    {u"Duration", toviDuration, u"the length of the longest run of values between MinValue and MaxValue"},
+    {u"Duration", toviLongestRun, u"the length of the longest run of values between MinValue and MaxValue"},
     {u"RangeCount", toviRangeCount, u"the number of values between MinValue and MaxValue"},
     {u"ArgMaxValue", toviArgMaxValue, u"the date or depth of the largest value"},
     {u"ArgMinValue", toviArgMinValue, u"the date or depth of the smallest value"},

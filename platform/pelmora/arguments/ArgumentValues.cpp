@@ -51,7 +51,7 @@ Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
   const TextView text = Trim(TextIn(written));
   if (const Choice* choice = FindChoice(row.choices, text)) return choice->value;
   double number = 0;
-  if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
+  if (!JSONTo(written, number)) return row.acceptsUnknownNames && !text.empty() ? Variant(written) : Variant();
   // Documents of hosts may contain lower numbers, which are raised to the minimum. Numbers that users type are not.
   if (row.raisesToLowest && written.vt != VT_BSTR) number = std::max(number, row.low);
   if (!Allows(row, number)) return {};

@@ -184,7 +184,7 @@ const char16_t* BasicFunctionArguments::FindUnreadable(std::span<const ArgumentR
     const Variant value = ValueOf(row);
     if (IsEmpty(value)) continue;
     if (row.kind == ArgumentKind::Filter && !FilterOf(value)) return row.name;
-    if (row.acceptsNames) continue;
+    if (row.acceptsUnknownNames) continue;
     const bool isList = row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray;
     if (std::vector<double> numbers; isList && !ReadNumbers(value, numbers)) return row.name;
     const bool isText = value.vt == VT_BSTR && !View(value.bstrVal).empty();
@@ -208,7 +208,7 @@ HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& va
 
 HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {
   const ArgumentRow* row = FindRow(View(name));
-  if (double number = 0; row && !row->rangeIsForUsers && IsNumeric(value) && To(value, number)) {
+  if (double number = 0; row && !row->settersAcceptAnyNumber && IsNumeric(value) && To(value, number)) {
     constexpr double unlimited = std::numeric_limits<double>::infinity();
     const bool hasLimits = row->low > -unlimited || row->high < unlimited;
     if (number < row->low && row->raisesToLowest) {

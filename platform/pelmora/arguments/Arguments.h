@@ -94,13 +94,14 @@ struct ArgumentRow {
   std::span<const char16_t* const> texts = {};  // if the text is one of these
   const char16_t* objectClass = nullptr;  // the class as which an object's JSON is read; null if the JSON declares it
   std::span<const char16_t* const> columns = {};  // the columns that a table must have
-  bool rangeIsForUsers = false;                   // the range only applies to users; typed setters accept any number
+  bool settersAcceptAnyNumber = false;            // the range only applies to users; typed setters accept any number
   // Users may also write numbers that are not choices or out of range, several rasters, and shapes without an area.
   bool skipsUserChecks = false;
   bool raisesToLowest = false;       // smaller numbers are replaced by `low` instead of being rejected
   bool acceptsNumbers = false;       // a number is accepted instead of a raster
   rstPixelType widest = rstUnknown;  // the raster must contain integers, at most of this type
-  bool acceptsNames = false;  // names that are not among the choices are stored, too, and interpreted by the class
+  bool acceptsUnknownNames =
+      false;  // names that are not among the choices are stored, too, and interpreted by the class
   bool acceptsCatalogFields = true;      // references to fields of a catalog's row are replaced by their values
   const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
   ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind

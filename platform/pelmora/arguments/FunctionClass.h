@@ -42,8 +42,9 @@ struct FunctionClass {
   bool acceptsRasterAsArguments = false;
   std::span<const ArgumentRow> rows = {};  // for a function without a class of arguments; set by its FunctionEntry
   bool readsJsonAsRasters = false;   // JSON in place of its arguments is read as a raster, or as a list of rasters
-  std::int32_t documentVersion = 4;  // the first that the class declares as supported
-  // In ascending order; older documents cannot contain the class. Empty: version 1 from `documentVersion` on.
+  std::int32_t documentVersion = 4;  // the first for which `IsSupportedAtVersion` returns true
+  // The versions of saved chains that can contain the class, ascending, although it may not support the first of them.
+  // Empty: all from `documentVersion` on.
   ClassVersion streamVersions[3] = {};
   // Key properties of the input that do not apply to the output.
   std::span<const char16_t* const> droppedProperties = {};

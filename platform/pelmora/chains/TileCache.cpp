@@ -175,7 +175,7 @@ class StoredTileCache final : public TileCache {
       const String file = GenerateFileName(TempFolder(), u"tile-", u"tif");
       std::vector<char> bytes;
       HRESULT result =
-          SaveRaster(*tile, file, {.compression = Compression::Lossless, .replacesRaster = true, .threads = 1});
+          SaveRaster(*tile, file, {.compression = Compression::Lossless, .isReadInsteadOfRaster = true, .threads = 1});
       if (Succeeded(result)) result = ReadFile(file, bytes);
       DeleteFile(file);
       RETURN_IF_FAILED(result);
@@ -330,7 +330,7 @@ class StoredTileCache final : public TileCache {
     if (FileExists(path) && Succeeded(OpenReplacement(path, made))) return S_OK;
     ClearErrors();
     return SaveRaster(*SourceOf(packet), path,
-                      {.compression = Compression::Lossless, .replacesRaster = true, .threads = 1});
+                      {.compression = Compression::Lossless, .isReadInsteadOfRaster = true, .threads = 1});
   }
 
   // ---- opened packets

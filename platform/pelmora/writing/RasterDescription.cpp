@@ -97,13 +97,13 @@ RasterDescription::RasterDescription(const Raster& raster, rstPixelType type, co
     m_colormap = nullptr;
   }
   // Codes have little meaning without the names of their classes.
-  if (options.replacesRaster || (IsInteger(type) && type == raster.view.pixelType))
+  if (options.isReadInsteadOfRaster || (IsInteger(type) && type == raster.view.pixelType))
     m_classes = dataset.AttributeTable();
 }
 
 std::vector<BandHistogram> RasterDescription::Histograms() const {
   std::vector<BandHistogram> histograms;
-  if (m_options.replacesRaster)
+  if (m_options.isReadInsteadOfRaster)
     for (const BandOf& band : m_raster.view.bands)
       histograms.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));
   return histograms;
@@ -132,19 +132,19 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
 
 void RasterDescription::WriteMetadata(const Grid& grid, GDALDataset& file) const {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
-  const bool hasPoints = !m_options.replacesRaster && PlaceByControlPoints(m_raster, grid, file);
-  if (!hasPoints && (m_options.replacesRaster || !IsInPixelSpace(m_raster))) file.SetGeoTransform(placement);
+  const bool hasPoints = !m_options.isReadInsteadOfRaster && PlaceByControlPoints(m_raster, grid, file);
+  if (!hasPoints && (m_options.isReadInsteadOfRaster || !IsInPixelSpace(m_raster))) file.SetGeoTransform(placement);
   const OGRSpatialReference* const reference = hasPoints ? nullptr : OgrReference(grid.reference);
   if (reference) file.SetSpatialRef(reference);
   if (m_colormap && !m_format.IsPicture() && !m_format.Is("Zarr")) WriteColormap(*m_colormap, *file.GetRasterBand(1));
   for (const auto& [name, text] : m_options.notes) file.SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
-  if (m_options.replacesRaster && m_type != m_raster.view.pixelType)
+  if (m_options.isReadInsteadOfRaster && m_type != m_raster.view.pixelType)
     file.SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(m_raster.view.pixelType)).c_str());
   if (!m_format.IsPicture()) WritePixelFacts(m_raster, file);
   // Classifiers only accept rasters that declare to be segmented.
   if (const Variant isSegmented = m_raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
     WriteKeyProperty(file, c_name_Segmented, isSegmented);
-  if (BasicRasterDataset* const dataset = m_raster.view.Dataset(); m_options.replacesRaster && dataset)
+  if (BasicRasterDataset* const dataset = m_raster.view.Dataset(); m_options.isReadInsteadOfRaster && dataset)
     KeepProperties(file, [&](auto names, auto values) { return dataset->GetAllProperties(names, values); });
   for (std::int32_t band = 0; band < m_raster.BandCount(); ++band) DescribeBand(band, file);
 }
@@ -152,7 +152,7 @@ void RasterDescription::WriteMetadata(const Grid& grid, GDALDataset& file) const
 void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) const {
   const BandOf& band = m_raster.view.bands[static_cast<std::size_t>(index)];
   GDALRasterBand& out = *file.GetRasterBand(index + 1);
-  if (m_options.replacesRaster)
+  if (m_options.isReadInsteadOfRaster)
     KeepProperties(
         out, [&](auto names, auto values) { return band.dataset->GetAllBandProperties(band.index, names, values); });
   DescribeValues(m_raster, index, out);
@@ -178,14 +178,15 @@ bool RasterDescription::WriteColours(GDALDataset& file) const {
 // Returns false for a file that replaces the raster, because it may only be a part of the raster for which the table
 // counts pixels.
 bool RasterDescription::CountsClasses() const {
-  const auto table = m_options.replacesRaster ? nullptr : m_classes.Query<ITable>();
+  const auto table = m_options.isReadInsteadOfRaster ? nullptr : m_classes.Query<ITable>();
   return table && HasPixelCounts(*table);
 }
 
 void RasterDescription::WriteClasses(GDALDataset& file, const PixelCounts& counts) const {
   const auto table = m_classes.Query<ITable>();
   const HRESULT kept =
-      table ? WriteAttributeTable(*table, *file.GetRasterBand(1), counts.Classes(), m_options.replacesRaster) : S_OK;
+      table ? WriteAttributeTable(*table, *file.GetRasterBand(1), counts.Classes(), m_options.isReadInsteadOfRaster)
+            : S_OK;
   if (Failed(kept) && m_format.Is("GTiff")) throw ResultError(kept);
   if (Failed(kept)) ForgetGdalError();  // some formats cannot store it, or only support colours
 }
@@ -197,7 +198,7 @@ void RasterDescription::WriteKinds(GDALDataset& file) const {
 
 void RasterDescription::WriteRadar(GDALDataset& file) const {
   BasicRasterDataset* const dataset = m_raster.view.Dataset();
-  if (dataset && !m_options.replacesRaster && m_format.Is("GTiff")) WriteRadarProperties(*dataset, file);
+  if (dataset && !m_options.isReadInsteadOfRaster && m_format.Is("GTiff")) WriteRadarProperties(*dataset, file);
 }
 
 }  // namespace tovi

@@ -176,11 +176,11 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
       {.number = !storage.isJpeg,  // JPEG changes values, so it needs a mask instead
        .nan = format.SupportsNaN(),
        .typeLimits = !format.IsText() && !format.HasHeaderInText(),
-       .defaultValue = !options.replacesRaster && !isPicture && !hasAlpha && !MayBeColours(raster, type),
+       .defaultValue = !options.isReadInsteadOfRaster && !isPicture && !hasAlpha && !MayBeColours(raster, type),
        .allValues = MayUseAllValues(raster, type),
        .mask = format.Is("GTiff"),
        .alpha = hasAlpha,
-       .commonMask = !options.replacesRaster && (isPicture || storage.isJpeg || hasAlpha)});
+       .commonMask = !options.isReadInsteadOfRaster && (isPicture || storage.isJpeg || hasAlpha)});
   WrittenPixels pixels(std::move(file), validity,
                        {raster.BandCount(), description.Histograms(), description.CountsClasses()},
                        description.LostColormap() ? description.LostColormap() : description.Colormap());

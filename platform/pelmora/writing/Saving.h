@@ -33,12 +33,12 @@ struct SaveOptions {
   // The file will be read instead of the raster. Key properties are copied. If the masks of bands differ, which the
   // mask of a file cannot represent, integers are stored in a larger type if no value is free for NoData.
   // OpenReplacement restores their type.
-  bool replacesRaster = false;
+  bool isReadInsteadOfRaster = false;
   // The user has chosen the pixel type, and for a picture also the range of values. Otherwise, results like sums are
   // stored in a narrower type than that of their function if all of them fit. Parts of a raster all use the function's
   // type.
   bool hasChosenType = false;
-  bool MayFitSums() const { return !hasChosenType && !replacesRaster && window.width == 0; }
+  bool MayFitSums() const { return !hasChosenType && !isReadInsteadOfRaster && window.width == 0; }
   // Saving fails instead of replacing one of these files, or a header with the same name. If the list is empty, these
   // are the files from which the raster is read.
   std::vector<String> protectedFiles = {};
