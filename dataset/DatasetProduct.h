@@ -18,9 +18,9 @@ struct ProductItem {
   // The sidecar file is "scene.nc.zfrx", because "scene.zfrx" belongs to another product, like "scene.hdf".
   bool keepsExtension = false;
 
-  String Path() const;  // like "scene.nc\wind"
-  String ShownName() const;
-  String SideFile() const;  // the path of the sidecar file
+  String Path() const;       // like "scene.nc\wind"
+  String ShownName() const;  // for users, like "wind_scene"
+  String SideFile() const;   // the path of the sidecar file
 };
 
 class DatasetProduct final : public AggregatedObject<IRasterDatasetContainer> {

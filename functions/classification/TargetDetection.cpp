@@ -39,7 +39,8 @@ static std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std
   return std::make_shared<const Background>(std::move(background));
 }
 
-// Computes the scale or, for ACE, normalizes the weights. Returns false if the class cannot be detected.
+// Computes `target.scale`, the variation of the weighted sum in the background. For ACE, normalizes the weights
+// instead. Returns false if the class cannot be detected.
 static bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& target) {
   const Background& background = *target.background;
   const auto count = static_cast<Eigen::Index>(target.weights.size());

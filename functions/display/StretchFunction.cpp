@@ -210,6 +210,7 @@ Summaries StretchFunction::ReplaceByGiven(Summaries pixels) const {
 void StretchFunction::UseStatedScales() {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
     const std::optional<PixelRange> scale = DeclaredBlackToWhite(*m_input.raster, band);
+    // The whole range of bytes says nothing about the pixels.
     if (!scale || *scale == QueryMinMax(rstU8)) return m_givenStatistics.clear();
     m_givenStatistics.push_back({.isValid = true, .minimum = scale->low, .maximum = scale->high});
   }

@@ -136,7 +136,7 @@ HRESULT PythonAdapterFunctionArguments::AddDeclaredRows(std::vector<ArgumentRow>
     out.push_back({.name = m_parameterNames.insert(name).first->c_str(),
                    .kind = KindOf(dataType),
                    .need = isNeeded ? Need::Always : Need::Never,
-                   .separator = nullptr});
+                   .separator = nullptr});  // the class gets lists as JSON texts
   }
   return S_OK;
 }

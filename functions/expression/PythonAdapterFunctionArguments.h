@@ -76,6 +76,7 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   HRESULT GetPythonModule(ComPtr<IPyModule>& out);
   template <class I>
   HRESULT GetDeclared(ComPtr<I>& cached, HRESULT (IPyModule::*getter)(I**), I** out);
+  // Visits each argument that is a path, or an object that may contain paths, except the path of the module.
   void VisitSources(const std::function<void(const String& name, const String& path, IUnknown* object)>& visit);
   // Called after the arguments were loaded: moves stored values to their members, and makes the module's path absolute.
   HRESULT Restored(HRESULT loaded);

@@ -14,7 +14,8 @@ constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a col
 
 // Returns RasterView::overviewStep for the hint.
 double OverviewStep(const BasicFunctionArguments& arguments) {
-  constexpr double steps[] = {0.99, 0.5, 0.99, 0.01, 0.5};
+  constexpr double finer = 0.99, closer = 0.5, coarser = 0.01;  // which of two overviews is read
+  constexpr double steps[] = {finer, closer, finer, coarser, closer};
   const std::int32_t hint = Args::ResamplingHint(arguments);
   return steps[hint >= 0 && hint < std::ssize(steps) ? hint : static_cast<int>(Args::ResamplingHint.fallback)];
 }

@@ -140,8 +140,8 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   const std::int32_t locked = Args::LockRasterID(binding);
   if (m_operator == rstMosaicSum) binding.DropValueFacts();
   m_function->put_MosaicOperator(m_operator);
-  m_function->put_MaxCellSize(Make<Pnt>(unlimited, unlimited));
-  m_function->put_OrderField(u"OBJECTID");  // the order of the list
+  m_function->put_MaxCellSize(Make<Pnt>(unlimited, unlimited));  // shows the rasters in pixels of any size
+  m_function->put_OrderField(u"OBJECTID");                       // the order of the list
   m_function->put_MaxRastersPerMosaic(most > 0 ? most : count);
   LockRow(*m_function, locked);
   if (Args::MosaicMethodNone(binding)) m_function->put_MosaicMethod(toviMosaicNone);

@@ -90,6 +90,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       RETURN_IF_FAILED(binding.Check(nullptr, FindFirstVariable(first)));
       variables = {first};
     }
+    // The RasterOpenOptions of the thread may select variables.
     for (const String& file : variables.empty() ? FilesAt(m_path) : std::vector<String>())
       for (String& name : ChosenVariables(file))
         if (std::ranges::find(variables, name) == variables.end()) variables.push_back(std::move(name));

@@ -5,6 +5,7 @@
 
 namespace tovi {
 
+// An example of a definition, for the help.
 inline constexpr const char16_t* formOfSpectra =
     uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 1, "NumberOfBands": 3, )"
     uR"("Endmembers": [{"Name": "Water", "SpectralProfile": [20, 10, 5]}]})";

@@ -57,6 +57,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   const bool isSurface = m_type == toviContourSmoothSurface;  // lines and zones are drawn at the reader's resolution
   // Lines are 1, and bold ones 2. The range is reversed, so that pictures show dark lines, as on a map.
   if (m_type == toviContourLines) binding.DeclareBlackToWhite({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
+  // Smoothed heights keep the unit of the DEM.
   if (isSurface && m_zFactor == 1) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
   return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                     .cells = isSurface ? Cells::OfZoomedOutReader : Cells::OfReaderOnAnyMap,

@@ -23,7 +23,8 @@ inline constexpr GUID CLSID_SensorModelXform = "109616B1-8DF0-45E1-9F71-78260297
 struct IRangeDopplerXform : Interface<> {
   static constexpr GUID iid = "753DCD8B-4CC0-4D8C-912B-77CA2E779285"_guid;
   virtual HRESULT InitializeFromProperties(IRasterDataset* dataset) = 0;  // S_FALSE if the dataset lacks keys
-  // Sets the transform of the other image. Its elevation raster is used as long as this one has none.
+  // Sets the transform of the image to which this one is coregistered. Its elevation raster is used as long as this
+  // transform has none.
   virtual HRESULT putref_PairedXform(IGeodataXform* transform) = 0;
 };
 inline constexpr GUID CLSID_RangeDopplerXform = "7D8C6766-4BA8-46D2-A874-7466CCBC436C"_guid;

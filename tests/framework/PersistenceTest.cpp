@@ -525,7 +525,7 @@ TEST(JSONConverterTest, LimitsTheSizeOfReferencedObjects) {
   Create<IRasterJSONConverter>(CLSID_RasterJSONConverter)->put_UseObjectDictionary(VARIANT_FALSE);
 }
 
-TEST(JSONConverterTest, GivesNoNumbersToPlainJsonObjects) {
+TEST(JSONConverterTest, GivesNoObjectIdsToPlainJson) {
   const auto converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
   const auto plain = ParseJSONObject(u"{\"a\":1}");
   const auto size = Make<Pnt>(3, 4);
@@ -681,8 +681,8 @@ TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
   mapper->Register(u"Point2", Make<Pnt>(1, 2)->Identity());
   EXPECT_EQ(named->CreateFunctionTemplate(u"Mine", &copy), S_OK);
   EXPECT_TRUE(copy && copy != chain);
-  EXPECT_EQ(named->CreateFunctionTemplate(u"none", &copy), E_INVALIDARG);
-  EXPECT_EQ(named->CreateFunctionTemplate(u"mine", &copy), E_FAIL);
+  EXPECT_EQ(named->CreateFunctionTemplate(u"none", &copy), E_INVALIDARG);  // stands for no template
+  EXPECT_EQ(named->CreateFunctionTemplate(u"mine", &copy), E_FAIL);        // case-sensitive
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), S_OK);
   EXPECT_EQ(CoordsOf(object.Query<IPnt>()).y, 2);
   mapper->Register(u"Unique", Create<IUnknown>(CLSID_RasterFunctionHelper));
@@ -712,7 +712,7 @@ TEST(ArgumentsJSONTest, AcceptsConstantsAndVariablesAsRasters) {
     if (open) open->UpdateValue(raster->Identity());
     ComPtr<BasicRasterDataset> dataset;
     MakeFunctionDataset(CreateFunction("ArithmeticFunction"), arguments, dataset);
-    return dataset ? Read(dataset->FullRaster(), 1)[0].value() : -1;
+    return dataset ? Read(dataset->FullRaster(), /*band=*/1)[0].value() : -1;
   };
   EXPECT_EQ(compute(u"{\"Raster2\":3}"), 23) << "without a raster, the first one remains a variable";
   EXPECT_EQ(compute(u"{\"Raster\":\"$$\",\"Raster2\":[1,2],\"Operation\":2}"), 18);

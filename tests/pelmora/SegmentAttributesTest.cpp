@@ -81,8 +81,8 @@ TEST(SegmentAttributes, IndexesAreThoseOfEqualConnectedPixels) {
     EXPECT_EQ(indexes->Pixels<std::int32_t>(0)[i], expected[i]) << i;
     EXPECT_EQ(indexes->Mask(0).IsValid(i), expected[i] > 0) << i;
   }
-  EXPECT_EQ(found.count, 5);  // with index 0, for invalid pixels
-  EXPECT_EQ(found.largest, 6);
+  EXPECT_EQ(found.count, 5);    // with index 0, for invalid pixels
+  EXPECT_EQ(found.largest, 6);  // pixels with index 3
   EXPECT_EQ(CreateIndexBlockFromSegmentBlock(*BlockOf(picture), *PixelBlock::Create(3, 4, 1, rstS32), found),
             E_INVALIDARG);
 }

@@ -60,7 +60,7 @@ def check_classes():
             out, valid = render(name, "small.tif", *arguments, *words)
             assert valid.all() and (out == nearest(patches, *size)).all(), (name, size)
 
-    # Maps that are rotated, or stored from south to north, are not images of a sensor.
+    # Codes on a rotated grid, and on one that is stored from south to north.
     turned = write_classes("turned.tif", None, (500000, 9.4, 3.4, 5200000, 3.4, -9.4))
     upwards = write_classes("upwards.tif", None, (500000, 10, 0, 5200000, 0, 10))
     # Codes that are computed from codes, and codes of rasters with other cells.
@@ -111,7 +111,8 @@ def check_measurements():
         asked, _ = render(name, "asked.tif", *words, "--resampling", "Bilinear")
         other, _ = render(name, "nearest.tif", *words, "--resampling", "Nearest")
         assert (out == asked).all(), (name, arguments)
-        assert name in ("Hillshade", "Slope", "Resample") or (out != other).any(), (name, arguments)
+        sets_own_method = name in ("Hillshade", "Slope", "Resample")
+        assert sets_own_method or (out != other).any(), (name, arguments)
 
 
 def check_seams():

@@ -57,7 +57,7 @@ for rows, column, condition, want in (
     assert [value if there else None for value, there in zip(got[0], valid[0])] == want, (rows, condition, got)
     assert not messages("Remap", *words)[1], (rows, condition)
 
-# Missing values are not measurements, whatever the station's altitude is, and neither are detection limits.
+# Missing values and detection limits, like <1.5, are not measurements.
 stations = tables("stations", "Easting,Northing,rain,radius,threshold,fill\n500005,5199995,0.5,\"25\",\"1.5\",7\n"
                               "500015,5199995,-,-,1,8\n500025,5199995,<1.5,-,1,9\n500005,5199985,3,-,1,\n")
 for path in stations:

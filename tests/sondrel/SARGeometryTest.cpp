@@ -75,7 +75,9 @@ TEST(SARGeometryTest, ConvertsLocationsToPixelsAndBack) {
       // Columns at equal distances on the ground, which are 2 or 1.25 times those along the line of sight.
       {"ground range",
        [](SARImage& i) {
-         i.conversions = {{0, 8e5, 100, {0, 2}, {8e5 + 50, 0.5}}, {10, 8e5, 0, {0, 1.25}, {8e5, 0.8}}};
+         i.conversions = {
+             {.time = 0, .slantOrigin = 8e5, .groundOrigin = 100, .toGround = {0, 2}, .toSlant = {8e5 + 50, 0.5}},
+             {.time = 10, .slantOrigin = 8e5, .groundOrigin = 0, .toGround = {0, 1.25}, .toSlant = {8e5, 0.8}}};
        },
        1,
        [](double t, double r) {
@@ -164,7 +166,7 @@ TEST(SARPolynomialsTest, AreReadAndComputed) {
   RadarUtil::PolynomialRows rows;
   double value = 1;
   RadarUtil::ComputeTwoDimensionalPolynomialValue(rows, 2, 3, value);
-  EXPECT_EQ(value, 1);
+  EXPECT_EQ(value, 1) << "without coefficients, the value is unchanged";
   // 5 + 2 x1² + 7 x1 x2
   ASSERT_EQ(read(uR"({"order1": 2, "order2": 1, "coefficients": [{"exponent1": 0, "exponent2": 0, "value": 5},
       {"exponent1": 2, "exponent2": 0, "value": 2}, {"exponent1": 1, "exponent2": 1, "value": 7}]})",
@@ -186,7 +188,8 @@ TEST(SARPolynomialsTest, AreReadAndComputed) {
 
 TEST(TiePointGridTest, IsLinearBetweenItsPoints) {
   const auto make = [](std::uint64_t height, std::uint64_t width, std::vector<double> values) {
-    return TiePointGrid::NewTiePointGrid(0.5, 0.5, 10, 5, height, width, 10, 20, "incidence_angle", "deg", values);
+    return TiePointGrid::NewTiePointGrid(/*columnOffset=*/0.5, /*rowOffset=*/0.5, /*columnStep=*/10, /*rowStep=*/5,
+                                         height, width, /*rows=*/10, /*columns=*/20, "incidence_angle", "deg", values);
   };
   const auto grid = make(3, 3, {30, 31, 32, 40, 41, 42, 50, 51, 52});
   ASSERT_TRUE(grid);

@@ -154,7 +154,9 @@ class PersistedFields {
 struct PersistedClass {
   GUID clsid;
   const char16_t* name;
-  std::span<const std::int16_t> versions;  // of the class, by document version; the last one is the highest
+  // The version of the class for each document version; below 1 if the document cannot contain it. The last one is the
+  // highest, and also holds for newer documents.
+  std::span<const std::int16_t> versions;
 };
 
 // Implements all of the persistence of a class with a Persist method. A stream starts with the version of the class.

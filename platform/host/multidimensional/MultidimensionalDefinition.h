@@ -19,7 +19,7 @@ struct IDefinitionEntry : Interface<> {
   virtual HRESULT put_Values(IDoubleArray* values) = 0;
   virtual HRESULT get_EndValues(IDoubleArray** out) = 0;  // the values if none were set
   virtual HRESULT put_EndValues(IDoubleArray* values) = 0;
-  virtual HRESULT get_Properties(IPropertySet** out) = 0;
+  virtual HRESULT get_Properties(IPropertySet** out) = 0;  // passed along, but they select nothing
   virtual HRESULT put_Properties(IPropertySet* properties) = 0;
 };
 inline constexpr GUID CLSID_DefinitionEntry = "6877A80A-99A5-4A57-9398-06EB8FCD5A5D"_guid;
@@ -35,12 +35,13 @@ inline constexpr GUID CLSID_MultidimensionalDefinition = "27AEBDC9-D676-4015-8F2
 // Implemented by the same class as IMultidimensionalDefinition.
 struct ISliceDefinition : Interface<> {
   static constexpr GUID iid = "472DD2CD-C4E8-48E9-90A2-FBCC22BEC75C"_guid;
-  virtual HRESULT get_Index(std::int32_t* out) = 0;  // -1 if it has none
+  virtual HRESULT get_Index(std::int32_t* out) = 0;  // of a single slice among those of its variable; -1 if unknown
   virtual HRESULT put_Index(std::int32_t index) = 0;
   virtual HRESULT get_VariableName(BSTR* out) = 0;
   virtual HRESULT GetDimensionValue(const char16_t* dimension, double* out) = 0;
   virtual HRESULT DropDimension(const char16_t* variable, const char16_t* dimension) = 0;  // null: for all variables
-  // S_FALSE and null if nothing changes or nothing is selected.
+  // Returns the definition with the exact names and values that it selects in a raster with this info. S_FALSE and null
+  // if nothing changes or nothing is selected.
   virtual HRESULT Resolve(IMultidimensionalInfo* info, IMultidimensionalDefinition** out) = 0;
 };
 

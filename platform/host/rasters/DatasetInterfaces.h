@@ -10,8 +10,8 @@ struct ITable;
 
 struct IRasterDataset4 : Interface<> {
   static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
-  virtual HRESULT Close() = 0;
-  virtual HRESULT Reopen() = 0;
+  virtual HRESULT Close() = 0;                         // releases the functions and the data that it reads
+  virtual HRESULT Reopen() = 0;                        // updates a dataset that is still open
   virtual HRESULT get_ItemDescription(BSTR* out) = 0;  // a sentence for users
 };
 

@@ -18,6 +18,7 @@ struct ITableSortCallBack : Interface<> {
 // Implemented by a callback that computes a sort key from each value once, and compares these keys instead.
 struct ITableSortValueCallBack : Interface<> {
   static constexpr GUID iid = "0AA61F10-C29D-415E-9B2F-6A2E9123CB6C"_guid;
+  // `type` and `size` are ignored, because keys are 32-bit integers.
   virtual HRESULT DescribeSortValue(const Field* field, std::int32_t* type, std::int32_t* size) = 0;  // S_FALSE: none
   virtual HRESULT ComputeSortValue(const VARIANT& value, std::int32_t field, std::int32_t* out) = 0;  // S_FALSE: empty
 };

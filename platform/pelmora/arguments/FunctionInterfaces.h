@@ -14,11 +14,11 @@ struct IRasterFunction : Interface<> {
   virtual HRESULT get_Description(BSTR* out) = 0;
   virtual HRESULT put_Description(const char16_t* text) = 0;
   virtual HRESULT get_PixelType(rstPixelType* out) = 0;
-  virtual HRESULT put_PixelType(rstPixelType type) = 0;
+  virtual HRESULT put_PixelType(rstPixelType type) = 0;  // requests a type for the output of the next Bind
   virtual HRESULT Bind(IUnknown* arguments) = 0;
-  virtual HRESULT get_Valid(VARIANT_BOOL* out) = 0;
-  virtual HRESULT Update() = 0;
-  virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
+  virtual HRESULT get_Valid(VARIANT_BOOL* out) = 0;        // whether it is bound
+  virtual HRESULT Update() = 0;                            // binds the last arguments again
+  virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;  // describes the output
   // S_FALSE is treated as success.
   virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
 };
@@ -35,11 +35,11 @@ enum InvalidDatasetProperties : std::int32_t {
 struct IRasterFunction2 : Interface<> {
   static constexpr GUID iid = "CB7476D9-8621-4A5E-A693-ADBA10F25308"_guid;
   virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
-  virtual HRESULT RefreshCache() = 0;
+  virtual HRESULT RefreshCache() = 0;                   // writes what is missing or out of date
   virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // for these arguments, or for the bound ones if null
   // Returns the function's own files for an area, or all if it is null; S_FALSE if there are none.
   virtual HRESULT GetFiles(IGeometry* area, IStringArray** out) = 0;
-  virtual HRESULT get_ProcessingCost(double* out) = 0;
+  virtual HRESULT get_ProcessingCost(double* out) = 0;  // per pixel, relative to an ordinary function
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
   virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false if its output has the same pixels as its input
   virtual HRESULT get_InvalidDatasetProperties(std::int32_t* out) = 0;
@@ -58,6 +58,7 @@ struct IRasterFunctionImpl : Interface<> {
   virtual HRESULT put_Resampling(std::int16_t value) = 0;
   // Computes the statistics of the input datasets: only missing ones, or all.
   virtual HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) = 0;
+  // Returns the columns and rows of the blocks that it computes most efficiently; 0 if it does not matter.
   virtual HRESULT get_WorkingBlockSize(IPnt** out) = 0;
   // Returns the datasets whose statistics must be computed before pixels are read; null if there are none.
   virtual HRESULT QueryDatasetsForPrecomputingStats(IArray** out) = 0;

@@ -11,8 +11,8 @@ struct PointQuery {
   WKSEnvelope extent = {};  // includes its edges; if it is empty, all points are found
   double reach = 0;         // distance outside the extent up to which points are found; infinity for all
   ComPtr<ISpatialReference> reference = {};  // of the extent and the results; null for the table's
-  ComPtr<IQueryFilter> selection = {};       // an additional condition
-  String whereClause = {};                   // an additional condition
+  ComPtr<IQueryFilter> selection = {};       // selects among the features of the table
+  String whereClause = {};                   // a further condition; both must be true
   std::int32_t valueField = -1;              // if negative, the points' heights are the values
   std::vector<std::int32_t> furtherFields = {};
 };

@@ -193,7 +193,8 @@ class FrequentWindows {
 inline constexpr std::int64_t mostCountedCells = std::numeric_limits<std::int16_t>::max();  // in a window of bytes
 
 // Uses the method of Perreault and Hébert, "Median filtering in constant time" (2007): each column of the window has a
-// histogram. The histogram of a window is that of its left neighbour with one column replaced.
+// histogram. The histogram of a window is that of its left neighbour with one column replaced. `lowest` is the lowest
+// value of the pixel type: 0 for U8, -128 for S8.
 template <int lowest>
 class CountedWindows {
  public:

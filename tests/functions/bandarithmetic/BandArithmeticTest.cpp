@@ -93,7 +93,7 @@ TEST(BandArithmeticTest, DescribesItsOutput) {
     info->get_PixelType(&type);
     EXPECT_EQ(bands, c.bands) << c.method;
     EXPECT_EQ(type, c.type) << c.method;
-    // The output is always F32, because an index in integers would be useless.
+    // Whatever type the info states, the pixels are F32, because an index in integers would be useless.
     EXPECT_EQ(Apply("BandArithmeticFunction", Arguments(raster, c.method, c.list))->view.pixelType, rstF32);
   }
 }
@@ -258,11 +258,12 @@ TEST(BandArithmeticTest, UnpacksBandsWithDifferentOffsets) {
 TEST(BandArithmeticTest, RefusesComplexNumbers) {
   ComPtr<BasicRasterDataset> dataset;
   for (const char16_t* expression : {u"B1 + 1", u"B2 / B1"})
-    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(Pixel({3, 4}, rstComplexF32), 0, expression), dataset),
+    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(Pixel({3, 4}, rstComplexF32), userDefined, expression), dataset),
               E_COMPLEX_REFUSED);
 }
 
 TEST(BandArithmeticTest, FailsToReadPixelTypesThatAMethodDoesNotSupport) {
+  constexpr std::int32_t unknownMethod = 30;
   const auto raster = Pixel({1, 2, 3});
   const auto read = [&](const ComPtr<Raster>& input, std::int32_t method, const char16_t* list, rstPixelType type) {
     const auto output = ComputedIn(Apply("BandArithmeticFunction", Arguments(input, method, list)), type);
@@ -272,7 +273,7 @@ TEST(BandArithmeticTest, FailsToReadPixelTypesThatAMethodDoesNotSupport) {
   EXPECT_EQ(read(raster, nbr, u"1 2", rstS32), S_OK);
   EXPECT_EQ(read(raster, nbr, u"1 2", rstS8), E_NOTIMPL);
   EXPECT_EQ(read(Pixel({1, 2, 3}, rstS8), nbr, u"1 2", rstF32), E_NOTIMPL);
-  EXPECT_EQ(read(raster, 30, u"1 2", rstF32), E_NOTIMPL);
+  EXPECT_EQ(read(raster, unknownMethod, u"1 2", rstF32), E_NOTIMPL);
   EXPECT_EQ(read(raster, userDefined, u"B1", rstU32), E_NOTIMPL);
   EXPECT_EQ(read(raster, userDefined, u"5 + 3", rstF32), E_FAIL);
 }

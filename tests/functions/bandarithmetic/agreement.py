@@ -124,13 +124,14 @@ assert len(cases) > 0
 texts = iter(open(f"{folder}/expressions")) if cases[0, 0] == 0 else None
 wrong = 0
 for case in cases:
-    method, source, kind, made = int(case[0]), TYPES[case[1]], TYPES[case[2]], bool(case[3])
+    # Whether the function could compute the output in this type.
+    method, source, kind, was_computed = int(case[0]), TYPES[case[1]], TYPES[case[2]], bool(case[3])
     bands, valid, actual, actual_valid = np.split(
         case[4:].reshape(-1, PIXELS), np.cumsum([INPUTS, INPUTS, OUTPUTS]))
     text = next(texts) if texts else f"method {method}"
-    can_make = method == 0 or method in LONGS or kind not in ("u4", "i4")
-    problem = "" if made == can_make else "made" if made else "not made"
-    if made and can_make:
+    is_supported = method == 0 or method in LONGS or kind not in ("u4", "i4")
+    problem = "" if was_computed == is_supported else "not refused" if was_computed else "refused"
+    if was_computed and is_supported:
         expected, used = expression(text, bands, kind) if texts else index(method, bands, source, kind)
         all_valid = valid[list(used)].all(axis=0)
         for band, values in enumerate(expected):

@@ -101,15 +101,19 @@ TEST(DetectChangeTest, DatesAndCountsChangesOfModels) {
     Values expected;  // one band after the other
   } cases[] = {
       {"latest",
-       Report(0, 3),
+       Report(toviLatestChange, 3),
        {y2004, hole, hole, hole, hole, y2002, hole, hole, hole, hole, hole, hole, hole, hole, hole}},
-      {"earliest", Report(1, 2), {y2002, y2004, hole, hole, hole, y2004, hole, hole, hole, hole}},
-      {"number", Report(3), {2, 1, 0, hole, 0}},
-      {"number of some years", With(Report(3), FilterYears(2003, 2004)), {1, 1, 0, hole, 0}},
-      {"the last day of the last year", With(Report(1), FilterYears(2001, 2002)), {y2002, hole, hole, hole, hole}},
-      {"the default years are 1 to 1", With(Report(3), {{u"FilterByYear", true}}), {0, 0, 0, hole, 0}},
+      {"earliest", Report(toviEarliestChange, 2), {y2002, y2004, hole, hole, hole, y2004, hole, hole, hole, hole}},
+      {"number", Report(toviNumberOfChanges), {2, 1, 0, hole, 0}},
+      {"number of some years", With(Report(toviNumberOfChanges), FilterYears(2003, 2004)), {1, 1, 0, hole, 0}},
+      {"the last day of the last year",
+       With(Report(toviEarliestChange), FilterYears(2001, 2002)),
+       {y2002, hole, hole, hole, hole}},
+      {"the default years are 1 to 1",
+       With(Report(toviNumberOfChanges), {{u"FilterByYear", true}}),
+       {0, 0, 0, hole, 0}},
       {"filters for segments do nothing",
-       With(Report(3), {{u"FilterByMagnitude", true}, {u"MinimumMagnitude", 99.0}}),
+       With(Report(toviNumberOfChanges), {{u"FilterByMagnitude", true}, {u"MinimumMagnitude", 99.0}}),
        {2, 1, 0, hole, 0}},
   };
   for (const auto& c : cases) {
@@ -129,7 +133,7 @@ TEST(DetectChangeTest, FindsTheLargestChangeOfPredictedValues) {
                 {{0, {{0, 0, 0, 0, 0, 0}, {0, 0, trend, trend, trend, trend}, {0, 0, 0, 0, 0, 0}}},
                  {1, {{1, 4, 4, 5, 5, 5}, {10, 11, meeting, meeting, meeting, meeting}, {1, 2, 2, 3, 3, 4}}},
                  {10, {{0, 0, 0, 7, 7, 7}, {0, 0, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 0}}}}});
-  const auto output = Apply(function, On(input, Report(2, 3)));
+  const auto output = Apply(function, On(input, Report(toviLargestChange, 3)));
   ExpectValues(AllBands(output), {y2003, y2002, y2005, y2001, y2001, y2003, hole, hole, y2001});
 }
 
@@ -152,7 +156,7 @@ TEST(DetectChangeTest, ModelsHaveSeasons) {
   };
   for (const auto& c : cases) {
     const auto input = Analysis({u"CCDC", 9, c.seasons, {never, newYear, spring}});
-    EXPECT_EQ(Read(Apply(function, On(input, Report(2))))[0], c.dateOfLargestChange) << &c - cases;
+    EXPECT_EQ(Read(Apply(function, On(input, Report(toviLargestChange))))[0], c.dateOfLargestChange) << &c - cases;
   }
 }
 
@@ -175,33 +179,37 @@ TEST(DetectChangeTest, DatesSegments) {
     Named arguments;
     Values expected;
   } cases[] = {
-      {"latest", Report(0, 2), {y2002, y2002, y2001, hole, y2000, hole, hole, hole}},
-      {"earliest", Report(1), {y2000, y2002, y2001, hole}},
-      {"the end of the earliest", With(Report(1), {{u"SegmentDate", 1}}), {y2002, y2005, y2003, hole}},
-      {"any other SegmentDate is the end, too", With(Report(1), {{u"SegmentDate", 7}}), {y2002, y2005, y2003, hole}},
-      {"largest", Report(2), {y2000, y2002, y2001, hole}},
-      {"number", Report(3), {2, 1, 1, hole}},
-      {"longest", Report(4), {y2002, y2002, y2001, hole}},
-      {"shortest", Report(5), {y2000, y2002, y2001, hole}},
-      {"fastest", Report(6), {y2000, y2002, y2001, hole}},
-      {"slowest", Report(7), {y2002, y2002, y2001, hole}},
-      {"increases", With(Report(3), {{u"ChangeDirection", 1}}), {1, 0, 1, hole}},
-      {"decreases", With(Report(0), {{u"ChangeDirection", 2}}), {y2000, y2002, hole, hole}},
-      {"both ends lie in the years", With(Report(3), FilterYears(2001, 2005)), {1, 1, 1, hole}},
+      {"latest", Report(toviLatestChange, 2), {y2002, y2002, y2001, hole, y2000, hole, hole, hole}},
+      {"earliest", Report(toviEarliestChange), {y2000, y2002, y2001, hole}},
+      {"the end of the earliest", With(Report(toviEarliestChange), {{u"SegmentDate", 1}}), {y2002, y2005, y2003, hole}},
+      {"any other SegmentDate is the end, too",
+       With(Report(toviEarliestChange), {{u"SegmentDate", 7}}),
+       {y2002, y2005, y2003, hole}},
+      {"largest", Report(toviLargestChange), {y2000, y2002, y2001, hole}},
+      {"number", Report(toviNumberOfChanges), {2, 1, 1, hole}},
+      {"longest", Report(toviLongestChange), {y2002, y2002, y2001, hole}},
+      {"shortest", Report(toviShortestChange), {y2000, y2002, y2001, hole}},
+      {"fastest", Report(toviFastestChange), {y2000, y2002, y2001, hole}},
+      {"slowest", Report(toviSlowestChange), {y2002, y2002, y2001, hole}},
+      {"increases", With(Report(toviNumberOfChanges), {{u"ChangeDirection", 1}}), {1, 0, 1, hole}},
+      {"decreases", With(Report(toviLatestChange), {{u"ChangeDirection", 2}}), {y2000, y2002, hole, hole}},
+      {"both ends lie in the years", With(Report(toviNumberOfChanges), FilterYears(2001, 2005)), {1, 1, 1, hole}},
       {"years of duration",
-       With(Report(3), between(u"FilterByDuration", u"MinimumDuration", 2.5, u"MaximumDuration", 4)),
+       With(Report(toviNumberOfChanges), between(u"FilterByDuration", u"MinimumDuration", 2.5, u"MaximumDuration", 4)),
        {1, 1, 0, hole}},
       {"years with and without a leap day",
-       With(Report(3), between(u"FilterByDuration", u"MinimumDuration", 2, u"MaximumDuration", 2)),
+       With(Report(toviNumberOfChanges), between(u"FilterByDuration", u"MinimumDuration", 2, u"MaximumDuration", 2)),
        {1, 0, 1, hole}},
       {"magnitudes without sign",
-       With(Report(3), between(u"FilterByMagnitude", u"MinimumMagnitude", 20, u"MaximumMagnitude", 29)),
+       With(Report(toviNumberOfChanges),
+            between(u"FilterByMagnitude", u"MinimumMagnitude", 20, u"MaximumMagnitude", 29)),
        {1, 0, 0, hole}},
       {"values at the start",
-       With(Report(0), between(u"FilterByStartValue", u"MinimumStartValue", 80, u"MaximumStartValue", 81)),
+       With(Report(toviLatestChange),
+            between(u"FilterByStartValue", u"MinimumStartValue", 80, u"MaximumStartValue", 81)),
        {y2000, y2002, hole, hole}},
       {"values at the end",
-       With(Report(0), between(u"FilterByEndValue", u"MinimumEndValue", 50, u"MaximumEndValue", 60)),
+       With(Report(toviLatestChange), between(u"FilterByEndValue", u"MinimumEndValue", 50, u"MaximumEndValue", 60)),
        {y2000, y2002, hole, hole}},
   };
   for (const auto& c : cases) {
@@ -216,7 +224,8 @@ TEST(DetectChangeTest, DatesSegments) {
 TEST(DetectChangeTest, ToleratesTheErrorOfCompression) {
   const auto number = [](const char16_t* format, const Values& intercepts) {
     const auto exact = Analysis({u"CCDC", 9, {{1, {intercepts}}}, {1, 2, 3}});
-    return Read(Apply(function, On(Make<Compressed>(exact, format)->FullRaster(), Report(3))))[0].value();
+    return Read(Apply(function, On(Make<Compressed>(exact, format)->FullRaster(), Report(toviNumberOfChanges))))[0]
+        .value();
   };
   EXPECT_EQ(number(u"LERC", {5, 5.0015, 5}), 0);
   EXPECT_EQ(number(u"LERC2D", {5, 5.0025, 5.0025}), 1);
@@ -226,14 +235,14 @@ TEST(DetectChangeTest, ToleratesTheErrorOfCompression) {
 
 TEST(DetectChangeTest, DescribesItsOutput) {
   const auto input = Analysis({u"CCDC", 18});
-  const auto dates = Apply(function, On(input, Report(0, 3)));
+  const auto dates = Apply(function, On(input, Report(toviLatestChange, 3)));
   EXPECT_EQ(dates->view.pixelType, rstF64);
   ASSERT_EQ(dates->BandCount(), 3);
   EXPECT_EQ(To<String>(dates->BandProperty(c_name_BandName, 2)), u"Latest_Change_3");
   EXPECT_EQ(To<String>(dates->Property(c_name_DataType)), u"StdTime");
   EXPECT_TRUE(IsEmpty(dates->Property(c_name_ChangeAnalysisParameters)));
   EXPECT_EQ(dates->SliceCount(), 1);
-  const auto number = Apply(function, On(input, Report(3, 3)));
+  const auto number = Apply(function, On(input, Report(toviNumberOfChanges, 3)));
   EXPECT_EQ(number->view.pixelType, rstU16);
   ASSERT_EQ(number->BandCount(), 1);
   EXPECT_EQ(To<String>(number->BandProperty(c_name_BandName, 0)), u"Number_Of_Changes");
@@ -254,7 +263,8 @@ TEST(DetectChangeTest, ReadsConsistently) {
       }
     }
     const auto input = Mark(MakeCube(picture), ParametersOf(analysis));
-    for (const std::int32_t type : {0, 2, 3}) ExpectConsistentReads(Apply(function, On(input, Report(type, 2))));
+    for (const std::int32_t type : {toviLatestChange, toviLargestChange, toviNumberOfChanges})
+      ExpectConsistentReads(Apply(function, On(input, Report(type, 2))));
   }
 }
 
@@ -267,9 +277,9 @@ TEST(DetectChangeTest, RefusesRastersWithoutAnAnalysis) {
   refuse({u"CCDC", 17}, "Raster");
   refuse({u"LandTrendr", 4}, "Raster");
   refuse({u"CCDC", 9, {}, newYears, u"Depth"}, "Raster");
-  refuse({u"CCDC", 9}, "ChangeType", Report(4));
-  refuse({u"LandTrendr", 5}, "ChangeType", Report(8));
-  refuse({u"LandTrendr", 5}, "MaxNumberChanges", Report(0, 0));
+  refuse({u"CCDC", 9}, "ChangeType", Report(toviLongestChange));
+  refuse({u"LandTrendr", 5}, "ChangeType", Report(/*type=*/8));
+  refuse({u"LandTrendr", 5}, "MaxNumberChanges", Report(toviLatestChange, 0));
   refuse({u"CCDC", 9}, "MinimumYear", FilterYears(2010, 2005));
   refuse({u"LandTrendr", 5}, "MinimumMagnitude", {{u"FilterByMagnitude", true}, {u"MinimumMagnitude", -1.0}});
   refuse({u"LandTrendr", 5}, "MinimumEndValue",

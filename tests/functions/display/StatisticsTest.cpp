@@ -64,7 +64,7 @@ TEST(FocalStatistics, GiveTheSameBitsInAnyBlock) {
       Apply("ArithmeticFunction", On(MakeSpeckledRaster(2), {{u"Raster2", 7}, {u"Operation", quotient}}));
   for (std::int32_t type = toviFocalMinimum; type <= toviFocalMinority; ++type) {
     SCOPED_TRACE(type);
-    ExpectConsistentReads(Apply(focal, On(sevenths, Window(type, 8, 5, type % 2 == 0))));
+    ExpectConsistentReads(Apply(focal, On(sevenths, Window(type, 8, 5, /*fills=*/type % 2 == 0))));
   }
 }
 
@@ -97,7 +97,7 @@ TEST(FocalStatistics, DoNotPassOnTheBandStatisticsOfTheInput) {
 
 TEST(FocalStatistics, Refuse) {
   const auto input = Line(rstU8, {{4}});
-  ExpectRefused(focal, On(input, Window(8, 3)), "Type");
+  ExpectRefused(focal, On(input, Window(/*type=*/8, 3)), "Type");
   ExpectRefused(focal, On(input, {{u"Type", u"Range"}}), "Type");
   ExpectRefused(focal, On(input, Window(toviFocalMean, 0)), "Columns");
   ExpectRefused(focal, On(input, Window(toviFocalMean, 3, INT32_MAX)), "Rows");

@@ -103,7 +103,7 @@ TEST_F(Models, PackagesAreUnpackedAgainAfterChanges) {
   EXPECT_EQ(resolved, first);
 
   Write(u"a/model.jlpk", Package("second"));
-  SetTimeStamp(one, 40000);  // also if it is older than the previous one
+  SetTimeStamp(one, 40000);  // in 2009: a changed package counts as new, even if its date is older
   ASSERT_EQ(Resolve(one), S_OK);
   EXPECT_EQ(Definition(), "second");
   EXPECT_EQ(manager->RemoveModel(one.c_str()), S_OK);
@@ -258,7 +258,7 @@ TEST_F(Inference, DescribesAModelThatTheHostTrusts) {
   String name, type;
   EXPECT_TRUE(TryGet(ObjectOf<IJSONObject>(elements[1]).Get(), u"name", name)) << ToUtf8(text);
   EXPECT_EQ(name, u"limit");
-  EXPECT_FALSE(TryGet(ObjectOf<IJSONObject>(elements[1]).Get(), u"type", type));
+  EXPECT_FALSE(TryGet(ObjectOf<IJSONObject>(elements[1]).Get(), u"type", type)) << "the class name of the object";
 
   ComPtr<IRasterFunctionArguments> first, second;
   ASSERT_EQ(helper->GetFunctionArguments(&first), S_OK);

@@ -207,7 +207,7 @@ TEST_F(RasterInfoFunctionTest, RawBlocksHaveTheCellsOfTheInfo) {
   const auto blocks = Chain("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}}).Query<IRawBlocks>();
   ComPtr<IPixelBlock> block;
   ASSERT_EQ(blocks->CreatePixelBlock(&block), S_OK);
-  ASSERT_EQ(blocks->ReadBlock(0, 0, 0, block), S_OK);
+  ASSERT_EQ(blocks->ReadBlock(0, 0, /*level=*/0, block), S_OK);
   EXPECT_EQ(block.Query<PixelBlock>()->Pixels<std::int16_t>(0)[0], 7);
 }
 
@@ -335,6 +335,7 @@ TEST_F(RasterInfoFunctionTest, AnotherTransformInvalidatesTheStoredOne) {
   }
 }
 
+// By an integer in "Overview", hosts request that the input's pixels are rounded and clamped to their type.
 TEST_F(RasterInfoFunctionTest, AnIntegerOverviewSetsAPixelConverterOnTheInput) {
   for (const auto& [overview, expected] : {std::pair(Variant(u"3"), false), std::pair(Variant(0), true)}) {
     const auto input = Chain("IdentityFunction", {{u"Raster", file}});

@@ -34,11 +34,14 @@ TEST(ShadedReliefTest, HasTheHueOfTheHeightAndTheBrightnessOfTheShade) {
   } cases[] = {
       {"a ramp", {{u"ColorRamp", ramp}}, {180, 0, 0}, {0, 0, 180}},
       {"a ramp's name", {{u"ColorRampName", u"Green to Blue"}}, {0, 180, 0}, {0, 0, 180}},
-      {"a colormap's name", {{u"Colormap", u"Gray"}, {u"ColormapName", u"NDVI"}}, {180, 180, 180}, {180, 180, 180}},
+      {"a name in Colormap beats ColormapName",
+       {{u"Colormap", u"Gray"}, {u"ColormapName", u"NDVI"}},
+       {180, 180, 180},
+       {180, 180, 180}},
       {"a colormap", {{u"Colormap", greens}, {u"Altitude", 90}}, {0, 255, 0}, {0, 255, 0}},
       {"a ramp beats a colormap", {{u"Colormap", greens}, {u"ColorRamp", ramp}}, {180, 0, 0}, {0, 0, 180}},
       {"a picture beats both", {{u"RGB", picture}, {u"ColorRamp", ramp}}, {180, 180, 0}, {180, 180, 0}},
-      {"an altitude out of range", {{u"Colormap", greens}, {u"Altitude", 100}}, {0, 180, 0}, {0, 180, 0}},
+      {"an altitude out of range counts as 45", {{u"Colormap", greens}, {u"Altitude", 100}}, {0, 180, 0}, {0, 180, 0}},
   };
   for (const auto& [what, values, low, high] : cases) {
     SCOPED_TRACE(what);
