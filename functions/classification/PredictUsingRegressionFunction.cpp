@@ -171,7 +171,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   String fault;
   const ComPtr<IJSONObject> json =
       FindDefinition(binding, Args::RegressionDefinitionFile, Args::RegressionDefinition, fault);
-  if (!json) return binding.Refuse(Args::Holder(binding), E_NO_DEFINITION, fault);
+  if (!json) return binding.Refuse(Args::Holder(binding), E_NO_DEFINITION, fault);  // the file or the JSON
   if (Failed(ParseRegressionDefinition(json, m_definition, fault)))
     return binding.Refuse(Args::Holder(binding), E_DEFINITION, fault);
   m_definition.source = Args::HolderAndPath(binding);

@@ -167,7 +167,7 @@ HRESULT StretchFunction::PrepareOutput(Binding& binding) {
 
 void StretchFunction::ReadSettings(const Binding& binding) {
   m_type = Args::StretchType(binding);
-  if (m_type == toviStretchHistogram) m_type = toviStretchPercentClip;
+  if (m_type == toviStretchHistogram) m_type = toviStretchPercentClip;  // another name for it
   m_output = {Args::Min(binding), Args::Max(binding)};
   binding.Typed<IStretchFunctionArguments>()->get_NumberOfStandardDeviations(&m_deviations);
   m_lowPercent = Args::MinPercent(binding);

@@ -401,7 +401,7 @@ TEST(PersistenceTest, RasterInfosAreWrittenInTheVersionOfTheDocument) {
     EXPECT_EQ(BytesLeft(stream), 0u);
     std::int32_t resampling = 0;
     copy->get_PyramidResamplingType(&resampling);
-    EXPECT_EQ(resampling, expected >= 7 ? 1 : -1);
+    EXPECT_EQ(resampling, expected >= 7 ? 1 : -1);  // older versions do not store it
   }
 }
 

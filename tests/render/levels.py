@@ -21,6 +21,7 @@ def value_at(depth):
 
 
 def column(name, depths=DEPTHS, layers=None, axis="depth", unit="m", **attributes):
+    """Writes a water column: a file whose values depend only on the depth."""
     path = f"{FOLDER}/{name}.nc"
     with netCDF4.Dataset(path, "w") as file:
         for dimension, places, units in ((axis, depths, unit), ("lat", [1.5, 0.5], "degrees_north"),

@@ -116,7 +116,7 @@ def check_measurements():
 
 
 def check_seams():
-    """If stacks overlap, a blend mixes measurements, but not classes."""
+    """If rasters with a band of classes and a band of measurements overlap, a blend mixes only the measurements."""
     stacks = []
     for left, measured in (0, 100), (200, 500):
         path = write(f"part{left}.tif", np.full((40, 40), measured, "f4"), None, (500000 + left, 10, 0, 5200000, 0, -10))

@@ -51,15 +51,15 @@ TEST(SARGeometryTest, ConvertsLocationsToPixelsAndBack) {
        [](double t, double r) {
          return WKSPoint{(r - 8e5) / 10, t / 0.002};
        }},
-      {"left", [](SARImage& i) { i.looksLeft = true; }, -1,
+      {"looks left", [](SARImage& i) { i.looksLeft = true; }, -1,
        [](double t, double r) {
          return WKSPoint{(r - 8e5) / 10, t / 0.002};
        }},
-      {"far first", [](SARImage& i) { i.beginsFar = true; }, 1,
+      {"farthest column first", [](SARImage& i) { i.beginsFar = true; }, 1,
        [](double t, double r) {
          return WKSPoint{19999 - (r - 8e5) / 10, t / 0.002};
        }},
-      {"last first", [](SARImage& i) { i.lineInterval = -0.002; }, 1,
+      {"last line first", [](SARImage& i) { i.lineInterval = -0.002; }, 1,
        [](double t, double r) {
          return WKSPoint{(r - 8e5) / 10, t / -0.002};
        }},

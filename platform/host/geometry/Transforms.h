@@ -30,6 +30,7 @@ struct IToleranceTransform : Interface<> {
 // Implemented by transforms that can prepare for many points of an area. This never changes a result.
 struct ITransformArea : Interface<> {
   static constexpr GUID iid = "45B14F29-01B8-489A-9F55-CD21EA84FD7F"_guid;
+  // The area and its cells are on the map. Callers always pass toviNativeToMap, even if they transform map points.
   virtual HRESULT Prepare(toviTransformDirection direction, double cellWidth, double cellHeight, IEnvelope* area) = 0;
 };
 

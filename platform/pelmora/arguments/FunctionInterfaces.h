@@ -19,7 +19,7 @@ struct IRasterFunction : Interface<> {
   virtual HRESULT get_Valid(VARIANT_BOOL* out) = 0;        // whether it is bound
   virtual HRESULT Update() = 0;                            // binds the last arguments again
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;  // describes the output
-  // S_FALSE is treated as success.
+  // Computes a block of `output`, beginning at the pixel `topLeft`. S_FALSE is treated as success.
   virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
 };
 

@@ -89,6 +89,7 @@ static HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     return OpenRaster(Variant(path.Text()), out);
   }
   if (const auto arguments = Query<BasicFunctionArguments>(object)) {
+    // In templates, "$$RasterValue" is the input of a function without an arguments class.
     for (const char16_t* name : {u"$$RasterValue", u"Raster", u"Rasters"})
       if (const Variant value = arguments->Value(name); !IsEmpty(value)) return OpenRaster(value, out);
   }

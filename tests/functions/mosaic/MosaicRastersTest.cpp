@@ -18,6 +18,7 @@ Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
   for (const auto& raster : rasters) list->Add(static_cast<IRaster*>(raster));
   return list;
 }
+// The numbers after the bands are the left and top edges and the cell size.
 ComPtr<Raster> Left() { return MakeRaster({3, 1, rstU8, {{10, 20, 30}}, 0, 0, 1, "EPSG:32633"}); }
 ComPtr<Raster> Right() { return MakeRaster({3, 1, rstU8, {{100, 110, hole}}, 2, 0, 1, "EPSG:32633"}); }
 

@@ -80,7 +80,7 @@ TEST(Sentinel1Test, NoiseIsSubtractedBeforeOrAfterCalibration) {
   };
   const auto denoised = denoise(image);
   ExpectConsistentReads(denoised);
-  ExpectValues(Read(denoised), {64, 0, hole});
+  ExpectValues(Read(denoised), {64, 0, hole});  // 10² - 36, and 0 because 2² is less than 36
   ExpectValues(Read(Calibrate(denoised)), {16, 0, hole});
   ExpectValues(Read(denoise(Calibrate(image))), {16, 0, hole});
 
