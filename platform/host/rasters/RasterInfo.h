@@ -59,7 +59,7 @@ struct IRasterInfo : Interface<> {
   virtual HRESULT put_Extent(IEnvelope* extent) = 0;
   virtual HRESULT get_NativeSpatialReference(ISpatialReference** out) = 0;
   virtual HRESULT put_NativeSpatialReference(ISpatialReference* reference) = 0;
-  virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;
+  virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;  // before the transform
   virtual HRESULT put_NativeExtent(IEnvelope* extent) = 0;
   virtual HRESULT get_CellSize(IPnt** out) = 0;
   virtual HRESULT put_CellSize(IPnt* size) = 0;

@@ -55,6 +55,8 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_TEXT(LowPSFieldName)
   MOSAIC_TEXT(MinPSFieldName)
   MOSAIC_TEXT(MaxPSFieldName)
+  // If the catalog lacks MinPS or MaxPS, items are used for the cell sizes of the level in this field, which LODInfos
+  // defines.
   MOSAIC_TEXT(LevelFieldName)
   MOSAIC_OBJECT(IMosaicLODInfos, LODInfos)
   virtual HRESULT get_MaxCellSize(IPnt** out) = 0;

@@ -106,6 +106,7 @@ TEST(Reflectance, UnpacksProductsThatDeclareAScale) {
   EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 1)), u"K");
 }
 
+// The gain -1 means that of the image.
 TEST(Reflectance, CompletesItsArgumentsForOneImage) {
   const auto arguments = CreateArguments(
       function, {{u"Raster", ValueOf(Image(rstU16, gains, sun))}, {u"ReflectanceGainValues", u"0.5 -1"}});
