@@ -37,6 +37,7 @@ class DatasetTools final : public AggregatedObject<ISaveAs2, ISaveAsImpl, IItemP
   // `product` is a stream with a product that reads the same data. It is replaced by one that reads the copies.
   HRESULT ExportToFolder(const char16_t* folder, VARIANT_BOOL reserved, VARIANT* product, IDataset** out) override;
   HRESULT BuildAttributeTable() override;
+  // From the distinct values of the pixels, and the number of pixels with each.
   HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) override;
   HRESULT DeleteSelf() override;
   HRESULT CanResample(VARIANT_BOOL* out) override;          // whether the function computes on any grid

@@ -21,7 +21,7 @@ class FunctionRasterDatasetName final
     const std::lock_guard lock(m_mutex);
     return m_chain;
   }
-  // Sets the chain of the dataset. Unlike putref_Function, this does not replace the function of the dataset's file.
+  // Sets the chain of the dataset. If the dataset has a file, Open still uses the chain in it.
   void SetChain(const StoredChain& chain) {
     Exchange(m_chain, chain);
     m_hasOtherFunction = m_hasOtherArguments = false;
@@ -29,9 +29,12 @@ class FunctionRasterDatasetName final
 
   HRESULT Open(IUnknown** out) override;
 
+  // Path, FullPath and ResolvedPath are the same path. put_Path makes it absolute and adds the extension "zfr";
+  // get_Path generates a path in the temporary folder if there is none.
   HRESULT put_Path(const char16_t* path) override;
   HRESULT get_Path(BSTR* out) override;
   HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(Chain().function, out); }
+  // Open uses a function or arguments that were set here instead of those in the dataset's file, which does not change.
   HRESULT putref_Function(IRasterFunction* function) override {
     m_hasOtherFunction = true;
     return Exchange(m_chain.function, function);
@@ -43,6 +46,7 @@ class FunctionRasterDatasetName final
   }
   HRESULT putref_Properties(IPropertySet* properties) override { return Exchange(m_chain.properties, properties); }
   HRESULT get_Properties(IPropertySet** out) override { return CopyToOut(Chain().properties, out); }
+  // The name that users see.
   HRESULT put_BrowseName(const char16_t* text) override { return SetMember(m_browseName, View(text)); }
   HRESULT get_BrowseName(BSTR* out) override { return CopyToOut(m_browseName, out); }
 
@@ -62,6 +66,7 @@ class FunctionRasterDatasetName final
   HRESULT get_TagIntegerAgain(std::int32_t* out) override { return get_TagInteger(out); }
   HRESULT get_Table(IClass** out) override;
   HRESULT putref_Table(IUnknown* table) override;
+  // The copy, and the function datasets that it reads, get paths of new files in the temporary folder.
   HRESULT CreateCopyWithNewPaths(IName** out) override;
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return CopyToOut(m_reference, out); }
@@ -73,6 +78,7 @@ class FunctionRasterDatasetName final
   HRESULT put_Metadata(IMetadataDocument* document) override;
   HRESULT Synchronize() override;
   HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return SetOut(VARIANT_TRUE, out); }
+  // The type of the dataset in a database. Function datasets have none.
   HRESULT get_NativeType(IUnknown** out) override { return SetOut(nullptr, out, S_FALSE); }
 
   HRESULT GetClassID(GUID* out) override { return SetOut(CLSID_FunctionRasterDatasetName, out); }

@@ -27,7 +27,7 @@ ComPtr<IArray> StoredChain::ToArray() const {
 }
 
 HRESULT StoredChain::Save(IStream* stream, bool clearDirty) {
-  const DocumentNames names;
+  const DocumentNames names;  // stores the name of a dataset only once, even if it is used several times
   RETURN_IF_FAILED(SaveObject(function, stream, clearDirty));
   const auto list = ElementsOf(arguments.Query<IArray>().Get());
   RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(list.size())));

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// The property with the path of the file and the item that a dataset stands for.
+// The property of a dataset that was made from a product: the path of the product, and the name of the item in it.
 inline constexpr const char16_t* itemPathProperty = u"CatalogPath";
 
 // The property with a raster info, which has computed statistics, and what a host has stated about the pixels.

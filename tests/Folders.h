@@ -39,7 +39,7 @@ class FolderTest : public ::testing::Test {
   ComPtr<BasicRasterDataset> SaveChain(const ComPtr<BasicRasterDataset>& chain, TextView name) const {
     ComPtr<IDataset> saved;
     EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(name)).c_str(), Workspace(FolderOf(name)),
-                                                                nullptr, &saved),
+                                                                /*format=*/nullptr, &saved),
               S_OK)
         << ToUtf8(ErrorText());
     return saved.Query<BasicRasterDataset>();

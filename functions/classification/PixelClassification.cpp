@@ -20,8 +20,8 @@ class PixelClassification final : public Classification {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     RETURN_IF_FAILED(m_classifier->Prepare());
     std::atomic<bool> allHaveClasses = true;
-    RETURN_IF_FAILED(MapRunsAcrossBands(m_inputs, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
-                                        [&](const Run<double>& run) {
+    RETURN_IF_FAILED(MapRunsAcrossBands(m_inputs, request, out, /*outputs=*/1,
+                                        Store::TruncateWrap.With(Store::NaN::Invalid), [&](const Run<double>& run) {
                                           if (m_needsFiniteValues) MaskInfiniteValues(run);
                                           if (!ClassifyValid(run)) allHaveClasses = false;
                                         }));

@@ -86,7 +86,7 @@ HRESULT BlurredDataset::ReadNative(const NativeWindow& window, std::span<const s
   const Smoothing smoothing{m_blur.across, m_blur.down, factor, Store::RoundClamp, m_samples ? &needed : nullptr};
   std::vector<RowSmoother> smoothers;
   for (std::int32_t band = 0; band < block.Bands(); ++band)
-    smoothers.emplace_back(smoothing, block, band, 0, block.Height());
+    smoothers.emplace_back(smoothing, block, band, /*first=*/0, /*end=*/block.Height());
   block.Clear();
 
   const std::int32_t width = block.Width() + 2 * radiusX, stripRows = std::max(pixelsOfStrip / width, 1);

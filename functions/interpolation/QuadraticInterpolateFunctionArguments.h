@@ -11,7 +11,9 @@ struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "D4933C75-8395-4D7D-8836-353882ACF28C"_guid;
   ARGUMENT_WITHOUT_ACCESSORS(
       ITable*, PointFeatureClass, .alias = u"Table", .acceptsCatalogFields = false, .need = Need::Always,
-      .help = u"The observations: a vector file of points with a date field, with ten or more points per cell.")
+      .help =
+          u"The observations: a vector file of points with a date field. Cells with fewer than ten points, over all "
+          u"periods, are NoData.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, ValueField, .need = Need::Depends,
@@ -29,7 +31,8 @@ struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
   ARGUMENT(IQueryFilter*, SelectionFilter, .acceptsCatalogFields = false)
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-                             .acceptsCatalogFields = false)
+                             .acceptsCatalogFields = false,
+                             .help = u"The periods of the output, instead of those in RasterInfo.")
 };
 
 class QuadraticInterpolateFunctionArguments final : public FunctionArguments<IQuadraticInterpolateFunctionArguments> {

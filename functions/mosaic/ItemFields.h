@@ -14,8 +14,9 @@ struct ItemFields {
   std::int32_t identifier, shape;
   // PS means pixel size. An item is shown at cell sizes from MinPS to MaxPS; its own cell size is LowPS.
   std::int32_t minPS, maxPS, lowPS, level;
-  std::int32_t category, candidate;
-  std::int32_t zOrder, sOrder, sLevelPS, order;  // by which items are sorted; S means seamline
+  std::int32_t category;                         // see ItemCategory
+  std::int32_t candidate;                        // with seamlines, only items with a number above 0 are shown
+  std::int32_t zOrder, sOrder, sLevelPS, order;  // by which items are sorted; S: for seamlines
   std::int32_t lock;                             // compared with MosaicSettings::lockRasterIds
   std::int32_t centerX, centerY, centerZ, nadirX, nadirY;
 };

@@ -28,7 +28,7 @@ struct MosaicSettings {
   ComPtr<IMapPoint> viewpoint = {};    // the place that is viewed; the closest items are on top
   ComPtr<IMapPoint> viewerPoint = {};  // from where it is viewed; items seen from a similar direction are on top
   bool isAscending = true;
-  double cellSizeTolerance = 0.8;
+  double cellSizeTolerance = 0.8;  // relative difference up to which the cell sizes of items are equivalent
 
   // ---- merging
   rstMosaicOperatorType operatorType = rstMosaicFirst;

@@ -14,6 +14,7 @@ class CellsOnGround {
   CellsOnGround(std::span<const SwathPart> parts, const SwathGeometry& measures);
 
   // Gives each pixel between neighbouring cells the value of the nearest cell, or NoData if that cell has none.
+  // `parts` are those of the constructor.
   HRESULT GridNearest(std::span<const SwathPart> parts, const BlockPlace& place, PixelBlock& block) const;
   // Averages the cells within twice the usual distance of neighbours, weighted by 1 / distance².
   HRESULT GridInverseDistance(const BlockPlace& place, PixelBlock& block) const;

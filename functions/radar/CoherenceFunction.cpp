@@ -76,6 +76,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   const bool keepsPhases = requestedType == rstComplexF32 || requestedType == rstComplexF64;
   RETURN_IF_FAILED(DescribeRadar(binding, m_image,
                                  {.values = ResultValues::NewQuantity,
+                                  // replaces any other type that the host has requested
                                   .pixelType = Forced(keepsPhases ? requestedType : rstF32),
                                   .onlyRequestedBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);

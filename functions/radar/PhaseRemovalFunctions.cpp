@@ -59,7 +59,7 @@ class PhaseRemoval : public RadarFunction {
   }
 
   Input m_reference;
-  WKSPoint m_corner{};
+  WKSPoint m_corner{};  // the upper left one of the interferogram
 };
 
 class SubtractFlatEarthPhaseFunction final : public PhaseRemoval {

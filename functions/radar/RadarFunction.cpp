@@ -29,6 +29,7 @@ static void StatePowerUnit(Binding& binding) {
 HRESULT DescribePower(Binding& binding, Input& image, bool changesSamples) {
   RETURN_IF_FAILED(DescribeRadar(binding, image,
                                  {.values = ResultValues::NewQuantity,
+                                  // unless the host requests another type; later Binds keep it
                                   .pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
                                   .onlyRequestedBands = true}));
   if (changesSamples) StatePowerUnit(binding);

@@ -13,7 +13,7 @@ inline constexpr double noNoDataValue = -1;  // pixels outside all regions keep 
 struct RegionGrowSeed {
   std::int64_t column, row;
   std::int64_t radius;  // in cells; a region contains distances below it, so 1 means only the pixel of the seed
-  // A pixel belongs to the region if its distance from the seed's pixel, over all bands, is smaller.
+  // A pixel belongs to the region if its colour differs less from that of the seed (Euclidean distance over all bands).
   double similarityThreshold;
   double fillValue;
 };

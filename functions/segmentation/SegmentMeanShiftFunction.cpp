@@ -50,7 +50,7 @@ HRESULT SplitLargeSegments(double maximumPixels, const PixelBlock& image, const 
       forEachPixel([&](const Piece& piece, std::int64_t pixel, std::int64_t) {
         for (std::int32_t band = 0; band < image.Bands(); ++band) {
           const double mean = static_cast<double>(piece.sums[band]) / static_cast<double>(piece.pixels);
-          segments.Pixels(band)[pixel] = static_cast<std::uint8_t>(std::max(mean, 1.0) + 0.5);
+          segments.Pixels(band)[pixel] = static_cast<std::uint8_t>(std::max(mean, 1.0) + 0.5);  // 0 is NoData
         }
       });
       forEachPixel([](Piece& piece, std::int64_t, std::int64_t) { piece = {}; });

@@ -192,8 +192,8 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
   if (!cube.variables.front().Find(m_parameters.dimension)->IsTime())
     return binding.Refuse(Args::DimensionName, E_INVALIDARG);
   for (const CubeVariable& variable : aggregated.variables) {
-    const DimensionValue all = variable.Find(m_parameters.dimension)->values.front();
-    if (!(all.end - all.start > minimumDays)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);
+    const DimensionValue wholeSpan = variable.Find(m_parameters.dimension)->values.front();
+    if (!(wholeSpan.end - wholeSpan.start > minimumDays)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);
   }
   if (!Args::SeasonalPeriod.IsGiven(binding)) return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG);
   m_season = SourceTimeUnit(Args::SeasonalPeriod(binding));

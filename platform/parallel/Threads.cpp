@@ -132,13 +132,14 @@ HRESULT ParallelParts(std::int64_t count, std::int64_t step, std::int64_t fewest
 HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
   constexpr std::int64_t partsOfThread = 16;
   static const std::int64_t most = GetProcessorCount();
-  return DistributeParts(count, 1, most, most * partsOfThread, body);
+  return DistributeParts(count, /*step=*/1, most, most * partsOfThread, body);
 }
 
 HRESULT WorkTogether(std::int32_t threads, FunctionRef<HRESULT()> work) {
   const std::int32_t all = AllowedThreads(GetProcessorCount());
   return DistributeParts(
-      threads, 1, threads, threads, [&](std::int64_t, std::int64_t) { return work(); }, std::max(all / threads, 1));
+      threads, /*step=*/1, threads, threads, [&](std::int64_t, std::int64_t) { return work(); },
+      std::max(all / threads, 1));
 }
 
 }  // namespace tovi

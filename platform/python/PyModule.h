@@ -17,12 +17,14 @@ struct IPyModule : Interface<> {
   virtual HRESULT GetParameterInfo(IArray** out) = 0;                                 // parameter_info()
   virtual HRESULT GetConfiguration(IPropertySet* arguments, IPropertySet** out) = 0;  // configuration(arguments)
   // update_raster_info(arguments, inputs, output). The lists are parallel, with null for anything that an input lacks.
+  // `blocks` has all pixels of the inputs that the class has asked to read in advance.
   virtual HRESULT UpdateRasterInfo(IPropertySet* arguments, IStringArray* names, IArray* infos, IArray* keyMetadata,
                                    IArray* blocks, IRasterInfo3* output) = 0;
   // select_rasters(top_left, properties, shape). Null means all inputs.
   virtual HRESULT SelectRasters(IPnt* topLeft, IRasterProps* properties, IPixelBlock* output, IPropertySet** out) = 0;
   // update_pixels(inputs, top_left, properties, configuration, output). S_FALSE means that the caller fills the block
-  // as if there were no function. The masks of `output` are already set, and the class may change them.
+  // as if there were no function. The masks of `output` are already set, and the class may change them. If `references`
+  // is not null, the inputs are these paths instead of blocks.
   virtual HRESULT UpdatePixels(IStringArray* names, IArray* blocks, IVariantArray* references, IPnt* topLeft,
                                IRasterProps* properties, IPropertySet* configuration, IPixelBlock* output) = 0;
   // update_key_metadata(names, band, values). Without names, all keys are requested. Band -1 is the raster itself.

@@ -34,7 +34,7 @@ struct IClassFactory : Interface<> {
 // Implemented by the factory of a class that has one instance per thread.
 struct ISingleton : Interface<> {
   static constexpr GUID iid = "932AB930-A190-11D1-8467-0000F875B9C6"_guid;
-  virtual HRESULT ReleaseInstance() = 0;
+  virtual HRESULT ReleaseInstance() = 0;  // that of the calling thread, unless it is still used
 };
 
 // Creates an object and returns the interface `iid`; null after a failure. With an outer object, only IUnknown is

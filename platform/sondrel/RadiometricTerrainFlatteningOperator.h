@@ -21,8 +21,9 @@ class RadiometricTerrainFlatteningOperator {
   // Returns E_FAIL if the product lacks metadata of its geometry.
   HRESULT Create(const SARProperties& keys, Parameters parameters);
 
-  // Converts samples of beta nought to `product`. `place` is the position of the first sample in the whole image.
-  // Pixels in shadow or without an elevation become invalid and get the NoData value of radar rasters.
+  // Converts samples of beta nought to `product`. Real samples are powers (`arePowers`) or amplitudes. `place` is the
+  // position of the first sample in the whole image. Pixels in shadow or without an elevation become invalid and get
+  // the NoData value of radar rasters.
   HRESULT ProcessBlock(RadarUtil::ImagePlace place, const PixelBlock& samples, bool arePowers, PixelBlock& out) const;
 
  private:

@@ -6,14 +6,16 @@ namespace tovi {
 // key properties of a raster
 inline constexpr const char16_t* c_name_ABPP = u"ABPP";  // actual bits per pixel
 inline constexpr const char16_t* c_name_AcquisitionDate = u"AcquisitionDate";
-inline constexpr const char16_t* c_name_BandProperties = u"BandProperties";
+inline constexpr const char16_t* c_name_BandProperties = u"BandProperties";  // a list with a property set for each band
 // The number that is stored for a reflectance of 1 at the bottom of the atmosphere (BOA).
 inline constexpr const char16_t* c_name_BOA_Quantification_Value = u"BOA_Quantification_Value";
 inline constexpr const char16_t* c_name_ChangeAnalysisParameters = u"ChangeAnalysisParameters";
 inline constexpr const char16_t* c_name_CloudCover = u"CloudCover";
+// The part of a product, like "MS" (multispectral) or a swath.
 inline constexpr const char16_t* c_name_DatasetTag = u"DatasetTag";
 inline constexpr const char16_t* c_name_DataType = u"DataType";
 inline constexpr const char16_t* c_name_Footprint = u"Footprint";
+// Cell sizes that hosts state, in map units. Reprojection converts them.
 inline constexpr const char16_t* c_name_HighCellSize = u"HighCellSize";
 inline constexpr const char16_t* c_name_LowCellSize = u"LowCellSize";
 inline constexpr const char16_t* c_name_MaxCellSize = u"MaxCellSize";
@@ -23,11 +25,13 @@ inline constexpr const char16_t* c_name_VisibleBandID = u"VisibleBandID";
 inline constexpr const char16_t* c_name_Memoization = u"Memoization";  // 0: hosts do not cache the output
 inline constexpr const char16_t* c_name_OffNadir = u"OffNadir";
 inline constexpr const char16_t* c_name_ParentRasterType = u"ParentRasterType";
+// The name of the template that created the dataset.
 inline constexpr const char16_t* c_name_ParentTemplate = u"ParentTemplate";
 inline constexpr const char16_t* c_name_ProcessingHistory = u"ProcessingHistory";
+// 0: the overviews are computed by reads, not stored.
 inline constexpr const char16_t* c_name_RealPyramidLevel = u"RealPyramidLevel";
 inline constexpr const char16_t* c_name_SARDataType = u"SARDataType";
-inline constexpr const char16_t* c_name_Segmented = u"Segmented";
+inline constexpr const char16_t* c_name_Segmented = u"Segmented";  // whether each pixel has the colour of its segment
 inline constexpr const char16_t* c_name_SensorName = u"SensorName";
 inline constexpr const char16_t* c_name_SensorAzimuth = u"SensorAzimuth";
 inline constexpr const char16_t* c_name_SensorElevation = u"SensorElevation";
@@ -40,7 +44,7 @@ inline constexpr const char16_t* c_name_Unit = u"Unit";
 inline constexpr const char16_t* c_name_BandName = u"BandName";
 inline constexpr const char16_t* c_name_BOA_Add_Offset = u"BOA_Add_Offset";
 inline constexpr const char16_t* c_name_IsBadBand = u"IsBadBand";
-inline constexpr const char16_t* c_name_ProductBand = u"ProductBand";
+inline constexpr const char16_t* c_name_ProductBand = u"ProductBand";  // the name of the band in its product, like "B4"
 inline constexpr const char16_t* c_name_RadianceGain = u"RadianceGain";
 inline constexpr const char16_t* c_name_RadianceBias = u"RadianceBias";
 inline constexpr const char16_t* c_name_ReflectanceGain = u"ReflectanceGain";

@@ -13,7 +13,7 @@ namespace {
 class Listener final : public Object<IFunctionRasterDatasetEvents> {
  public:
   std::vector<std::string> heard;
-  bool throws = false;
+  bool throws = false;  // neither this nor the returned error may affect the dataset and other listeners
 
   HRESULT OnDatasetEvent(const char16_t* event, const VARIANT& value) override {
     BString name;
@@ -263,7 +263,7 @@ TEST_F(DatasetIdentity, ReadsFromReplacedPaths) {
     const String old[] = {PathOf(from)}, replacement[] = {PathOf(to)};
     return paths->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement));
   };
-  EXPECT_EQ(replace(u"dat", u"new"), S_FALSE);
+  EXPECT_EQ(replace(u"dat", u"new"), S_FALSE);  // only whole names of folders are replaced
   ASSERT_EQ(replace(u"data", u"new"), S_OK);
   ExpectValues(Read(chain->FullRaster()), {15, 16});
   // Paths are also replaced inside a nested chain. Its own file does not change.

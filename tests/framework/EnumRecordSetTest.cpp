@@ -72,6 +72,7 @@ TEST_F(EnumRecordSetTest, ReturnsTheRecordsOfOneItemAfterTheOther) {
   EXPECT_EQ(records->Next(&found), E_PENDING);
 }
 
+// Depth_Min and Depth_Max of an item show whether a record's Depth can fulfil the clause.
 TEST_F(EnumRecordSetTest, SkipsItemsWithoutSelectedRecords) {
   const auto filter = MakeQueryFilter({.whereClause = u"Depth > 1 OR Depth = 1"});
   VARIANT_BOOL isFiltered = VARIANT_FALSE;
@@ -90,14 +91,15 @@ TEST_F(EnumRecordSetTest, SkipsItemsWithoutSelectedRecords) {
   EXPECT_EQ(records->Next(&found), S_FALSE);
 }
 
-// A host may use the items' statistics of their records only if no record is filtered out.
+// A host may use the items' statistics of their records only if no record is filtered out. TrajectoryID is the
+// identifier of an item, so it selects all records of some items.
 TEST_F(EnumRecordSetTest, TellsWhetherItemsReturnAllTheirRecords) {
   const auto identifiers = Make<IdentifierSet>();
   const std::pair<ComPtr<QueryFilter>, bool> cases[] = {
       {MakeQueryFilter({}), false},
       {MakeQueryFilter({.whereClause = u"TrajectoryID IN (1, 3)"}), false},
       {MakeQueryFilter({.whereClause = u"TrajectoryID = 3 AND Depth > 1"}), true},
-      {MakeQueryFilter({.whereClause = u"Name = 'x'"}), true},  // does not filter items
+      {MakeQueryFilter({.whereClause = u"Name = 'x'"}), true},  // a field that only the records have
       {MakeQueryFilter({.identifiers = identifiers}), true},
       {MakeQueryFilter({.geometry = MakeEnvelope({0, 0, 1, 1})}), true},
   };

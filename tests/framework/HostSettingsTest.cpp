@@ -27,6 +27,7 @@ TEST(HostSettingsTest, ATemplateAndItsFunctionShareTheirSettings) {
   for (const auto& function : {inner, chain.Query<IRasterFunction>(), copy, innerCopy})
     EXPECT_EQ(ResamplingOf(function), -1);
 
+  // Flags for stored properties of the function's dataset that are no longer valid.
   std::int32_t invalid = 0;
   inner.Query<IRasterFunction2>()->put_InvalidDatasetProperties(InvalidStatistics);
   chain.Query<IRasterFunction2>()->put_InvalidDatasetProperties(InvalidTransform);
@@ -95,7 +96,7 @@ void ExpectSupportedFrom(IUnknown* object, std::int32_t first) {
 TEST(HostSettingsTest, ClassesKnowTheOldestVersionThatSupportsThem) {
   const struct {
     const char* function;
-    std::int32_t supported, stored;
+    std::int32_t supported, stored;  // the first document versions that support the class, and that can store it
   } cases[] = {{"SelectionFunction", 5, 4},
                {"TableFunction", 5, 5},
                {"BufferedRasterFunction", 7, 6},
@@ -108,6 +109,7 @@ TEST(HostSettingsTest, ClassesKnowTheOldestVersionThatSupportsThem) {
     EXPECT_EQ(SaveObject(CreateFunction(name), Make<VersionedStream>(stored)), S_OK);
     EXPECT_EQ(SaveObject(CreateFunction(name), Make<VersionedStream>(stored - 1)), E_FAIL);
   }
+  // The same interface with another identifier.
   ExpectSupportedFrom<IDocumentVersionSupportGEN>(Create<IUnknown>(CLSID_ArgumentArray), 4);
   ExpectSupportedFrom<IDocumentVersionSupportGEN>(Create<IUnknown>(CLSID_RasterFunctionTableName), 10);
 }

@@ -35,6 +35,7 @@ for folder, value in ("year", 1), ("another", 2):
     for month in "0503", "0601":
         write(f"{folder}/images/vh_2023{month}.tif", np.full((3, 4), value, "f4"))
     write(f"{folder}/factor.tif", np.full((3, 4), 10 * value, "f4"))
+# "@0" is the slice to which the function is applied.
 product = {"rasterFunction": "Arithmetic",
            "rasterFunctionArguments": {"Raster": "@0", "Raster2": "factor.tif", "Operation": "Product"}}
 for chain in "all.zfr", "all.zfrx":

@@ -79,6 +79,7 @@ def cube(path, unit=None, **attributes):
     return path[:-3] + "nc"
 
 
+# Label, pixel type and values; a function that declares what they are, and returns the new path; the compared band.
 CODES = [
     ("colours of classes", "u1", cover, lambda path: ramp(path, 95)),
     ("names of classes", "u2", corine, name_classes),

@@ -192,6 +192,7 @@ def check_calendars():
         (one, own), (other, others) = files[i], files[k]
         length = min(len(own[0]), len(others[0]))  # climatologies have no year
         known = {date[-length:] for date in own} & {date[-length:] for date in others}
+        # The first three files have the standard calendar, and the others noleap.
         has = lambda date: date[-length:] in known and (date in real or i // 3 == k // 3)
         counts = [sum(map(has, dates)) for dates in (own, others)]
         shown = counts[len(own[0]) < len(others[0])]

@@ -60,6 +60,7 @@ def lee(model, u=1.1, n=0.4):
 
 
 def refined_lee(z, m, s, around, distance):
+    """Uses only the half of the window that lies on the pixel's side of the strongest edge."""
     around = around.reshape(7, 7, *z.shape)
     out = np.empty(z.shape)
     for place in np.ndindex(z.shape):

@@ -57,7 +57,8 @@ TEST(SensorModelXformTest, UsesTheHeightsOfAnElevationRaster) {
   // The ground rises by 4 m per cell of 0.01° towards the east, from 0 at 3°.
   Values heights;
   for (int i = 0; i < 200 * 100; ++i) heights.push_back(i % 200 * 4 + 2);
-  const auto elevation = MakeRaster({200, 100, rstF32, {heights}, 3, 1, 0.01, "EPSG:4326"});
+  const auto elevation =
+      MakeRaster({200, 100, rstF32, {heights}, /*left=*/3, /*top=*/1, /*cellSize=*/0.01, "EPSG:4326"});
   const auto image = OpenRadarProduct(CircularProduct());
   const auto transform =
       RadarUtil::GetSARXform2(image->view.Dataset(), model, elevation, /*correctsGeoid=*/false, /*constantZ=*/0);
@@ -78,7 +79,7 @@ TEST(SensorModelXformTest, UsesTheHeightsOfAnElevationRaster) {
 // At the edge of an elevation raster, the ground may have a step. The iteration along a line of sight does not converge
 // there, but the pixel must map back to itself.
 TEST(SensorModelXformTest, PixelsOfACliffMapBackToThemselves) {
-  const auto elevation = MakeRaster({1, 1, rstF32, {{1000}}, 3, 1, 1, "EPSG:4326"});
+  const auto elevation = MakeRaster({1, 1, rstF32, {{1000}}, /*left=*/3, /*top=*/1, /*cellSize=*/1, "EPSG:4326"});
   const auto transform = RadarUtil::GetSARXform2(OpenRadarProduct(CircularProduct())->view.Dataset(), model, elevation,
                                                  /*correctsGeoid=*/false, /*constantZ=*/0);
   const WKSPoint foot = ExpectedPixel(4, 0.6, 0), top = ExpectedPixel(4, 0.6, 1000);
@@ -87,7 +88,8 @@ TEST(SensorModelXformTest, PixelsOfACliffMapBackToThemselves) {
   ExpectNear({back.x, back.y}, {pixel.x, pixel.y}, 1e-3);
 }
 
-// Two bursts of 5000 lines. The second one begins at 8 s, and is used from 9 s on.
+// Two bursts of 5000 lines, or 10 s. The second one begins at 8 s, and is used from 9 s on. Its first line is line 4000
+// of a continuous image, but line 5000 if the bursts are stacked.
 TEST(SensorModelXformTest, RowsAreThoseOfStackedBurstsOrOfAContinuousImage) {
   auto keys = CircularProduct();
   keys["Burst_Rows"] = "5000";

@@ -21,8 +21,8 @@ bool DocumentPart::Has(const char16_t* name) const {
   return TryGet(m_json, name, value);
 }
 
-HRESULT DocumentPart::RefuseKind(const char16_t* name, TextView kind) const {
-  return Refuse(name, Has(name) ? u"is " + String(kind) : u"is missing");
+HRESULT DocumentPart::RefuseType(const char16_t* name, TextView wrongType) const {
+  return Refuse(name, Has(name) ? u"is " + String(wrongType) : u"is missing");
 }
 
 HRESULT DocumentPart::RefuseCount(const char16_t* name, std::int64_t count, std::int64_t wanted) const {
@@ -36,7 +36,8 @@ HRESULT DocumentPart::GetNumbers(const char16_t* name, std::vector<T>& out) cons
   if (Failed(Get(name, list))) return E_FAIL;
   const std::int64_t invalid = ReadNumberList(list.Get(), out);
   if (invalid < 0) return S_OK;
-  return Refuse((name + (u"[" + To<String>(Variant(invalid)) + u"]")).c_str(), u"is " + String(KindOf(T())), E_FAIL);
+  return Refuse((name + (u"[" + To<String>(Variant(invalid)) + u"]")).c_str(), u"is " + String(TextOfWrongType(T())),
+                E_FAIL);
 }
 template HRESULT DocumentPart::GetNumbers(const char16_t*, std::vector<double>&) const;
 template HRESULT DocumentPart::GetNumbers(const char16_t*, std::vector<std::int32_t>&) const;
@@ -48,7 +49,7 @@ HRESULT DocumentPart::GetParts(const char16_t* name, std::vector<DocumentPart>& 
   for (const Variant& element : ElementsOf(list)) {
     const String place = name + (u"[" + To<String>(Variant(std::ssize(out))) + u"]");
     ComPtr<IJSONObject> object = ObjectOf<IJSONObject>(element);
-    if (!object) return Refuse(place.c_str(), u"is " + String(KindOf(object)));
+    if (!object) return Refuse(place.c_str(), u"is " + String(TextOfWrongType(object)));
     out.push_back(DocumentPart(std::move(object), m_path + place + u".", m_fault));
   }
   return S_OK;

@@ -18,7 +18,7 @@ class DocumentPart {
   // Returns a required member: bool, std::int32_t, double, String or a pointer to an interface.
   template <class T>
   HRESULT Get(const char16_t* name, T& out) const {
-    return TryGet(m_json, name, out) ? S_OK : RefuseKind(name, KindOf(out));
+    return TryGet(m_json, name, out) ? S_OK : RefuseType(name, TextOfWrongType(out));
   }
   // Returns a required list of numbers.
   template <class T>
@@ -39,13 +39,14 @@ class DocumentPart {
   DocumentPart(ComPtr<IJSONObject> json, String path, String* fault)
       : m_json(std::move(json)), m_path(std::move(path)), m_fault(fault) {}
 
-  static TextView KindOf(bool) { return u"neither true nor false"; }
-  static TextView KindOf(std::int32_t) { return u"no whole number"; }
-  static TextView KindOf(double) { return u"no number"; }
-  static TextView KindOf(const String&) { return u"no text"; }
-  static TextView KindOf(const ComPtr<IJSONArray>&) { return u"no list"; }
-  static TextView KindOf(const ComPtr<IJSONObject>&) { return u"no object"; }
-  HRESULT RefuseKind(const char16_t* name, TextView kind) const;
+  // What a member of another type is, for messages.
+  static TextView TextOfWrongType(bool) { return u"neither true nor false"; }
+  static TextView TextOfWrongType(std::int32_t) { return u"no whole number"; }
+  static TextView TextOfWrongType(double) { return u"no number"; }
+  static TextView TextOfWrongType(const String&) { return u"no text"; }
+  static TextView TextOfWrongType(const ComPtr<IJSONArray>&) { return u"no list"; }
+  static TextView TextOfWrongType(const ComPtr<IJSONObject>&) { return u"no object"; }
+  HRESULT RefuseType(const char16_t* name, TextView wrongType) const;
   HRESULT RefuseCount(const char16_t* name, std::int64_t count, std::int64_t wanted) const;
 
   ComPtr<IJSONObject> m_json;

@@ -55,11 +55,12 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
     if (!StagingFolder::AwaitDelivery(place)) return nullptr;  // another process may be replacing the files
-    const NamedDataset named(place.native());
+    const NamedDataset namedByUser(place.native());
     constexpr const char* options[] = {writesNothingBeside, nullptr};
     return GDALDatasetUniquePtr(
         GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR, nullptr, options));
   };
+  // Files in a cloud may need a signature. If the path has none, an earlier one for the same folder is used.
   const std::filesystem::path fullPath = ToFileName(WithSignature(WithoutSignature(path)));
   file = open(fullPath);
   if (file) RETURN_IF_FAILED(FindOnlyLayer(*file, path, layer));
@@ -146,7 +147,7 @@ HRESULT LargeLayer::Init(OpenedLayer opened) {
 
 HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
   constexpr int mostInBag = 10000;
-  constexpr std::size_t mostBytes = 1 << 16;  // larger shapes get a bag of their own
+  constexpr std::size_t mostBytes = 1 << 16;  // larger shapes get a bag of their own, and a number
   const GdalUse gdal;
   OpenedLayer opened;
   {

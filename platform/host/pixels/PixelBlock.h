@@ -23,9 +23,10 @@ struct IPixelBlock : Interface<> {
   virtual HRESULT get_Planes(std::int32_t* out) = 0;
   virtual HRESULT get_PixelType(std::int32_t band, std::int32_t* out) = 0;
   virtual HRESULT get_BytesPerPixel(std::int32_t* out) = 0;
+  // Empty if the pixel is invalid. Returns only the first value of a series, and the real part of a complex number.
   virtual HRESULT get_Value(std::int32_t band, std::int32_t column, std::int32_t row, VARIANT* out) = 0;
-  virtual HRESULT get_HasData(VARIANT_BOOL* out) = 0;
-  virtual HRESULT Reset() = 0;
+  virtual HRESULT get_HasData(VARIANT_BOOL* out) = 0;  // whether any pixel is valid
+  virtual HRESULT Reset() = 0;                         // makes all pixels 0 and invalid
 };
 
 struct IPixelBlock3 : Interface<> {

@@ -9,8 +9,8 @@ namespace tovi {
 // Levels of detail: numbers for cell sizes, which readers use as keys of their caches.
 struct IRasterLODInfos : Interface<> {
   static constexpr GUID iid = "2EE0F992-E4CB-429D-B663-7A12213B0CD1"_guid;
-  virtual HRESULT get_BaseLevel(std::int32_t* out) = 0;
-  virtual HRESULT GetLevel(double x, double y, std::int32_t* out) = 0;
+  virtual HRESULT get_BaseLevel(std::int32_t* out) = 0;                       // the number of the first level
+  virtual HRESULT GetLevel(double x, double y, std::int32_t* out) = 0;        // for reads with this cell size
   virtual HRESULT GetCellSize(std::int32_t level, double* x, double* y) = 0;  // E_FAIL if there is no such level
 };
 struct IRasterLODInfos2 : Interface<IRasterLODInfos> {
@@ -47,6 +47,7 @@ struct IRasterInfo : Interface<> {
   virtual HRESULT put_BlockWidth(std::int32_t value) = 0;
   virtual HRESULT get_BlockHeight(std::int32_t* out) = 0;
   virtual HRESULT put_BlockHeight(std::int32_t value) = 0;
+  // The levels of the overviews. There are none if the first level is above the maximum.
   virtual HRESULT get_FirstPyramidLevel(std::int32_t* out) = 0;
   virtual HRESULT put_FirstPyramidLevel(std::int32_t value) = 0;
   virtual HRESULT get_MaximumPyramidLevel(std::int32_t* out) = 0;
@@ -58,7 +59,7 @@ struct IRasterInfo : Interface<> {
   virtual HRESULT put_Extent(IEnvelope* extent) = 0;
   virtual HRESULT get_NativeSpatialReference(ISpatialReference** out) = 0;
   virtual HRESULT put_NativeSpatialReference(ISpatialReference* reference) = 0;
-  virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;
+  virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;  // before the transform
   virtual HRESULT put_NativeExtent(IEnvelope* extent) = 0;
   virtual HRESULT get_CellSize(IPnt** out) = 0;
   virtual HRESULT put_CellSize(IPnt* size) = 0;
@@ -104,7 +105,7 @@ struct IRasterInfo3 : Interface<IRasterInfo2> {
   virtual HRESULT put_ValuePair(IPnt* pair) = 0;
   virtual HRESULT get_PyramidResamplingType(std::int32_t* out) = 0;
   virtual HRESULT put_PyramidResamplingType(std::int32_t value) = 0;
-  virtual HRESULT get_PacketSize(std::int32_t* out) = 0;
+  virtual HRESULT get_PacketSize(std::int32_t* out) = 0;   // tiles along each side of a packet, in a tile cache
   virtual HRESULT put_PacketSize(std::int32_t value) = 0;  // at least 1
   virtual HRESULT get_CompressionQuality(std::int32_t* out) = 0;
   virtual HRESULT put_CompressionQuality(std::int32_t value) = 0;
@@ -113,6 +114,7 @@ struct IRasterInfo3 : Interface<IRasterInfo2> {
   virtual HRESULT get_MdInfo(IUnknown** out) = 0;  // null and S_FALSE if there is none or it is empty
   virtual HRESULT put_MdInfo(IUnknown* info) = 0;
   virtual HRESULT get_AttributeTableRowCount(std::int32_t* out) = 0;
+  // How long an attribute table may be to be stored completely in documents. Of longer ones, only some rows are stored.
   virtual HRESULT get_AttributeTableRowLimit(std::int32_t* out) = 0;
   virtual HRESULT put_AttributeTableRowLimit(std::int32_t value) = 0;
 };
@@ -148,7 +150,7 @@ inline constexpr GUID CLSID_RasterInfos = "F01B2CC6-A685-456D-B23F-909596DFD9A2"
 
 // Removes what is no longer true after the pixels have changed; the attribute table stays.
 void RemoveColormapStatsHistograms(IRasterInfo3* info);
-// Declares that the output is computed slice by slice, whatever its input is.
+// Declares that the output is computed slice by slice, even if the input computes only whole series of pixels.
 void RemoveTranspose(IRasterInfo3* info);
 
 }  // namespace tovi

@@ -264,7 +264,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
 
   HandlePool m_handles;
   std::unique_ptr<StripReader> m_strips;  // null unless the file is compressed in wide strips
-  bool m_isUnplaced = false;
+  bool m_isUnplaced = false;              // the file does not say where on the map the pixels lie
   std::vector<StoredBand> m_bands;
   std::int32_t m_opacity = -1;   // the band with the opacity of the others; -1 if there is none
   std::vector<int> m_overviews;  // GDAL's index of each

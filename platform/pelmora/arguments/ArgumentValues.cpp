@@ -375,7 +375,7 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
 // Reads an object that need not declare its type. Fails if the class does not know a member, which the message names.
 // S_FALSE if the JSON does not describe an object of the class.
 HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
-  const WatchedMembers members(json);
+  const WatchedMembers members(json);  // records which members the class reads
   Variant declared;
   ComPtr<IUnknown> read;
   if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", declared) ? nullptr : type, read))) return S_FALSE;
@@ -656,6 +656,7 @@ const char16_t* HelpOf(const ArgumentRow& row) {
   return u"";
 }
 
+// The class reads an empty object, which records the names of the members.
 String MembersOfRasterInfo() {
   const WatchedMembers members(MakeJSONObject());
   ComPtr<IUnknown> read;

@@ -20,7 +20,7 @@ String DescribeAcceptedValues(const ArgumentRow& row);
 const char16_t* JsonExampleOf(const ArgumentRow& row);
 // Returns the help of the row or, if it has none, the common help for the argument's name. Empty if there is neither.
 const char16_t* HelpOf(const ArgumentRow& row);
-// Describes the members of a raster's description in JSON.
+// Returns the names of the members that a RasterInfo can have in JSON, as a list for messages.
 String MembersOfRasterInfo();
 // Whether the function always needs the argument, regardless of the others.
 bool IsNeeded(const ArgumentRow& row);

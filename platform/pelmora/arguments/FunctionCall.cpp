@@ -74,7 +74,7 @@ HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
   if (libraryFunction)
     RETURN_IF_FAILED(CheckNames(call, className, function, *arguments.Query<BasicFunctionArguments>()));
   if (call.pixelType != rstUnknown) RETURN_IF_FAILED(function->put_PixelType(call.pixelType));
-  return OpenFunction({function, arguments, {}}, out);
+  return OpenFunction({function, arguments, /*properties=*/{}}, out);
 }
 
 }  // namespace tovi

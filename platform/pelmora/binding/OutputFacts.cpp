@@ -182,6 +182,7 @@ void OutputFacts::SetClasses(const SharedClasses& classes) {
   m_lostClasses = classes.DescribeLostClasses();
 }
 
+// For each band, `steps` has the facts that differ from those of the first raster; an empty value removes a fact.
 void OutputFacts::SetJoinedFacts(const JoinedFacts& joined) {
   if (!joined.haveSameSunElevation) ForgetKeyProperty(c_name_SunElevation);
   if (!joined.haveSameSpectrum) ForgetSpectrum();

@@ -55,6 +55,8 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_TEXT(LowPSFieldName)
   MOSAIC_TEXT(MinPSFieldName)
   MOSAIC_TEXT(MaxPSFieldName)
+  // If the catalog lacks MinPS or MaxPS, items are used for the cell sizes of the level in this field, which LODInfos
+  // defines.
   MOSAIC_TEXT(LevelFieldName)
   MOSAIC_OBJECT(IMosaicLODInfos, LODInfos)
   virtual HRESULT get_MaxCellSize(IPnt** out) = 0;
@@ -77,6 +79,7 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_TEXT(ExtraWhereClause)
   virtual HRESULT putref_ExtraFilterDefinition(IIdentifierSet* identifiers) = 0;
   virtual HRESULT get_ExtraFilterDefinition(IIdentifierSet** out) = 0;
+  // Items whose MaxPS exceeds this limit are also shown at all larger cell sizes.
   virtual HRESULT put_MaxPSLimit(double cellSize) = 0;
   virtual HRESULT ResetMaxPSLimit() = 0;
   virtual HRESULT get_Catalog(ITable** out) = 0;
@@ -117,14 +120,14 @@ struct IMosaicFunction3 : Interface<IMosaicFunction2> {
 struct IMosaicFunctionImpl : Interface<> {
   static constexpr GUID iid = "A6E8318F-E0FA-4CB3-87F8-5BCCD63C21BE"_guid;
   virtual HRESULT ProjectCellSizeToCatalog(ISpatialReference* from, double* x, double* y) = 0;
-  virtual HRESULT get_Boundary(IGeometry** out) = 0;
+  virtual HRESULT get_Boundary(IGeometry** out) = 0;  // the area that the mosaic covers
   virtual HRESULT putref_Boundary(IUnknown* geometryOrTable) = 0;
   MOSAIC_OBJECT(IUnknown, GeoTransformation)
-  MOSAIC_VALUE(VARIANT_BOOL, DodgingEngineOption)  // computes values that DodgingTable lacks
-  virtual HRESULT CreateGeoTransformationHelper(IUnknown** out) = 0;
-  virtual HRESULT SetCellsizeLevels(IUnknown* levels) = 0;  // has no effect
-  virtual HRESULT RefreshPixelTypeAndNoData() = 0;
-  MOSAIC_OBJECT(IUnknown, ItemFunction)  // a function or a template
+  MOSAIC_VALUE(VARIANT_BOOL, DodgingEngineOption)                     // computes values that DodgingTable lacks
+  virtual HRESULT CreateGeoTransformationHelper(IUnknown** out) = 0;  // an IDatumTransformHelper with GeoTransformation
+  virtual HRESULT SetCellsizeLevels(IUnknown* levels) = 0;            // has no effect
+  virtual HRESULT RefreshPixelTypeAndNoData() = 0;  // has no effect, because each read determines them
+  MOSAIC_OBJECT(IUnknown, ItemFunction)             // a function or a template
   MOSAIC_OBJECT(IRasterFunctionArguments, ItemFunctionArguments)
   // Draws the footprints into a block of bytes that begins at pixel `origin`.
   virtual HRESULT RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixelBlock* block) = 0;

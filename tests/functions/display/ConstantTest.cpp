@@ -67,7 +67,7 @@ TEST(Constant, BeginsItsCheckerboardInEachBlock) {
   ExpectConsistentReads(output, Blocks::Matter);
   const Values whole = Read(output);
   ExpectValues({whole[31], whole[32], whole[32 * 40], whole[32 * 40 + 32]}, {255, 0, 0, 255});
-  ExpectValues(Read(output, 0, 32), Values(1600, 255.0));
+  ExpectValues(Read(output, 0, /*blockSize=*/32), Values(1600, 255.0));
 }
 
 TEST(Constant, Refuses) {

@@ -82,8 +82,9 @@ TEST(DownsampleTest, ALargeBlockHasNoSeams) {
 TEST(DownsampleTest, SmoothsStripesInAnotherSpatialReference) {
   Values stripes;
   for (int i = 0; i < 120 * 120; ++i) stripes.emplace_back(i % 2 * 100);
-  const auto raster = Downsample(MakeRaster({120, 120, rstF64, {stripes}, 600000, 5200000, 30, "EPSG:32633"}), 11, 11,
-                                 {{u"ResamplingMethod", rstNearest}});
+  const auto raster = Downsample(
+      MakeRaster({120, 120, rstF64, {stripes}, /*left=*/600000, /*top=*/5200000, /*cellSize=*/30, "EPSG:32633"}), 11,
+      11, {{u"ResamplingMethod", rstNearest}});
   ASSERT_EQ(raster->putref_SpatialReference(MakeSpatialReference("EPSG:4326")), S_OK);
   ExpectConsistentReads(raster);
   const Values values = Read(raster);

@@ -11,14 +11,16 @@ namespace tovi::test {
 namespace {
 
 // Makes eight pixels in image coordinates, whose values are their columns.
-ComPtr<Raster> Columns() { return MakeRaster({8, 1, rstF64, {{0, 1, 2, 3, 4, 5, 6, 7}}, -0.5, 0.5}); }
+ComPtr<Raster> Columns() { return MakeRaster({8, 1, rstF64, {{0, 1, 2, 3, 4, 5, 6, 7}}, /*left=*/-0.5, /*top=*/0.5}); }
 
 ComPtr<Raster> Photograph() {
   return Apply("GeometricFunction",
                {{u"Raster", ValueOf(Columns())}, {u"GeodataXform", MakeRationalTransform(TiltedCamera())}});
 }
 
-Variant FlatDem(double height) { return ValueOf(MakeRaster({1, 1, rstF32, {{height}}, 1.5, 49.5, 1, "EPSG:4326"})); }
+Variant FlatDem(double height) {
+  return ValueOf(MakeRaster({1, 1, rstF32, {{height}}, /*left=*/1.5, /*top=*/49.5, /*cellSize=*/1, "EPSG:4326"}));
+}
 
 // Four cells from 2° east on. Ground at height h shows the pixels from column h / 100 on.
 const Named& Window() {
@@ -59,8 +61,9 @@ TEST(GeometricTest, GroundOutsideTheDemHasTheHeightOfTheSensorModel) {
   for (std::int32_t i = 0; i < edge; ++i) heights.push_back(i < step ? 300 : 800);
   for (std::int32_t i = lake; i < shore; ++i) heights[static_cast<std::size_t>(i)] = hole;
   for (std::int32_t i = 0; i < columns + 10; ++i) pixels.push_back(i);
-  const auto image = MakeRaster({columns + 10, 1, rstF64, {pixels}, -0.5, 0.5});
-  const Variant dem = ValueOf(MakeRaster({edge, 1, rstF32, {heights}, 2, 49.0005, 0.001, "EPSG:4326"}));
+  const auto image = MakeRaster({columns + 10, 1, rstF64, {pixels}, /*left=*/-0.5, /*top=*/0.5});
+  const Variant dem =
+      ValueOf(MakeRaster({edge, 1, rstF32, {heights}, /*left=*/2, /*top=*/49.0005, /*cellSize=*/0.001, "EPSG:4326"}));
   const Named window{
       {u"Extent", MakeEnvelope({2, 48.9995, 2.1, 49.0005})}, {u"XCellsize", 0.001}, {u"YCellsize", 0.001}};
   const struct {
@@ -86,11 +89,12 @@ TEST(GeometricTest, GroundOutsideTheDemHasTheHeightOfTheSensorModel) {
   }
 }
 
+// Voids are filled if they are at most 8 cells wide or high.
 TEST(GeometricTest, VoidsOfTheDemAreFilledCompletelyOrNotAtAll) {
   constexpr std::int32_t side = 40, first = 5;
   Values pixels;
   for (std::int32_t i = 0; i < side * (side + 10); ++i) pixels.push_back(i % (side + 10));
-  const auto image = MakeRaster({side + 10, side, rstF64, {pixels}, -0.5, 0.5});
+  const auto image = MakeRaster({side + 10, side, rstF64, {pixels}, /*left=*/-0.5, /*top=*/0.5});
   const struct {
     std::int32_t width, height;
     double inside;  // height in the gap; 500 m is the usual height of the camera's ground
@@ -105,14 +109,15 @@ TEST(GeometricTest, VoidsOfTheDemAreFilledCompletelyOrNotAtAll) {
       if (isVoid) heights.back() = hole;
       expected.push_back(i % side + 0.5 + (isVoid ? c.inside : 300) / 100);
     }
-    const auto output =
-        Apply("GeometricFunction",
-              {{u"Raster", ValueOf(image)},
-               {u"GeodataXform", MakeRationalTransform(TiltedCamera(500))},
-               {u"DEM", ValueOf(MakeRaster({side, side, rstF32, {heights}, 2, 49.0005, 0.001, "EPSG:4326"}))},
-               {u"Extent", MakeEnvelope({2, 48.9605, 2.04, 49.0005})},
-               {u"XCellsize", 0.001},
-               {u"YCellsize", 0.001}});
+    const auto output = Apply(
+        "GeometricFunction",
+        {{u"Raster", ValueOf(image)},
+         {u"GeodataXform", MakeRationalTransform(TiltedCamera(500))},
+         {u"DEM", ValueOf(MakeRaster(
+                      {side, side, rstF32, {heights}, /*left=*/2, /*top=*/49.0005, /*cellSize=*/0.001, "EPSG:4326"}))},
+         {u"Extent", MakeEnvelope({2, 48.9605, 2.04, 49.0005})},
+         {u"XCellsize", 0.001},
+         {u"YCellsize", 0.001}});
     ExpectValues(Read(output), expected, 2e-3);
   }
 }
@@ -185,12 +190,16 @@ TEST(GeometricTest, WarnsOfMissingHeights) {
   const Named level{{u"DEM", FlatDem(300)}}, aboveEllipsoid{{u"CorrectGeoid", false}},
       aboveSea{{u"CorrectGeoid", true}};
   const auto stated = [](const char* reference) {
-    return Named{{u"DEM", ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 1.5, 49.5, 1, reference}))}};
+    return Named{
+        {u"DEM", ValueOf(MakeRaster({1, 1, rstF32, {{300}}, /*left=*/1.5, /*top=*/49.5, /*cellSize=*/1, reference}))}};
   };
   const auto reachingTo = [](double east) {
-    return Named{{u"DEM", ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 1.5, 49.5, east - 1.5, "EPSG:4326"}))}};
+    return Named{
+        {u"DEM", ValueOf(MakeRaster(
+                     {1, 1, rstF32, {{300}}, /*left=*/1.5, /*top=*/49.5, /*cellSize=*/east - 1.5, "EPSG:4326"}))}};
   };
-  const Variant elsewhere = ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 11.5, 49.5, 1, "EPSG:4326"}));
+  const Variant elsewhere =
+      ValueOf(MakeRaster({1, 1, rstF32, {{300}}, /*left=*/11.5, /*top=*/49.5, /*cellSize=*/1, "EPSG:4326"}));
   const std::pair<Named, const char16_t*> cases[] = {
       {plain + level, u"DEM does nothing"},
       {plain + level + Named{{u"UseDEM", false}}, nullptr},
@@ -216,7 +225,8 @@ TEST(GeometricTest, WarnsOfMissingHeights) {
 }
 
 TEST(GeometricTest, RefusesASensorModelForAnImageOnTheMap) {
-  const auto georeferenced = MakeRaster({8, 1, rstF64, {Values(8, 1)}, 2, 49, 0.001, "EPSG:4326"});
+  const auto georeferenced =
+      MakeRaster({8, 1, rstF64, {Values(8, 1)}, /*left=*/2, /*top=*/49, /*cellSize=*/0.001, "EPSG:4326"});
   ExpectRefusal("GeometricFunction",
                 {{u"Raster", ValueOf(georeferenced)}, {u"GeodataXform", MakeRationalTransform(TiltedCamera())}},
                 E_INVALIDARG, u"lies on the map already");
@@ -303,7 +313,8 @@ TEST(GeometricTest, ReadsConsistentlyOverRoughGround) {
   const WKSEnvelope box = image->view.grid.extent;
   const auto camera = ChainTransforms(MakeRectangleTransform(box, {-0.5, -16.5, 22.5, 0.5}, nullptr),
                                       MakeRationalTransform(TiltedCamera()));
-  const auto dem = MakeRaster({2, 2, rstF32, {{0, 300, 500, hole}}, 1.99, 49.01, 0.02, "EPSG:4326"});
+  const auto dem =
+      MakeRaster({2, 2, rstF32, {{0, 300, 500, hole}}, /*left=*/1.99, /*top=*/49.01, /*cellSize=*/0.02, "EPSG:4326"});
   const Named values{{u"Raster", ValueOf(image)}, {u"GeodataXform", camera}, {u"DEM", ValueOf(dem)}};
   ExpectConsistentReads(Apply("GeometricFunction", values));
   ExpectConsistentReads(
@@ -374,8 +385,9 @@ using GeometricFiles = FolderTest;
 
 // The transform that is saved with the chain has no elevation raster, so it uses that of the function.
 TEST_F(GeometricFiles, AStoredTransformKeepsTheTerrain) {
-  const String image = Store(u"image.tif", {8, 1, rstF32, {{0, 1, 2, 3, 4, 5, 6, 7}}, -0.5, 0.5});
-  const String dem = Store(u"dem.tif", {1, 1, rstF32, {{300}}, 1.5, 49.5, 1, "EPSG:4326"});
+  const String image = Store(u"image.tif", {8, 1, rstF32, {{0, 1, 2, 3, 4, 5, 6, 7}}, /*left=*/-0.5, /*top=*/0.5});
+  const String dem =
+      Store(u"dem.tif", {1, 1, rstF32, {{300}}, /*left=*/1.5, /*top=*/49.5, /*cellSize=*/1, "EPSG:4326"});
   const auto camera = MakeRationalTransform(TiltedCamera());
   const auto chain = SaveChain(
       Chain("GeometricFunction", {{u"Raster", image}, {u"GeodataXform", camera}, {u"DEM", dem}}), u"chain.zfr");

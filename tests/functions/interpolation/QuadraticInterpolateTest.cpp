@@ -18,7 +18,7 @@ Variant Periods(std::vector<DimensionValue> values) {
 Named Arguments(const std::vector<Observation>& observations, const Variant& periods) {
   return {{u"PointFeatureClass", Observations(observations, toviFieldDate)},
           {u"ValueField", u"Value"},
-          {u"RasterInfo", ValueOf(MakeRaster({3, 1, rstU8, {{0, 0, 0}}, 0, 1}))},
+          {u"RasterInfo", ValueOf(MakeRaster({3, 1, rstU8, {{0, 0, 0}}, /*left=*/0, /*top=*/1}))},
           {u"MultidimensionalInfo", periods}};
 }
 
@@ -27,7 +27,7 @@ std::vector<double> ReadSeries(const std::vector<Observation>& observations, con
                                std::int32_t band, std::vector<bool>& valid) {
   const auto raster = Apply(function, Arguments(observations, Periods(periods)));
   const auto length = static_cast<std::int32_t>(periods.size());
-  const auto block = PixelBlock::Create(3, 1, 5, rstF64, length);
+  const auto block = PixelBlock::Create(3, 1, /*bands=*/5, rstF64, length);
   EXPECT_EQ(raster->Read(0, 0, *block), S_OK) << ToUtf8(ErrorText());
   for (std::int64_t i = 0; i < 3; ++i) valid.push_back(block->Mask(band).IsValid(i));
   return {block->Pixels<double>(band), block->Pixels<double>(band) + 3 * length};
@@ -36,6 +36,7 @@ std::vector<double> ReadSeries(const std::vector<Observation>& observations, con
 // In the first cell, values are linear in time and quadratic in space. The second cell has a single station, and the
 // third one too few values.
 std::vector<Observation> ManyTimes() {
+  // Observations with the value 99 must be ignored: these are long before the periods, or have no time.
   std::vector<Observation> all{{0.5, 0.5, 99.0, Variant::Date(0)}, {0.5, 0.5, 99.0, Variant()}};
   for (int i = 0; i < 30; ++i) {
     const double time = 100 + i, x = i * 37 % 100 / 100.0, y = i * 61 % 100 / 100.0;

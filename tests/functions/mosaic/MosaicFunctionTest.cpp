@@ -434,14 +434,16 @@ TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
 TEST(MosaicFunctionTest, SeamlinesMayLieInDegrees) {
   const ComPtr<ISpatialReference> metres = MakeSpatialReference("EPSG:32633");
   const auto item = [](double value, std::int32_t order) {
-    return CatalogItem{MakeRaster({4, 1, rstF32, {Values(4, value)}, 500000, 5200000, 10, "EPSG:32633"}),
-                       {{u"SOrder", order}}};
+    return CatalogItem{
+        MakeRaster({4, 1, rstF32, {Values(4, value)}, /*left=*/500000, /*top=*/5200000, /*cellSize=*/10, "EPSG:32633"}),
+        {{u"SOrder", order}}};
   };
   const auto seam = [&](double left, double right, std::int32_t raster) {
     const ComPtr<IGeometry> half = MakePolygon({500000 + left, 5199990, 500000 + right, 5200000}, metres);
     EXPECT_EQ(half->Project(MakeSpatialReference("EPSG:4326")), S_OK);
-    return CatalogItem{
-        MakeRaster({1, 1, rstU8, {{0}}, 15, 47, 1, "EPSG:4326"}), {{u"RasterID", raster}, {u"BlendWidth", 0.0}}, half};
+    return CatalogItem{MakeRaster({1, 1, rstU8, {{0}}, /*left=*/15, /*top=*/47, /*cellSize=*/1, "EPSG:4326"}),
+                       {{u"RasterID", raster}, {u"BlendWidth", 0.0}},
+                       half};
   };
   const Named values{{u"Catalog", ValueOf(MakeCatalog({item(1, 1), item(2, 2)}))},
                      {u"Seamline", ValueOf(MakeCatalog({seam(0, 20, 1), seam(20, 40, 2)}))},
@@ -495,7 +497,8 @@ TEST(MosaicFunctionTest, ShowsNothingOfCollarsBesideFootprints) {
 // The parallels at the edges of a wide image are curves on the map.
 TEST(MosaicFunctionTest, CutsItemsToFootprintsWithLongEdges) {
   constexpr std::int32_t columns = 60, rows = 30;
-  const auto wide = MakeRaster({columns, rows, rstU8, {Values(columns * rows, 1)}, -20, 70, 1, "EPSG:4326"});
+  const auto wide = MakeRaster(
+      {columns, rows, rstU8, {Values(columns * rows, 1)}, /*left=*/-20, /*top=*/70, /*cellSize=*/1, "EPSG:4326"});
   const Variant catalog = ValueOf(MakeCatalog({{wide}}));
   const auto onMap = [&](bool clips) {
     const auto mosaic = Apply("MosaicFunction", {{u"Catalog", catalog}, {u"ClipToFootprint", clips}});
@@ -556,7 +559,7 @@ TEST(MosaicFunctionTest, StatisticsUseItemsBeyondTheirLargestCellSize) {
   const auto mosaic =
       Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{pixels, {{u"MinPS", 0.0}, {u"MaxPS", 2.0}}}}))}});
   BasicRasterDataset& dataset = *mosaic->view.Dataset();
-  ASSERT_EQ(Query<IRasterDatasetEdit3>(&dataset)->ComputeStatistics(2), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(Query<IRasterDatasetEdit3>(&dataset)->ComputeStatistics(/*level=*/2), S_OK) << ToUtf8(ErrorText());
   BandStatistics statistics;
   ASSERT_EQ(dataset.Statistics(0)->get_Values(&statistics), S_OK);
   EXPECT_EQ(statistics.mean, 5);
@@ -640,7 +643,8 @@ TEST(MosaicFunctionTest, DoesNotClipItemsWhoseRowsHaveNoArea) {
   ExpectValues(Read(MosaicWith(ThreeItems(), itemFunction)), {10, 20, 30, 5, 60, 70});
 }
 
-// Items with the same group value are added up. Those with "*" belong to every group.
+// Items with the same group value become the bands of one raster. Those with "*" belong to every group. The first band
+// is compared, which comes from the first item of each group.
 TEST(MosaicFunctionTest, AppliesAFunctionToEachGroup) {
   const auto item = [](double left, double value, const char16_t* group) {
     return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .bands = {{value, value}}, .left = left}),

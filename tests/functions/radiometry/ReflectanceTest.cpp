@@ -40,7 +40,7 @@ TEST(Reflectance, ComesFromGainsAndTheSun) {
   ExpectValues(Read(scaled, 0), {4000, 6000, 44000, hole});
   ExpectConsistentReads(scaled);
   const auto asBytes = Apply(function, {{u"Raster", ValueOf(Image(rstU8, gains, sun))}});
-  ExpectValues(Read(asBytes, 0), {0, 5, 199, hole});
+  ExpectValues(Read(asBytes, 0), {0, 5, 199, hole});  // reflectances times 255
   const auto fromSigned = Apply(function, {{u"Raster", ValueOf(Image(rstS16, gains, sun))}});
   EXPECT_EQ(fromSigned->view.pixelType, rstU16);
   ExpectValues(Read(fromSigned, 0), {4000, 6000, 44000, hole});
@@ -106,6 +106,7 @@ TEST(Reflectance, UnpacksProductsThatDeclareAScale) {
   EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 1)), u"K");
 }
 
+// The gain -1 means that of the image.
 TEST(Reflectance, CompletesItsArgumentsForOneImage) {
   const auto arguments = CreateArguments(
       function, {{u"Raster", ValueOf(Image(rstU16, gains, sun))}, {u"ReflectanceGainValues", u"0.5 -1"}});
@@ -155,7 +156,7 @@ TEST(Reflectance, ConvertsTheHistogramToReflectances) {
   ASSERT_EQ(output->view.Dataset()->Histogram(0)->get_Values(&histogram), S_OK);
   ASSERT_EQ(output->view.Dataset()->Statistics(0)->get_Values(&statistics), S_OK);
   // The bins' centres 25 to 175 have the reflectances 0.08 to 0.68, which become the ends of the new histogram. The
-  // statistics are computed from the centres of its bins, 0.155 to 0.605.
+  // statistics are computed from the centres of its bins, 0.155 to 0.605, of which the last one is empty.
   EXPECT_NEAR(histogram.low, 0.08, 1e-12);
   EXPECT_NEAR(histogram.high, 0.68, 1e-12);
   EXPECT_NEAR(statistics.minimum, 0.155, 1e-12);
@@ -194,8 +195,8 @@ TEST(Reflectance, LargeAndSmallBlocksHaveTheSamePixels) {
 
 TEST(Reflectance, SaysWhatTheImageLacks) {
   const BandProperties radiance{{c_name_RadianceGain, {0.5, 2.0}}};
-  Named far = sun;
-  far.emplace_back(c_name_SunDistance, 1.0);
+  Named withDistance = sun;
+  withDistance.emplace_back(c_name_SunDistance, 1.0);
   const struct {
     ComPtr<Raster> image;
     HRESULT result;
@@ -203,8 +204,8 @@ TEST(Reflectance, SaysWhatTheImageLacks) {
       {Image(rstU16, gains), E_SUN_ELEVATION},
       {Image(rstU16, gains, {{c_name_SunElevation, -5.0}}), E_SUN_ELEVATION},
       {Image(rstU16, radiance, sun), E_SUN_DISTANCE},
-      {Image(rstU16, /*ofBands=*/{}, far), E_RADIANCE_GAIN},
-      {Image(rstU16, radiance, far), E_SOLAR_IRRADIANCE},
+      {Image(rstU16, /*ofBands=*/{}, withDistance), E_RADIANCE_GAIN},
+      {Image(rstU16, radiance, withDistance), E_SOLAR_IRRADIANCE},
   };
   for (const auto& each : cases) {
     ComPtr<BasicRasterDataset> output;
