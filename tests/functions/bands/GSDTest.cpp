@@ -97,7 +97,7 @@ TEST(GSDTest, RawBlocksHoldDistancesAndNotTheImage) {
   for (const auto& map : {MakeRaster({1, 1, rstU8, {{1}}, left, top, cell, "EPSG:32633"}),
                           MakeRaster({1, 1, rstF64, {{1}, {2}}, left, top, cell, "EPSG:32633"})}) {
     const auto block = PixelBlock::Create(1, 1, 2, rstF64);
-    ASSERT_EQ(Query<IRawBlocks>(Apply(gsd, With(map))->view.Dataset())->ReadBlock(0, 0, 0, block), S_OK);
+    ASSERT_EQ(Query<IRawBlocks>(Apply(gsd, With(map))->view.Dataset())->ReadBlock(0, 0, /*level=*/0, block), S_OK);
     EXPECT_NEAR(block->Pixels<double>(0)[0], 10 / 0.9996, 1e-6);
   }
 }
