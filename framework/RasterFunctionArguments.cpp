@@ -11,7 +11,8 @@ constexpr ArgumentRow rows[] = {{.name = u"Raster", .kind = ArgumentKind::Raster
 constexpr ArgumentsClass about{
     .clsid = "D553E917-028A-4760-A86E-447CCFCDBB80"_guid,
     .name = u"RasterFunctionArguments",
-    .function = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid,  // BufferedRasterFunction: Update accepts its templates
+    // BufferedRasterFunction, from whose templates Update copies values.
+    .function = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid,
     .rows = rows,
     .documentVersion = 8,
 };

@@ -20,9 +20,9 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .settersAcceptAnyNumber = true,
            .acceptsUnknownNames = true, .codeIfAbsent = S_OK,
            .help =
-               u"What the output contains. Positions count from 0, in the order of the rasters or slices. If a series "
-               u"has no dates or depths, the output has positions instead. If several positions tie, they get "
-               u"UndefinedClass; AllowTies=false selects the first.")
+               u"What the output contains. Positions count from 0, in the order of the rasters or slices. Types ending "
+               u"with Value return dates or depths, or positions if the series has none. If several positions tie, "
+               u"the pixel gets UndefinedClass; AllowTies=false selects the first.")
   ARGUMENT(std::int32_t, UndefinedClass, .fallback = 100, .codeIfAbsent = S_OK,
            .help =
                u"The value of pixels where several positions tie, or where all values are NoData. A negative number "

@@ -29,7 +29,8 @@ class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMos
  public:
   using FunctionArguments::FunctionArguments;
 
-  // The criterion may be given by name. An unknown one is -1, which the statistics function rejects.
+  // A value that is still a text is an unknown name, because known ones become numbers. The statistics function rejects
+  // the -1.
   HRESULT get_MosaicCriteria(toviArgStatisticsType* out) override {
     const Variant value = MosaicCriteria.Value(*this);
     return SetOut(value.vt == VT_BSTR ? static_cast<toviArgStatisticsType>(-1) : MosaicCriteria(*this), out);
@@ -56,7 +57,8 @@ HRESULT OpenItems(const Binding& binding, std::vector<Input>& inputs) {
   if (!catalog) return S_OK;
   ComPtr<IVariantArray> items;
   constexpr std::int32_t noLimit = -1;
-  RETURN_IF_FAILED(binding.Check(Args::Rasters, catalog->GetFieldValues(nullptr, u"Raster", noLimit, &items)));
+  RETURN_IF_FAILED(
+      binding.Check(Args::Rasters, catalog->GetFieldValues(/*filter=*/nullptr, u"Raster", noLimit, &items)));
   const std::vector<Variant> rasters = ElementsOf(items);
   if (rasters.empty()) return S_OK;
   inputs = std::vector<Input>(rasters.size());

@@ -11,7 +11,7 @@ using Args = PansharpeningFunctionArguments;
 class PansharpeningFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    return m_sharpener.Bind(binding, Args::PansharpeningType(binding), E_INVALIDARG);
+    return m_sharpener.Bind(binding, Args::PansharpeningType(binding), /*codeForTooFewBands=*/E_INVALIDARG);
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_sharpener.Read(request, out); }
   std::vector<ComPtr<Raster>> InputsNeedingStatistics() const override { return m_sharpener.InputsNeedingStatistics(); }

@@ -67,7 +67,7 @@ class ClassifyFunction final : public RasterFunction {
   HRESULT DescribeClasses(Binding& binding);
   HRESULT DescribeScores(Binding& binding);
 
-  ClassifiedRasters m_rasters;
+  ClassifiedRasters m_rasters;  // a segmented raster is the first, whichever argument it has
   ClassifierDefinition m_definition;
   std::unique_ptr<Classification> m_classification;
   double m_noData = 0;

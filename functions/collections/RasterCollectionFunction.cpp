@@ -277,7 +277,7 @@ HRESULT RasterCollectionFunction::MakeGroups(const Binding& binding, const Strin
 
 HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const CollectionGrouping& grouping) {
   ComPtr<Raster> mapped = m_plan.collection;
-  std::optional<std::int64_t> farthestReference;
+  std::optional<std::int64_t> farthestReference;  // 1 if the item template refers to "@-1", the slice before
   if (m_plan.templates.item) {
     RasterLogMessage("RCF::Bind - apply item function...");
     if (const HRESULT result =

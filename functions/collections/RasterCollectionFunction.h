@@ -11,8 +11,8 @@ namespace tovi {
 struct CollectionMemory {
   virtual ~CollectionMemory() = default;
   CollectionTemplates templates;
-  String definition;  // a where clause
-  Variant mosaicOperation;
+  String definition;        // a where clause
+  Variant mosaicOperation;  // how a mosaic combines its items: an operator or its code; empty for the mosaic's own
 };
 
 class RasterCollectionFunction final : public RasterFunction {

@@ -11,7 +11,9 @@ struct IRastersetFunction : Interface<> {
   virtual HRESULT get_ImageSpace(std::int16_t* out) = 0;  // 0: rasters are on the map; otherwise in pixel coordinates
   // Bind reads the first item of a catalog. Call Reset before iterating over all items.
   virtual HRESULT Reset() = 0;
-  virtual HRESULT Next(IPropertySet** properties, IRasterDataset** out) = 0;  // S_FALSE after the last
+  // Returns the next item after the processing function, and properties like its name and "ImageURI". S_FALSE after the
+  // last.
+  virtual HRESULT Next(IPropertySet** properties, IRasterDataset** out) = 0;
 };
 
 }  // namespace tovi

@@ -32,7 +32,9 @@ class ValueMapping {
     rstPixelType input, block;
     PixelPrecision precision = {};    // of the input
     std::optional<double> unmatched;  // the output for values outside all rows; without it, they are kept
-    bool firstRowWins;  // always, if rows overlap; if false, the last row wins in the cases of IsTableOfValues
+    // Which row counts if several hold a value. If false, the last one does if all rows are single values, or ranges of
+    // not too many integers, and otherwise the first.
+    bool firstRowWins;
   };
   ValueMapping(std::span<const RemapRow> rows, const Rules& rules);
 

@@ -19,8 +19,8 @@ struct IRasterCacheFunction : Interface<> {
   static constexpr GUID iid = "57E7018D-FEAF-46B4-B3D3-DB0A5166F0D4"_guid;
   // Returns the cache in the source's spatial reference. Null if there is none.
   virtual HRESULT get_Cache(IRasterDataset3** out) = 0;
-  virtual HRESULT get_CacheInfo(IPropertySet** out) = 0;
-  virtual HRESULT get_TileContentProperties(IPropertySet** out) = 0;
+  virtual HRESULT get_CacheInfo(IPropertySet** out) = 0;              // the format and the size of its tiles
+  virtual HRESULT get_TileContentProperties(IPropertySet** out) = 0;  // always that the tiles contain rasters
   // Returns a tile as it is stored in the cache. Missing tiles are created first.
   virtual HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice,
                           VARIANT* out) = 0;

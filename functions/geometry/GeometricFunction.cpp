@@ -161,7 +161,7 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
     RETURN_IF_FAILED(PutElevation(binding, area, *typed, *settings));
   const auto product = settings.Query<IProductModelTransform>();
-  const Variant model = product ? m_input.raster->Property(u"_DPM") : Variant();
+  const Variant model = product ? m_input.raster->Property(u"_DPM") : Variant();  // the product model
   return IsEmpty(model) ? S_OK : product->put_ProductModel(model);
 }
 

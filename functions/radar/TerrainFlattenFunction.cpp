@@ -55,7 +55,7 @@ class TerrainFlattenFunction final : public RadarFunction {
     m_corner = RadarUtil::CornerOf(*dataset);
     m_holdsPowers = HoldsPowers(*m_image.raster);
     binding.DefineKeyProperty(c_name_Unit, u"Intensity");
-    binding.DefineProcessingHistory(m_image, flatteningStep, MakePropertySet());
+    binding.DefineProcessingHistory(m_image, flatteningStep, /*settings=*/MakePropertySet());
     return S_OK;
   }
 

@@ -31,7 +31,8 @@ class NonNegativeUnmixing {
   // Solves pixels that contain some of every spectrum: plain least squares already gives them positive fractions.
   // Replaces their products by the fractions, and marks them in `isSolved`.
   void SolveFull(double* products, std::int64_t stride, std::int64_t count, std::vector<char>& isSolved) const;
-  // Solves any single pixel. Returns false if its spectrum has a missing value.
+  // Solves any single pixel: replaces its products, which begin at `pixel`, by the fractions. Returns false if its
+  // spectrum has a missing value.
   bool Solve(double* pixel, std::int64_t stride);
 
  private:

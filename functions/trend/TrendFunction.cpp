@@ -193,6 +193,7 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.values = ResultValues::NewQuantity, .bands = 1, .slices = output, .choosesSlices = true}));
   for (CubeVariable& variable : output->cube.variables) {
+    // The unit of the predicted values is that of the series, and not that of the trend's coefficients.
     const String unit = variable.properties.Text(c_name_SeriesUnits);
     if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
     variable.properties.Set()->RemoveProperty(c_name_SeriesUnits);
@@ -233,8 +234,9 @@ HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension&
   RETURN_IF_FAILED(
       binding.Check(Args::DimensionStart, ParseDimensionValue(known, Args::DimensionStart(binding), first)));
   RETURN_IF_FAILED(binding.Check(Args::DimensionEnd, ParseDimensionValue(known, Args::DimensionEnd(binding), last)));
+  constexpr double untilNext = -1;  // a duration: each value ends where the next one starts
   GeneratedValues generated{
-      .minimum = first.start, .maximum = last.end, .duration = -1, .interval = Args::DimensionInterval(binding)};
+      .minimum = first.start, .maximum = last.end, .duration = untilNext, .interval = Args::DimensionInterval(binding)};
   if (const String unit = Args::DimensionUnit(binding); !unit.empty()) {
     predicted.properties.Put(u"IntervalUnit", Variant(unit));
     if (known.IsTime()) {

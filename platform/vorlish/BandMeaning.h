@@ -9,7 +9,8 @@
 
 namespace tovi {
 
-// `BandFacts` explains these. A band has both scale and offset, or neither.
+// `BandFacts` (platform/host/rasters/BandFacts.h) explains these. A band has both scale and offset, or neither. If
+// IsReadAsStored is true, functions read the stored values, without scale and offset.
 inline constexpr const char16_t* c_name_ValueScale = u"ValueScale";
 inline constexpr const char16_t* c_name_ValueOffset = u"ValueOffset";
 inline constexpr const char16_t* c_name_ValueUnit = u"ValueUnit";

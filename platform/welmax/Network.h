@@ -32,11 +32,13 @@ class Network {
   std::int32_t bands = 0;
   Size input, output;  // `output` is the part of the output that is used
 
-  // Rounded up, so that the input is inside the tile even if the difference is odd.
+  // By how much a tile must extend beyond its result on each side. Rounded up, so that the input is inside the tile
+  // even if the difference is odd.
   std::int32_t PaddingX() const { return (input.width - output.width + 1) / 2; }
   std::int32_t PaddingY() const { return (input.height - output.height + 1) / 2; }
 
-  // Classifies a tile in windows whose outputs are side by side. The last windows are moved back to the edge.
+  // Classifies a tile in windows whose outputs are side by side. The last windows are moved back to the edge. `batch`
+  // is the number of windows in one run, if the network accepts any number.
   void Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch);
 
  private:

@@ -14,6 +14,7 @@
 namespace tovi::test {
 namespace {
 
+// Tests begin with a file data/a.tif that contains 1 and 2. Sum() is a chain that adds 10.
 class Keeping : public FolderTest {
  protected:
   Keeping() { StorePixels(u"data/a.tif", 1); }
@@ -158,8 +159,9 @@ TEST_F(Keeping, AHostsServiceCanRelocateTheDataOfACopy) {
     std::optional<String> replacement;
     const char16_t *folder, *data;
     double first;
-  } cases[] = {{std::nullopt, u"one/", u"one.Cache/a.tif", 11},
+  } cases[] = {{std::nullopt, u"one/", u"one.Cache/a.tif", 11},  // the usual folder for copies
                {PathOf(u"packed"), u"two", u"packed/a.tif", 40},
+               // without a new folder, the service has put the file into the usual one
                {u"", u"three", u"three.Cache/a.tif", 50}};
   for (const auto& [replacement, folder, data, first] : cases) {
     Packer::replacement = replacement;
@@ -349,8 +351,12 @@ class Learner final : public Extended<BasicFunction, IPersistProperties> {
     HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
     Input m_input;
   };
-  static constexpr FunctionClass about{
-      "6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid, u"Learner", u"", u"", u"", MakeFunction<PassThrough>};
+  static constexpr FunctionClass about{"6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid,
+                                       u"Learner",
+                                       /*title=*/u"",
+                                       /*description=*/u"",
+                                       /*help=*/u"",
+                                       MakeFunction<PassThrough>};
 
   Learner() : Extended(about) {}
   HRESULT SaveProperties(IPropertySet* set) override { return set->SetProperty(u"Learnt", Variant(known)); }
@@ -405,8 +411,9 @@ TEST_F(Keeping, ANameReadsAndWritesTheMetadataOfItsDataset) {
 }
 
 TEST_F(Keeping, DocumentsOfANameContainItsExtentAndMetadata) {
-  const auto chain =
-      Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {2, 1, rstU8, {{1, 2}}, 7, 50, 1, "EPSG:4326"})}});
+  const auto chain = Chain(
+      "IdentityFunction",
+      {{u"Raster", Store(u"b.tif", {2, 1, rstU8, {{1, 2}}, /*left=*/7, /*top=*/50, /*cellSize=*/1, "EPSG:4326"})}});
   String xml;
   ComPtr<IUnknown> read, copy, json;
   ASSERT_EQ(SaveAsXmlString(NameOf(chain), u"Name", xml), S_OK);

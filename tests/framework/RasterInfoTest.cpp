@@ -273,7 +273,7 @@ TEST(RasterFunctionHelperTest, InventedLevelsDistinguishCellSizes) {
   double x = 0, y = 0;
   EXPECT_EQ(levels->GetCellSize(44, &x, &y), S_OK);
   EXPECT_EQ(x, 20);
-  EXPECT_EQ(levels->GetCellSize(43, &x, &y), E_FAIL);
+  EXPECT_EQ(levels->GetCellSize(43, &x, &y), E_FAIL);  // only the last level is known
   for (int i = 3; i < 9; ++i) levelOf(i * 10);
   EXPECT_EQ(level, 42);
   EXPECT_TRUE(levels.Query<IRasterLODInfos2>() && levels.Query<IRasterLODInfos3>());

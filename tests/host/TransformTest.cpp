@@ -133,7 +133,9 @@ TEST(TransformTest, AnotherReferenceOfACopyKeepsTheOriginal) {
 // The camera sees the ground at 2° east, 49° north in column height / 100. The geoid is 44.643 m above the ellipsoid
 // there. In `dem`, this point is a quarter of the way from the centre of the first cell to that of the second.
 TEST(TransformTest, ElevationSettingsDetermineTheHeightOfTheGround) {
-  const auto dem = [](Values cells) { return MakeRaster({2, 1, rstF32, {cells}, 1.25, 49.5, 1, "EPSG:4326"}); };
+  const auto dem = [](Values cells) {
+    return MakeRaster({2, 1, rstF32, {cells}, /*left=*/1.25, /*top=*/49.5, /*cellSize=*/1, "EPSG:4326"});
+  };
   using Settings = IElevationSettings2&;
   const struct {
     std::function<void(Settings)> change;
@@ -159,7 +161,8 @@ TEST(TransformTest, ElevationSettingsDetermineTheHeightOfTheGround) {
        },
        200},
       {[&](Settings s) {  // a small gap is interpolated
-         s.put_ElevationRaster(MakeRaster({5, 1, rstF32, {{400, hole, hole, hole, 800}}, -0.5, 49.5, 1, "EPSG:4326"}));
+         s.put_ElevationRaster(MakeRaster(
+             {5, 1, rstF32, {{400, hole, hole, hole, 800}}, /*left=*/-0.5, /*top=*/49.5, /*cellSize=*/1, "EPSG:4326"}));
        },
        600},
       {[&](Settings s) {
@@ -184,7 +187,7 @@ TEST(TransformTest, ElevationSettingsDetermineTheHeightOfTheGround) {
 TEST(TransformTest, LinesOfSightFindSteepGround) {
   const auto camera = MakeRationalTransform(TiltedCamera());
   camera.Query<IElevationSettings>()->put_ElevationRaster(
-      MakeRaster({2, 1, rstF64, {{-30000, 30000}}, 1.8, 49.1, 0.2, "EPSG:4326"}));
+      MakeRaster({2, 1, rstF64, {{-30000, 30000}}, /*left=*/1.8, /*top=*/49.1, /*cellSize=*/0.2, "EPSG:4326"}));
   WKSPointZ points[] = {{20, 0, 0}};
   const auto spatial = camera.Query<IPointTransform3D>();
   ASSERT_EQ(spatial->TransformPoints3D(toviNativeToMap, 1, points), S_OK);
@@ -271,7 +274,7 @@ TEST(ProjectingTest, ExtentsEndWhereTheMapDoes) {
     ASSERT_EQ(Project(extent, MakeSpatialReference(from), MakeSpatialReference(to)), S_OK);
     ExpectNear({extent.xmin, extent.ymin}, {expected.xmin, expected.ymin}, 0.01);
     EXPECT_NEAR(extent.xmax, expected.xmax, 0.01);
-    if (expected.ymax != 0) EXPECT_NEAR(extent.ymax, expected.ymax, 0.01);
+    if (expected.ymax != 0) EXPECT_NEAR(extent.ymax, expected.ymax, 0.01);  // 0: not checked
   }
 }
 
@@ -281,7 +284,8 @@ TEST(ProjectingTest, PixelsLieWithinAFractionOfACell) {
   constexpr std::int32_t side = 40;
   Values columns;
   for (int i = 0; i < side * side; ++i) columns.push_back(i % side + 0.5);
-  const auto source = MakeRaster({side, side, rstF64, {columns}, 1e5, 8.4e6, 2e4, "EPSG:32633"});
+  const auto source =
+      MakeRaster({side, side, rstF64, {columns}, /*left=*/1e5, /*top=*/8.4e6, /*cellSize=*/2e4, "EPSG:32633"});
   const auto warped = source->Copy();
   ASSERT_EQ(warped->putref_SpatialReference(MakeSpatialReference("EPSG:3857")), S_OK);
   ExpectConsistentReads(warped);

@@ -140,6 +140,7 @@ TEST(MultidimensionalInfoTest, HasADocumentedJSONForm) {
             (std::vector<DimensionValue>{{43831, 43831}, {43862, 43890}}));
 }
 
+// LayoutSeries belongs to the raster whose function set it, and not to a copy.
 TEST(MultidimensionalInfoTest, StoredCopiesHaveTheLayoutOfSlices) {
   const auto sea = Make<MultidimensionalInfo>(Sea());
   sea->cube.properties.Put(u"title", Variant(u"Sea"));
@@ -246,6 +247,7 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{Series(u"a", {2, 9, 16}), Series(u"b", {5, 12, 19})}, {}, ""},
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47})}, {}, "a StdTime 2 33 61"},
       {{Series(u"a", {2, 2.5, 3}), Series(u"b", {2.25, 2.5, 3.25})}, {}, "a StdTime 2.5"},
+      // If a cube has several variables, only those with the other cube's names count, unless matchVariable is false.
       {{two, Series(u"b", {1, 2})}, {}, "b StdTime 1 2"},
       {{two, Series(u"c", {1, 2})}, {}, ""},
       {{two, Series(u"c", {2})}, {.matchVariable = false}, "a StdTime 1 2"},

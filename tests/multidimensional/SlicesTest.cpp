@@ -100,7 +100,7 @@ TEST(SlicesTest, KnowTheirIndexAndPosition) {
   const std::vector<Slice> slices = MatchSlices(sea, {{{u"temp", u"Depth", Points({10})}, {u"salt"}}}).Slices();
   std::vector<std::int32_t> indexes;
   for (const Slice& slice : slices) indexes.push_back(slice.index);
-  EXPECT_EQ(indexes, (std::vector<std::int32_t>{1, 3, 5, 0, 1, 2}));
+  EXPECT_EQ(indexes, (std::vector<std::int32_t>{1, 3, 5, 0, 1, 2}));  // counted within each variable
   EXPECT_EQ(sea.PositionOf(slices[1], u"depth"), 10);
   const SliceDefinition exact = sea.DefinitionOf(slices[2]);
   EXPECT_EQ(exact.index, 5);
@@ -108,7 +108,7 @@ TEST(SlicesTest, KnowTheirIndexAndPosition) {
   EXPECT_EQ(exact.PositionOn(u"StdTime"), 43833);
   EXPECT_EQ(months.PositionOf(MatchSlices(months, {}).Slices(1).front(), u"StdTime"), 43846.5);
   EXPECT_EQ(sea.SliceCount(), 9);
-  EXPECT_EQ(MatchSlices(sea, {}).RasterCount(), 10);
+  EXPECT_EQ(MatchSlices(sea, {}).RasterCount(), 10);  // the floor has no dimensions, so it is a raster, but not a slice
 }
 
 TEST(SlicesTest, ResolveToExactValues) {
@@ -150,7 +150,7 @@ TEST(DefinitionTest, ReadsItsTextForm) {
 
 TEST(DefinitionTest, ObjectsReturnAndChangeTheDefinition) {
   const auto definition =
-      MakeDefinition({{{u"temp", u"StdTime", {{43831, 43833}}}, {u"temp", u"Depth", Points({10})}}, 4});
+      MakeDefinition({{{u"temp", u"StdTime", {{43831, 43833}}}, {u"temp", u"Depth", Points({10})}}, /*index=*/4});
   const auto slice = definition.Query<ISliceDefinition>();
   double position = 0;
   BString variable;

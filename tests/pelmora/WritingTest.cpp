@@ -78,7 +78,8 @@ class Computed : public BasicRasterDataset {
 
 class Writing : public FolderTest {
  protected:
-  static String FormatOf(TextView ending) { return ending == u"zrf" ? u"ZRF" : u""; }  // no driver has this extension
+  // "a.zrf" gets the format Zarr, whose driver has another extension. It is no "a.zfr" with a chain.
+  static String FormatOf(TextView ending) { return ending == u"zrf" ? u"ZRF" : u""; }
 };
 
 constexpr Rows none{0, 0}, early{3, 9}, late{270, 300};
@@ -139,6 +140,7 @@ TEST_F(Writing, AlphaBandsStayAlphaBands) {
   }
 }
 
+// PlainPixels are the temporary file from which all formats are written.
 TEST_F(Writing, PlainPixelsCanBeOverwritten) {
   const std::filesystem::path path = ToNative(PathOf(u"plain.tif"));
   const GdalUse gdal;
@@ -186,7 +188,8 @@ TEST_F(Writing, FormatsThatChangePixelsAreRefused) {
   }
 }
 
-// If bytes use all 256 values, none is left for NoData. Then the file has a wider type.
+// If bytes use all 256 values, none is left for NoData. Then the file has a wider type. A file that is read instead of
+// the raster, like a cache, is opened with the raster's type by OpenReplacement.
 TEST_F(Writing, BandsKeepTheirOwnGaps) {
   for (const bool usesAllBytes : {false, true})
     for (const bool isReadInsteadOfRaster : {false, true}) {
@@ -249,6 +252,7 @@ TEST_F(Writing, ASliceHasTheUnitOfItsVariable) {
   }
 }
 
+// Thematic bands contain classes with colours or names. Files mark other codes by the metadata item HasMeans.
 TEST_F(Writing, CodesStayCodes) {
   for (const char16_t* ending : {u"tif", u"img", u"gpkg", u"nc", u"mrf", u"zrf"})
     for (const bool isThematic : {false, true})

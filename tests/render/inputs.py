@@ -80,14 +80,14 @@ with open("product.json", "w", encoding="utf-8") as template:
 assert run("product.json", "-o", "product.zfr").returncode == 0
 recast = """{"rasterFunction": "Recast", "rasterFunctionArguments":
     {"Raster": "product.zfr", "Arguments": {"Gain": 6}}}"""
-assert first_pixel("Arithmetic", f"Raster={recast}", "Raster2=product.zfr", "Operation=Difference") == 8
+assert first_pixel("Arithmetic", f"Raster={recast}", "Raster2=product.zfr", "Operation=Difference") == 2 * 6 - 2 * 2
 
-# Recast also changes variables of chains in files that the chain reads.
+# Recast also changes variables of chains in files that the chain reads. No chain has a variable "Loss".
 for chain, inputs in {"sum.zfr": ("Arithmetic", "Raster=product.zfr", "Raster2=100", "Operation=Sum"),
                       "bands.zfr": ("CompositeBand", 'Rasters=["product.zfr", "scene1.tif"]')}.items():
     assert run(*inputs, "-o", chain).returncode == 0
     before = first_pixel(chain)
-    assert first_pixel("Recast", f"Raster={chain}", 'Arguments={"Gain": 6}') == before + 8, chain
+    assert first_pixel("Recast", f"Raster={chain}", 'Arguments={"Gain": 6}') == before + 2 * (6 - 2), chain
     assert first_pixel("Recast", f"Raster={chain}", 'Arguments={"Loss": 6}') == before, chain
 
 for i in range(3):

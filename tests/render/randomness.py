@@ -70,13 +70,13 @@ def check(law, parameters, kind, expected, reference, columns=230, rows=170):
     assert (part == values[:, top:, left:left + 77]).all(), law
 
 
-check("Uniform01", [], "f4", uniform, stats.uniform(), 1100, 1030)
+check("Uniform01", [], "f4", uniform, stats.uniform(), columns=1100, rows=1030)  # several tiles
 check("Uniform", ["MinimumUniform=-3", "MaximumUniform=5"], "f4", lambda n, s: uniform(n, s) * 8 - 3,
       stats.uniform(-3, 8))
 check("UniformInteger", ["MinimumInteger=-5", "MaximumInteger=200"], "i2",
       lambda n, s: np.floor(uniform(n, s) * 206) - 5, stats.randint(-5, 201))
 check("Normal", ["NormalMean=10", "StandardDeviation=2"], "f4", lambda n, s: normal(n, s) * 2 + 10, stats.norm(10, 2),
-      1100, 1030)
+      columns=1100, rows=1030)
 check("Exponential", ["ExponentialMean=4"], "f4", lambda n, s: -4 * np.log(uniform(n, s)), stats.expon(scale=4))
 check("Poisson", ["ExponentialMean=3.5"], "u4", lambda n, s: stats.poisson.ppf(uniform(n, s), 3.5), stats.poisson(3.5))
 # For such a high mean, scipy's own quantiles are not always the smallest numbers that reach the probability.

@@ -101,6 +101,7 @@ def focal_statistics():
     for name, statistic in statistics.items():
         for rows, columns in ((3, 3), (6, 11)):
             ours, our_valid = render("Statistics", "f.tif", f"Raster={path}", f"Type={name}", f"Columns={columns}", f"Rows={rows}")
+            # Around a pixel in an even number of rows, scipy has one more row above, but we have one more below.
             theirs = ndimage.generic_filter(np.where(valid, values, np.nan), statistic, (rows, columns), mode="constant",
                                             cval=np.nan, origin=(rows % 2 - 1, 0))
             assert (our_valid == valid).all() and np.allclose(ours[valid], theirs[valid], 0, 1e-12), (name, rows)

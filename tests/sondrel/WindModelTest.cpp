@@ -34,6 +34,7 @@ TEST(WindModelTest, ReturnsTheLowestSpeedOrNaNIfTooDarkOrTooBright) {
   EXPECT_LT(afterwards, 32);
   EXPECT_NEAR(model.SigmaNoughtOf(afterwards, 1), model.SigmaNoughtOf(45, 1), 1e-9);
 
+  // The lowest speed of the model is 0.2 m/s.
   EXPECT_NEAR(model.SpeedOf(model.SigmaNoughtOf(0.21, 0), 0), 0.21, 1e-6);
   for (const double dark : {model.SigmaNoughtOf(0.19, 0), 0.0, -1.0, std::nan("")})
     EXPECT_TRUE(std::isnan(model.SpeedOf(dark, 0))) << dark;

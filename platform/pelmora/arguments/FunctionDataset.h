@@ -66,7 +66,7 @@ struct IFunctionRasterDatasetName : Interface<> {
   virtual HRESULT putref_Arguments(IUnknown* arguments) = 0;
   virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
-  virtual HRESULT put_BrowseName(const char16_t* text) = 0;
+  virtual HRESULT put_BrowseName(const char16_t* text) = 0;  // the name that hosts show to users
   virtual HRESULT get_BrowseName(BSTR* out) = 0;
 };
 

@@ -24,9 +24,9 @@ struct IRasterFunctionVariable : Interface<> {
   virtual HRESULT UpdateValue(IUnknown* source) = 0;
   virtual HRESULT put_Description(const char16_t* text) = 0;
   virtual HRESULT get_Description(BSTR* out) = 0;
-  virtual HRESULT put_Aliases(IStringArray* aliases) = 0;
+  virtual HRESULT put_Aliases(IStringArray* aliases) = 0;  // other names under which UpdateValue finds the value
   virtual HRESULT get_Aliases(IStringArray** out) = 0;
-  virtual HRESULT put_IsDataset(VARIANT_BOOL value) = 0;
+  virtual HRESULT put_IsDataset(VARIANT_BOOL value) = 0;  // whether the variable represents a raster
   virtual HRESULT get_IsDataset(VARIANT_BOOL* out) = 0;
 };
 struct IRasterFunctionVariable2 : Interface<IRasterFunctionVariable> {
@@ -61,10 +61,12 @@ struct IRasterFunctionTemplate : Interface<> {
   // {"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "$Elevation", "ZFactor": 2}}
   // The mapper, which may be null, finds templates by name.
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
-  virtual HRESULT get_FunctionType(std::int32_t* out) = 0;
+  virtual HRESULT get_FunctionType(std::int32_t* out) = 0;  // a toviFunctionType
   virtual HRESULT put_FunctionType(std::int32_t type) = 0;
+  // The picture with which hosts show the template. ThumbnailEx is the same as a text.
   virtual HRESULT get_Thumbnail(VARIANT* out) = 0;
   virtual HRESULT put_Thumbnail(const VARIANT& value) = 0;
+  // A text for the functions below the template, which can read it in Bind as the setting "_RFT_Definition".
   virtual HRESULT get_Definition(BSTR* out) = 0;
   virtual HRESULT put_Definition(const char16_t* text) = 0;
   // For a template that processes groups: the catalog's field whose value is the same for all rasters of a group, and
@@ -109,6 +111,7 @@ struct IRasterCollectionFunction : Interface<> {
   virtual HRESULT put_AggregationFunction(IRasterFunction* function) = 0;
   virtual HRESULT get_ProcessingFunction(IRasterFunction** out) = 0;
   virtual HRESULT put_ProcessingFunction(IRasterFunction* function) = 0;
+  // How a mosaic combines its items: an operator or its code; empty for the mosaic's own.
   virtual HRESULT get_MosaicOperation(VARIANT* out) = 0;
   virtual HRESULT put_MosaicOperation(const VARIANT& value) = 0;
   virtual HRESULT get_Definition(BSTR* out) = 0;  // a where clause

@@ -18,12 +18,13 @@ class Binding final : public DescribedOutput {
   friend class BasicFunction;
   using DescribedOutput::DescribedOutput;
 
-  HRESULT CheckPlaces(HRESULT bound) const;
-  // Called once for a whole chain.
+  HRESULT CheckPlaces(HRESULT bound) const;  // fails if the inputs cannot lie on one map
+  // Slice rules are arguments for combining the slices of several rasters. Called once for a whole chain.
   void WarnOfIdleSliceRules() const;
+  // Whether the inputs must be bound again, with the requested pixel type or with unpacked values.
   bool PassesOnType() const;
   bool NeedsUnpackedInputs() const;
-  OutputDescription FinishDescription(PointPair tileSize);
+  OutputDescription FinishDescription(PointPair tileSize);  // `tileSize` is that of the function; 0 if it has none
 
   bool ShowsTypeDependentChain() const;
   std::span<const AttributeGroup> FindUntrueAttributes() const;

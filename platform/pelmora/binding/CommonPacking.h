@@ -20,10 +20,12 @@ Packing ConversionBetween(const Packing& current, const Packing& wanted);
 
 // Converts the raster, which must be the caller's own, to these scales and offsets, one for each band.
 HRESULT ShowInPackings(std::span<const Packing> packings, Raster& raster);
-HRESULT ShowUnpacked(Raster& raster);  // unpacks the values, except those that are read as stored
+// Unpacks the values, except codes, and values that users know as they are stored, like reflectances times 10000.
+HRESULT ShowUnpacked(Raster& raster);
 // Converts `other` to the scale and offset of the first raster.
 HRESULT ConvertToPackingOf(const Raster& first, Raster& other);
-// Returns the first raster, unpacked if the rasters differ, as the model for ConvertToPackingOf.
+// Returns the first raster as the model for ConvertToPackingOf: unpacked if the rasters differ, or if its scale is
+// negative, because then the largest stored value is the smallest measurement.
 ComPtr<Raster> FirstInCommonPacking(std::span<const ComPtr<Raster>> rasters);
 
 // Returns the path of the raster's file, or `otherwise` if there is not exactly one.

@@ -18,9 +18,9 @@ struct Difference {
   String sentence;
 };
 
-// Facts that hold for all joined rasters, as differences from those of the first one.
+// Facts that hold for all joined rasters, as changes to those of the first one.
 struct JoinedFacts {
-  std::vector<NamedValues> steps = {};  // for each band, the facts that change; see BandFacts::ChangesTo
+  std::vector<NamedValues> steps = {};  // the changes to each band's facts; an empty value removes a fact
   bool haveSameSunElevation = true, haveSameSpectrum = true;
 
   bool HaveSameUnits() const;  // whether all bands have the same unit in all rasters

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// Returns whether the raster's values would change if a host requested a pixel type, which has not happened yet.
+// Returns whether a request for a pixel type would change the raster's values. False if a type was already requested.
 bool DependsOnPixelType(const Raster& raster);
 // Replaces the functions whose values depend on the pixel type by copies that compute this type.
 HRESULT RequestPixelType(Raster& raster, rstPixelType type);

@@ -16,12 +16,13 @@ struct IFunctionRasterDatasetImpl : Interface<> {
   // Called after arguments were loaded. Function datasets have nothing to prepare, and return S_OK.
   virtual HRESULT PrepareLoadedArguments(IUnknown* name, IUnknown* arguments) = 0;
   virtual HRESULT SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
-  virtual HRESULT get_MemberDatasets(IArray** out) = 0;
+  virtual HRESULT get_MemberDatasets(IArray** out) = 0;  // the same as that of IFunctionRasterDataset
   // Only used by datasets of a host's own type. Returns S_FALSE.
   virtual HRESULT FirstHostOperation() = 0;
   virtual HRESULT SecondHostOperation() = 0;
-  virtual HRESULT UpdateFunctionChain() = 0;           // like Update, but does not change the file
-  virtual HRESULT put_LODInfoValue(double value) = 0;  // for the levels of detail of the input; must not be negative
+  virtual HRESULT UpdateFunctionChain() = 0;  // like Update, but does not change the file
+  // Passes a host's value on to the levels of detail (LOD) of the input. It must not be negative.
+  virtual HRESULT put_LODInfoValue(double value) = 0;
 };
 
 // The location of a name's dataset on the map, which is available without opening it. Both may be null.
@@ -44,6 +45,7 @@ struct IRasterDatasetNameEx : Interface<> {
   virtual HRESULT ThirdHostOperation() = 0;
   virtual HRESULT put_TagText(const char16_t* text) = 0;  // the field
   virtual HRESULT get_TagText(BSTR* out) = 0;
+  // The path of the dataset, which ResolvedPath returns, too.
   virtual HRESULT put_FullPath(const char16_t* path) = 0;
   virtual HRESULT get_FullPath(BSTR* out) = 0;
   virtual HRESULT get_ResolvedPath(BSTR* out) = 0;

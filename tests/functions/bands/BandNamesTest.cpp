@@ -165,7 +165,8 @@ TEST(NearestBands, AreNamedInWarnings) {
   EXPECT_EQ(lines::WarningsOf("ExtractBandFunction", With(named, {{u"BandNames", Texts({u"Red", u"blue"})}})), "");
 }
 
-// Otherwise, a burn ratio would be 0 everywhere in an image without short-wave infrared.
+// Otherwise, a burn ratio would be 0 everywhere in an image without short-wave infrared. N842 is the band at 842 nm,
+// and U2.2 the one at 2.2 µm.
 TEST(BandsByWavelength, AreNotUsedForTwoWavelengthsOfAFormula) {
   const auto image =
       Described(RowOfBands(rstF32, {{1}, {2}, {3}, {4}}),

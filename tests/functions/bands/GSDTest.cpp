@@ -25,7 +25,7 @@ TEST(GSDTest, MeasuresOnTheEllipsoidOrOnTheMap) {
   ExpectValues(SpectrumOf(Apply(gsd, With(Photograph(), {{u"Geodetic", false}}))), {0.001, 0.001}, 1e-9);
 
   // On its central meridian, UTM has a scale of 0.9996.
-  const auto map = MakeRaster({1, 1, rstU8, {{1}}, 499995, 5000000, 10, "EPSG:32633"});
+  const auto map = MakeRaster({1, 1, rstU8, {{1}}, /*left=*/499995, /*top=*/5000000, /*cellSize=*/10, "EPSG:32633"});
   ExpectValues(SpectrumOf(Apply(gsd, With(map))), {10 / 0.9996, 10 / 0.9996}, 1e-6);
   ExpectValues(SpectrumOf(Apply(gsd, With(NumberedBands(1)))), {hole, hole});  // not georeferenced
 }
@@ -62,7 +62,8 @@ TEST(GSDTest, MeasuresEachPixelAsIfItWereAlone) {
 TEST(GSDTest, TerrainShortensThePixelsThatFaceTheCamera) {
   Values heights;
   for (int i = 0; i < 900; ++i) heights.push_back(25 * (i % 30 - 10));
-  const auto slope = MakeRaster({30, 30, rstF32, {heights}, 1.9895, 49.0105, 0.001, "EPSG:4326"});
+  const auto slope =
+      MakeRaster({30, 30, rstF32, {heights}, /*left=*/1.9895, /*top=*/49.0105, /*cellSize=*/0.001, "EPSG:4326"});
   const auto image = Photograph();
   const auto output = Apply(gsd, With(image, {{u"DEM", ValueOf(slope)}, {u"ZFactor", 2.0}, {u"Geodetic", false}}));
   ExpectValues(SpectrumOf(output), {0.001 / 1.5, 0.001}, 2e-6);
@@ -92,10 +93,11 @@ TEST(GSDTest, ComputesSinglePointsInTheUnitsOfTheirReference) {
 }
 
 TEST(GSDTest, RawBlocksHoldDistancesAndNotTheImage) {
-  for (const auto& map : {MakeRaster({1, 1, rstU8, {{1}}, 499995, 5000000, 10, "EPSG:32633"}),
-                          MakeRaster({1, 1, rstF64, {{1}, {2}}, 499995, 5000000, 10, "EPSG:32633"})}) {
+  constexpr double left = 499995, top = 5000000, cell = 10;
+  for (const auto& map : {MakeRaster({1, 1, rstU8, {{1}}, left, top, cell, "EPSG:32633"}),
+                          MakeRaster({1, 1, rstF64, {{1}, {2}}, left, top, cell, "EPSG:32633"})}) {
     const auto block = PixelBlock::Create(1, 1, 2, rstF64);
-    ASSERT_EQ(Query<IRawBlocks>(Apply(gsd, With(map))->view.Dataset())->ReadBlock(0, 0, 0, block), S_OK);
+    ASSERT_EQ(Query<IRawBlocks>(Apply(gsd, With(map))->view.Dataset())->ReadBlock(0, 0, /*level=*/0, block), S_OK);
     EXPECT_NEAR(block->Pixels<double>(0)[0], 10 / 0.9996, 1e-6);
   }
 }

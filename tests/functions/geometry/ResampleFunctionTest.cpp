@@ -20,7 +20,7 @@ TEST(ResampleFunctionTest, GridKeepsTheUpperLeftCorner) {
       {30, {{0, -10, 1020, 500}, 34, 17, nullptr}},
       {u"30 100", {{0, 0, 1020, 500}, 34, 5, nullptr}},
       {ParseJSONObject(uR"({"x": 30, "y": 100})"), {{0, 0, 1020, 500}, 34, 5, nullptr}},
-      {u"0 100", {{0, 0, 1000, 500}, 2, 1, nullptr}},
+      {u"0 100", {{0, 0, 1000, 500}, 2, 1, nullptr}},  // if one size is 0, the input's cells are kept
   };
   for (const auto& [cell, grid] : cases)
     ExpectGrid(Apply("ResampleFunction", {{u"Raster", ValueOf(input)}, {u"OutputCellsize", cell}})->view.grid,
@@ -67,7 +67,7 @@ TEST(ResampleFunctionTest, WindowsOverlapAndFollowTheInputCellSize) {
 
 TEST(ResampleFunctionTest, SmallPixelsTakeTheCellUnderThem) {
   for (const std::int32_t method : {aggregateAverage, aggregateMinimum, aggregateMaximum})
-    ExpectValues(Read(Resampled(MakeRaster({2, 1, rstF64, {{10, 20}}, 0, 1}), method, 0.2)),
+    ExpectValues(Read(Resampled(MakeRaster({2, 1, rstF64, {{10, 20}}, /*left=*/0, /*top=*/1}), method, 0.2)),
                  {10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10,
                   20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20});
 }
@@ -87,7 +87,8 @@ TEST(ResampleFunctionTest, PartsOfTheMapShowTheSamePixels) {
 
 // The input's cells are a quarter of a cell east of the stored ones, so each of them is a mix of two.
 TEST(ResampleFunctionTest, AveragesUseTheStoredCellsBelowOtherFunctions) {
-  const auto stored = MakeRaster({8, 1, rstF64, {{0, 4, 8, 12, 16, 20, 24, 28}}, 0, 1, 1, "EPSG:32633"});
+  const auto stored =
+      MakeRaster({8, 1, rstF64, {{0, 4, 8, 12, 16, 20, 24, 28}}, /*left=*/0, /*top=*/1, /*cellSize=*/1, "EPSG:32633"});
   const auto moved = Apply("ReprojectFunction", {{u"Raster", ValueOf(stored)},
                                                  {u"SpatialReference", Reference("EPSG:32633")},
                                                  {u"XCellsize", 1.0},
@@ -106,7 +107,8 @@ TEST(ResampleFunctionTest, AveragesUseTheStoredCellsBelowOtherFunctions) {
 
 // The cells neither divide the pixels of the other map, nor are they aligned with them.
 TEST(ResampleFunctionTest, AveragesOnAnotherMap) {
-  const auto input = MakeRaster({40, 40, rstF32, {Values(1600, 7)}, 9, 36, 0.05, "EPSG:4326"});
+  const auto input =
+      MakeRaster({40, 40, rstF32, {Values(1600, 7)}, /*left=*/9, /*top=*/36, /*cellSize=*/0.05, "EPSG:4326"});
   const auto averages = Apply("ResampleFunction", {{u"Raster", ValueOf(input)}, {u"ResamplingType", aggregateAverage}});
   for (const double cell : {12345, 9000, 3000}) {
     const auto moved =

@@ -3,7 +3,7 @@
 namespace tovi::test {
 namespace {
 
-// Makes one valid pixel of 10 among missing ones. The background is 20 everywhere.
+// Makes a square with one valid pixel, the 10 at its centre.
 ComPtr<Raster> Dot(std::int32_t size, rstPixelType type = rstF64) {
   Values values(static_cast<std::size_t>(size * size), hole);
   values[static_cast<std::size_t>(size * size / 2)] = 10;
@@ -44,7 +44,7 @@ TEST(Blend, TruncatesIntegersAndLeavesHolesOutOfReach) {
   ExpectValues(blendLine(rstF64, 1, {}), {10, 10, hole, hole});
   ExpectValues(blendLine(rstF64, 0, ValueOf(Background(4, 20))), {10, 20, 20, 20});  // a plain overlay
   ExpectValues(blendLine(rstF64, 1, ValueOf(Background(4, 20))), {10, 15, 20, 20});
-  ExpectValues(blendLine(rstU8, 1, ValueOf(Background(4, 21))), {10, 15, 21, 21});  // 15.5
+  ExpectValues(blendLine(rstU8, 1, ValueOf(Background(4, 21))), {10, 15, 21, 21});  // 15.5 is truncated
 }
 
 TEST(Blend, ReachesAsFarInASmallerView) {
@@ -57,7 +57,8 @@ TEST(Blend, ReachesAsFarInASmallerView) {
 }
 
 TEST(Blend, CoversTheForegroundAndWithABackgroundItsSurroundings) {
-  const auto foreground = ValueOf(MakeRaster({3, 2, rstU8, {{1, 2, 3, 4, 5, 6}}, 100, 50, 2}));
+  const auto foreground =
+      ValueOf(MakeRaster({3, 2, rstU8, {{1, 2, 3, 4, 5, 6}}, /*left=*/100, /*top=*/50, /*cellSize=*/2}));
   const auto grid = [&](Named more) {
     more.emplace_back(u"Raster", foreground);
     return Apply("BlendFunction", more)->view.grid;

@@ -160,7 +160,7 @@ TEST(VectorField, DoesNotAverageDirections) {
   const auto parts = Apply(function, Of(Component(nullptr, {1, 1}), Component(nullptr, {90, 30}),
                                         From(c_value_Vector_MagDir, c_value_Vector_UV)));
   parts->view.grid.columns = 1;
-  ExpectValues(Read(parts, 0), {0.75}, 1e-6);
+  ExpectValues(Read(parts, 0), {0.75}, 1e-6);  // the mean of 1 and 0.5, the sines of 90 and 30 degrees
 }
 
 TEST(VectorField, RecognisesItsInputsInEitherOrder) {

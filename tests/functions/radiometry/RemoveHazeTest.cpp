@@ -25,7 +25,8 @@ TEST(RemoveHaze, SubtractsTheDarkestColourOfEachTileAtItsCentre) {
   ExpectValues(Read(output, 3), {7, 7, 7, hole, 7, hole, 7, 7});
 }
 
-TEST(RemoveHaze, ABlackPixelLeavesNoHazeAroundIt) {
+// Tiles of 1000 × 1000 (0) and of 10 × 10 pixels have a haze of 50, because a single darker pixel may be faulty.
+TEST(RemoveHaze, ASingleBlackPixelIsIgnored) {
   Values band(400, 50.0);
   band[217] = 0;
   const Picture hazy{.columns = 20, .rows = 20, .type = rstU8, .bands = {band, band, band}};

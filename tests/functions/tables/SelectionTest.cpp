@@ -79,6 +79,7 @@ Variant WithTable(toviFieldType type) {
       Apply("TableFunction", {{u"Raster", ValueOf(raster)}, {u"AttributeTable", Variant(table->Identity())}}));
 }
 
+// Unlike listed values, pixels of selected rows keep their values.
 TEST(SelectionTest, SelectsRowsOfTheAttributeTable) {
   const auto filter = MakeQueryFilter({.whereClause = u"Name LIKE '%a%'"});
   for (const toviFieldType type : {toviFieldInteger, toviFieldDouble}) {

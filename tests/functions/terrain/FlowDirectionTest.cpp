@@ -92,7 +92,7 @@ TEST(FlowRecords, ContainAllNeighbours) {
   EXPECT_EQ(Record(Flow(plain, 7)), words({0, 2, 0, 3, 0, 2, 0, 3, 0, 2, 0, 3, 0, 2, 0, 3, 0, 255}));
   const auto cliff = Terrain({20, 20, 20, 20, 2000, 2000, 2000, 2000, 2000});
   EXPECT_EQ(Record(Flow(cliff, 3)), (Bytes{0, 0, 0, 0, 255, 255, 255, 255}));
-  EXPECT_EQ(Record(Flow(cliff, 7))[4 * 4 + 1], 65535 >> 8);
+  EXPECT_EQ(Record(Flow(cliff, 7))[4 * 4 + 1], 65535 >> 8);  // the descent to the fifth neighbour is the largest word
 }
 
 TEST(FlowRecords, CanBeConvertedToOtherTypes) {

@@ -93,13 +93,13 @@ INSTANTIATE_TEST_SUITE_P(
 
 INSTANTIATE_TEST_SUITE_P(
     Lags, RasterCorrelation,
-    ::testing::Values(Case{"each",
+    ::testing::Values(Case{"a band for each lag",
                            rising,
                            uneven,
                            Lag(-1, {atEachLag, kendall}),
                            {0.5, 0.6, 1.0 / 3},
                            {u"CorrelationLag-1", u"CorrelationLag0", u"CorrelationLag1"}},
-                      Case{"each with its probability, and without the other option's lag",
+                      Case{"each lag with its probability; ComputeMaxCorrelation has no effect",
                            {1, 2, 3, 4},
                            {2, 2, 2, 5},
                            Lag(1, {atEachLag, largest, withProbability}),
