@@ -14,9 +14,9 @@ namespace tovi {
 
 // What a block requests from an item.
 struct ItemRequest {
-  PointPair cellSize = {};                   // of the reader
+  PointPair cellSize = {};                   // of the block
   double catalogCellSize = 0;                // the same in the catalog's units; 0 if only the original raster is needed
-  ISpatialReference* reference = nullptr;    // of the reader
+  ISpatialReference* reference = nullptr;    // of the block
   std::span<const std::int32_t> bands = {};  // of the item, one for each band of the block; empty for all bands
   rstMosaicOperatorType operatorType = rstMosaicFirst;
 };
@@ -24,7 +24,7 @@ struct ItemRequest {
 struct PreparedItem {
   ComPtr<Raster> raster;       // a separate view of the item, still on the item's own grid
   WKSEnvelope extent;          // limited to the bounding box of its footprint, in its own spatial reference
-  ComPtr<IGeometry> area;      // to which it was clipped, in the reader's spatial reference; null if it was not
+  ComPtr<IGeometry> area;      // to which it was clipped, in the block's spatial reference; null if it was not
   std::int32_t seamWidth = 0;  // in pixels; 0 if it is not blended
   std::int32_t seamType = toviSeamInside;
 };

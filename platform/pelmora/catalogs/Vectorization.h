@@ -22,7 +22,8 @@ struct IVectorizationFunction : Interface<> {
 // Functions that find features by a query.
 struct IVectorizationFunction2 : Interface<IVectorizationFunction> {
   static constexpr GUID iid = "D7E55510-8182-40C9-8C03-29F3210E2652"_guid;
-  virtual HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) = 0;
+  virtual HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) = 0;  // all at once
+  // Begins a query, to which the next three methods refer until EndQuery.
   virtual HRESULT BeginQuery(IQueryFilter* filter, IPropertySet* properties) = 0;
   virtual HRESULT NextRow(IRowValues* row) = 0;  // fills `row`; S_FALSE at the end
   virtual HRESULT get_Count(std::int64_t* out) = 0;
