@@ -415,7 +415,8 @@ HRESULT MergeRastersFunction::ComputeFootprint(std::int32_t points, IGeometry** 
   for (const Part& part : m_parts) {
     const Input* input = nullptr;
     ComPtr<IGeometry> outline, placed;
-    if (Succeeded(Open(part, input)) && tovi::ComputeFootprint(*input->raster, points, &outline, nullptr) == S_OK &&
+    if (Succeeded(Open(part, input)) &&
+        tovi::ComputeFootprint(*input->raster, points, &outline, /*center=*/nullptr) == S_OK &&
         Succeeded(ProjectShape(outline, m_reference, placed)))
       outlines.push_back(placed);
   }

@@ -332,7 +332,7 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
   });
   // With this option, statistics that the table lacks are computed from the pixels.
   if (Succeeded(made) && !settings.dodgingEngineOption &&
-      balancer->engine->PrepareItem(nullptr, raster, identifier) == S_FALSE) {
+      balancer->engine->PrepareItem(/*reserved=*/nullptr, raster, identifier) == S_FALSE) {
     ReportOnce(u"DodgingTable has no row for the raster %ld, which is not corrected.", identifier);
     return;
   }

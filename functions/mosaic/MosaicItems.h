@@ -44,7 +44,8 @@ class MosaicItems {
   HRESULT OpenDodgingTable();
   // S_FALSE for an item that is smaller than a pixel. If a raster cannot be opened, reports it and returns E_ITEM_OPEN.
   HRESULT Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
-  // Opens the raster, and applies the item function, the colormap and the colour balancing.
+  // Opens the raster with the bands of the mosaic. `appliesFunction` also applies the item function and the colour
+  // balancing.
   HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
   // Sets the number of bands of the mosaic; 0 if it is still unknown. Items with a colormap are converted to as many
   // bands.

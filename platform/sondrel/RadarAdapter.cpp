@@ -29,8 +29,12 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
 
   HRESULT get_Dataset(IRasterDataset3** out) override { return CopyToOut(m_dataset, out); }
 
-  HRESULT Initialize(IRasterDataset3* dataset, IUnknown*) override { return InitializeWithInput(dataset, nullptr); }
-  HRESULT InitializeAny(IRasterDataset3* dataset, IUnknown*) override { return InitializeWithInput(dataset, nullptr); }
+  HRESULT Initialize(IRasterDataset3* dataset, IUnknown*) override {
+    return InitializeWithInput(dataset, /*input=*/nullptr);
+  }
+  HRESULT InitializeAny(IRasterDataset3* dataset, IUnknown*) override {
+    return InitializeWithInput(dataset, /*input=*/nullptr);
+  }
   HRESULT InitializeWithInput(IRasterDataset3* dataset, IUnknown* input) override {
     if (!dataset) return E_INVALIDARG;
     return Guard([&] {

@@ -53,7 +53,7 @@ TEST_F(Fetching, DownloadsFilesAndFollowsRedirections) {
 
 TEST_F(Fetching, AsksThePortalThatTheHostHasConnected) {
   ComPtr<IJSONObject> item;
-  PortalHelper::Connect({}, {});
+  PortalHelper::Connect({}, {});  // no portal
   EXPECT_EQ(PortalHelper::GetItem(u"ab-1_2", item), E_FAIL);
   server.Put("/portal/sharing/rest/content/items/ab-1_2?f=json", {R"({"modified": 1700000000123})", 200, {}});
   server.Put("/portal/sharing/rest/content/items/ab-1_2/data", {"content", 200, {}});

@@ -216,7 +216,7 @@ HRESULT MemoryTable::Load() {
     if (m_isLoaded) return S_OK;
     RowMap rows;
     RowSource::ReadNext next;
-    RETURN_IF_FAILED(m_source->Search({}, next));
+    RETURN_IF_FAILED(m_source->Search(/*filter=*/{}, next));
     std::int64_t identifier = 0;
     std::shared_ptr<const RowValues> values;
     HRESULT result = S_OK;

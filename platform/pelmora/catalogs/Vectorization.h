@@ -69,6 +69,7 @@ struct IRasterFunctionTable : Interface<> {
 };
 inline constexpr GUID CLSID_RasterFunctionTable = "5C6142F2-A09E-43D1-AAD0-D144F038B192"_guid;
 
+// Names such a table. It is created when the name is opened, unless it exists.
 struct IRasterFunctionTableName : Interface<> {
   static constexpr GUID iid = "3BF2D355-4DBA-44F4-89FA-2711D2A7CFAE"_guid;
   virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments, IPropertySet* properties) = 0;
