@@ -307,7 +307,7 @@ Variant MosaicItems::GroupOf(Row& row, const MosaicSettings& settings, IRasterFu
   row.get_Value(position, &value);
   const SqlNode column = SqlColumn(fields[position].name);
   const auto equals = [&](TextView group) { return SqlNode{Sql::Equal, {column, SqlLiteral(Variant(group))}}; };
-  const String clause =
+  const String clause =  // rows with the group "*" belong to every group
       !IsEmpty(value) && To(value, text) ? ToText(SqlNode{Sql::Or, {equals(text), equals(u"*")}}) : String();
   ComPtr<ICursor> cursor;
   if (Failed(m_catalog->Search(MakeQueryFilter({.whereClause = clause}), /*recycling=*/VARIANT_TRUE, &cursor)))

@@ -12,6 +12,7 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     if (!out) return E_POINTER;
     VariantClear(out);
+    // The dataset ignores the letter case of names, but keys of radar products are only found as they are spelt.
     if (View(name).empty() || !m_keys || IsMisspeltSARKey(View(name))) return E_FAIL;
     if (m_input && m_input->GetProperty(name, out) == S_OK && !tovi::IsEmpty(*out)) return S_OK;
     if (m_keys->GetProperty(name, out) == S_OK && !tovi::IsEmpty(*out)) return S_OK;
