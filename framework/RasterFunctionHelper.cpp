@@ -27,7 +27,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
     if (m_source) return m_source->get_BaseLevel(out);
     return SetOut(m_baseLevel, out);
   }
-  HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, 0, out); }
+  HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, /*reserved=*/0, out); }
   HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
     if (!x || !y) return E_POINTER;
     if (m_source) return m_source->GetCellSize(level, x, y);
@@ -99,7 +99,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   std::int32_t m_baseLevel, m_counter = 0;
 };
 
-constexpr std::int32_t allOptions = -1;
+constexpr std::int32_t allOptions = -1;  // all ReadOptions
 
 class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
  public:

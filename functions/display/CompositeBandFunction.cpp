@@ -49,7 +49,7 @@ HRESULT ExtendGrid(std::span<const Grid> covered, Grid& grid) {
   const WKSEnvelope& first = covered.front().extent;
   extent.xmin = first.xmin - std::ceil((first.xmin - extent.xmin) / width - tolerance) * width;
   extent.ymax = first.ymax + std::ceil((extent.ymax - first.ymax) / height - tolerance) * height;
-  grid = SnapGrid(extent, width, height, grid.reference, 1 - tolerance);
+  grid = SnapGrid(extent, width, height, grid.reference, /*rounding=*/1 - tolerance);
   return S_OK;
 }
 

@@ -275,7 +275,8 @@ constexpr FunctionClass about{
     .reads = Reads::UnpackedValues,  // because observations are unpacked values
 };
 
-// It is not an ILeafRasterFunction, because the raw blocks of its input lack the corrections.
+// It is not an ILeafRasterFunction, because hosts would then read the raw blocks of its input, which lack the
+// corrections.
 const FunctionEntry<about, Args, RasterizingObject<OptimalInterpolateFunction>> entry(
     {.clsid = "D8F639CC-EBAD-482F-B978-3D780B99B031"_guid});
 

@@ -156,7 +156,7 @@ class ArithmeticFunction final : public RasterFunction {
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenOperands({{Args::Raster, m_first}, {Args::Raster2, m_second}}));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second}));
-  binding.KeepIntegerCells({&m_first, &m_second});
+  binding.KeepIntegerCells({&m_first, &m_second});  // whole numbers are not interpolated on smaller cells
   WarnOfOtherBands(binding, {&m_first, &m_second});
   // Reduces the raster with more bands to the bands of the other one.
   if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);

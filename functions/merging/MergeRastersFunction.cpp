@@ -204,6 +204,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   Grid cells = inputs.front().raster->view.grid;
   for (const Input& input : inputs)
     if (!IsValidSpatialReference(cells.reference)) cells.reference = input.raster->view.grid.reference;
+  // Unless the host has requested that the function computes on its own cells.
   const bool mayComputeOnAnyGrid = binding.RequestedResampling().value_or(true);
   const bool isSum = m_operator == rstMosaicSum;
   const bool mergesStatistics = !isSum && !Args::Statistics.IsGiven(binding);
@@ -414,7 +415,8 @@ HRESULT MergeRastersFunction::ComputeFootprint(std::int32_t points, IGeometry** 
   for (const Part& part : m_parts) {
     const Input* input = nullptr;
     ComPtr<IGeometry> outline, placed;
-    if (Succeeded(Open(part, input)) && tovi::ComputeFootprint(*input->raster, points, &outline, nullptr) == S_OK &&
+    if (Succeeded(Open(part, input)) &&
+        tovi::ComputeFootprint(*input->raster, points, &outline, /*center=*/nullptr) == S_OK &&
         Succeeded(ProjectShape(outline, m_reference, placed)))
       outlines.push_back(placed);
   }
@@ -426,7 +428,7 @@ HRESULT MergeRastersFunction::ComputeFootprint(std::int32_t points, IGeometry** 
 
 void MergeRastersObject::PersistOwnFields(Archive& archive) {
   if (archive.reads) memory = {};
-  if (archive.form != Archive::Stream || archive.version < 2) return;
+  if (archive.form != Archive::Stream || archive.version < 2) return;  // only streams since version 2 have a summary
   Variant compressed;
   const auto bound = Bound();
   const Summary summary = bound ? bound->Summarize() : memory;

@@ -195,7 +195,8 @@ HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
 HRESULT MosaicItems::OpenUncached(Row& row, const Variant& sourceInRow, const MosaicSettings& settings,
                                   bool appliesFunction, ComPtr<Raster>& out) const {
   const ItemFields fields(*m_catalog->TableFields(), settings);
-  const ClassesInMosaics classes(m_readerKeepsClasses);  // an item may be a mosaic itself
+  // An item may be a mosaic itself, and keeps its classes if this one does.
+  const ClassesInMosaics classes(m_readerKeepsClasses);
   if (IsEmpty(sourceInRow)) return E_ITEM_OPEN;
   ComPtr<Raster> raster;
   Variant source = sourceInRow;
@@ -306,7 +307,7 @@ Variant MosaicItems::GroupOf(Row& row, const MosaicSettings& settings, IRasterFu
   row.get_Value(position, &value);
   const SqlNode column = SqlColumn(fields[position].name);
   const auto equals = [&](TextView group) { return SqlNode{Sql::Equal, {column, SqlLiteral(Variant(group))}}; };
-  const String clause =
+  const String clause =  // rows with the group "*" belong to every group
       !IsEmpty(value) && To(value, text) ? ToText(SqlNode{Sql::Or, {equals(text), equals(u"*")}}) : String();
   ComPtr<ICursor> cursor;
   if (Failed(m_catalog->Search(MakeQueryFilter({.whereClause = clause}), /*recycling=*/VARIANT_TRUE, &cursor)))
@@ -329,8 +330,9 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
     RETURN_IF_FAILED(newBalancer.engine->Initialize(m_dodgingTable, raster->view.pixelType, raster->BandCount()));
     return newBalancer.engine->put_SigmoidLevel(m_sigmoidLevel);
   });
+  // With this option, statistics that the table lacks are computed from the pixels.
   if (Succeeded(made) && !settings.dodgingEngineOption &&
-      balancer->engine->PrepareItem(nullptr, raster, identifier) == S_FALSE) {
+      balancer->engine->PrepareItem(/*reserved=*/nullptr, raster, identifier) == S_FALSE) {
     ReportOnce(u"DodgingTable has no row for the raster %ld, which is not corrected.", identifier);
     return;
   }
@@ -430,7 +432,7 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
   }
   const RasterProfile step = ProfileRaster(row.identifier, ItemStep::Prepare);
   ComPtr<Raster> fullRaster;
-  RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, fullRaster));
+  RETURN_IF_FAILED(Open(row, settings, /*appliesFunction=*/request.catalogCellSize > 0, fullRaster));
   out = {.raster = ChooseBands(*fullRaster, request.bands)};
   out.extent = PartInFootprint(row, fullRaster->view.grid);
   if (!(request.catalogCellSize > 0)) return S_OK;

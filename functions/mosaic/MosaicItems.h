@@ -14,9 +14,9 @@ namespace tovi {
 
 // What a block requests from an item.
 struct ItemRequest {
-  PointPair cellSize = {};                   // of the reader
+  PointPair cellSize = {};                   // of the block
   double catalogCellSize = 0;                // the same in the catalog's units; 0 if only the original raster is needed
-  ISpatialReference* reference = nullptr;    // of the reader
+  ISpatialReference* reference = nullptr;    // of the block
   std::span<const std::int32_t> bands = {};  // of the item, one for each band of the block; empty for all bands
   rstMosaicOperatorType operatorType = rstMosaicFirst;
 };
@@ -24,7 +24,7 @@ struct ItemRequest {
 struct PreparedItem {
   ComPtr<Raster> raster;       // a separate view of the item, still on the item's own grid
   WKSEnvelope extent;          // limited to the bounding box of its footprint, in its own spatial reference
-  ComPtr<IGeometry> area;      // to which it was clipped, in the reader's spatial reference; null if it was not
+  ComPtr<IGeometry> area;      // to which it was clipped, in the block's spatial reference; null if it was not
   std::int32_t seamWidth = 0;  // in pixels; 0 if it is not blended
   std::int32_t seamType = toviSeamInside;
 };
@@ -44,7 +44,8 @@ class MosaicItems {
   HRESULT OpenDodgingTable();
   // S_FALSE for an item that is smaller than a pixel. If a raster cannot be opened, reports it and returns E_ITEM_OPEN.
   HRESULT Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
-  // Opens the raster, and applies the item function, the colormap and the colour balancing.
+  // Opens the raster with the bands of the mosaic. `appliesFunction` also applies the item function and the colour
+  // balancing.
   HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
   // Sets the number of bands of the mosaic; 0 if it is still unknown. Items with a colormap are converted to as many
   // bands.

@@ -16,6 +16,7 @@ RasterProfile ProfilePart(const ItemWindow& window, const PixelBlock& block);  /
 RasterProfile ProfileSearch(const PointPair& catalogCell);                     // searching the catalog
 RasterProfile ProfileItem(std::int32_t number);       // preparing one raster and adding it to the mosaic
 RasterProfile ProfileImage(std::int64_t identifier);  // only preparing it
+// Steps of MosaicItems: preparing an item, and within that opening its raster, or finding it in the cache.
 enum class ItemStep { Prepare, OpenUncached, UseCached };
 RasterProfile ProfileRaster(std::int64_t identifier, ItemStep step);
 RasterProfile ProfileJoining(const ItemWindow& target);  // only adding its pixels

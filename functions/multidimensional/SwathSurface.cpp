@@ -8,8 +8,8 @@ namespace tovi {
 constexpr double beyondEquator = 30;
 
 // Returns NaN for points on the other half.
-static WKSPoint ToHalf(const WKSPoint& place, double fromPole, double maximum) {
-  return fromPole <= maximum ? ToPolarPlane(place, fromPole) : WKSPoint();
+static WKSPoint ToHalf(const WKSPoint& place, double degreesFromPole, double maximum) {
+  return degreesFromPole <= maximum ? ToPolarPlane(place, degreesFromPole) : WKSPoint();
 }
 static WKSPoint ToNorth(const WKSPoint& place) { return ToHalf(place, poleLatitude - place.y, poleLatitude); }
 static WKSPoint ToSouth(const WKSPoint& place) { return ToHalf(place, poleLatitude + place.y, poleLatitude); }

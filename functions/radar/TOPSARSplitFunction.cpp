@@ -20,8 +20,8 @@ struct ITOPSARSplitFunctionArguments : ArgumentsInterface {
 using Args = FunctionArguments<ITOPSARSplitFunctionArguments>;
 
 // Fits the transform of a whole image again, for the part that begins at `firstRow`. Places between the control points
-// are computed in a continuous image, because the last rows of a burst show the same ground as the next burst. Null if
-// the transform has no control points.
+// are computed in a continuous image (S1Bursts::Transform), because the last rows of a burst show the same ground as
+// the next burst. Null if the transform has no control points.
 ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const RadarUtil::S1Bursts& bursts, const Grid& part,
                                 std::int64_t firstRow) {
   constexpr int steps = 10, order = 3;

@@ -226,7 +226,8 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   view.bands = m_input.raster->view.bands;
   view.pixelType = m_input.PixelType();
   if (growsOnInputCells) view.resampling = m_input.raster->view.resampling;
-  if (NeedProjecting(inputGrid.reference, request.grid.reference)) view.request.reset();
+  if (NeedProjecting(inputGrid.reference, request.grid.reference))
+    view.request.reset();  // it has the coordinates of the reader's map
   const auto read = [&](std::int64_t column, std::int64_t row, PixelBlock& pixels) {
     return m_pixels.Read(*reader, column, row, tile, pixels,
                          [&](std::int64_t left, std::int64_t top, PixelBlock& block) {

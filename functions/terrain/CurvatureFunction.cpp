@@ -45,7 +45,7 @@ class CurvatureFunction final : public RasterFunction {
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
     MaskMissingHeights(m_input);
     RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
-    m_input.raster->view.overviewStep = 0.5;
+    m_input.raster->view.overviewStep = 0.5;  // changes to an overview halfway to its cell size
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                       .cells = ChooseSlopeCells(binding, m_input),
                                       .pixelType = Remembered(rstF32)});

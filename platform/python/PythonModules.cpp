@@ -83,7 +83,7 @@ String TrustedModule(TextView path) {
 String ModulesHome() { return JoinPath(InstallFolder(), u"modules"); }
 
 HRESULT GetAbsoluteModulePath(TextView path, bool allowsOtherFolders, String& out) {
-  out = Absolute(path, {});
+  out = Absolute(path, /*base=*/{});
   return out.empty() || allowsOtherFolders || IsInHome(out) ? S_OK : E_ACCESSDENIED;
 }
 

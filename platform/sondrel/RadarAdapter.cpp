@@ -12,6 +12,7 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     if (!out) return E_POINTER;
     VariantClear(out);
+    // The dataset ignores the letter case of names, but keys of radar products are only found as they are spelt.
     if (View(name).empty() || !m_keys || IsMisspeltSARKey(View(name))) return E_FAIL;
     if (m_input && m_input->GetProperty(name, out) == S_OK && !tovi::IsEmpty(*out)) return S_OK;
     if (m_keys->GetProperty(name, out) == S_OK && !tovi::IsEmpty(*out)) return S_OK;
@@ -29,8 +30,12 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
 
   HRESULT get_Dataset(IRasterDataset3** out) override { return CopyToOut(m_dataset, out); }
 
-  HRESULT Initialize(IRasterDataset3* dataset, IUnknown*) override { return InitializeWithInput(dataset, nullptr); }
-  HRESULT InitializeAny(IRasterDataset3* dataset, IUnknown*) override { return InitializeWithInput(dataset, nullptr); }
+  HRESULT Initialize(IRasterDataset3* dataset, IUnknown*) override {
+    return InitializeWithInput(dataset, /*input=*/nullptr);
+  }
+  HRESULT InitializeAny(IRasterDataset3* dataset, IUnknown*) override {
+    return InitializeWithInput(dataset, /*input=*/nullptr);
+  }
   HRESULT InitializeWithInput(IRasterDataset3* dataset, IUnknown* input) override {
     if (!dataset) return E_INVALIDARG;
     return Guard([&] {

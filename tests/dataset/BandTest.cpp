@@ -140,7 +140,7 @@ TEST_F(Bands, HaveTheColormapAndTheTableOfTheirDataset) {
   ComPtr<ITable> table;
   ComPtr<ICursor> rows;
   ASSERT_EQ(opened->get_AttributeTable(&table), S_OK);
-  ASSERT_EQ(table->Search(nullptr, VARIANT_FALSE, &rows), S_OK);
+  ASSERT_EQ(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &rows), S_OK);
   std::vector<double> found;
   for (ComPtr<IRow> row; rows->Next(&row) == S_OK;)
     for (const char16_t* field : {u"Value", u"Count"}) {
@@ -162,7 +162,7 @@ TEST_F(Bands, AreFoundByNameAndFormNewRasters) {
   const auto raster = Make<Raster>();
   ASSERT_EQ(raster->AppendBands(chain), S_OK);
   ASSERT_EQ(raster->Add(chain->Band(2), /*index=*/0), S_OK);
-  ASSERT_EQ(raster->Remove(2), S_OK);
+  ASSERT_EQ(raster->Remove(/*index=*/2), S_OK);
   ComPtr<IEnumRasterBand> walk;
   ASSERT_EQ(raster->get_Bands(&walk), S_OK);
   String names;

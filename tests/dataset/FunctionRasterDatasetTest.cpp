@@ -35,7 +35,7 @@ TEST(FunctionRasterDatasetTest, AFailedBindLeavesNothingBound) {
   ComPtr<BasicRasterDataset> dataset;
   const auto good = CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(ThreeBands())}, {u"Raster2", 1}});
   ASSERT_EQ(MakeFunctionDataset(function, good, dataset), S_OK);
-  EXPECT_LT(function->Bind(CreateArguments("ArithmeticFunction", {{u"Raster", 1}})), 0);
+  EXPECT_LT(function->Bind(CreateArguments("ArithmeticFunction", {{u"Raster", 1}})), 0);  // Raster2 is missing
   VARIANT_BOOL valid = VARIANT_TRUE;
   function->get_Valid(&valid);
   EXPECT_EQ(valid, VARIANT_FALSE);

@@ -261,9 +261,9 @@ TEST_F(HostRequests, ListsItsMembersAndFunctions) {
   for (const auto& member : ElementsOf(found)) memberNames.push_back(CompleteNameOf(member.Query<IRasterDataset>()));
   EXPECT_EQ(memberNames, (std::vector<String>{PathOf(u"data/a.tif"), PathOf(u"b.tif"), u""}));
   ASSERT_EQ(all->get_MemberDatasetNames(&found), S_OK);
-  EXPECT_EQ(ElementsOf(found).size(), 2u);
+  EXPECT_EQ(ElementsOf(found).size(), 2u);  // the raster in memory has no name
   ASSERT_EQ(all->FindMemberFunctionsByName(u"arithmetic function", &found), S_OK);
-  EXPECT_EQ(ElementsOf(found).size(), 3u);
+  EXPECT_EQ(ElementsOf(found).size(), 3u);  // without that in b.zfr, which is only known by its path
   ASSERT_EQ(all->FindMemberFunctionsByCLSID(CLSID_IdentityFunction, &found), S_OK);
   EXPECT_EQ(ElementsOf(found).size(), 1u);
 }
@@ -327,7 +327,8 @@ TEST_F(HostRequests, BuildsPyramidsDownToASizeAndReportsItsLevels) {
   ASSERT_EQ(plain->get_LODInfos(&infos), S_OK);
   ASSERT_EQ(infos->GetCellSize(2, &cell.x, &cell.y), S_OK);
   EXPECT_EQ(cell.x, 40);
-  EXPECT_EQ(range(), std::pair(0.0, 0.0)) << "with levels, it is that of the input, and files do not know theirs";
+  EXPECT_EQ(range(), std::pair(0.0, 0.0))
+      << "with levels, the range is that of the input, and files do not know theirs";
 }
 
 TEST_F(HostRequests, WithoutAChainItHasNoRasters) {

@@ -82,7 +82,7 @@ TEST_F(Statistics, EqualThoseOfNumpy) {
     const String file = StoreNoise(type, mean, spread);
     const auto chain = Chain("IdentityFunction", {{u"Raster", file}});
     EXPECT_EQ(chain->Statistics(0), nullptr);
-    ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+    ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK);
     Expect(*chain, ComputeWithNumpy(file));
   }
 }
@@ -117,12 +117,13 @@ TEST_F(Statistics, CanBeComputedFromASampleOfOneBand) {
   EXPECT_EQ(statistics.skipFactorX, 4);
   EXPECT_EQ(statistics.skipFactorY, 2);
 
-  ASSERT_EQ(chain->ComputeStatisticsForBands(Variant(u"0, -1, 7")), S_OK);
+  ASSERT_EQ(chain->ComputeStatisticsForBands(Variant(u"0, -1, 7")), S_OK);  // ignores bands that do not exist
   ASSERT_EQ(chain->Statistics(0)->get_Values(&statistics), S_OK);
   EXPECT_EQ(statistics.pixelCount, 64);
   EXPECT_EQ(chain->ComputeStatisticsForBands(Variant()), E_INVALIDARG);
-  EXPECT_EQ(edit->ComputeStatsHistograms(0, 1, {}, VARIANT_TRUE), E_INVALIDARG);
-  EXPECT_EQ(edit->ComputeStatistics(20), S_OK);  // one pixel remains
+  EXPECT_EQ(edit->ComputeStatsHistograms(/*skipX=*/0, /*skipY=*/1, /*ignored=*/{}, /*secondPass=*/VARIANT_TRUE),
+            E_INVALIDARG);
+  EXPECT_EQ(edit->ComputeStatistics(/*level=*/20), S_OK);  // of one pixel in 2^20 columns and rows, so one remains
   ASSERT_EQ(edit->DeleteStatsHistograms(), S_OK);
   chain->Band(1)->get_HasStatistics(&has);
   EXPECT_FALSE(has);
@@ -131,7 +132,7 @@ TEST_F(Statistics, CanBeComputedFromASampleOfOneBand) {
 TEST_F(Statistics, OfBandsWithoutPixelsAreInvalid) {
   const String file = Store(u"empty.tif", {.columns = 2, .rows = 1, .type = rstU16, .bands = {{hole, hole}}});
   const auto chain = Chain("IdentityFunction", {{u"Raster", file}});
-  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK);
   BandStatistics statistics;
   EXPECT_EQ(chain->Statistics(0)->get_Values(&statistics), S_FALSE);
   EXPECT_EQ(statistics.pixelCount, 0);
@@ -150,7 +151,7 @@ TEST_F(Statistics, StayWithTheirRaster) {
     const auto raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}});
     ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), raster->Identity(), dataset), S_OK);
     EXPECT_EQ(dataset->Statistics(0), nullptr);
-    ASSERT_EQ(dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+    ASSERT_EQ(dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK);
   }
 }
 

@@ -31,12 +31,13 @@ class FunctionTableTest : public ::testing::Test {
   static ComPtr<IRasterFunctionTable> MakeTable(const char* function, const Named& more = {},
                                                 const char16_t* name = u"T") {
     const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
-    EXPECT_EQ(table->Init(name, CreateFunction(function), Features(more), nullptr), S_OK) << ToUtf8(ErrorText());
+    EXPECT_EQ(table->Init(name, CreateFunction(function), Features(more), /*properties=*/nullptr), S_OK)
+        << ToUtf8(ErrorText());
     return table;
   }
   static std::string Find(ITable* table, QueryFilter::Terms terms) {
     ComPtr<ICursor> cursor;
-    EXPECT_EQ(table->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, &cursor), S_OK);
+    EXPECT_EQ(table->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_TRUE, &cursor), S_OK);
     return cursor ? IdentifiersOf(cursor) : "no cursor";
   }
   static std::string Find(ITable* table, const char16_t* clause) { return Find(table, {.whereClause = clause}); }
@@ -95,7 +96,7 @@ TEST_F(FunctionTableTest, CombinesItsOwnClauseWithThatOfAQuery) {
   EXPECT_EQ(count, 2);
   EXPECT_EQ(filter->terms.whereClause, u"OBJECTID > 3 OR OBJECTID = 1");
   ComPtr<ICursor> all;
-  ASSERT_EQ(table.Query<ITable>()->Search(nullptr, VARIANT_TRUE, &all), S_OK);
+  ASSERT_EQ(table.Query<ITable>()->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &all), S_OK);
   EXPECT_EQ(IdentifiersOf(all).size(), std::string("3 4 5").size());
 }
 
@@ -103,16 +104,18 @@ TEST_F(FunctionTableTest, FailuresDoNotLookLikeEmptyTables) {
   for (const char* function : {"TestTileFunction", "TestQueryFunction"}) {
     const auto table = MakeTable(function).Query<ITable>();
     ComPtr<ICursor> cursor;
-    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = u"none = 1"}), VARIANT_TRUE, &cursor), E_UNKNOWN_COLUMN);
+    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = u"none = 1"}), /*recycling=*/VARIANT_TRUE, &cursor),
+              E_UNKNOWN_COLUMN);
     EXPECT_FALSE(cursor);
   }
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
-  EXPECT_EQ(table->Init(u"", CreateFunction("ArithmeticFunction"), Features(), nullptr), E_INVALIDARG);
-  EXPECT_EQ(table->Init(u"", CreateFunction("TestTileFunction"), CreateArguments("RasterFunction", {}), nullptr),
+  EXPECT_EQ(table->Init(u"", CreateFunction("ArithmeticFunction"), Features(), /*properties=*/nullptr), E_INVALIDARG);
+  EXPECT_EQ(table->Init(u"", CreateFunction("TestTileFunction"), CreateArguments("RasterFunction", {}),
+                        /*properties=*/nullptr),
             E_INVALIDARG);
   ComPtr<ICursor> cursor;
   ComPtr<IRowValues> row;
-  EXPECT_EQ(table.Query<ITable>()->Search(nullptr, VARIANT_TRUE, &cursor), E_PENDING);
+  EXPECT_EQ(table.Query<ITable>()->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &cursor), E_PENDING);
   EXPECT_EQ(table.Query<ITable>()->CreateRowBuffer(&row), E_PENDING);
 }
 
@@ -120,7 +123,7 @@ TEST_F(FunctionTableTest, StopsWhenCancelled) {
   const auto table = MakeTable("TestTileFunction").Query<ITable>();
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
-  ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
+  ASSERT_EQ(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &cursor), S_OK);
   SetCancelCallback([](void*) { return true; }, nullptr);
   EXPECT_EQ(cursor->Next(&row), E_CANCELLED);
   SetCancelCallback(nullptr, nullptr);
@@ -138,7 +141,7 @@ TEST_F(FunctionTableTest, CursorsHaveTheirOwnFunctions) {
   ASSERT_EQ(table->AcquireFunction(&again), S_OK);
   EXPECT_EQ(again.Get(), second.Get());
   // Init with another function replaces the table's functions.
-  ASSERT_EQ(table->Init(u"T", CreateFunction("TestTileFunction"), Features(), nullptr), S_OK);
+  ASSERT_EQ(table->Init(u"T", CreateFunction("TestTileFunction"), Features(), /*properties=*/nullptr), S_OK);
   ASSERT_EQ(table->AcquireFunction(&again), S_OK);
   EXPECT_FALSE(again.Query<IVectorizationFunction2>());
 }
@@ -148,10 +151,11 @@ TEST_F(FunctionTableTest, OpenCursorsKeepTheirFunction) {
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   ComPtr<IRasterFunction> next;
-  ASSERT_EQ(table.Query<ITable>()->Search(MakeQueryFilter({.whereClause = u"r >= 0 OR r < 0"}), VARIANT_FALSE, &cursor),
+  ASSERT_EQ(table.Query<ITable>()->Search(MakeQueryFilter({.whereClause = u"r >= 0 OR r < 0"}),
+                                          /*recycling=*/VARIANT_FALSE, &cursor),
             S_OK);
   const Named hidden{{u"HidesFields", true}};
-  ASSERT_EQ(table->Init(u"T", CreateFunction("TestQueryFunction"), Features(hidden), nullptr), S_OK);
+  ASSERT_EQ(table->Init(u"T", CreateFunction("TestQueryFunction"), Features(hidden), /*properties=*/nullptr), S_OK);
   ASSERT_EQ(cursor->Next(&row), S_OK);
   EXPECT_TRUE(row.Query<IFeatureRow>());
   cursor = nullptr;
@@ -162,7 +166,7 @@ TEST_F(FunctionTableTest, OpenCursorsKeepTheirFunction) {
 TEST_F(FunctionTableTest, MergedTablesHaveAFieldForTheSourceOfEachRow) {
   const auto function = CreateFunction("TestMergeFunction");
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
-  ASSERT_EQ(table->Init(u"M", function, Features(), nullptr), S_OK);
+  ASSERT_EQ(table->Init(u"M", function, Features(), /*properties=*/nullptr), S_OK);
   ComPtr<IName> name;
   ComPtr<IUnknown> opened;
   ComPtr<IFields> fields;
@@ -187,7 +191,7 @@ TEST_F(FunctionTableTest, DescribesItselfAsAFeatureClass) {
   EXPECT_EQ(features->get_ShapeType(&shape), S_OK);
   EXPECT_EQ(shape, toviGeometryPoint);
   EXPECT_EQ(features->FeatureCount(nullptr, &count), S_FALSE);
-  EXPECT_EQ(count, -1);
+  EXPECT_EQ(count, -1);  // unknown: only TestQueryFunction counts its rows
   EXPECT_EQ(MakeTable("TestQueryFunction").Query<ITable>()->RowCount(nullptr, &count), S_OK);
   EXPECT_EQ(count, 60);
   // A function that does not describe its fields.
@@ -206,11 +210,11 @@ TEST_F(FunctionTableTest, RefusesToBeEdited) {
   ComPtr<IRowValues> row;
   ComPtr<IFeatureCursor> cursor;
   EXPECT_EQ(features->CreateFeature(&feature), E_NOTIMPL);
-  EXPECT_EQ(features->UpdateFeatures(nullptr, VARIANT_TRUE, &cursor), E_NOTIMPL);
-  EXPECT_EQ(features->InsertFeatures(VARIANT_TRUE, &cursor), E_NOTIMPL);
+  EXPECT_EQ(features->UpdateFeatures(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &cursor), E_NOTIMPL);
+  EXPECT_EQ(features->InsertFeatures(/*buffering=*/VARIANT_TRUE, &cursor), E_NOTIMPL);
   ASSERT_EQ(features->CreateFeatureBuffer(&row), S_OK);
   EXPECT_EQ(row.Query<IRow>()->Store(), E_NOTIMPL);
-  ASSERT_EQ(features->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
+  ASSERT_EQ(features->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &cursor), S_OK);
   ASSERT_EQ(cursor->Next(&feature), S_OK);
   EXPECT_EQ(cursor->UpdateRow(feature), E_READONLY_CURSOR);
   EXPECT_EQ(cursor->DeleteRow(), E_READONLY_CURSOR);

@@ -59,7 +59,7 @@ void ReadXml(std::string_view bytes) {
 void ReadJSON(std::string_view bytes) {
   ComPtr<IUnknown> object;
   const auto json = ParseJSONObject(FromUtf8(bytes));
-  if (json && Succeeded(ObjectFromJSON(json, nullptr, object))) Write(object);
+  if (json && Succeeded(ObjectFromJSON(json, /*typeName=*/nullptr, object))) Write(object);
 }
 
 // Reads a function chain in the short JSON that users write, and applies it to a raster.
@@ -188,7 +188,7 @@ void ReadAnnotation(std::string_view bytes) {
     if (Succeeded(times.Initialize(keys)) && Succeeded(SARVectorList::Read(keys.List(name), table)))
       for (std::size_t i = 0; i < table.Names().size(); ++i)
         if (table.Find(table.Names()[i]) >= 0)
-          table.InterpolateRow(static_cast<std::int32_t>(i), times.At(1), 0, 1, {&phase, 1});
+          table.InterpolateRow(static_cast<std::int32_t>(i), times.At(1), /*column=*/0, /*step=*/1, {&phase, 1});
   WKSPoint point{1, -1};
   const auto transform = RadarUtil::GetSARXform2(image, SARSysCnst::SAR_SENSOR_MODEL_RGZERO, /*elevation=*/nullptr,
                                                  /*correctsGeoid=*/false, /*constantZ=*/SARSysCnst::DOUBLE_NAN);

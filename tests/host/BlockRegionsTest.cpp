@@ -19,7 +19,7 @@ TEST(BlockRegionsTest, CopiesPixelsOfAllBandsWithTheFirstMask) {
   const auto source = BlockOf({3, 2, rstU16, {{1, 1, hole, 1, 1, 1}, {1, 2, 3, 4, 5, 65535}}});
   source->Mask(1).SetInvalid(4);
   const struct {
-    std::int32_t row, column;
+    std::int32_t row, column;  // of the copied region: in the source for Crop, in the destination for Paste
     RegionCopy mode;
     std::int32_t bands;
     bool isDone;

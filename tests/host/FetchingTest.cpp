@@ -53,7 +53,7 @@ TEST_F(Fetching, DownloadsFilesAndFollowsRedirections) {
 
 TEST_F(Fetching, AsksThePortalThatTheHostHasConnected) {
   ComPtr<IJSONObject> item;
-  PortalHelper::Connect({}, {});
+  PortalHelper::Connect({}, {});  // no portal
   EXPECT_EQ(PortalHelper::GetItem(u"ab-1_2", item), E_FAIL);
   server.Put("/portal/sharing/rest/content/items/ab-1_2?f=json", {R"({"modified": 1700000000123})", 200, {}});
   server.Put("/portal/sharing/rest/content/items/ab-1_2/data", {"content", 200, {}});
@@ -90,11 +90,12 @@ TEST_F(Fetching, FindsFilesInStoresAndNowhereElse) {
   server.Put("/cloud/b.zip", {"from the cloud", 200, {}});
   SetDataStore(u"/rasterStores/cloud", u"/vsicurl/" + Address("/cloud"));
   const String files[] = {file, resolve(u"/rasterStores/cloud/b.zip")};
-  EXPECT_EQ(copier->Copy(MakeStringArray(files), PathOf(u"new/folder").c_str(), 0, 0), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(copier->Copy(MakeStringArray(files), PathOf(u"new/folder").c_str(), /*reserved=*/0, /*reserved=*/0), S_OK)
+      << ToUtf8(ErrorText());
   EXPECT_EQ(BytesOf(u"new/folder/a.zip"), "package");
   EXPECT_EQ(BytesOf(u"new/folder/b.zip"), "from the cloud");
   const String missing[] = {PathOf(u"none")};
-  EXPECT_LT(copier->Copy(MakeStringArray(missing), PathOf(u"new").c_str(), 0, 0), 0);
+  EXPECT_LT(copier->Copy(MakeStringArray(missing), PathOf(u"new").c_str(), /*reserved=*/0, /*reserved=*/0), 0);
   SetDataStore(u"/rasterStores/test", {});
   SetDataStore(u"/rasterStores/cloud", {});
   EXPECT_EQ(resolve(u"/rasterStores/test/models/a.zip"), u"");
@@ -121,7 +122,7 @@ TEST_F(Fetching, UnpacksArchivesIntoTheirFolderOnly) {
                                                    {"/tmp/a", "a"},
                                                    {"C:\\a", "a"},
                                                    {"", "a"},
-                                                   {"link", "/etc", 0120777},
+                                                   {"link", "/etc", /*symbolic link*/ 0120777},
                                                    {.name = "bomb", .content = "a", .statedSize = 4000000000}}) {
     EXPECT_EQ(extract(MakeZip({good, bad})), E_FAIL) << bad.name;
     EXPECT_FALSE(FileExists(PathOf(u"out"))) << bad.name;

@@ -148,7 +148,7 @@ TEST(ResampleTest, LongitudesAreCyclic) {
   const auto west = world->Copy();
   west->view.grid.extent = {-180, -45, 180, 0};
   ExpectValues(Read(west), {5, 6, 7, 8, 1, 2, 3, 4});
-  ExpectValues(Read(west, 0, 3), {5, 6, 7, 8, 1, 2, 3, 4});
+  ExpectValues(Read(west, /*band=*/0, /*blockSize=*/3), {5, 6, 7, 8, 1, 2, 3, 4});
   // A strip across the date line, read with western longitudes.
   const auto strip =
       MakeRaster(

@@ -83,6 +83,7 @@ TEST_F(TableFileTest, FindsTheTypesOfColumnsInTexts) {
                {"v;name\n980,2;ash\n1.250,5;elm\n", toviFieldDouble, 1250.5},
                {"v;name\n0,5;ash\n1.250;elm\n", toviFieldDouble, 1250.0},
                {"v;name\n0.5;ash\n1.250;elm\n", toviFieldDouble, 1.25},
+               // A number among texts also gets a decimal point.
                {"v;name\nk.A.;ash\n12,40;elm\n", toviFieldText, u"12.40"},
                {"v,name\n5,ash\n\"1,234\",elm\n", toviFieldText, u"1,234"},
                {"v,name\n3,ash\n,elm\n", toviFieldInteger, Variant()},

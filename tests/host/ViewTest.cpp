@@ -8,6 +8,7 @@ namespace {
 
 const Picture square{.columns = 2, .rows = 2, .bands = {{1, 2, 3, 4}, {5, 6, 7, 8}}, .reference = "EPSG:32633"};
 
+// The index selects nothing: it is only a label of the slice.
 SliceDefinition Day(double day, std::int32_t index = SliceDefinition::noIndex) {
   return {.entries = {{u"sst", u"StdTime", {{day, day}}}}, .index = index};
 }

@@ -88,7 +88,7 @@ Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) { return NamedArgumen
 TEST_F(BindingTest, TheOutputTypeIsRequestedOwnOrForced) {
   const struct {
     OutputType own;
-    rstPixelType asked, output, ofFunction;
+    rstPixelType requested, output, ofFunction;
   } cases[] = {
       {{}, rstUnknown, rstU8, rstUnknown},
       {rstS16, rstUnknown, rstS16, rstUnknown},
@@ -98,7 +98,7 @@ TEST_F(BindingTest, TheOutputTypeIsRequestedOwnOrForced) {
       {Forced(rstS16), rstF32, rstS16, rstS16},
   };
   for (const auto& c : cases) {
-    function->put_PixelType(c.asked);
+    function->put_PixelType(c.requested);
     ASSERT_EQ(S_OK, BindScript({{u"Raster", ValueOf(first)}}, [&](Binding& binding, Inputs& inputs) {
                 RETURN_IF_FAILED(binding.Open(u"Raster", inputs[1]));
                 RETURN_IF_FAILED(binding.Describe(inputs[1], {.pixelType = c.own}));
@@ -176,14 +176,15 @@ TEST_F(BindingTest, TheSharedGridKeepsCellsThatDifferOnlyByProjection) {
     for (const std::int32_t cellsizeType : {toviCellsizeSmallest, toviCellsizeLargest, toviCellsizeMean})
       for (const std::int32_t extentType : {toviExtentFirst, toviExtentIntersection, toviExtentUnion}) {
         Grid grid;
-        ASSERT_EQ(ComputeCommonGrid(std::vector{image, other}, extentType, cellsizeType, 0.5, grid), S_OK);
+        ASSERT_EQ(ComputeCommonGrid(std::vector{image, other}, extentType, cellsizeType, /*rounding=*/0.5, grid), S_OK);
         EXPECT_EQ(grid.CellWidth(), 10);
         EXPECT_EQ(std::remainder(grid.extent.xmin - 700003, 10), 0);
         EXPECT_EQ(std::remainder(grid.extent.ymax - 5600007, 10), 0);
       }
   Grid finer;
   const auto half = MakeRaster({100, 90, rstU8, {}, 276000, 5601200, 5, "EPSG:32633"});
-  ASSERT_EQ(ComputeCommonGrid(std::vector{image, half}, toviExtentFirst, toviCellsizeSmallest, 0.5, finer), S_OK);
+  ASSERT_EQ(ComputeCommonGrid(std::vector{image, half}, toviExtentFirst, toviCellsizeSmallest, /*rounding=*/0.5, finer),
+            S_OK);
   EXPECT_NEAR(finer.CellWidth(), 5, 0.02);
 }
 
@@ -219,7 +220,7 @@ TEST_F(BindingTest, AnOutputNeedsNoInput) {
     return binding.Describe(like, bounds, {.pixelType = rstF32});
   };
   ASSERT_EQ(BindScript({}, fromInfo), S_OK);
-  EXPECT_EQ(dataset->About().native.columns, 250);
+  EXPECT_EQ(dataset->About().native.columns, 250);  // the default for the longer side
   EXPECT_EQ(dataset->About().native.rows, 100);
   like->put_CellSize(Make<Pnt>(50, 50));
   ASSERT_EQ(BindScript({}, fromInfo), S_OK);
@@ -313,7 +314,7 @@ TEST_F(BindingTest, OwnFieldsFollowTheVersionOfTheClass) {
   }
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
   const auto loaded = Make<ScriptedObject>(about);
-  ASSERT_EQ(function->SerializeJSONObject(nullptr, json), S_OK);
+  ASSERT_EQ(function->SerializeJSONObject(/*options=*/nullptr, json), S_OK);
   ASSERT_EQ(loaded->DeserializeJSONObject(nullptr, json), S_OK);
   EXPECT_EQ(loaded->level, 2.5);
 }

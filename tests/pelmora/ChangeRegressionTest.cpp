@@ -171,6 +171,7 @@ TEST(CCDCRegression, FindsNoChangeThatIsNeverConfirmed) {
 TEST(CCDCRegression, NeedsAYearOfObservations) {
   const std::int32_t bands[] = {0}, missing[] = {2};
   std::vector<CCDCModelSegment> segments;
+  // Eleven observations are too few, and twenty of them, 16 days apart, take less than a year.
   const Observed few(11, 0, [](double) { return 0; }), brief(20, 0, [](double) { return 0; });
   EXPECT_EQ(CCDCRegression(few.dates, few.values, {.bands = bands}, segments), E_FAIL);
   EXPECT_EQ(CCDCRegression(brief.dates, brief.values, {.bands = bands}, segments), E_FAIL);

@@ -16,7 +16,7 @@ for index, kind in enumerate(["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]):
     chosen = random.choice(np.arange(-10, 20), 6, replace=False)
     out, valid_out = render("Selection", f"{kind}.tif", "Raster=" + write(f"in-{kind}.tif", values, valid),
                             f"UniqueValues={chosen.tolist()}")
-    selected = np.isin(np.trunc(values), chosen)  # integers also select the fractions above them
+    selected = np.isin(np.trunc(values), chosen)  # values are compared without their fractions
     out = out.reshape(values.shape)
     assert out.dtype == kind and (valid_out == valid & selected.any(axis=0)).all(), kind
     # Selected values become 1.

@@ -58,7 +58,7 @@ Variant ValueFromJSON(const VARIANT& json) {
   if (const auto array = ObjectOf<IJSONArray>(json); ElementsOf(array).size() > 0)
     if (const ComPtr<IArray> objects = ObjectsFromJSON(array)) return objects;
   ComPtr<IUnknown> object;
-  if (json.vt != VT_UNKNOWN || ObjectFromJSON(json.punkVal, nullptr, object) != S_OK) return json;
+  if (json.vt != VT_UNKNOWN || ObjectFromJSON(json.punkVal, /*typeName=*/nullptr, object) != S_OK) return json;
   return object;
 }
 

@@ -32,11 +32,11 @@ struct IMultidimensionalRaster : Interface<IMultidimensionalDefinitionAccess> {
   static constexpr GUID iid = "C733AA49-C849-40FC-9054-9E6D0BB02CB0"_guid;
   virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;  // of the selected slices
   virtual HRESULT get_SliceCount(std::int32_t* out) = 0;
-  virtual HRESULT get_RasterCount(std::int32_t* out) = 0;  // slices and single layers, at least 1
+  virtual HRESULT get_RasterCount(std::int32_t* out) = 0;  // slices, and variables without dimensions; at least 1
   virtual HRESULT get_VariableNames(IStringArray** out) = 0;
   virtual HRESULT GetSliceEnumeration(IRasterEnumeration** out) = 0;
-  virtual HRESULT GetSliceRasters(IArray** out) = 0;
-  virtual HRESULT put_DefinitionFixed(VARIANT_BOOL value) = 0;
+  virtual HRESULT GetSliceRasters(IArray** out) = 0;            // the same rasters as a list
+  virtual HRESULT put_DefinitionFixed(VARIANT_BOOL value) = 0;  // whether put_Definition changes nothing
 };
 
 // Implemented by datasets, bands and rasters alike. Tells whether they have slices.

@@ -68,7 +68,8 @@ static bool IsPartial(std::span<const double> places, const DimensionValue& inte
   double longest = 0;
   for (std::size_t i = 1; i < places.size(); ++i) longest = std::max(longest, places[i] - places[i - 1]);
   const double missing = std::max(places.front() - interval.start, interval.end - places.back()) - longest;
-  return longest <= longestPeriod * mean && missing > leastPart * (interval.end - interval.start);
+  const bool isRegular = longest <= longestPeriod * mean;
+  return isRegular && missing > leastPart * (interval.end - interval.start);
 }
 
 // Returns a value for each step (interval) that contains slices. It selects these slices.

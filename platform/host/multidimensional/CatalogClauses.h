@@ -19,8 +19,9 @@ struct ClauseOptions {
   String timeField = u"StdTime";  // compared instead of "StdTime"; "" ignores time
   bool usesBetween = false;       // writes ranges with BETWEEN instead of two comparisons
 };
-// Returns "" if the definition restricts nothing, and "1 = 0" if it selects nothing. With `cube`, the clause compares
-// exact values. Without `fields`, every dimension is taken for a field.
+// Returns the where clause for the rows of the selected slices: "" if the definition restricts nothing, and "1 = 0" if
+// it selects nothing. With `cube`, the clause compares exact values. Without `fields`, every dimension is taken for a
+// field.
 String ConstructQueryExpression(const SliceDefinition& definition, const CubeInfo* cube, IFields* fields,
                                 const ClauseOptions& options = {});
 

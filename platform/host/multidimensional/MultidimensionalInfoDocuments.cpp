@@ -142,7 +142,7 @@ HRESULT MultidimensionalInfo::Load(IStream* stream) {
     // The dataset's own attributes are last, and other writers omit them.
     if (BytesLeftOfRecord(stream) > 0) RETURN_IF_FAILED(LoadProperties(stream, read.properties));
     cube = std::move(read);
-    layout = LayoutSlices;
+    layout = LayoutSlices;  // the default: documents do not contain the layout
     return S_OK;
   });
 }
@@ -203,7 +203,7 @@ HRESULT MultidimensionalInfo::Serialize(IXMLSerializeData* data) {
   return Guard([&]() -> HRESULT {
     const ComPtr<IJSONObjectEx> json = MakeJSONObject();
     String text;
-    RETURN_IF_FAILED(SerializeJSONObject(nullptr, json));
+    RETURN_IF_FAILED(SerializeJSONObject(/*options=*/nullptr, json));
     RETURN_IF_FAILED(TextOf(json, text));
     RETURN_IF_FAILED(data->put_TypeName(c_xml_type_MultidimensionalInfo));
     return data->AddString(documentElement, text.c_str());
@@ -218,7 +218,7 @@ HRESULT MultidimensionalInfo::Deserialize(IXMLSerializeData* data) {
     if (data->Find(documentElement, &index) != S_OK) return E_FAIL;
     RETURN_IF_FAILED(data->GetString(index, &text));
     const ComPtr<IJSONObjectEx> json = ParseJSONObject(text);
-    return json ? DeserializeJSONObject(nullptr, json) : E_FAIL;
+    return json ? DeserializeJSONObject(/*options=*/nullptr, json) : E_FAIL;
   });
 }
 

@@ -45,7 +45,7 @@ ComPtr<Raster> Raster::SliceAt(const SliceDefinition& definition) {
   const ComPtr<Raster> slice = Copy();
   if (!definition.entries.empty()) slice->view.slices = definition;
   // Leaves out the slice's index, which is valid only for this selection.
-  const SliceDefinition exact = SourceDefinition(slice->Slices()->cube, {}, /*wantsSeries=*/false);
+  const SliceDefinition exact = SourceDefinition(slice->Slices()->cube, /*definition=*/{}, /*wantsSeries=*/false);
   if (!exact.entries.empty()) slice->view.slices = {.entries = exact.entries};
   slice->view.slicesAreFixed = true;
   return slice;
@@ -54,7 +54,7 @@ ComPtr<Raster> Raster::SliceAt(const SliceDefinition& definition) {
 std::vector<ComPtr<Raster>> Raster::EachSlice() {
   const ComPtr<MultidimensionalInfo> info = Slices();
   if (!info) return {this};
-  return ListOf(MatchSlices(info->cube, {}).Slices(),
+  return ListOf(MatchSlices(info->cube, /*definition=*/{}).Slices(),
                 [&](const Slice& slice) { return SliceAt(info->cube.DefinitionOf(slice)); });
 }
 
@@ -93,7 +93,7 @@ HRESULT Raster::get_SliceCount(std::int32_t* out) {
 HRESULT Raster::get_RasterCount(std::int32_t* out) {
   return Guard([&] {
     const ComPtr<MultidimensionalInfo> info = Slices();
-    const std::int64_t count = info ? MatchSlices(info->cube, {}).RasterCount() : 1;
+    const std::int64_t count = info ? MatchSlices(info->cube, /*definition=*/{}).RasterCount() : 1;
     return SetOut(static_cast<std::int32_t>(std::max<std::int64_t>(count, 1)), out);
   });
 }
@@ -108,7 +108,7 @@ HRESULT Raster::GetSliceEnumeration(IRasterEnumeration** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<MultidimensionalInfo> info = Slices();
     if (!info) return S_FALSE;
-    return CopyToOut(Make<SliceRasters>(*this, info->cube, MatchSlices(info->cube, {})), out);
+    return CopyToOut(Make<SliceRasters>(*this, info->cube, MatchSlices(info->cube, /*definition=*/{})), out);
   });
 }
 HRESULT Raster::GetSliceRasters(IArray** out) {

@@ -42,7 +42,7 @@ ComPtr<IGeodataXform> CameraOfMappedFile(const String& file) {
   if (!dataset || dataset->GetGeoTransform(g) != CE_None || g[2] != 0 || g[4] != 0) return nullptr;
   const ComPtr<IGeodataXform> camera = FromRationalModel(*dataset);
   const double toPixels[] = {1 / g[1], 0, -g[0] / g[1] - 0.5, 0, -1 / g[5], g[3] / g[5] + 0.5};
-  return camera ? ChainTransforms(MakeAffineTransform(toPixels, nullptr), camera) : nullptr;
+  return camera ? ChainTransforms(MakeAffineTransform(toPixels, /*reference=*/nullptr), camera) : nullptr;
 }
 
 // Some drivers return {0, 1, 0, 0, 0, 1} for an image without georeferencing. Grids of points always have one.

@@ -114,7 +114,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
   HRESULT get_HasAttachments(VARIANT_BOOL* out) override {
     ComPtr<IEnumAttachment> all;
     ComPtr<IAttachment> first;
-    RETURN_IF_FAILED(m_attachments->GetAttachments(nullptr, VARIANT_TRUE, &all));
+    RETURN_IF_FAILED(m_attachments->GetAttachments(/*rows=*/nullptr, /*informationOnly=*/VARIANT_TRUE, &all));
     return SetOut(ToVariantBool(all->Next(&first) == S_OK), out);
   }
   HRESULT get_AttachmentManager(IAttachmentManager** out) override { return CopyToOut(m_attachments, out); }
@@ -216,7 +216,7 @@ HRESULT MemoryTable::Load() {
     if (m_isLoaded) return S_OK;
     RowMap rows;
     RowSource::ReadNext next;
-    RETURN_IF_FAILED(m_source->Search({}, next));
+    RETURN_IF_FAILED(m_source->Search(/*filter=*/{}, next));
     std::int64_t identifier = 0;
     std::shared_ptr<const RowValues> values;
     HRESULT result = S_OK;
@@ -307,8 +307,8 @@ HRESULT MakeTable(TextView name, std::unique_ptr<RowSource> source, SaveRows sav
 
 HRESULT CopyRows(ITable* source, IQueryFilter* filter, std::int64_t limit, ITable* target) {
   ComPtr<ICursor> read, write;
-  RETURN_IF_FAILED(source->Search(filter, VARIANT_TRUE, &read));
-  RETURN_IF_FAILED(target->Insert(VARIANT_TRUE, &write));
+  RETURN_IF_FAILED(source->Search(filter, /*recycling=*/VARIANT_TRUE, &read));
+  RETURN_IF_FAILED(target->Insert(/*buffering=*/VARIANT_TRUE, &write));
   ComPtr<IRow> row;
   HRESULT result = S_OK;
   for (std::int64_t count = 0; limit == 0 || count < limit; ++count) {

@@ -167,6 +167,7 @@ Variant Column::ValueOf(std::string_view cell) const {
     return type == toviFieldInteger ? Variant(static_cast<std::int32_t>(*number)) : Variant(*number);
   }
   if (type == toviFieldDate) return TimeIn(FromTableText(cell));
+  // A number among texts gets a decimal point, because functions convert texts to numbers only in this form.
   return FromTableText(hasCommas && NumberIn(cell, /*hasComma=*/true) ? WithDecimalPoint(cell) : std::string(cell));
 }
 

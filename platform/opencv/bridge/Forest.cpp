@@ -193,7 +193,7 @@ void Forest::Predict(const float* values, std::int64_t stride, std::int64_t coun
 void Forest::PredictCategories(const cv::Mat& rows, float* results) const {
   try {
     cv::Mat found(rows.rows, 1, CV_32F, results);
-    m_model->predict(rows, found, 0);
+    m_model->predict(rows, found, /*flags=*/0);
   } catch (const cv::Exception&) {
     if (rows.rows == 1) {
       *results = std::numeric_limits<float>::quiet_NaN();

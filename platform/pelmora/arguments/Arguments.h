@@ -298,7 +298,7 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
 // Like ReadMember, for arguments without a row. Values of another kind are returned unchanged.
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
-// A class of arguments that does not belong to a single function. Other classes use ArgumentsOf.
+// For ObjectMapEntry: a class of arguments that does not belong to a single function. Other classes use ArgumentsOf.
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 

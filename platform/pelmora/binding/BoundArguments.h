@@ -8,6 +8,7 @@
 namespace tovi {
 
 class BasicFunction;
+// A function's place in a map algebra expression: in none, one of its steps, or the last one, which returns the result.
 enum class ExpressionPart { None, Step, Result };
 
 class BoundArguments {
@@ -37,9 +38,10 @@ class BoundArguments {
   // Returns whether the host wants the function to compute on its reader's grid, for functions that can do both. None
   // if the host has not decided.
   std::optional<bool> RequestedResampling() const;
-  // Returns the pixel type that the host requested, also from inputs that are opened here; rstUnknown if there is none.
+  // Returns the pixel type that the host requested; rstUnknown if there is none. Inputs that are functions get the same
+  // request.
   rstPixelType RequestedType() const;
-  ExpressionPart Part() const;  // the function's place in an expression
+  ExpressionPart Part() const;
 
   // Adds an error about an argument to the error chain, or about the whole function if `name` is null. Returns `code`.
   HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;

@@ -20,6 +20,7 @@ static std::vector<Packing> PackingsOf(const Raster& raster) {
 // In most indices, which are quotients, the sun elevation cancels out. Joined scenes have no common one, so any
 // elevation will do.
 static HRESULT OpenReflectance(const Binding& binding, Formula formula, Input& input) {
+  // "Albedo" requests floating-point values instead of scaled integers.
   FunctionCall call{u"ReflectanceFunction", {{u"Raster", input}, {u"Albedo", true}}};
   if (formula != Formula::NeedsReflectances && IsEmpty(input.raster->Property(c_name_SunElevation)))
     call.values.push_back({u"SunElevation", 90.0});

@@ -4,6 +4,8 @@
 
 namespace tovi {
 
+// If results do not fit the pixel type, the first flag selects a wider type instead of a warning, and the second one
+// only prevents the warning.
 static std::atomic<bool> widensTypes{false}, suppressesWarnings{false};
 void WidenResultTypes(bool isWanted) noexcept { widensTypes = isWanted; }
 bool WidensResultTypes() noexcept { return widensTypes; }

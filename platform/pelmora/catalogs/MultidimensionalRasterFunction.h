@@ -8,9 +8,11 @@ namespace tovi {
 
 struct IMultidimensionalRasterFunctionImpl : Interface<> {
   static constexpr GUID iid = "599CD43F-B123-4374-96B4-1D9A7825F9A0"_guid;
+  // A table with a row for each slice, and the mosaic that reads them. They fail if slices are read directly from the
+  // file.
   virtual HRESULT get_Catalog(IUnknown** out) = 0;
   virtual HRESULT get_MosaicFunction(IUnknown** out) = 0;
-  virtual HRESULT get_Path(BSTR* out) = 0;  // S_FALSE before Bind
+  virtual HRESULT get_Path(BSTR* out) = 0;  // of the file; S_FALSE before Bind
 };
 
 // Implemented by mosaics.

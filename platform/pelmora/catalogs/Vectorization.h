@@ -22,7 +22,8 @@ struct IVectorizationFunction : Interface<> {
 // Functions that find features by a query.
 struct IVectorizationFunction2 : Interface<IVectorizationFunction> {
   static constexpr GUID iid = "D7E55510-8182-40C9-8C03-29F3210E2652"_guid;
-  virtual HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) = 0;
+  virtual HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) = 0;  // all at once
+  // Begins a query, to which the next three methods refer until EndQuery.
   virtual HRESULT BeginQuery(IQueryFilter* filter, IPropertySet* properties) = 0;
   virtual HRESULT NextRow(IRowValues* row) = 0;  // fills `row`; S_FALSE at the end
   virtual HRESULT get_Count(std::int64_t* out) = 0;
@@ -68,6 +69,7 @@ struct IRasterFunctionTable : Interface<> {
 };
 inline constexpr GUID CLSID_RasterFunctionTable = "5C6142F2-A09E-43D1-AAD0-D144F038B192"_guid;
 
+// Names such a table. It is created when the name is opened, unless it exists.
 struct IRasterFunctionTableName : Interface<> {
   static constexpr GUID iid = "3BF2D355-4DBA-44F4-89FA-2711D2A7CFAE"_guid;
   virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments, IPropertySet* properties) = 0;

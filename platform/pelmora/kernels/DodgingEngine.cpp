@@ -38,7 +38,7 @@ HRESULT ReadTones(ITable& table, const ToneFields& fields, std::map<std::int32_t
 HRESULT MeasureTones(const Raster& raster, Tones& out) {
   constexpr bool withHistograms = false;
   std::vector<BandSummary> summaries;
-  RETURN_IF_FAILED(ComputeSummaries(raster, {}, withHistograms, summaries));
+  RETURN_IF_FAILED(ComputeSummaries(raster, /*ignored=*/{}, withHistograms, summaries));
   for (std::int32_t band = 0; band < std::ssize(summaries); ++band) {
     const BandStatistics& statistics = summaries[static_cast<std::size_t>(band)].statistics;
     if (statistics.isValid) out[band] = {statistics.mean, statistics.standardDeviation};

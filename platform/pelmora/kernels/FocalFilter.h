@@ -12,7 +12,7 @@ enum toviFocalStatistic : std::int32_t {
   toviFocalStandardDeviation,  // divided by n, not n - 1
   toviFocalMedian,             // for an even count, the mean of the two in the middle
   toviFocalMajority,           // the most frequent value; if there are several, the smallest
-  toviFocalMinority,
+  toviFocalMinority,           // the least frequent value; if there are several, the smallest
 };
 
 // Invalid cells are ignored. An invalid pixel stays invalid, unless `fillsOnly` is set: then valid pixels are not

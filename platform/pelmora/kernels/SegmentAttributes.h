@@ -48,7 +48,7 @@ class SegmentAttributes {
 
  private:
   struct Shape {
-    std::int64_t pixels = 0, edges = 0;
+    std::int64_t pixels = 0, edges = 0;  // the edges are the sides of pixels along the outline
   };
   // Sums of differences from the first value. They are small if the segment is homogeneous, which avoids rounding
   // errors.

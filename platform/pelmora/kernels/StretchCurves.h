@@ -27,8 +27,8 @@ class StretchCurve {
 
   PixelRange m_range;
   double m_exponent;
-  std::optional<std::int32_t> m_sigmoid;
-  std::optional<LookupTable> m_shares;
+  std::optional<std::int32_t> m_sigmoid;  // its strength; empty for a gamma
+  std::optional<LookupTable> m_shares;    // the curve as a table, from integers to 0 … 1; empty if it is not used
 };
 
 // An S-shaped curve from (0, 0) to (1, 1). The higher the strength, the steeper its middle.

@@ -33,7 +33,7 @@ class RasterDescription {
   bool WriteColours(GDALDataset& file) const;
   bool CountsClasses() const;  // whether the table of classes contains the number of pixels
   void WriteClasses(GDALDataset& file, const PixelCounts& counts) const;
-  void WriteRadar(GDALDataset& file) const;
+  void WriteRadar(GDALDataset& file) const;  // the keys of a radar product, like its orbit
   // Marks bands of codes. Call it after the pixels were read, because some may be needed to recognise codes.
   void WriteKinds(GDALDataset& file) const;
 

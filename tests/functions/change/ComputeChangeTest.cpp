@@ -33,7 +33,7 @@ ComPtr<Raster> Change(const char16_t* method, const ComPtr<Raster>& before, cons
 Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) { return Read(ComputedIn(raster, type)); }
 
 TEST(ComputeChangeTest, EveryMethodReadsConsistently) {
-  const auto before = MakeSpeckledRaster(3, rstU8, 1), after = MakeSpeckledRaster(3, rstF32, 2);
+  const auto before = MakeSpeckledRaster(3, rstU8, /*seed=*/1), after = MakeSpeckledRaster(3, rstF32, /*seed=*/2);
   for (const char16_t* method :
        {u"Difference", u"RelativeDifference", u"EuclideanDistance", u"Angle", u"BandOfLargestChange"})
     ExpectConsistentReads(Change(method, before, after));

@@ -16,7 +16,7 @@ ComPtr<Raster> Classify(const ComPtr<Raster>& raster, const std::string& model, 
 }
 
 // Networks with a receptive field of 5 × 5 pixels, so the output has 4 columns and rows less than the input.
-const ConvolutionalNetwork network({3, 3}, {2, 4, 3}), other({3, 3}, {2, 4, 3}, /*seed=*/2);
+const ConvolutionalNetwork network(/*sides=*/{3, 3}, /*channels=*/{2, 4, 3}), other({3, 3}, {2, 4, 3}, /*seed=*/2);
 
 // Returns the network's result for the whole raster. Pixels that are missing or outside are 0.
 Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, double low, double high) {
@@ -45,7 +45,7 @@ TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
   EXPECT_EQ(classes->view.pixelType, rstU8);
   ExpectConsistentReads(classes);
   ExpectValues(Read(classes), Expected(network, bytes, 0, 255));
-  ExpectValues(Read(classes, 0, 5), Expected(network, bytes, 0, 255));
+  ExpectValues(Read(classes, /*band=*/0, /*blockSize=*/5), Expected(network, bytes, 0, 255));
   constexpr std::int32_t anyBatch = 0;
   ExpectValues(Read(Classify(integers, network.ToOnnx(10, 12, anyBatch))), Expected(network, integers, -32768, 32767));
 }
@@ -55,10 +55,10 @@ TEST(TileClassification, APixelHasTheSameClassWhateverIsReadWithIt) {
   const Values expected = Expected(network, raster, 0, 255);
   for (const std::int32_t side : {12, 16, 40}) {
     const auto classes =
-        Classify(raster, network.ToOnnx(side, side, 1, {.keepsSize = true, .choosesClass = side > 12}));
+        Classify(raster, network.ToOnnx(side, side, /*batch=*/1, {.keepsSize = true, .choosesClass = side > 12}));
     ExpectConsistentReads(classes);
     ExpectValues(Read(classes), expected);
-    ExpectValues(Read(classes, 0, 5), expected);
+    ExpectValues(Read(classes, /*band=*/0, /*blockSize=*/5), expected);
   }
 }
 

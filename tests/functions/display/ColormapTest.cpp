@@ -257,7 +257,7 @@ TEST_F(ColormapFileTest, AFieldOfACatalogNamesTheFile) {
   for (const char* function : {"ColormapFunction", "ShadedReliefFunction"})
     for (const auto& [file, isRead] : {std::pair<String, bool>{u"@Field.Colours", true}, {path, false}}) {
       const auto arguments = CreateArguments(function, {{u"ColormapFile", file}}).Query<BasicFunctionArguments>();
-      ASSERT_EQ(arguments->Resolve(row, nullptr), S_OK);
+      ASSERT_EQ(arguments->Resolve(row, /*properties=*/nullptr), S_OK);
       const auto colormap = ObjectOf<IRasterColormap>(arguments->Value(u"Colormap"));
       EXPECT_EQ(colormap ? ColourTable(*colormap).colours : Colours(), isRead ? Colours{green} : Colours()) << function;
       EXPECT_EQ(arguments->Get<String>(u"ColormapFile"), path) << function;
@@ -425,7 +425,7 @@ TEST(ColormapToRGBTest, AColourEqualToTheInputsNoDataValueIsValid) {
   const auto rgb = dataset->FullRaster();
   for (const auto& [band, part] : {std::pair{0, 255}, {1, 20}, {2, 30}}) ExpectValues(Read(rgb, band), {part, hole});
   EXPECT_FALSE(dataset->Colormap());
-  EXPECT_EQ(To<String>(rgb->Property(u"Band_1")), c_band_Blue);
+  EXPECT_EQ(To<String>(rgb->Property(u"Band_1")), c_band_Blue);  // hosts expect this, although the first band is red
 }
 
 TEST(ColormapToRGBTest, RefusesWhatHasNoColours) {

@@ -124,7 +124,7 @@ TEST(ColorspaceConversionTest, RefusesWhatItCannotConvert) {
     EXPECT_EQ(ReadAs(Converted(toRGB, rstF32, {{0, 0, 0}, {hue, 1, 1}}), rstU8), code) << hue;
   EXPECT_EQ(ReadAs(Converted(toHSV, rstS8, {{1, 2, 3}}), rstU8), E_NOTIMPL);
   EXPECT_EQ(ReadAs(Converted(toHSV, rstU8, {{1, 2, 3}}), rstS8), E_NOTIMPL);
-  EXPECT_THROW(Converted(2, rstU8, {{1, 2, 3}}), std::runtime_error);
+  EXPECT_THROW(Converted(/*conversion=*/2, rstU8, {{1, 2, 3}}), std::runtime_error);
   EXPECT_EQ(BindTo("ColorspaceConversionFunction", 4, rstU8), E_BAND_COUNT);
 }
 
@@ -149,6 +149,7 @@ TEST(RGB32Test, Packs) {
       {RowOf(rstU8, {{200, 100, 50}, {1, hole, 3}, {255, 255, 255}}), {0xFFC86432, hole, 0xFFFFFFFF}},
       {RowOf(rstU8, {{200, 100, 50, 9}, {1, 2, 3, hole}}), {0xFFC86432, 0xFF010203}},
       {RowOf(rstS16, {{7}, {0x1234}, {-1}}), {0xFF070707, 0xFF343434, 0xFFFFFFFF}},
+      // Above its last value, a colormap begins again.
       {WithColours(RowOf(rstS16, {{0}, {1}, {2}, {-1}}), {MakeEntry(1, 2, 3, 4), noColour}),
        {0x04010203, 0, 0x04010203, hole}},
       {WithColours(RowOf(rstU8, {{0}}), {}), {hole}},
@@ -183,10 +184,10 @@ TEST(RGB32Test, AStreamHoldsOnlyTheVersion) {
   const auto function = CreateFunction("RGB32Function");
   EXPECT_EQ(function->put_PixelType(rstU8), S_FALSE);
   const auto persist = function.Query<IPersistStream>();
-  EXPECT_EQ(persist->Save(Make<VersionedStream>(3), false), E_FAIL);
+  EXPECT_EQ(persist->Save(Make<VersionedStream>(3), false), E_FAIL);  // documents of version 3 lack the class
   const auto stream = CreateMemoryStream();
   ASSERT_EQ(persist->Save(stream, false), S_OK);
-  Write(stream, std::int16_t{2});
+  Write(stream, std::int16_t{2});  // a later version of the class
   Rewind(stream);
   EXPECT_EQ(BytesLeft(stream), 4u);
   EXPECT_EQ(persist->Load(stream), S_OK);
@@ -221,7 +222,10 @@ TEST(ColormapGeneratorTest, CutsAtTheMedian) {
   } cases[] = {
       {"one cell cannot be split", 2, {{0, 0, 0}, {1, 1, 1}, {3, 3, 3}}, {MakeEntry(1, 1, 1)}},
       {"a half rounds up", 1, {{0, 0, 0}, {255, 255, 255}}, {MakeEntry(128, 128, 128)}},
-      {"exact, in order", 2, {{9, 9, 9}, {hole, 1, 1}, {0, 0, 1}, {9, 9, 9}}, {MakeEntry(9, 9, 9), MakeEntry(0, 0, 1)}},
+      {"few colours stay exact, in the order in which they appear",
+       2,
+       {{9, 9, 9}, {hole, 1, 1}, {0, 0, 1}, {9, 9, 9}},
+       {MakeEntry(9, 9, 9), MakeEntry(0, 0, 1)}},
       {"red wins a tie", 2, {{0, 0, 0}, {255, 255, 255}, {255, 0, 0}}, {MakeEntry(0, 0, 0), MakeEntry(255, 128, 128)}},
       {"then green", 2, {{0, 0, 200}, {0, 200, 0}, {0, 200, 200}}, {MakeEntry(0, 0, 200), MakeEntry(0, 200, 100)}},
       // After the first cut, one part has 3 pixels in 2 cells, and the other one has 2 pixels in 26.

@@ -67,7 +67,12 @@ TEST(Remap, MapsValues) {
       {"endless ranges", rstF64, {-1e300, 0, 1e300}, Ranges({-infinity, 0, 0, infinity}, {1, 2}), rstF64, {1, 2, 2}},
       {"fractional bounds", rstU8, {0, 1, 10, 11}, Ranges({0.5, 10.5}, {7}), rstU8, {0, 7, 7, 11}},
       {"NoData overrides a range", rstU8, {0, 1, 7}, Ranges({0, 5}, {9}, zeroIsNoData), rstU8, {hole, 9, 7}},
-      {"a replacement", rstU8, {1, 50}, Ranges({0, 5}, {9}, {{u"ReplacementValue", 255}}), rstU8, {9, 255}},
+      {"a replacement for values outside all ranges",
+       rstU8,
+       {1, 50},
+       Ranges({0, 5}, {9}, {{u"ReplacementValue", 255}}),
+       rstU8,
+       {9, 255}},
       {"a replacement that bytes cannot hold",
        rstU8,
        {1, 50},
@@ -100,7 +105,12 @@ TEST(Remap, MapsValues) {
       {"a negative output and 300", rstU8, {1}, Ranges({1, 1, 2, 2}, {-1, 300}), rstS16, {-1}},
       {"70000 from bytes", rstU8, {1}, Ranges({1, 1}, {70000}), rstU32, {70000}},
       {"no integer type", rstS16, {1, -2}, Ranges({1, 1}, {4e9}), rstF64, {4e9, -2}},
-      {"no integer type for 4e9 alone", rstS32, {1, 2}, Ranges({1, 1}, {4e9}, strict), rstF64, {4e9, hole}},
+      {"no integer type for 4e9 from S32, because types before S32 are not tried",
+       rstS32,
+       {1, 2},
+       Ranges({1, 1}, {4e9}, strict),
+       rstF64,
+       {4e9, hole}},
       {"a table", rstU8, {9, 20, 21, 30}, ByTable(rules), rstF32, {0.5, 7, 21, hole}},
       {"a table with a filter",
        rstU8,
@@ -174,7 +184,7 @@ TEST(Remap, ReadsItsTableOnceOrForEachBlock) {
     ExpectValues(Read(output), {7});
     ComPtr<ICursor> cursor;
     ComPtr<IRow> row;
-    ASSERT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
+    ASSERT_EQ(table->Update(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
     ASSERT_EQ(cursor->Next(&row), S_OK);
     ASSERT_EQ(cursor->DeleteRow(), S_OK);
     ExpectValues(Read(output), {afterwards});
@@ -237,7 +247,7 @@ TEST(RemapArguments, GeometriesOfAnotherTypeLeaveNoAreaToRemap) {
       "Geometries": [{"x": 0.5, "y": -0.5}]})");
   ComPtr<IUnknown> json, fromJson;
   ASSERT_EQ(ObjectToJSON(arguments->Identity(), json), S_OK);
-  ASSERT_EQ(ObjectFromJSON(json, nullptr, fromJson), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, fromJson), S_OK);
   for (const auto& copy : {arguments, Reloaded(arguments), fromJson.Query<BasicFunctionArguments>()}) {
     copy->PutValue(u"Raster", ValueOf(Line(rstU8, {{5, 5}})));
     ExpectValues(Read(Output(CreateFunction(remap), copy->Identity())), {5, 5});
@@ -252,7 +262,7 @@ TEST(RemapArguments, GeometriesOfTheNamedTypeComeFromJsonAndStayThroughDocuments
   EXPECT_EQ(arguments->Get<std::int32_t>(u"GeometryType"), toviGeometryEnvelope);
   ComPtr<IUnknown> json, fromJson;
   ASSERT_EQ(ObjectToJSON(arguments->Identity(), json), S_OK);
-  ASSERT_EQ(ObjectFromJSON(json, nullptr, fromJson), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, fromJson), S_OK);
   for (const auto& copy : {arguments, Reloaded(arguments), fromJson.Query<BasicFunctionArguments>()}) {
     ComPtr<IGeometryArray> geometries;
     EXPECT_EQ(copy.Query<IRemapFunctionArguments2>()->get_Geometries(&geometries), S_OK);

@@ -60,7 +60,7 @@ TEST(Stretch, MapsValues) {
       {"gamma of floats", rstF64, {35}, Type(5, With(tens, Gammas({0.5}))), {255.0 / 16}},
       {"gamma that is not used", rstU8, {35}, Type(5, With(tens, {{u"Gamma", Numbers({2})}})), {64}},
       {"gamma alone", rstU8, {51}, Gammas({0.5, 2}), {10}},
-      {"gamma alone, with a 1 among them", rstU8, {51}, Gammas({0.5, 1}), {51}},
+      {"gammas without a stretch have no effect if one of them is 1", rstU8, {51}, Gammas({0.5, 1}), {51}},
       {"a computed gamma brings the mean to the middle",
        rstF64,
        {0, 0, 0, 25, 100},
@@ -173,7 +173,7 @@ TEST(Stretch, SixteenBitsAreScaledToABlockOfBytes) {
 TEST(Stretch, AdaptsToEachBlock) {
   const Named dynamic{{u"DRA", true}};  // dynamic range adjustment
   const auto output = Apply(stretch, On(Line(rstU16, {{1, 2, 5, 100, 300, 200}}), Type(5, dynamic)));
-  ExpectValues(Read(output, 0, 3), {0, 64, 255, 0, 255, 128});
+  ExpectValues(Read(output, /*band=*/0, /*blockSize=*/3), {0, 64, 255, 0, 255, 128});
   ExpectConsistentReads(Apply(stretch, On(MakeSpeckledRaster(3), Type(6, dynamic))), Blocks::Matter);
 }
 
@@ -241,7 +241,7 @@ TEST(Stretch, StoresItsEstimateUntilUpdate) {
   ExpectValues(Read(Output(function, wide)), {0, 51, 255});  // the second dataset uses a copy
   ExpectValues(Read(first), {0, 255});
 
-  const auto old = Make<VersionedStream>(4);
+  const auto old = Make<VersionedStream>(4);  // streams of this version contain no estimate
   const auto fromOld = CreateFunction(stretch);
   ASSERT_EQ(function.Query<IPersistStream>()->Save(old, false), S_OK);
   Rewind(old);

@@ -156,6 +156,7 @@ TEST(RasterCalculatorTest, RemembersTheTemplate) {
   ComPtr<IPropertySet> content;
   ASSERT_EQ(UncompressBuffer(first, stream), S_OK);
   ASSERT_EQ(LoadObject(content, stream), S_OK);
+  // The FNV-1a hash of the expression, and that of the names by boost::hash_combine.
   EXPECT_EQ(PropertyOf(content, u"__xpressionhashcode__").dblVal, static_cast<double>(0x7f180b6ccce92fcdu));
   EXPECT_EQ(PropertyOf(content, u"__varnameshashcode__").dblVal, static_cast<double>(0xF31F20E093BB5FC7u));
   EXPECT_EQ(entryBytes(bind({10, 17}).second), entryBytes(first));
@@ -195,7 +196,7 @@ TEST(RasterCalculatorTest, CanBeStoredAfterItWasBound) {
   ASSERT_EQ(SaveAsXmlString(arguments.Query<IUnknown>(), u"Arguments", xml), S_OK);
   ASSERT_EQ(LoadFromXmlString(xml, fromXml), S_OK);
   ASSERT_EQ(ObjectToJSON(arguments.Query<IUnknown>(), json), S_OK);
-  ASSERT_EQ(ObjectFromJSON(json.Query<IJSONObject>(), nullptr, fromJSON), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json.Query<IJSONObject>(), /*typeName=*/nullptr, fromJSON), S_OK);
   for (const auto& stored : {fromXml, fromJSON}) {
     const auto values = stored.Query<IRasterFunctionArguments>();
     const auto rasters = MakeObjectArray();
@@ -326,7 +327,7 @@ TEST(RasterCalculatorTest, CallsFocalAndTerrainFunctions) {
 }
 
 TEST(RasterCalculatorTest, ReadsConsistently) {
-  const Variant a = ValueOf(MakeSpeckledRaster(3)), b = ValueOf(MakeSpeckledRaster(3, rstU8, 2));
+  const Variant a = ValueOf(MakeSpeckledRaster(3)), b = ValueOf(MakeSpeckledRaster(3, rstU8, /*seed=*/2));
   ExpectConsistentReads(Calculate({{u"A", a}, {u"B", b}}, u"(A + B) * (A + B) - con(A > B, A, 2 * B)"));
   ExpectConsistentReads(Calculate({{u"A", a}, {u"B", b}}, u"focal_mean(A, 3, 3) / sqrt(B)"));
 }

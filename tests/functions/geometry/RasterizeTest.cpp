@@ -167,6 +167,7 @@ TEST(RasterizeTest, ChoosesFeaturesAndValues) {
   identifiers->values = {1, 3};
   const Variant filter(MakeQueryFilter({.whereClause = u"ID < 3", .identifiers = identifiers})->Identity());
   EXPECT_EQ(Draw(features, {{u"ResolveOverlapMethod", toviOverlapLast}}), "00.. 0777 00..");
+  // Without a field, features have their identifiers.
   EXPECT_EQ(Draw(features, {{u"ResolveOverlapMethod", toviOverlapLast}, {u"ClassIndexField", u""}}), "31.. 1222 11..");
   EXPECT_EQ(Draw(features, {{u"QueryFilter", u"Class > 1"}}), ".... .777 ....");
   EXPECT_EQ(Draw(features, {{u"QueryFilter", filter}}), "00.. 00.. 00..");

@@ -76,7 +76,8 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST(ArithmeticTest, ReadsConsistently) {
   const Variant first = ValueOf(MakeSpeckledRaster(3));
-  const Variant seconds[] = {ValueOf(MakeSpeckledRaster(3, rstU8, 2)), ValueOf(MakeSpeckledRaster(1, rstS16, 3)), 7};
+  const Variant seconds[] = {ValueOf(MakeSpeckledRaster(3, rstU8, /*seed=*/2)),
+                             ValueOf(MakeSpeckledRaster(1, rstS16, /*seed=*/3)), 7};
   for (const Variant& second : seconds)
     for (const std::int32_t operation : {1, 2, 3, 4})
       ExpectConsistentReads(

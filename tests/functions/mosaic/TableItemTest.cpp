@@ -53,13 +53,14 @@ TEST(TableItemTest, HoldsCaches) {
     table->RowCount(nullptr, &rows);
     return rows;
   };
+  // The name has an apostrophe, which ends a text in where clauses unless it is doubled.
   const auto [source, function] = bind(u"o'clock", numbers);
   ASSERT_EQ(function->RefreshCache(), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(count(), 2);
   EXPECT_EQ(function->RefreshCache(), S_OK);
   EXPECT_EQ(count(), 2);
   ExpectValues(Read(bind(u"o'clock", numbers).first), {3, 4});
-  EXPECT_EQ(function->ClearCache(nullptr), S_OK);
+  EXPECT_EQ(function->ClearCache(/*arguments=*/nullptr), S_OK);
   EXPECT_EQ(count(), 1);
   // the row contains data that are not from this cache
   EXPECT_EQ(bind(u"mine", numbers).second->RefreshCache(), E_ACCESSDENIED);

@@ -17,7 +17,7 @@ Picture Pixels(double more = 0) {
 }
 
 // Two bursts of 6 lines, 1 s per line. The last three lines of the first burst are seen again. In its second line, only
-// the middle column is valid.
+// the middle column is valid. Lines without valid columns have the number -1.
 ComPtr<Raster> WithBursts(const ComPtr<Raster>& pixels) {
   const auto burst = [](const char16_t* time, const char16_t* first, const char16_t* last) {
     return FormatString(

@@ -16,7 +16,7 @@ constexpr std::int32_t columns = 600, rows = 9;
 // Makes samples of 1 in an image that is computed from the product.
 ComPtr<Raster> Ones(const std::map<std::string, std::string>& keys) {
   const auto plus = [](const ComPtr<Raster>& raster, double value) {
-    return Apply("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", value}, {u"Operation", 1}});
+    return Apply("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", value}, {u"Operation", /*sum*/ 1}});
   };
   const auto zeros = OpenRadarProduct(keys, columns, rows);
   return Apply("ComplexFunction", {{u"Raster", ValueOf(plus(zeros, 1))},
@@ -100,6 +100,7 @@ std::map<std::string, std::string> Bursts() {
   keys["Burst_Rows"] = "3";
   keys["Bursts"] = "[" + minute + "00.000\"}, " + minute + "00.004\"}, " + minute + "00.008\"}]";
   keys["AzimuthSteeringRate"] = "1.5";
+  // The second rate is for later bursts.
   keys["AzimuthFmRates"] = "[" + minute + "00\", \"t0\": 0.005, \"azimuthFmRatePolynomial\": \"-2300 450000\"}, " +
                            minute + "09\", \"t0\": 0, \"azimuthFmRatePolynomial\": \"1\"}]";
   keys["DopplerCentroids"] = "[" + minute + "00\", \"t0\": 0.005, \"dataDcPolynomial\": \"90 -200000 1e9\"}]";
@@ -172,6 +173,7 @@ TEST(PhaseRemovalTest, AnOldAnnotationHasElementsForItsCoefficients) {
   EXPECT_EQ(ramp(), expected);
 }
 
+// Integers of 32 bits are accepted, too, and become complex.
 TEST(PhaseRemovalTest, OnlyComplexPixelsAreDeramped) {
   const auto zeros = OpenRadarProduct(Bursts(), columns, rows);
   for (const auto& [type, turned, code] : {std::tuple{rstS32, rstComplexF32, S_OK}, {rstF64, rstF64, E_FAIL}}) {
