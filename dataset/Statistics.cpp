@@ -213,7 +213,7 @@ HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                                       VARIANT_BOOL secondPass) {
   return Guard([&]() -> HRESULT {
-    PrepareStatistics(secondPass);
+    PrepareStatistics(/*anew=*/secondPass);
     // A pansharpened item takes too long to read as a whole, so the statistics of its rasters are used.
     const std::vector<std::int32_t> bands =
         EqualNoCase(m_product.Item().item, u"Pansharpen") ? std::vector<std::int32_t>() : AllBands();

@@ -15,8 +15,8 @@ struct RastersetSource {
 
   ComPtr<IRasterFunction> processing;  // a template, applied to each item
   ComPtr<IUnknown> arguments;          // the template's variables take their values from here
-  std::int16_t imageSpace = 0;
-  double gsd = 1;  // ground sample distance of all items: 0.1 metres in map units
+  std::int16_t imageSpace = 0;         // if not 0, the value of the template's argument "ImageSpace"
+  double gsd = 1;  // the ground sample distance that is stated for every item: 0.1 metres, in units of the map
 
   // Only for catalogs.
   ComPtr<IQueryFilter> filter;

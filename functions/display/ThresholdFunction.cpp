@@ -131,7 +131,7 @@ HRESULT ThresholdFunction::FindHistograms(const Input& slice, std::vector<BandHi
     out.push_back(std::move(stored));
   if (std::ssize(out) == slice.BandCount()) return S_OK;
   std::vector<BandSummary> sampled;
-  RETURN_IF_FAILED(SummarizeSample(slice, {}, sampled));
+  RETURN_IF_FAILED(SummarizeSample(slice, /*tails=*/{}, sampled));
   out.clear();
   for (BandSummary& band : sampled) out.push_back(std::move(band.histogram));
   return S_OK;

@@ -9,7 +9,9 @@ struct Token {
   const OperatorToken* operation = nullptr;  // null for an operand
   String text;                               // of an operand: a number or the name of an input
   std::size_t place = 0;                     // index of its first character in the original expression
-  bool followsValue = false;                 // an operand that directly follows another one
+  // In the written expression, no operator stands between this operand and the one before. The evaluation reports this
+  // error.
+  bool followsValue = false;
 };
 
 // Returns the tokens in postfix order: operands are pushed on a stack, and operators take their operands from it.

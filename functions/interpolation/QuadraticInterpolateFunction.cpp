@@ -137,7 +137,7 @@ HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& o
       for (const std::uint32_t position : nearby) {
         const ScatteredPoint& point = observed->points.Points()[position];
         const BlockPlace::Cell cell = place.CellOf(point);
-        if (cell.IsIn(out.Width(), 1))
+        if (cell.IsIn(out.Width(), /*height=*/1))
           cells[static_cast<std::size_t>(cell.column)].push_back({point.z, observed->times[position], cell.x, cell.y});
       }
       for (std::int32_t column = 0; column < out.Width(); ++column) {

@@ -35,6 +35,8 @@ class RadiometricModel {
   TemperatureUnit GetTemperatureUnits() const { return m_unit; }
   HRESULT SetTemperatureUnits(std::int32_t unit);
   rstPixelType GetOutputPixelType() const { return m_quantity == QuantityDigitalNumber ? m_numberType : rstF32; }
+  // Returns whether the model reads the measured pixels from the image file, because GDAL cannot read them. Those of
+  // the input are then not used.
   virtual bool ReadsTheFileItself() const { return false; }
   // Returns whether the chosen quantity depends on a pixel's position on the sensor.
   virtual bool NeedsSensorPosition() const { return ReadsTheFileItself(); }

@@ -24,7 +24,7 @@ enum class Depths { WithWarning, WithoutWarning };
 // images that are rotated or placed by control points have no size on the ground, so these use the grid of the map.
 Cells ChooseSlopeCells(const Binding& binding, const Input& input, Depths depths = Depths::WithWarning);
 
-// Returns whether the raster has a cell size. A new raster has none yet.
+// Returns whether the raster has a cell size. A new Raster object has none yet.
 bool HasCells(const Input& input);
 
 }  // namespace tovi

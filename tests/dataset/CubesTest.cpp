@@ -22,7 +22,7 @@ struct Ocean : BasicRasterDataset {
   }
   HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {
     const CubeInfo& cube = m_about.slices->cube;
-    const Slice slice = MatchSlices(cube, raster.view.slices).Slices(1).at(0);
+    const Slice slice = MatchSlices(cube, raster.view.slices).Slices(/*limit=*/1).at(0);
     const double depth = cube.PositionOf(slice, u"depth");
     const double first = 100 * (cube.PositionOf(slice, u"StdTime") - 36160) + (std::isnan(depth) ? 0 : 10 * depth);
     const double values[] = {first, first + 1};
@@ -52,7 +52,7 @@ TEST_F(Cubes, OpenAgainWithTheirSlices) {
   const auto raster = dataset->FullRaster();
   raster->view.slices = {.entries = {{u"sea", u"depth", {{3, 3}}}}};  // inside the range of a depth
   ExpectValues(Read(raster), {130, 131});
-  const auto series = PixelBlock::Create(2, 1, 1, rstF32, 2);
+  const auto series = PixelBlock::Create(2, 1, 1, rstF32, /*seriesLength=*/2);
   ASSERT_EQ(raster->Read(0, 0, *series), S_OK);
   EXPECT_EQ(std::vector<float>(series->Pixels<float>(0), series->Pixels<float>(0) + 4),
             (std::vector<float>{130, 230, 131, 231}));
@@ -116,7 +116,7 @@ struct SharedBlocks final : BasicRasterDataset {
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
     EXPECT_LE(block.Width() * block.Height(), 6);
     const CubeInfo& cube = m_about.slices->cube;
-    const double day = cube.PositionOf(MatchSlices(cube, raster.view.slices).Slices(1).at(0), u"day");
+    const double day = cube.PositionOf(MatchSlices(cube, raster.view.slices).Slices(/*limit=*/1).at(0), u"day");
     block.SetAllValid();
     for (std::int32_t i = 0; i < block.Count(); ++i)
       block.Pixels<std::int16_t>(0)[i] =

@@ -43,7 +43,7 @@ TEST_F(SimpleRasterTableTest, ReadsOnlyListedRows) {
   const std::int32_t listed[] = {5, 2, 5, 1000};
   std::copy(std::begin(listed), std::end(listed), ArrayElements<std::int32_t>(identifiers, VT_I4).begin());
   ComPtr<ICursor> cursor;
-  ASSERT_EQ(table->GetRows(identifiers, VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(table->GetRows(identifiers, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   EXPECT_EQ(IdentifiersOf(cursor), "2 5");
   EXPECT_EQ(source->valuesRead, 2 * 6);  // two rows with six fields
 }
@@ -58,7 +58,7 @@ TEST_F(SimpleRasterTableTest, RefusesRowsThatItCannotHave) {
   const auto wide = Make<IdentifierSet>();
   wide->Add(std::int64_t{1} << 32);
   ComPtr<ICursor> cursor;
-  EXPECT_EQ(table->Search(MakeQueryFilter({.identifiers = wide}), VARIANT_FALSE, &cursor), E_VALUE_32BIT);
+  EXPECT_EQ(table->Search(MakeQueryFilter({.identifiers = wide}), /*recycling=*/VARIANT_FALSE, &cursor), E_VALUE_32BIT);
   EXPECT_EQ(source->valuesRead, 0);
 }
 
@@ -66,9 +66,9 @@ TEST_F(SimpleRasterTableTest, IsEmptyWithoutASource) {
   std::int64_t count = -1;
   ComPtr<ICursor> cursor;
   VARIANT_BOOL flag;
-  EXPECT_EQ(table->RowCount(nullptr, &count), S_OK);
+  EXPECT_EQ(table->RowCount(/*filter=*/nullptr, &count), S_OK);
   EXPECT_EQ(count, 0);
-  ASSERT_EQ(table->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   EXPECT_EQ(IdentifiersOf(cursor), "");
   EXPECT_EQ(table->get_HasOID(&flag), E_FAIL);
   EXPECT_EQ(table.Query<ISimpleRasterTable>()->Init(u"T", nullptr), E_INVALIDARG);
@@ -77,11 +77,13 @@ TEST_F(SimpleRasterTableTest, IsEmptyWithoutASource) {
 TEST_F(SimpleRasterTableTest, IsCopiedIntoMemory) {
   Init();
   ComPtr<IDataset> copy;
-  ASSERT_EQ(table.Query<IDataset>()->Copy(u"Copy", nullptr, &copy), S_OK);
+  ASSERT_EQ(table.Query<IDataset>()->Copy(u"Copy", /*workspace=*/nullptr, &copy), S_OK);
   ComPtr<ICursor> cursor;
-  ASSERT_EQ(copy.Query<ITable>()->Search(MakeQueryFilter({.whereClause = u"i = 9"}), VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(
+      copy.Query<ITable>()->Search(MakeQueryFilter({.whereClause = u"i = 9"}), /*recycling=*/VARIANT_FALSE, &cursor),
+      S_OK);
   ComPtr<ICursor> original;
-  ASSERT_EQ(table->Search(MakeQueryFilter({.whereClause = u"i = 9"}), VARIANT_FALSE, &original), S_OK);
+  ASSERT_EQ(table->Search(MakeQueryFilter({.whereClause = u"i = 9"}), /*recycling=*/VARIANT_FALSE, &original), S_OK);
   EXPECT_EQ(IdentifiersOf(cursor).size(), IdentifiersOf(original).size());
 }
 
@@ -96,7 +98,7 @@ TEST_F(TableInAFolder, IsCopiedIntoAFile) {
   std::int64_t count = 0;
   ASSERT_EQ(dataset->Copy(u"Classes", Workspace(), &copy), S_OK) << ToUtf8(ErrorText());
   ASSERT_EQ(OpenTableFile(PathOf(u"Classes.zdb"), stored), S_OK);
-  EXPECT_EQ(stored->RowCount(nullptr, &count), S_OK);
+  EXPECT_EQ(stored->RowCount(/*filter=*/nullptr, &count), S_OK);
   EXPECT_EQ(count, 60);
   EXPECT_EQ(dataset->Copy(u"Classes", Workspace(), &copy), E_FILE_EXISTS);
   EXPECT_EQ(dataset->Copy(u"../Classes", Workspace(), &copy), E_INVALIDARG);
@@ -111,22 +113,23 @@ TEST_F(SimpleRasterTableTest, RefusesChanges) {
   EXPECT_EQ(dataset->Delete(), E_FAIL);
   EXPECT_EQ(dataset->Rename(u"U"), E_FAIL);
   ComPtr<ICursor> cursor;
-  EXPECT_EQ(table->Insert(VARIANT_FALSE, &cursor), E_NOTIMPL);
-  ASSERT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
+  EXPECT_EQ(table->Insert(/*buffering=*/VARIANT_FALSE, &cursor), E_NOTIMPL);
+  ASSERT_EQ(table->Update(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   EXPECT_EQ(cursor->DeleteRow(), E_READONLY_CURSOR);
 }
 
 TEST_F(SimpleRasterTableTest, RefusesAMissingOutPointer) {
   Init();
   ComPtr<ICursor> cursor;
-  ASSERT_EQ(table->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
-  const HRESULT results[] = {table->Search(nullptr, VARIANT_FALSE, static_cast<ICursor**>(nullptr)),
-                             table->GetRow(0, nullptr),
-                             table->RowCount(nullptr, nullptr),
-                             table->FindField(u"i", nullptr),
-                             table->Select(nullptr, /*type=*/1, /*option=*/1, nullptr, nullptr),
-                             cursor->Next(nullptr),
-                             table.Query<IDataset>()->get_Type(nullptr)};
+  ASSERT_EQ(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
+  const HRESULT results[] = {
+      table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, static_cast<ICursor**>(nullptr)),
+      table->GetRow(0, nullptr),
+      table->RowCount(nullptr, nullptr),
+      table->FindField(u"i", nullptr),
+      table->Select(nullptr, /*type=*/1, /*option=*/1, nullptr, nullptr),
+      cursor->Next(nullptr),
+      table.Query<IDataset>()->get_Type(nullptr)};
   for (const HRESULT result : results) EXPECT_EQ(result, E_POINTER);
 }
 

@@ -1,4 +1,5 @@
-// Reads every file of the corpus once, with any compiler. The test fails after a crash or a sanitizer's report.
+// Reads every file of the fuzzers' corpus once, as a test that does not need Clang. It fails after a crash or a
+// sanitizer's report.
 #include <cstdio>
 #include <filesystem>
 #include <fstream>

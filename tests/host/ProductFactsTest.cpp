@@ -158,7 +158,7 @@ TEST_F(ProductFacts, ComeFromTheMetadataOfASentinelProduct) {
                {c_name_AcquisitionDate, Date(u"2023-08-21 22:19:41")},
                {c_name_BOA_Quantification_Value, 10000.0},
                {c_name_SunElevation, 59.5},
-               {c_name_SunDistance, 1.0101525445522108}});
+               {c_name_SunDistance, 1.0101525445522108}});  // 1 / √0.98
   ExpectFacts(band, 0,
               {{c_name_BandName, c_band_Red},
                {c_name_BOA_Add_Offset, -1000},

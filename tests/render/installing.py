@@ -10,7 +10,7 @@ import numpy as np
 sys.path.append(f"{os.path.dirname(os.path.abspath(__file__))}/..")
 from rasters import FOLDER, write
 
-build = os.path.dirname(sys.argv[1])
+build = os.path.dirname(sys.argv[1])  # the argument is the path of `render`
 host = os.path.abspath(f"{os.path.dirname(__file__)}/../../examples/host.cpp")
 cache = dict(re.findall(r"^(\w+):\w+=(.*)$", open(f"{build}/CMakeCache.txt").read(), re.M))
 

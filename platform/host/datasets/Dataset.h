@@ -44,7 +44,7 @@ struct IDataset : Interface<> {
   virtual HRESULT get_BrowseName(BSTR* out) = 0;  // the name that is shown to users
   virtual HRESULT put_BrowseName(const char16_t* text) = 0;
   virtual HRESULT get_Type(std::int32_t* out) = 0;
-  virtual HRESULT get_Category(BSTR* out) = 0;
+  virtual HRESULT get_Category(BSTR* out) = 0;          // the type for users, like "Raster Dataset"
   virtual HRESULT get_Subsets(IEnumDataset** out) = 0;  // the parts of this dataset; null if there are none
   virtual HRESULT get_Workspace(IWorkspace** out) = 0;  // may be null
   virtual HRESULT get_PropertySet(IPropertySet** out) = 0;
@@ -86,7 +86,7 @@ struct IItemPaths : Interface<> {
   // Replaces each old path, or the start of a path, by the new one with the same index. S_FALSE if nothing matched.
   virtual HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) = 0;
 };
-// Selects the paths to list. Both options are initially false.
+// Selects the paths that IItemPaths2::GetPathsEx lists. Both options are initially false.
 struct IItemPathOptions : Interface<> {
   static constexpr GUID iid = "03AB09FC-CC80-4F8B-B09C-E0AC241E5912"_guid;
   virtual HRESULT get_OnlyMissing(VARIANT_BOOL* out) = 0;  // only paths that do not exist

@@ -44,7 +44,7 @@ struct IDatasetName : Interface<> {
   virtual HRESULT get_Name(BSTR* out) = 0;
   virtual HRESULT put_Name(const char16_t* text) = 0;
   virtual HRESULT get_Type(std::int32_t* out) = 0;  // toviDatasetType
-  virtual HRESULT get_Category(BSTR* out) = 0;
+  virtual HRESULT get_Category(BSTR* out) = 0;      // the type for users, like "Raster Dataset"
   virtual HRESULT put_Category(const char16_t* text) = 0;
   virtual HRESULT get_WorkspaceName(IWorkspaceName** out) = 0;  // the same object, so a new path takes effect at once
   virtual HRESULT putref_WorkspaceName(IWorkspaceName* workspace) = 0;

@@ -22,9 +22,9 @@ bool ReadFilters(hid_t layout, bool& isShuffled) {
   for (int i = 0; i < H5Pget_nfilters(layout); ++i) {
     std::array<unsigned, 8> values{};
     std::size_t count = values.size();
-    unsigned flags = 0, about = 0;
+    unsigned flags = 0, configuration = 0;
     filters.push_back(
-        H5Pget_filter2(layout, static_cast<unsigned>(i), &flags, &count, values.data(), 0, nullptr, &about));
+        H5Pget_filter2(layout, static_cast<unsigned>(i), &flags, &count, values.data(), 0, nullptr, &configuration));
   }
   isShuffled = filters.size() == 2 && filters[0] == H5Z_FILTER_SHUFFLE;
   return !filters.empty() && filters.back() == H5Z_FILTER_DEFLATE && filters.size() == (isShuffled ? 2 : 1);
@@ -63,7 +63,7 @@ std::unique_ptr<const CompressedChunks> CompressedChunks::Open(const std::string
 
   const hid_t layout = H5Dget_create_plist(chunks->m_array), type = H5Dget_type(chunks->m_array);
   std::vector<hsize_t> size(array.GetDimensionCount());
-  unsigned options = 0;
+  unsigned options = 0;  // stays 0 if chunks at the edges of the array are compressed, too
   const bool isPlain =
       H5Pget_layout(layout) == H5D_CHUNKED && H5Pget_chunk_opts(layout, &options) >= 0 && options == 0 &&
       ReadFilters(layout, chunks->m_isShuffled) &&

@@ -248,7 +248,8 @@ bool IsWithin(const DimensionValue& inner, const DimensionValue& outer) {
   return outer.start <= inner.start && inner.end <= outer.end;
 }
 
-// Computes the common part of two values. False if there is none.
+// Computes the common part of two values. False if there is none. A season has its kind as start, like months, and its
+// number as end.
 bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue& out) {
   if (RECURRING(a.start) != RECURRING(b.start)) {
     const DimensionValue &season = RECURRING(a.start) ? a : b, &time = RECURRING(a.start) ? b : a;

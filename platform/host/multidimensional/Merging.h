@@ -1,4 +1,4 @@
-// Merges the slices of several rasters, or several definitions.
+// Merges the slices of several rasters, and intersects definitions, which select slices.
 #pragma once
 
 #include "platform/host/multidimensional/CubeInfo.h"
@@ -37,7 +37,7 @@ String WhyNothingMatches(std::span<const CubeInfo* const> cubes, const MergeRule
 // Whether variables are paired by position, whatever their names.
 bool PairsByPosition(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 
-// Computes the slices that both select. False if there are none.
+// Computes the definition of the slices that both definitions select. False if there are none.
 bool Intersect(const SliceDefinition& a, const SliceDefinition& b, SliceDefinition& out);
 
 }  // namespace tovi

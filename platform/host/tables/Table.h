@@ -39,14 +39,15 @@ struct IClass : Interface<> {
   static constexpr GUID iid = "1AFCDB31-AC09-11D2-8A1E-006097AFF44E"_guid;
   virtual HRESULT FindField(const char16_t* name, std::int32_t* out) = 0;  // -1 when absent
   virtual HRESULT get_Fields(IFields** out) = 0;
-  virtual HRESULT get_Indexes(IUnknown** out) = 0;
+  virtual HRESULT get_Indexes(IUnknown** out) = 0;  // tables of this library have no indexes
   virtual HRESULT AddField(const Field& field) = 0;
   virtual HRESULT DeleteField(const char16_t* name) = 0;
   virtual HRESULT AddIndex(IUnknown* index) = 0;
   virtual HRESULT DeleteIndex(IUnknown* index) = 0;
   virtual HRESULT get_HasOID(VARIANT_BOOL* out) = 0;
   virtual HRESULT get_OIDFieldName(BSTR* out) = 0;  // null and S_FALSE without one
-  virtual HRESULT get_CLSID(GUID* out) = 0;         // all zero: none
+  // For hosts whose tables have classes and extensions of their own. Tables of this library have none.
+  virtual HRESULT get_CLSID(GUID* out) = 0;
   virtual HRESULT get_EXTCLSID(GUID* out) = 0;
   virtual HRESULT get_Extension(IUnknown** out) = 0;
   virtual HRESULT get_ExtensionProperties(IPropertySet** out) = 0;
@@ -64,7 +65,9 @@ struct ITable : Interface<IClass> {
   virtual HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) = 0;  // null: all rows
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) = 0;
   virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) = 0;
-  virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** out) = 0;
+  virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** out) = 0;  // `buffering` has no effect
+  // Returns the identifiers of the rows that the filter finds. `type` and `workspace` have no effect. With the option
+  // 3, the rows are found by Search, even if the table has a faster way.
   virtual HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
                          ISelectedRows** out) = 0;
 };
@@ -77,17 +80,18 @@ struct IEnumRelationshipClass : Interface<> {
 
 struct IObjectClass : Interface<IClass> {
   static constexpr GUID iid = "1AFCDB32-AC09-11D2-8A1E-006097AFF44E"_guid;
-  virtual HRESULT get_ObjectClassID(std::int32_t* out) = 0;
-  virtual HRESULT get_RelationshipClasses(std::int32_t role, IEnumRelationshipClass** out) = 0;
+  virtual HRESULT get_ObjectClassID(std::int32_t* out) = 0;                                      // always -1
+  virtual HRESULT get_RelationshipClasses(std::int32_t role, IEnumRelationshipClass** out) = 0;  // always none
   virtual HRESULT get_AliasName(BSTR* out) = 0;
 };
 
+// The second type has the paths of images in a field "ImagePath".
 enum toviFeatureType : std::int32_t { toviSimpleFeature = 1, toviImagePathFeature = 16 };
 
 struct IFeatureClass : Interface<IObjectClass> {
   static constexpr GUID iid = "D4803EE6-79F4-11D0-97FC-0080C7F79481"_guid;
   virtual HRESULT get_ShapeType(toviGeometryType* out) = 0;
-  virtual HRESULT get_FeatureType(std::int32_t* out) = 0;
+  virtual HRESULT get_FeatureType(std::int32_t* out) = 0;  // toviFeatureType
   virtual HRESULT get_ShapeFieldName(BSTR* out) = 0;
   virtual HRESULT get_AreaField(IUnknown** out) = 0;  // null, because there are no such fields
   virtual HRESULT get_LengthField(IUnknown** out) = 0;

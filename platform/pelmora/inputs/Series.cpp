@@ -170,7 +170,7 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
   for (SliceDefinition::Entry& entry : requested.entries)
     if (isAlong(entry) && cube.Find(entry.variable)) entry = {.variable = entry.variable};
   std::erase_if(requested.entries, isAlong);
-  const std::vector<Slice> first = MatchSlices(cube, requested).Slices(1);
+  const std::vector<Slice> first = MatchSlices(cube, requested).Slices(/*limit=*/1);
   if (first.empty()) return axis;
   const CubeVariable& variable = cube.variables[first[0].variable];
   axis.slices = {.entries = {{.variable = variable.name}}};
@@ -202,7 +202,7 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
     for (const SliceDefinition::Entry& entry : request.reader->view.slices.entries)
       if (const String& nameInInput = input.OwnNameOf(entry.variable); info->cube.Find(nameInInput))
         requested.entries.push_back({nameInInput});
-  const std::vector<Slice> first = MatchSlices(info->cube, requested).Slices(1);
+  const std::vector<Slice> first = MatchSlices(info->cube, requested).Slices(/*limit=*/1);
   if (first.empty()) return all;
   const CubeVariable& variable = info->cube.variables[first[0].variable];
   all.slices.entries.push_back({variable.name});
@@ -228,7 +228,7 @@ static SeriesAxis AxisForShared(const CubeInfo& cube, const String& ownName, con
   for (const Slice& slice : MatchSlices(shared, {}).Slices()) {
     SliceDefinition sharedSlice = shared.DefinitionOf(slice);
     for (SliceDefinition::Entry& entry : sharedSlice.entries) entry.variable = ownName;
-    const std::vector<Slice> found = MatchSlices(cube, sharedSlice).Slices(1);
+    const std::vector<Slice> found = MatchSlices(cube, sharedSlice).Slices(/*limit=*/1);
     const std::size_t place = found.empty() ? 0 : places[found[0].index];
     isInOrder = isInOrder && place == axis.order.size();
     axis.order.push_back(place);
@@ -431,7 +431,7 @@ HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& reques
     CopyWindow(*part, 0, 0, out, left, top, shape.Width(), shape.Height());
     return S_OK;
   };
-  return ReadParts(inputs, 1, request, out, usualBytes, compute);
+  return ReadParts(inputs, /*bands=*/1, request, out, usualBytes, compute);
 }
 
 HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,

@@ -33,7 +33,7 @@ enum toviKernelType : std::int32_t {
   toviKernelBinomial5x5,
   toviKernelSharpen,
   toviKernelSharpenMore,
-  toviKernelNone = 255,
+  toviKernelNone = 255,  // passes the pixels on unchanged
 };
 
 // Returns the kernel with this number; without weights if there is none.

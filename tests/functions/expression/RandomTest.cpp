@@ -82,12 +82,12 @@ TEST(Random, ParametersInTheListHavePriorityOverNamedOnes) {
   EXPECT_EQ(bands, 2);
 }
 
-TEST(Random, RefusesParametersThatNoDistributionAllows) {
+TEST(Random, RefusesParametersThatTheDistributionDoesNotAllow) {
   const struct {
     Named arguments;
     const char* culprit;
   } cases[] = {{{{u"Seed", 1}}, "RasterInfo"},
-               {Distribution(toviRandomUniform, {5}), "MaximumUniform"},
+               {Distribution(toviRandomUniform, {5}), "MaximumUniform"},  // 0 by default, which is below 5
                {Distribution(toviRandomNormal, {0, -1}), "StandardDeviation"},
                {Distribution(toviRandomBinomial, {3, 1.5}), "Probability"},
                {Distribution(toviRandomGamma, {}), "Alpha"}};

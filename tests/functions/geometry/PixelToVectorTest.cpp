@@ -41,7 +41,7 @@ std::string Vectorize(IUnknown* arguments, const PixelRectangle& window, const C
   EXPECT_EQ(function->Bind(arguments), S_OK);
   const HRESULT result = function.Query<IVectorizationFunction>()->Vectorize(window, reader, &records);
   if (result != S_OK) return result == S_FALSE && !records ? "nothing" : "failure";
-  records->get_Cursor(VARIANT_TRUE, &features);
+  records->get_Cursor(/*recycling=*/VARIANT_TRUE, &features);
   return Describe(features);
 }
 
@@ -56,9 +56,9 @@ TEST(PixelToVectorTest, GivesAFeatureForEachValidPixel) {
   const std::tuple<std::int32_t, PixelRectangle, const char*> cases[] = {
       {points, {0, 0, 3, 2}, "0=-1(105 45)2=3(125 45)3=4(105 35)4=5(115 35)5=6(125 35)"},
       {squares, {2, 0, 9, 9}, "2=3(120 40 130 50)5=6(120 30 130 40)"},
-      {points, {0, 0, 1.4, 1.6}, "0=-1(105 45)3=4(105 35)"},
-      {points, {1, 0, 2, 1}, ""},
-      {points, {1, 0, 1, 2}, "nothing"},
+      {points, {0, 0, 1.4, 1.6}, "0=-1(105 45)3=4(105 35)"},  // rounded to 1 × 2 pixels
+      {points, {1, 0, 2, 1}, ""},                             // only an invalid pixel
+      {points, {1, 0, 1, 2}, "nothing"},                      // no pixel
       {points, {0, 0, 1e30, 2}, "failure"},
   };
   for (const auto& [type, window, expected] : cases) EXPECT_EQ(Vectorize(Arguments(type), window), expected);
@@ -91,10 +91,11 @@ TEST(PixelToVectorTest, FieldsFollowTheLastBind) {
 
 TEST(PixelToVectorTest, IsATableThatCanBeRasterizedAgain) {
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
-  ASSERT_EQ(table->Init(u"", CreateFunction("P2VFunction"), Arguments(squares), nullptr), S_OK);
+  ASSERT_EQ(table->Init(/*name=*/u"", CreateFunction("P2VFunction"), Arguments(squares), /*properties=*/nullptr), S_OK);
   const auto find = [&](QueryFilter::Terms terms) {
     ComPtr<ICursor> features;
-    EXPECT_EQ(table.Query<ITable>()->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, &features), S_OK);
+    EXPECT_EQ(table.Query<ITable>()->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_TRUE, &features),
+              S_OK);
     return Describe(features);
   };
   EXPECT_EQ(find({.whereClause = u"VALUE < 0"}), "0=-1(100 40 110 50)");

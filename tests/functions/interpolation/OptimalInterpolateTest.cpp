@@ -49,7 +49,9 @@ TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
       {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 4.0}}, 18},
       {{{0.5, 0.5, 18.0}, {0.1, 0.9, 22.0}}, {{u"BackgroundVariance", 2.0}}, 18},
       {{{0.5, 0.5, 20.0, 3.0}}, {{u"ObservationVariance", variesByPlace}}, 12.5},
+      // An observation without a variance is ignored.
       {{{0.5, 0.5, 20.0, 3.0}, {0.5, 0.5, 60.0, Variant()}}, {{u"ObservationVariance", variesByPlace}}, 12.5},
+      // Weights are 1 / variance: 10 + (10 / 1 + 40 / 4) / (1 / 1 + 1 / 4 + 1).
       {{{0.5, 0.5, 20.0, 1.0}, {0.5, 0.5, 50.0, 4.0}}, {{u"ObservationVariance", variesByPlace}}, 10 + 20 / 2.25},
       {{{0.5, 0.5, 20.0}}, {{u"ObservationVariance", 1e9}}, 10},
       {{{0.5, 0.5, 20.0}}, {{u"ObservationVariance", 0.0}}, 20},

@@ -62,7 +62,7 @@ TEST(MergeRasters, CoversAllRastersInWholeCellsOfTheFirst) {
     return Apply("MergeRastersFunction", {{u"Rasters", ListOf({first, second})}})->view.grid.columns;
   };
   EXPECT_EQ(columns(20), 20);
-  EXPECT_EQ(columns(10.005), 10);
+  EXPECT_EQ(columns(10.005), 10);  // so small a part of a cell is ignored
   EXPECT_EQ(columns(10.02), 11);
 }
 
@@ -119,13 +119,13 @@ TEST(MergeRasters, HasTheStatisticsOfAllRastersOrNone) {
     const char16_t* merge;
     std::optional<double> mean, maximum;
   } cases[] = {
-      {"both", {left(All), right(All)}, u"First", 62.5, 110},  // the mean of 20 and 105
-      {"the first alone", {left(All), right(Nothing)}, u"First", {}, {}},
-      {"the second alone", {left(Nothing), right(All), right(All)}, u"First", {}, {}},
+      {"both rasters have statistics", {left(All), right(All)}, u"First", 62.5, 110},  // the mean of 20 and 105
+      {"only the first has statistics", {left(All), right(Nothing)}, u"First", {}, {}},
+      {"the first has no statistics", {left(Nothing), right(All), right(All)}, u"First", {}, {}},
       {"without a histogram, the number of pixels is unknown", {left(All), right(Range)}, u"First", {}, {}},
-      {"sums", {left(All), right(All)}, u"Sum", {}, {}},
-      {"one raster", {left(Range)}, u"First", 20, 30},
-      {"sums of one raster", {left(All)}, u"Sum", {}, {}},
+      {"sums of overlapping pixels are not in the statistics", {left(All), right(All)}, u"Sum", {}, {}},
+      {"a single raster needs no histogram", {left(Range)}, u"First", 20, 30},
+      {"sums, even of one raster", {left(All)}, u"Sum", {}, {}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);

@@ -23,7 +23,8 @@ std::vector<CatalogItem> ManyItems(int count) {
     const ComPtr<Raster> raster = MakeRaster(picture);
     WKSEnvelope box = raster->view.grid.extent;
     box.xmax -= among(0, 3);
-    const Variant cellSizes[] = {Variant(1.0), Variant(1.5), Variant(2.2)};  // each size is close to the next one
+    // CellSizeTolerance treats sizes as equal that differ by less than 80 %, like 1 and 1.5, but not 1 and 2.2.
+    const Variant cellSizes[] = {Variant(1.0), Variant(1.5), Variant(2.2)};
     items.push_back({raster,
                      {{u"Rank", among(0, 9)},
                       {u"SOrder", among(0, 99)},

@@ -88,7 +88,7 @@ TEST(RandomCatalogsTest, EachPixelIsComposedOfItsItemsInAnyBlocks) {
     const ComPtr<Raster> mosaic = Apply("MosaicFunction", settings);
     mosaic->view.resampling = rstNearest;
     const Values whole = Read(mosaic);
-    ExpectValues(Read(mosaic, 0, static_cast<std::int32_t>(random() % 40) + 3), whole);
+    ExpectValues(Read(mosaic, /*band=*/0, /*blockSize=*/static_cast<std::int32_t>(random() % 40) + 3), whole);
     if (type == rstMosaicBlend) continue;
 
     const Grid& grid = mosaic->view.grid;

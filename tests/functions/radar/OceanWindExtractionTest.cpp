@@ -209,7 +209,7 @@ TEST(OceanWindExtractionTest, TheOperatorAlsoGivesMagnitudeAndDirection) {
   cells.rows = 20;
   ASSERT_EQ(wind.Create({.image = image, .cells = cells, .bands = {Operator::Direction, Operator::Magnitude}}), S_OK);
   const auto block = PixelBlock::Create(1, 1, 2, rstF64);
-  ASSERT_EQ(wind.Read({12, 10}, nullptr, *block), S_OK);
+  ASSERT_EQ(wind.Read({12, 10}, /*reader=*/nullptr, *block), S_OK);
   EXPECT_NEAR(*block->Pixels<double>(0), 60, 1);
   EXPECT_NEAR(*block->Pixels<double>(1), 8, 2);
   EXPECT_STREQ(ToUtf8(Operator::ChannelName(Operator::Direction)).c_str(), "Direction");

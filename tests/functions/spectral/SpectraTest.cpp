@@ -83,7 +83,7 @@ TEST(SpectralUnmixing, LearnsFromPolygonsOnEachSlice) {
 
 TEST(SpectralUnmixing, RefusesAClassThatTheImageDoesNotShow) {
   const Variant image = ValueOf(MakeRaster({.columns = 3, .rows = 1, .bands = {{10, 0, hole}, {0, 10, 5}}}));
-  for (const double elsewhere : {2.0, 50.0})
+  for (const double elsewhere : {2.0, 50.0})  // on the missing pixel, and outside the image
     for (const char* function : {unmixing, mapper}) {
       ComPtr<BasicRasterDataset> refused;
       ClearErrors();

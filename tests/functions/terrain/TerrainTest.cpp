@@ -56,8 +56,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"degrees", "SlopeFunction", east, rstF64, 0.7853981633974483 * 57.29578},
         Case{"whole degrees", "SlopeFunction", east, rstU8, 45},
         Case{"percent", "SlopeFunction", east, rstF64, 100, percent},
-        Case{"too steep for a byte", "SlopeFunction", Times(3, east), rstU8, 44, percent},
-        Case{"too steep for a signed byte", "SlopeFunction", Times(2, east), rstS8, -56, percent},
+        Case{"too steep for a byte", "SlopeFunction", Times(3, east), rstU8, 300 - 256, percent},
+        Case{"too steep for a signed byte", "SlopeFunction", Times(2, east), rstS8, 200 - 256, percent},
         Case{"level", "SlopeFunction", flat, rstF64, 0},
         Case{"a missing side", "SlopeFunction", EastWithout({5}), rstF64, 100, percent},
         // Horn's sums are 8 to the east and, without the corner, 4 / 3 to the south.
@@ -65,8 +65,10 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"two missing cells", "SlopeFunction", EastWithout({2, 3}), rstF64, hole},
         Case{"no elevation", "SlopeFunction", EastWithout({4}), rstF64, hole},
         Case{"degrees on the ground", "SlopeFunction", east, rstF64, 100 / 111000.0, percent, 1, 0, "EPSG:4326"},
-        Case{"a z factor of almost 1", "SlopeFunction", east, rstF64, 100.01 / 111000, Z(1.0001), 1, 0, "EPSG:4326"},
-        Case{"a z factor", "SlopeFunction", east, rstF64, 100.011, Z(1.00011), 1, 0, "EPSG:4326"},
+        Case{"cells in degrees are converted to metres if the z factor is almost 1", "SlopeFunction", east, rstF64,
+             100.01 / 111000, Z(1.0001), 1, 0, "EPSG:4326"},
+        Case{"any other z factor replaces this conversion", "SlopeFunction", east, rstF64, 100.011, Z(1.00011), 1, 0,
+             "EPSG:4326"},
         // At 60 degrees of latitude, distances on the map are twice as long as on the ground.
         Case{"mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1, "EPSG:3857"},
         Case{"mercator with heights", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1,
@@ -100,7 +102,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"a missing corner", "AspectFunction", {3, 2, hole, 3, 2, 1, 3, 2, 1}, rstF64, 99.46232228843944},
         Case{"south", "AspectFunction", Times(-1, south), rstF64, 180.0000007648485},
         Case{"west", "AspectFunction", east, rstF64, 269.999998470303},
-        Case{"west in a byte", "AspectFunction", east, rstU8, 14},
+        Case{"west in a byte", "AspectFunction", east, rstU8, 270 - 256},
         Case{"north", "AspectFunction", south, rstF64, 359.9999992351515},
         Case{"north, rounded", "AspectFunction", south, rstF32, 0},
         Case{"north in degrees", "AspectFunction", south, rstS16, 0},
@@ -119,7 +121,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"level as an integer", "AspectFunction", flat, rstS16, 0}),
     [](const auto& test) { return std::to_string(test.index); });
 
-// The index is 0xFF00AASS, with the aspect and the slope in units of 1 / 255 of a full and a quarter turn.
+// The index is 0xFF00AASS, with the aspect and the slope in units of 1 / 255 of a full and a quarter turn. Level ground
+// faces west.
 INSTANTIATE_TEST_SUITE_P(
     SlopeAspectIndex, Terrain,
     ::testing::Values(
@@ -171,7 +174,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"any other type", "CurvatureFunction", bowl, rstF64, 125, Type(-1)},
         Case{"larger cells", "CurvatureFunction", bowl, rstF64, 50, {}, 2},
         Case{"a pit", "CurvatureFunction", pit, rstF32, -400},
-        Case{"a pit in a byte", "CurvatureFunction", pit, rstU8, 112},
+        Case{"a pit in a byte", "CurvatureFunction", pit, rstU8, 512 - 400},
         Case{"no direction in a pit", "CurvatureFunction", pit, rstF64, 0, Type(1)},
         Case{"halves round up", "CurvatureFunction", {0, 0, 0, 1, 0, 1, 0, 0, 0}, rstS16, -2, {{u"ZFactor", 0.0125}}},
         Case{"a missing cell is level", "CurvatureFunction", {1, hole, 1, 1, 0, 1, 1, 1, 1}, rstF64, -300},
@@ -225,7 +228,7 @@ TEST(TerrainTest, GivesTheSamePictureInAnyBlocks) {
     const auto output = Apply(function, {{u"Raster", ValueOf(hills)}, {u"DEM", ValueOf(hills)}});
     ExpectConsistentReads(output);
     const Values whole = Read(output);
-    for (const std::int32_t size : {1, 5, 16}) ExpectValues(Read(output, 0, size), whole);
+    for (const std::int32_t size : {1, 5, 16}) ExpectValues(Read(output, /*band=*/0, /*blockSize=*/size), whole);
   }
 }
 
@@ -283,8 +286,9 @@ TEST(TerrainTest, ConvertsHeightsToTheUnitOfTheMap) {
     const Values onMetres = apply(function, metres, /*unit=*/nullptr, "EPSG:32632", 1);
     ExpectValues(apply(function, metres, u"m", "EPSG:32632", 1), onMetres);
     ExpectValues(apply(function, feet, u"ft", "EPSG:32632", 1), onMetres, 1e-9);
-    ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);  // also for level ground
-    const Values onFeet = apply(function, feet, /*unit=*/nullptr, "EPSG:2222", 1);     // Arizona, in international feet
+    // The ZFactor also scales the tiny slope by which flow directions leave the raster.
+    ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);
+    const Values onFeet = apply(function, feet, /*unit=*/nullptr, "EPSG:2222", 1);  // Arizona, in international feet
     ExpectValues(apply(function, metres, u"metre", "EPSG:2222", 1), onFeet, 1e-9);
     ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1),
                  apply(function, metres, /*unit=*/nullptr, "EPSG:4326", 1), 1e-9);
@@ -399,6 +403,7 @@ TEST(TerrainTest, ErrorsNameTheFunctionAndTheArgument) {
       {"SAIFunction", {}, E_INVALIDARG, u"SAI Function: DEM"},
       {"HillshadeFunction", {{u"DEM", raster}, {u"HillshadeType", 2}}, E_NOTIMPL, u"Hillshade Function: HillshadeType"},
       {"AspectFunction", {{u"Raster", raster}, {u"AnalysisTargetDevice", 4}}, E_FAIL, u"AnalysisTargetDevice"},
+      // In templates, $$RasterValue is the input. It takes precedence over Raster, but a number is no raster.
       {"AspectFunction", {{u"$$RasterValue", 7}, {u"Raster", raster}}, E_INVALIDARG, u"Aspect Function: Raster"},
   };
   for (const auto& c : cases) {
