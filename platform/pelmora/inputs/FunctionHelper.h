@@ -36,11 +36,12 @@ struct IRasterFunctionHelper : Interface<> {
   // Whether only the bands are read that the output's reader requests.
   virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
+  // Like the function below, for the input if `source` is null.
   virtual HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) = 0;
-  virtual HRESULT get_Raster(IRaster** out) = 0;
+  virtual HRESULT get_Raster(IRaster** out) = 0;  // the input as the function reads it: a copy with other settings
   virtual HRESULT Reset() = 0;
 };
-struct IRasterFunctionHelper2 : Interface<IRasterFunctionHelper> {
+struct IRasterFunctionHelper2 : Interface<IRasterFunctionHelper> {  // adds nothing; hosts query it
   static constexpr GUID iid = "EB3AA1A6-1FA8-4F1B-9A4A-653A5D553212"_guid;
 };
 
