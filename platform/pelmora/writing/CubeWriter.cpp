@@ -354,9 +354,9 @@ class CubeWriter {
     return names;
   }
 
-  // The libraries give no reason if they cannot write pixels.
-  [[noreturn]] void Fail(int reason = 0) const {
-    const HRESULT code = ResultFromErrno(reason);
+  // The libraries give no reason if they cannot write pixels. Pass errno in this case.
+  [[noreturn]] void Fail(int errorNumber = 0) const {
+    const HRESULT code = ResultFromErrno(errorNumber);
     throw ResultError(ChainGdalError(FromUtf8(m_file.filename().string()), Failed(code) ? code : E_FAIL));
   }
 
@@ -696,7 +696,7 @@ class CubeWriter {
   }
 
   // A dimension with its original name.
-  struct Known {
+  struct WrittenDimension {
     Dimension dimension;
     std::vector<DimensionValue> values;
     String name;
@@ -708,7 +708,7 @@ class CubeWriter {
   GDALDatasetUniquePtr m_dataset;
   std::shared_ptr<GDALGroup> m_root;
   std::set<std::string> m_names;  // of all dimensions and variables
-  std::vector<Known> m_dimensions;
+  std::vector<WrittenDimension> m_dimensions;
   std::map<std::pair<std::vector<std::string>, std::vector<double>>, Dimension> m_bands;  // by names and wavelengths
   std::deque<Map> m_maps;
   Dimension m_boundsDimension;

@@ -31,7 +31,7 @@ class MergeTest : public ::testing::Test {
           MakeRaster({.columns = 2, .rows = 2, .type = rstU8, .bands = {Values(4, i + 1)}, .left = 2.0 * i, .top = 2});
       items.push_back(
           {Apply("TestQueryFunction", {{u"Raster", ValueOf(shown)}, {u"Table", ValueOf(Features(depths[i]))}}),
-           {{u"Category", Variant(1)},
+           {{u"Category", Variant(/*primary=*/1)},
             {u"Count", Variant(static_cast<std::int32_t>(depths[i].size()))},
             {u"StartTime", Variant(5.0 - i)},
             {u"EndTime", Variant(8.0 + i)}}});

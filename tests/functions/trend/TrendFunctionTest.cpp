@@ -151,6 +151,7 @@ TEST(TrendFunction, CorrectsEachSlice) {
   ExpectValues(Read(At(corrected, u"StdTime", 2)), {15, 26});
 }
 
+// The curve is amplitude · ((centre - column) / half the number of columns) ^ exponent. Exponents below 1 count as 1.
 TEST(TrendFunction, AddsACurveAcrossTheColumns) {
   struct Case {
     std::vector<double> curve;  // amplitude, exponent, centre
