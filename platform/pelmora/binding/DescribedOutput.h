@@ -73,8 +73,9 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   rstPixelType OwnType() const {
     return m_narrow.type == rstUnknown ? PixelType() : m_narrow.type;
   }  // before RequestWiderType
-  // Call this before or after Describe: gives the output the unit that all of these inputs declare. Numbers that the
-  // user typed are not among the inputs; they count in the same unit. Warns if units differ.
+  // Call this before or after Describe: gives the output the unit that all of these inputs declare, if results of this
+  // kind can keep it. Numbers that the user typed are not among the inputs; they count in the same unit. Warns if units
+  // differ.
   void KeepCommonUnit(UnitOf results, const InputList<const Input>& inputs) {
     m_keptUnit = {results, ListOf(inputs, [](const Input* input) { return *input; })};
   }

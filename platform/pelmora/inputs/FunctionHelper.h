@@ -26,9 +26,11 @@ enum class InputAveraging {
 
 struct IRasterFunctionHelper : Interface<> {
   static constexpr GUID iid = "D6DEB4C8-8D59-4CCA-8174-8C7C95A5707A"_guid;
-  virtual HRESULT Init(IUnknown* input) = 0;
+  virtual HRESULT Init(IUnknown* input) = 0;               // a raster, or anything that can be opened as one
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;  // never null: an empty one if there is no input
+  // Like ReadAligned below, for the input if `source` is null.
   virtual HRESULT Read(IPnt* topLeft, IRaster* source, IRaster* output, IPixelBlock* block) = 0;
+  // Whether the function computes on its reader's grid, instead of the input's. Set it before Init.
   virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
   virtual HRESULT get_PropertyMask(std::int32_t* out) = 0;  // a combination of ReadOptions
