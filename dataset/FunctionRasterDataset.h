@@ -189,7 +189,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // ReadComputed, ReadAllBands (if the reader shows other bands than the function computes), ReadFunction,
   // ComputeInOwnType and Compute, in this order.
   HRESULT ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
-  HRESULT SetCancelledError() const;
+  HRESULT SetCancelledError() const;  // returns E_CANCELLED
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   // Extends the view's grid to the whole dataset, so that all windows use the same cached tiles. Returns the offset.
   CellOffset ExtendToWholeDataset(RasterView& view) const;
@@ -198,8 +198,10 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void ResetUnusedOptions(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
+  // Calls `read` with a block of the function's own type, and converts it to the type of `block`.
   HRESULT ReadInOwnType(const Raster& reader, PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
+  // Fails if the requested type cannot hold a code.
   HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType requestedType) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);

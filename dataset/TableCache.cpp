@@ -42,7 +42,7 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const 
   const ComPtr<Raster> memory = MakeMemoryDataset(grid, pixels, source.view.noData)->FullRaster();
   RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", memory}}}, copy));
   RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(noteName, Variant(note)));
-  if (!source.view.HasMeans())
+  if (!source.view.HasMeans())  // some bands hold codes, which later readers must not average either
     RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_HasMeans, Variant(TextOfKinds(source.view.Kinds()))));
   const Variant value(MakeRasterFieldValue(static_cast<IRasterDataset*>(copy->view.Dataset())));
 

@@ -15,7 +15,7 @@ class TableCache {
   // Reads the source, and stores its pixels in that row or in a new one. The property `noteName` gets the value `note`,
   // which identifies the source. E_FAIL if the table lacks the fields that caches need.
   HRESULT Store(const Raster& source, const char16_t* noteName, const String& note) const;
-  HRESULT Remove() const;
+  HRESULT Remove() const;  // S_FALSE if there is none
 
  private:
   HRESULT FindRow(ComPtr<ICursor>& cursor, ComPtr<IRow>& row) const;  // S_FALSE if there is none

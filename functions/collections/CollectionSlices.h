@@ -21,9 +21,11 @@ struct CollectionGrouping {
   ComPtr<IAggregationDefinition> definition;
   String field;
 };
+// Reads the grouping from the arguments or, if they have none, from the template of the aggregation function.
 HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, CollectionGrouping& out);
 
-// Returns the dimension along which the definition aggregates these slices.
+// Returns the dimension along which the definition aggregates these slices. `newNames` has the new names of renamed
+// dimensions by their old names, and may be null.
 String AggregatedDimension(const CubeInfo& cube, const Aggregation& settings, IPropertySet* newNames);
 
 // Gives the dataset the slices of a multidimensional information object.

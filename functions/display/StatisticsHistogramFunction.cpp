@@ -15,7 +15,7 @@ class StatisticsHistogramFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
     RETURN_IF_FAILED(Attach<IRasterStatisticsArray>(binding, Args::Statistics, &IRasterInfo3::put_Statistics));
     RETURN_IF_FAILED(Attach<IRasterHistogramArray>(binding, Args::Histograms, &IRasterInfo3::put_Histogram));
-    for (std::int32_t band = 0; band < m_input.BandCount(); ++band) StateShades(binding, band);
+    for (std::int32_t band = 0; band < m_input.BandCount(); ++band) DeclareBlackAndWhite(binding, band);
     return S_OK;
   }
 
@@ -38,7 +38,7 @@ class StatisticsHistogramFunction final : public RasterFunction {
   }
 
   // Also states the range as the values for black and white, because a saved file gets statistics of its own pixels.
-  void StateShades(Binding& binding, std::int32_t band) const {
+  void DeclareBlackAndWhite(Binding& binding, std::int32_t band) const {
     ComPtr<IRasterStatistics> statistics;
     binding.info->get_Statistics(band, &statistics);
     const BandStatistics known = RecordOf(statistics.Get());

@@ -48,7 +48,9 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
 };
 struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrregularDataFunctionArguments> {
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
+  // Selects points, in addition to Where.
   ARGUMENT(IQueryFilter*, SelectionFilter, .acceptsCatalogFields = false)
+  // The slices that the output declares.
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
                              .acceptsCatalogFields = false)
   ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::Place, .acceptsCatalogFields = false,

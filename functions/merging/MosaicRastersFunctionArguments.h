@@ -8,7 +8,7 @@ namespace tovi {
 
 struct IMosaicRastersFunctionImpl : Interface<> {
   static constexpr GUID iid = "A2F3A6FE-38A0-49D7-8640-5131604F06C7"_guid;
-  virtual HRESULT get_Catalog(IUnknown** out) = 0;
+  virtual HRESULT get_Catalog(IUnknown** out) = 0;  // the ITable with a row for each raster
   // Shows only one row of the catalog, and returns its raster if `out` is not null; 0 shows all again.
   virtual HRESULT LockRaster(std::int32_t row, IRasterDataset** out) = 0;
 };

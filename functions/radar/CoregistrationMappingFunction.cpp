@@ -101,6 +101,7 @@ HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   m_corner = RadarUtil::CornerOf(*m_image.raster->view.Dataset());
   const String across = m_isSicd ? u"Azim" : u"Range", down = m_isSicd ? u"Range" : u"Azim";
   binding.NameBands({across, down, u"Lon", u"Lat", u"Alt"});
+  // Hosts expect these two values, although the bands are offsets and coordinates.
   binding.DefineKeyProperty(c_name_Unit, u"Amplitude");
   binding.DefineKeyProperty(u"SAR_Product_PixelValue", u"Amplitude");
   return RecordMapping(binding);
@@ -134,7 +135,7 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
   RETURN_IF_FAILED(ConvertToMetres(binding, Args::DEM, heights));
   const auto makeModel = [&](const Input& image) {
     return RadarUtil::GetSARXform2(image.raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, heights,
-                                   m_isAboveSea, SARSysCnst::DOUBLE_NAN);
+                                   m_isAboveSea, /*constantZ=*/SARSysCnst::DOUBLE_NAN);
   };
   const auto refuse = [&](const Input& image) {
     return binding.Refuse(image.argument, E_FAIL, u"The product does not tell from where the image was taken.");

@@ -39,7 +39,7 @@ HRESULT RadiometricFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Check(Args::OutputTemperatureUnits, m_image.model->SetTemperatureUnits(unit)));
   binding.DefineKeyProperty(u"RadiometricModelName", Variant(m_image.model->GetName()));
   if (m_image.model->GetSupportedQuantityTypes() & quantity & QuantityTemperature)
-    binding.DefineKeyProperty(u"TemperateUnits", Variant(std::int32_t{unit}));
+    binding.DefineKeyProperty(u"TemperateUnits", Variant(std::int32_t{unit}));  // hosts use this spelling
   return m_image.Describe(binding);
 }
 

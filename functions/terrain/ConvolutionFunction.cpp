@@ -97,16 +97,16 @@ class ConvolutionFunction final : public RasterFunction {
     const double sum = std::reduce(kernel.weights.begin(), kernel.weights.end());
     const bool keepsQuantity = std::fabs(sum - 1) < 0.01;  // users may round their weights
     const auto hasFractions = [&] { return std::ranges::any_of(kernel.weights, isFraction); };
-    RETURN_IF_FAILED(binding.Describe(
-        // Reads the input in the requested pixel type, so that a wider one is not limited by the input's own.
-        m_input, {.values = type == toviKernelNone ? ResultValues::AllFromInput
-                            : keepsQuantity        ? ResultValues::SameQuantity
-                                                   : ResultValues::NewQuantity,
-                  .cells = Cells::OfZoomedOutReader,
-                  .givesFractions = hasFractions() && (keepsQuantity || !IsImage(*m_input.raster)),
-                  .roundsSilently = !isMean,
-                  .onlyRequestedBands = true,
-                  .readOptions = usualReadOptions | ReadPixelType}));
+    RETURN_IF_FAILED(
+        binding.Describe(m_input, {.values = type == toviKernelNone ? ResultValues::AllFromInput
+                                             : keepsQuantity        ? ResultValues::SameQuantity
+                                                                    : ResultValues::NewQuantity,
+                                   .cells = Cells::OfZoomedOutReader,
+                                   .givesFractions = hasFractions() && (keepsQuantity || !IsImage(*m_input.raster)),
+                                   .roundsSilently = !isMean,
+                                   .onlyRequestedBands = true,
+                                   // If a wider pixel type is requested, the input's own does not limit the results.
+                                   .readOptions = usualReadOptions | ReadPixelType}));
     if (type == toviKernelNone) {
       m_isActive = false;
       return S_OK;

@@ -175,7 +175,7 @@ constexpr FunctionClass ofOwnCells{
     .clsid = {}, .name = u"PlaceTeller", .title = u"", .description = u"", .make = MakeFunction<PlaceTeller>};
 
 TEST(CoarseReads, ComputeOnlySomeOfTheRowsForNearestNeighbour) {
-  constexpr std::int32_t side = 96, size = 12;
+  constexpr std::int32_t side = 96, size = 12;  // the centre of 12 cells is on the border between cells 5 and 6
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(Make<BasicFunction>(ofOwnCells), ArgumentsWith(side, side), dataset), S_OK);
   const auto coarse = dataset->FullRaster()->Copy();

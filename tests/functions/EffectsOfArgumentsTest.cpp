@@ -119,7 +119,7 @@ constexpr struct {
     {"SubsetBands", "ExcludeBadBands", "no band is bad"},
     {"Swath", "Reopen", "the file does not change"},
     {"Table", "AttributeTableAsRecordSet", "is used only if the file is missing"},
-    {"TransposeBits", "QualityClass", "is a note"},
+    {"TransposeBits", "QualityClass", "only describes the bits"},
 };
 
 class EffectsOf : public ExampleTest, public ::testing::WithParamInterface<Example> {

@@ -11,7 +11,6 @@ constexpr const char* colourMap = R"(Raster={"rasterFunction": "Colormap",
     "rasterFunctionArguments": {"Raster": "classes.tif", "ColorRamp": "Elevation"}})";
 constexpr const char* packedColours = R"(Raster={"rasterFunction": "RGB32",
     "rasterFunctionArguments": {"Raster": "colours.tif"}})";
-constexpr Exception readsStored{Rule::Scale, "reads stored values: bytes, bits, or the training values of a model"};
 constexpr const char* slope =
     R"(Raster={"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "heights.tif", "ZFactor": "$Z"}})";
 constexpr const char* models = R"(Raster={"rasterFunction": "CCDC",
@@ -22,6 +21,7 @@ constexpr const char* trend = R"(Raster={"rasterFunction": "TrendAnalysis",
 constexpr const char* calibrated = R"(Raster={"rasterFunction": "S1RadiometricCalibration",
     "rasterFunctionArguments": {"Raster": "radar.tif", "CalibrationType": 0}})";
 
+constexpr Exception readsStored{Rule::Scale, "reads stored values: bytes, bits, or the training values of a model"};
 constexpr Exception unpackedApart{Rule::Packing, "values with different scales are unpacked, and rounded differently"};
 constexpr Exception unknownNumbers{Rule::Silence, "the image's reflectances are unknown"};
 constexpr Exception unknownLevel{Rule::Silence, "the heights may be above the geoid or above the ellipsoid"};

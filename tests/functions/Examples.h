@@ -31,7 +31,7 @@ enum class Rule {
   Packing,     // functions compute with unpacked values, even if each raster has its own scale and offset
   Codes,       // codes are not averaged if the output is read in another size
   FileCodes,   // codes are not averaged after they were saved to a file, either
-  Sizes,       // for an even slope, a smaller view has the values of the full size
+  Sizes,       // for an even slope, larger cells have the values of the original cells
   Steps,       // a chain gives the same result as single steps with files between them
   Neighbours,  // the result for a variable does not depend on other variables in the file
   Silence,     // ordinary use causes no warnings
@@ -75,11 +75,11 @@ struct ExampleFamily {
 const std::vector<ExampleFamily>& ExampleFamilies();
 std::vector<Example> AllExamples();
 
-// How the input rasters are stored. Only those on the map can have classes or be packed.
 struct Packing {
   double scale, offset;  // values are numbers · scale + offset, and are the same for each packing
 };
 inline constexpr const char16_t* packedUnit = u"m";
+// How the input rasters are stored. Only those on the map can have classes or be packed.
 struct InputKind {
   std::uint32_t variation = 0;        // other variations have the same grids, but other pixels
   std::optional<double> noData = {};  // 0 or 255; pixels with either value are missing

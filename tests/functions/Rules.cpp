@@ -50,6 +50,7 @@ std::string CheckCodes(const Raster& output, const Image& full) {
     for (std::size_t band = 0; band < image.bands.size(); ++band) {
       const BandOf& own = output.view.bands[band];
       const bool datasetHasCodes = own.dataset->About().Kind() == NumberKind::Codes;
+      // Only other bands or variables hold codes.
       if (datasetHasCodes && output.view.KindOf(own) == NumberKind::Measurements) continue;
       const auto known = ValuesOf(full.bands[band]);
       for (const auto& [real, imaginary] : ValuesOf(image.bands[band]))

@@ -112,6 +112,7 @@ class QueryFunction : public TableReader<IVectorizationFunction2> {
   HRESULT get_Count(std::int64_t* out) override { return Table()->RowCount(m_filter, out); }
   HRESULT get_SelectedIdentifiers(IIdentifierSet** out) override {
     ComPtr<ISelectedRows> selection;
+    // The table ignores all parameters except the filter.
     RETURN_IF_FAILED(Table()->Select(m_filter, /*type=*/1, /*option=*/1, /*workspace=*/nullptr, &selection));
     return selection->get_Identifiers(out);
   }

@@ -278,7 +278,7 @@ TEST(FunctionSlicesTest, VariablesKeepTheirUnitOnlyIfItIsStillRight) {
     const char16_t *unit, *name;
   } cases[] = {{"IdentityFunction", {{u"Raster", first}}, u"K", u"heat"},
                {"ArithmeticFunction", {{u"Raster", first}, {u"Raster2", 1.0}}, u"", u""},
-               {"StretchFunction", {{u"Raster", first}, {u"StretchType", 5}}, u"", u""},
+               {"StretchFunction", {{u"Raster", first}, {u"StretchType", /*MinimumMaximum*/ 5}}, u"", u""},
                {"ApplyMaskFunction", {{u"Raster", first}, {u"MaskRaster", second}}, u"K", u"heat"},
                {"RasterCalculatorFunction",
                 {{u"Rasters", list({cube})}, {u"InputNames", names({u"A"})}, {u"Expression", u"A + 1"}},

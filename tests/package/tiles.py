@@ -20,7 +20,8 @@ gdal.UseExceptions()
 SIDE, ZOOM, COLUMN, ROW, COUNT = 256, 12, 2150, 1440, 3
 CHAINS = [
     {"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Data"}},
-    {"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": 255, "Raster2": "$Data", "Operation": 2}},
+    {"rasterFunction": "Arithmetic", "rasterFunctionArguments": {
+        "Raster": 255, "Raster2": "$Data", "Operation": "Difference"}},
     {"rasterFunction": "Convolution", "rasterFunctionArguments": {"Raster": "$Data", "Type": "Mean3x3"}},
     {"rasterFunction": "Remap", "rasterFunctionArguments": {
         "Raster": "$Data", "InputRanges": [0, 100, 100, 256], "OutputValues": [7, 9]}},
@@ -51,6 +52,7 @@ def fetch(port, place):
 def tile_of(port, column, row):
     body = fetch(port, f"{ZOOM}/{COLUMN + column}/{ROW + row}")
     assert body[:2] == b"BM", body
+    # A BMP file has a header of 54 bytes, then the rows from the bottom. Grey pixels have the same number three times.
     return np.frombuffer(body[54:], "u1").reshape(SIDE, SIDE, 3)[::-1, :, 0]
 
 

@@ -17,6 +17,7 @@ void ExpectHoles(const BoundingBoxAroundHoles& holes, const Box& box) {
   EXPECT_EQ(found.lastRow, box.lastRow);
 }
 
+// Rows are exact. Columns are rounded outwards to whole bytes of the masks, so a hole in column 20 begins at 16.
 TEST(BoundingBoxAroundHolesTest, ShrinksWithTheHoles) {
   const auto block = PixelBlock::Create(64, 64, 2, rstU8);
   BoundingBoxAroundHoles holes(*block, BoundingBoxAroundHoles::FirstBand);
@@ -37,7 +38,6 @@ TEST(BoundingBoxAroundHolesTest, ShrinksWithTheHoles) {
   EXPECT_EQ(holes.Compute(block, 18, 1000), S_FALSE);
 }
 
-// Rows are exact; columns are rounded to bytes of the masks.
 TEST(BoundingBoxAroundHolesTest, FollowsTheHolesUntilTheLastOneCloses) {
   std::mt19937 random(1);
   const auto upTo = [&](std::int32_t most) {

@@ -33,7 +33,8 @@ constexpr FunctionClass blur{.clsid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E03"_gui
                              .make = nullptr};
 
 ComPtr<Args> MakeBlur() {
-  const Class made = ArgumentsOf<blur, Args>({.clsid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E04"_guid}, {Args::Unused});
+  const Class made =
+      ArgumentsOf<blur, Args>({.clsid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E04"_guid}, /*without=*/{Args::Unused});
   return ComPtr<Args>::Attach(static_cast<Args*>(made.create()));
 }
 

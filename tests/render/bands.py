@@ -71,7 +71,7 @@ for ranges in "10\t250", "10 - 250":
 check("Mask", ["NoDataValues=20\t30"], x, valid & ~np.isin(x, [20, 30]).any(0))
 for words in ["Mask", "NoDataValues=2-5"], ["Mask", "NoDataValues=2|5"], ["SubsetBands", "Bands=1x"]:
     assert subprocess.run([sys.argv[1], *words, f"Raster={path}", "-o", f"{FOLDER}/none.tif"], capture_output=True).returncode
-# The threshold for blue is 128 for grey pixels.
+# BlueThreshold limits blue minus the mean of red and green, plus 128, so grey pixels have 128.
 check("ExcludedArea", ["WhiteThreshold=200", "BlueThreshold=220"], x,
       valid & (x[:3].sum(0) / 3 <= 200) & (x[2] - (x[0] + x[1]) // 2 <= 92))
 check("CreateColorComposite", ["BandIndexesR=B6", "BandIndexesG=B1 - B2", "BandIndexesB=B3 * 2"],

@@ -88,12 +88,12 @@ def check_blend():
         expected[row, column] = (behind[row, column] / away + mean / nearest) / (1 / away + 1 / nearest)
     assert np.abs(blended - expected).max() < 1e-4
     # The mean of equal values must not be smaller than they are.
-    hole = np.ones((side, side), bool)
-    hole[10:25, 12:30] = False
+    around_hole = np.ones((side, side), bool)
+    around_hole[10:25, 12:30] = False
     for kind in "u1", "i2":
-        plain = write("plain.tif", np.full((side, side), 100, kind), hole, placement)
+        plain = write("plain.tif", np.full((side, side), 100, kind), around_hole, placement)
         filled, seen = render("Blend", "filled.tif", "Raster=" + plain)
-        assert (filled[seen] == 100).all() and seen.sum() > hole.sum()
+        assert (filled[seen] == 100).all() and seen.sum() > around_hole.sum()
 
 
 def check_rows_from_the_south():
@@ -158,7 +158,7 @@ def check_names_and_units():
 
 def check_colours():
     """A single band in a mosaic with colour images becomes grey, or gets the colours of its table."""
-    hole = np.arange(36).reshape(6, 6) % 6 > 2
+    right_half = np.arange(36).reshape(6, 6) % 6 > 2
 
     def flat(name, valid, numbers, table=()):
         path = write(name, np.stack([np.full((6, 6), number, "u1") for number in numbers]), valid)
@@ -167,12 +167,13 @@ def check_colours():
         if table: file.GetRasterBand(1).SetColorTable(colours)
         return path, np.reshape(table[numbers[0]] if table else numbers * (3 // len(numbers)), (3, 1, 1))
 
+    # The value of each band and, for classes, the colour table.
     picture, grey = ((10, 20, 30),), ((200,),)
     classes, others = ((2,), ((0, 0, 0), (9, 8, 7), (60, 170, 60))), ((1,), ((0, 0, 0), (90, 80, 70), (6, 17, 6)))
     for pair in ((picture, grey), (grey, picture), (classes, picture), (picture, classes), (classes, others)):
-        (front, shown), (back, behind) = flat("front.tif", hole, *pair[0]), flat("back.tif", None, *pair[1])
+        (front, shown), (back, behind) = flat("front.tif", right_half, *pair[0]), flat("back.tif", None, *pair[1])
         blended, _ = render("Blend", "blended.tif", f"Raster={front}", f"BackgroundRaster={back}", "Radius=0")
-        np.testing.assert_array_equal(blended, np.where(hole, shown, behind), str(pair))
+        np.testing.assert_array_equal(blended, np.where(right_half, shown, behind), str(pair))
 
 
 def check_seams():

@@ -116,7 +116,7 @@ def check_images_that_lack_a_band():
     east = write("rgb.tif", colours, valid, (500300, 10, 0, 5200000, 0, -10))
     west = write("more.tif", np.stack([*colours, slope, slope]))
     out, _ = render("MosaicRasters", "joined.png", f'Rasters=["{west}", "{east}"]')
-    assert (out[3] == np.hstack([valid | True, valid]) * 255).all(), out[3]
+    assert (out[3] == np.hstack([np.ones_like(valid), valid]) * 255).all(), out[3]
     assert (out[:3, :, :30] == slope).all() and (out[:3, :, 30:] == slope)[:, valid].all()
 
 
@@ -293,6 +293,7 @@ def check_declared_ranges():
         for steps in ["Identity"], ["Stretch", "StretchType=MinimumMaximum"], ["Colormap", "ColorRamp=Spectrum"]:
             out, _ = render(steps[0], "map.png", f"Raster={FOLDER}/stated.tif", *steps[1:])
             assert np.abs(out - shades(slope // 4, 0, 100)).max() <= 0.51, (kind, steps)
+    # If a stretch ends at 200, a ramp covers 0 to 200.
     with open(f"{FOLDER}/Stretch.json") as whole, open(f"{FOLDER}/dim.json", "w") as dim:
         dim.write(whole.read().replace('"MinimumMaximum"', '"MinimumMaximum", "Max": 200'))
     out, _ = render(dim.name, "map.png", f"Raster={path}")
@@ -300,6 +301,7 @@ def check_declared_ranges():
 
 
 def check_warnings():
+    """Each case has a part of the expected warning; "" expects none."""
     empty, heights = write("none.tif", slope, slope < 0), write("heights.tif", slope.astype("f4"))
     bytes_, pair = write("bytes.tif", slope.astype("u1")), write("pair.tif", np.stack([slope, slope]).astype("f4"))
     with open(f"{FOLDER}/heights.clr", "w") as listed:
@@ -316,7 +318,8 @@ def check_warnings():
         gdal.Translate(f"{FOLDER}/{name}", write("four.tif", np.stack([slope, slope, slope, opacity]).astype("u1")),
                        creationOptions=["PHOTOMETRIC=RGB", "ALPHA=YES"])
     glass = "[[0, 250, 10, 20, 128], [255, 30, 240, 40, 255]]"
-    render("Colormap", "glass.img", "Raster=" + write("two.tif", np.where(slope > 99, slope | 255, 0)), f"Colormap={glass}")
+    two = write("two.tif", np.where(slope > 99, 255, 0).astype("u1"))
+    render("Colormap", "glass.img", f"Raster={two}", f"Colormap={glass}")
     for name, ending, expected in (("clear.tif", "jpg", ".png"), ("clear.tif", "bmp", ".png"), ("clear.tif", "png", ""),
                                    ("opaque.tif", "jpg", ""), ("glass.img", "tif", ".png"), ("glass.img", "gif", ".png"),
                                    ("glass.img", "png", ""), ("glass.img", "img", ""), ("clear.tif", "mrf", ""),

@@ -44,7 +44,7 @@ def around(values, statistic):
 
 
 hundredths = step("Arithmetic", Raster=COVER, Raster2=100, Operation="Quotient")
-masked = json.dumps(step("Mask", Raster=hundredths, NoDataValues=[9]))
+masked = json.dumps(step("Mask", Raster=hundredths, NoDataValues=[9]))  # passes on all pixels: none is 9
 ones = "Type=Own", "Kernel=1 1 1 1 1 1 1 1 1"
 neighbours = "Convolution", f"Raster={FOREST}", *ones
 with open(f"{FOLDER}/colours.clr", "w") as file: file.writelines(f"{i} {40 * i} 0 0\n" for i in range(1, 7))

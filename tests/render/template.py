@@ -37,10 +37,11 @@ with tempfile.TemporaryDirectory() as FOLDER:
     write(f"{FOLDER}/a.tif", a)
     write(f"{FOLDER}/b.tif", b)
     difference = function("Arithmetic", Raster="$A", Raster2="$B", Operation="Difference")
-    product = function("Arithmetic", Raster=difference, Raster2="$Factor", Operation=3)
+    product = function("Arithmetic", Raster=difference, Raster2="$Factor", Operation="Product")
     with open(f"{FOLDER}/chain.json", "w") as file:
         json.dump(function("Arithmetic", Raster=product, Raster2="$A"), file)
 
+    # The letter case of variables does not matter.
     code, message = render("chain.json", "A=a.tif", "b=b.tif", "Factor=2.5", "-o", "out.tif")
     assert code == 0, message
     out = gdal.Open(f"{FOLDER}/out.tif")

@@ -25,7 +25,7 @@ struct IJSONObject : Interface<> {
   virtual HRESULT Remove(const char16_t* name) = 0;              // S_FALSE if absent
   virtual HRESULT ToText(std::int32_t reserved, BSTR* out) = 0;  // one line, without blanks
 };
-struct IJSONObjectEx : Interface<IJSONObject> {
+struct IJSONObjectEx : Interface<IJSONObject> {  // adds nothing; hosts query it
   static constexpr GUID iid = "912E9E23-2730-4194-AF50-2ED87FB62289"_guid;
 };
 
@@ -37,7 +37,7 @@ struct IJSONArray : Interface<> {
   virtual HRESULT AddValue(const VARIANT& value) = 0;
   virtual HRESULT ToText(std::int32_t reserved, BSTR* out) = 0;
 };
-struct IJSONArrayEx : Interface<IJSONArray> {
+struct IJSONArrayEx : Interface<IJSONArray> {  // adds nothing; hosts query it
   static constexpr GUID iid = "99EDD4E2-2D7D-4996-BDF5-184B6420BDAC"_guid;
 };
 
@@ -100,7 +100,8 @@ ComPtr<ILongArray> ToLongArray(IJSONArray* array);
 ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array);
 ComPtr<IStringArray> ToStringArray(IJSONArray* array);
 
-// Implemented by objects that write and read their own JSON.
+// Implemented by objects that write and read their own JSON. `options` are the SerializeOptions of the converter, and
+// may be null.
 struct IJSONObjectSerialize : Interface<> {
   static constexpr GUID iid = "6D7E3A0F-78EA-4859-AA1B-0D9245E9128C"_guid;
   virtual HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;

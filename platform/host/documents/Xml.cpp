@@ -27,7 +27,7 @@ HRESULT RefuseDepth(const pugi::xml_node& element) {
 }
 
 constexpr const char* typeAttribute = "xsi:type";
-constexpr const char* streamType = "Stream";
+constexpr const char* streamType = "Stream";  // an object that has only a binary form, in Base64
 
 // An IWrittenOncePerDocument, an object that refers to many others, like a template, is written only once. Its element
 // then has an "id", to which its other occurrences refer: <Raster xsi:type="t:RasterFunctionTemplate" ref="1" />.

@@ -37,6 +37,7 @@ struct IXMLSerialize : Interface<> {
 };
 struct IXMLVersionSupport : Interface<> {
   static constexpr GUID iid = "72CA65B9-13DE-48B7-8443-717B69B72A99"_guid;
+  // Returns the namespace of the oldest documents that can contain the object.
   virtual HRESULT get_MinNamespaceSupported(BSTR* out) = 0;
 };
 

@@ -103,7 +103,7 @@ std::size_t HistogramBins::Find(double value) const {
 
 HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
                          std::vector<BandSummary>& out) {
-  const rstPixelType type = RealPixelType(raster.view.pixelType);
+  const rstPixelType type = RealPixelType(raster.view.pixelType);  // unknown types and records stay what they are
   if (!IsReal(type)) return E_PIXEL_TYPE;
   const std::vector<ComPtr<Raster>> slices = raster.Copy()->EachSlice();
   const Grid& grid = raster.view.grid;

@@ -173,6 +173,7 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
 
 // ---- reading
 
+// Adds the signature that gives access to a file in the cloud.
 std::string SignedName(TextView path) { return ToFileName(WithSignature(WithoutSignature(path))); }
 
 // GDAL only opens text files as tables if their names end with .csv or .tsv.

@@ -11,8 +11,8 @@ HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out);
 bool DescribesInfo(const VARIANT& value);
 // Creates an info with a raster's cells and band count, but without its pixel type and NoData value.
 HRESULT DescribeCells(IRaster* raster, ComPtr<IRasterInfo>& out);
-// Returns the two values of the checkerboard that replaces missing pixels: a third and two thirds of the range for
-// small integer types, otherwise 0 and 1.
+// Returns the two values of the checkerboard that is shown if a raster cannot be opened: a third and two thirds of the
+// range for small integer types, otherwise 0 and 1.
 PixelRange CheckerboardValues(rstPixelType type);
 
 }  // namespace tovi

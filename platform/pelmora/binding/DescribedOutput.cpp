@@ -191,7 +191,7 @@ void DescribedOutput::MakeRoomForFractions() {
   const auto needsDouble = [](const BandOf& band) { return !Holds(rstF32, band.dataset->About().pixelType); };
   const rstPixelType type = AnyBand(m_opened, needsDouble) ? rstF64 : CommonPixelType(PixelType(), rstF32);
   if (!isBlurredImage && RequestWiderType(type, lacks)) return;
-  m_hidesFractions = Part() != ExpressionPart::None;
+  m_hidesFractions = Part() != ExpressionPart::None;  // the next step of the expression reads them
   if (!m_hidesFractions && !isBlurredImage && !m_output.roundsSilently) WarnOfLostFractions(*this);
 }
 

@@ -57,7 +57,7 @@ void Convert(std::vector<DimensionValue>& values, double factor, const std::set<
 
 struct Args : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster)
-  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Like)
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Like)  // the raster with the wanted units
 };
 
 class LevelUnitsFunction final : public RasterFunction {

@@ -180,7 +180,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   std::shared_ptr<const CachingFunction> Cache() const {
     return std::dynamic_pointer_cast<const CachingFunction>(BoundFunction());
   }
-  bool IsWithheld(TextView name) const;
+  bool IsWithheld(TextView name) const;  // whether a property of the input does not apply to the output
   KeyProperties ClassKeyProperties() const;
   class OwnFields;
 

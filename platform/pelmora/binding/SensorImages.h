@@ -14,6 +14,7 @@ inline constexpr const char16_t* helpOfCorrectGeoid =
 inline constexpr const char16_t* whyNoHeightsChange =
     u"neither DEM nor ConstantZ sets a height, and the height in the sensor model needs no conversion.";
 
+// Warns that there is no DEM. `remedy` is a sentence that says what to set.
 void WarnOfNoHeights(const Binding& binding, TextView remedy);
 
 // Returns whether the ground's heights are above sea level, instead of above the ellipsoid. The argument decides; if it

@@ -26,9 +26,11 @@ enum class InputAveraging {
 
 struct IRasterFunctionHelper : Interface<> {
   static constexpr GUID iid = "D6DEB4C8-8D59-4CCA-8174-8C7C95A5707A"_guid;
-  virtual HRESULT Init(IUnknown* input) = 0;
+  virtual HRESULT Init(IUnknown* input) = 0;               // a raster, or anything that can be opened as one
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;  // never null: an empty one if there is no input
+  // Like ReadAligned below, for the input if `source` is null.
   virtual HRESULT Read(IPnt* topLeft, IRaster* source, IRaster* output, IPixelBlock* block) = 0;
+  // Whether the function computes on its reader's grid, instead of the input's. Set it before Init.
   virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
   virtual HRESULT get_PropertyMask(std::int32_t* out) = 0;  // a combination of ReadOptions
@@ -36,11 +38,12 @@ struct IRasterFunctionHelper : Interface<> {
   // Whether only the bands are read that the output's reader requests.
   virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
+  // Like the function below, for the input if `source` is null.
   virtual HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) = 0;
-  virtual HRESULT get_Raster(IRaster** out) = 0;
+  virtual HRESULT get_Raster(IRaster** out) = 0;  // the input as the function reads it: a copy with other settings
   virtual HRESULT Reset() = 0;
 };
-struct IRasterFunctionHelper2 : Interface<IRasterFunctionHelper> {
+struct IRasterFunctionHelper2 : Interface<IRasterFunctionHelper> {  // adds nothing; hosts query it
   static constexpr GUID iid = "EB3AA1A6-1FA8-4F1B-9A4A-653A5D553212"_guid;
 };
 

@@ -20,7 +20,7 @@ using NeededPixels = std::vector<std::vector<std::int32_t>>;
 struct Smoothing {
   std::span<const double> across, down;  // weights, an odd number of each
   double factor;                         // with which the results are multiplied
-  Store rule;
+  Store rule;                            // how results are rounded
   const NeededPixels* needed = nullptr;  // null for all; the values of other pixels are undefined
 };
 

@@ -315,7 +315,7 @@ class CubeWriter {
     if (const ComPtr<IRasterColormap> colormap = ColormapOf(source)) {
       constexpr ColourEntry black = MakeEntry(0, 0, 0);
       ColourTable table(*colormap);
-      // Some files have colour tables with more entries than classes.
+      // Some files have colour tables with more entries than classes. The other entries are black.
       while (!table.colours.empty() && (table.colours.back() | black) == black) table.colours.pop_back();
       if (names.empty())
         for (std::int64_t code = table.first; code < table.first + std::ssize(table.colours); ++code)
@@ -354,9 +354,9 @@ class CubeWriter {
     return names;
   }
 
-  // The libraries give no reason if they cannot write pixels.
-  [[noreturn]] void Fail(int reason = 0) const {
-    const HRESULT code = ResultFromErrno(reason);
+  // The libraries give no reason if they cannot write pixels. Pass errno in this case.
+  [[noreturn]] void Fail(int errorNumber = 0) const {
+    const HRESULT code = ResultFromErrno(errorNumber);
     throw ResultError(ChainGdalError(FromUtf8(m_file.filename().string()), Failed(code) ? code : E_FAIL));
   }
 
@@ -390,6 +390,7 @@ class CubeWriter {
     }
     for (const auto& [name, values] : PixelFactsOfBands(raster)) {
       if (name == c_name_Wavelength && values.size() > 1) continue;  // already in the dimension of the bands
+      // The default for bytes.
       if (name == c_name_WhiteValue && m_layers[0].type == rstU8 && IsEqual(values[0], Variant(255.0))) continue;
       if (m_layers.front().packing.NeedsUnpacking() && (name == c_name_ValueScale || name == c_name_ValueOffset))
         continue;
@@ -588,7 +589,7 @@ class CubeWriter {
       bounds.push_back(numberOf(value.end));
     }
     WriteAll(array, positions);
-    if (cubeDimension.IsRecurring()) {  // other programs would treat the type of season as a bound
+    if (cubeDimension.IsRecurring()) {  // the start is the type of season, which other programs would treat as a bound
       PutNumbers(*array, "Recurring", {cubeDimension.values.front().start});
       return dimension;
     }
@@ -695,7 +696,7 @@ class CubeWriter {
   }
 
   // A dimension with its original name.
-  struct Known {
+  struct WrittenDimension {
     Dimension dimension;
     std::vector<DimensionValue> values;
     String name;
@@ -707,7 +708,7 @@ class CubeWriter {
   GDALDatasetUniquePtr m_dataset;
   std::shared_ptr<GDALGroup> m_root;
   std::set<std::string> m_names;  // of all dimensions and variables
-  std::vector<Known> m_dimensions;
+  std::vector<WrittenDimension> m_dimensions;
   std::map<std::pair<std::vector<std::string>, std::vector<double>>, Dimension> m_bands;  // by names and wavelengths
   std::deque<Map> m_maps;
   Dimension m_boundsDimension;

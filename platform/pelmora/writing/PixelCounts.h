@@ -17,7 +17,7 @@ class PixelCounts {
 
   // Returns an object with the same bins, whose counts are all 0. Thread-safe, because it does not read the counts.
   PixelCounts EmptyCopy() const;
-  void Add(const PixelBlock& block, std::int32_t band, const BitMask& counted);
+  void Add(const PixelBlock& block, std::int32_t band, const BitMask& counted);  // only the pixels in the mask
   void Add(const PixelCounts& part);
 
   const std::vector<Tally>& Tallies() const { return m_tallies; }

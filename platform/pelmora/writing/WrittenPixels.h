@@ -1,5 +1,5 @@
-// The pixels of a raster while they are written into a plain file. Collects information about them: which are invalid,
-// their statistics, and how many have a colour.
+// The pixels of a raster while they are written into a temporary file (PlainPixels). Collects information about them:
+// which are invalid, their statistics, and how many have a colour.
 #pragma once
 
 #include "platform/host/rasters/Colormap.h"
@@ -27,7 +27,7 @@ class WrittenPixels {
     PixelCounts counts;
     ColourCount colours;
     Validity::BlockValidity validity;
-    bool fits = true;
+    bool fits = true;  // the file's type can hold the pixels unchanged
   };
   // Thread-safe.
   Part Prepare(PixelBlock& block) const;

@@ -117,7 +117,7 @@ TEST(ArgStatisticsTest, ComparesRastersOfDifferentTypes) {
 }
 
 TEST(ArgStatisticsTest, ReadsConsistently) {
-  const Variant rasters = Objects({ValueOf(MakeSpeckledRaster(2)), ValueOf(MakeSpeckledRaster(2, rstF32, 2))});
+  const Variant rasters = Objects({ValueOf(MakeSpeckledRaster(2)), ValueOf(MakeSpeckledRaster(2, rstF32, /*seed=*/2))});
   for (const std::int32_t statistic : {0, 1, 2, 3, 4, 8})
     for (const bool ignoresNoData : {false, true})
       ExpectConsistentReads(Apply(function, {{u"Rasters", rasters},

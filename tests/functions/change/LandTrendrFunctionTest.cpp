@@ -152,7 +152,7 @@ TEST(LandTrendrFunctionTest, ArgumentsHaveLimitsAndDefaults) {
 }
 
 TEST(LandTrendrFunctionTest, ReadsConsistently) {
-  ExpectConsistentReads(Apply("LandTrendrFunction", {{u"Raster", ValueOf(MakeSpeckledCube(7, rstF32, 366))},
+  ExpectConsistentReads(Apply("LandTrendrFunction", {{u"Raster", ValueOf(MakeSpeckledCube(7, rstF32, /*days=*/366))},
                                                      {u"MinObs", 3},
                                                      {u"MaxSegments", 1},
                                                      {u"VertexCountOvershoot", 0}}));

@@ -13,6 +13,8 @@ namespace {
 
 constexpr double metresPerDegree = 111319.49079327357;
 
+// A Picture is {columns, rows, pixel type, bands, left, top, cell size, spatial reference}.
+
 Variant OneCell(double left, double side, const char* reference = "EPSG:32633") {
   return ValueOf(MakeRaster({1, 1, rstU8, {{1}}, left, side, side, reference}));
 }
@@ -155,7 +157,7 @@ TEST(ReprojectTest, RastersAcrossTheDateLineStayInOnePiece) {
     ASSERT_TRUE(TransformPoints(grid.reference, MakeSpatialReference(c.input.reference), x, y));
     int found = 0, wrong = 0;
     for (std::size_t i = 0; i < pixels.size(); ++i) {
-      const double turn = c.input.cellSize < 1 && x[i] < 0 ? 360 : 0;
+      const double turn = c.input.cellSize < 1 && x[i] < 0 ? 360 : 0;  // in degrees, the raster ends at 180.8
       const double column = std::floor((x[i] + turn - c.input.left) / c.input.cellSize);
       const double row = std::floor((c.input.top - y[i]) / c.input.cellSize);
       const bool isInside = column >= 0 && column < 60 && row >= 0 && row < 60;

@@ -61,6 +61,7 @@ TEST(ClipTest, UnitesTheShapesOfABag) {
   ExpectValues(Read(clipped), {hole, hole, hole, hole, hole, 6, hole, hole, hole, 10, 11, hole, hole, 14, 15, hole});
 }
 
+// Less than a tenth of a cell is ignored at each side.
 TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
   const struct {
     Variant extent;
@@ -91,7 +92,13 @@ TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
 
 // 20 degrees west are 340 degrees east.
 TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
-  const auto world = MakeRaster({4, 2, rstU8, {{1, 2, 3, 4, 5, 6, 7, 8}}, 0, 90, 90, "EPSG:4326"});
+  const auto world = MakeRaster({.columns = 4,
+                                 .rows = 2,
+                                 .type = rstU8,
+                                 .bands = {{1, 2, 3, 4, 5, 6, 7, 8}},
+                                 .top = 90,
+                                 .cellSize = 90,
+                                 .reference = "EPSG:4326"});
   const Variant farWest = Box(-180, 0, -90, 90);  // in the raster's reference
   ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"ClippingGeometry", farWest}})),
                {hole, hole, 3, hole, hole, hole, hole, hole});

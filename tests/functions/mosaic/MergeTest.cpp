@@ -27,10 +27,11 @@ class MergeTest : public ::testing::Test {
     const std::vector<double> depths[] = {{10, 20}, {30}};
     std::vector<CatalogItem> items;
     for (std::int32_t i = 0; i < 2; ++i) {
-      const auto shown = MakeRaster({2, 2, rstU8, {Values(4, i + 1)}, 2.0 * i, 2});
+      const auto shown =
+          MakeRaster({.columns = 2, .rows = 2, .type = rstU8, .bands = {Values(4, i + 1)}, .left = 2.0 * i, .top = 2});
       items.push_back(
           {Apply("TestQueryFunction", {{u"Raster", ValueOf(shown)}, {u"Table", ValueOf(Features(depths[i]))}}),
-           {{u"Category", Variant(1)},
+           {{u"Category", Variant(/*primary=*/1)},
             {u"Count", Variant(static_cast<std::int32_t>(depths[i].size()))},
             {u"StartTime", Variant(5.0 - i)},
             {u"EndTime", Variant(8.0 + i)}}});

@@ -39,7 +39,7 @@ class SliceCatalogTest : public FolderTest {
   static constexpr double newYear = 43831;  // of 2020
 };
 
-TEST_F(SliceCatalogTest, EachSliceIsAnItem) {
+TEST_F(SliceCatalogTest, EachSliceIsARowOfTheCatalog) {
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(Bind(function, Arguments(Write(u"a.vrt", 10, 3)), dataset), S_OK) << ToUtf8(ErrorText());
   const auto raster = dataset->FullRaster();
@@ -61,8 +61,8 @@ TEST_F(SliceCatalogTest, EachSliceIsAnItem) {
   EXPECT_EQ(rows, 3);
 }
 
-// Items have unpacked values, although their files contain packed ones.
-TEST_F(SliceCatalogTest, ItemsAreUnpacked) {
+// The rasters in the rows of the catalog have unpacked values, although their files contain packed ones.
+TEST_F(SliceCatalogTest, RastersOfTheCatalogAreUnpacked) {
   const auto axis = [](const std::string& name, const char* unit, const char* numbers) {
     return "<Array name='" + name + "'><DataType>Float64</DataType><DimensionRef ref='" + name + "'/><Unit>" + unit +
            "</Unit><InlineValues>" + numbers + "</InlineValues></Array>";

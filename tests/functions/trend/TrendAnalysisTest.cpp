@@ -197,7 +197,7 @@ TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
   const std::pair<const char16_t*, double> units[] = {{u"yr", 365.25},      {u"Months", 30.4375}, {u"week", 7},
                                                       {u"decades", 3652.5}, {u"", 1.5},           {u"hours", 1 / 24.0}};
   for (const auto& [unit, days] : units) {
-    const double length = *unit ? 1 : 1.5;
+    const double length = *unit ? 1 : 1.5;  // without a unit: in days, the unit of StdTime
     const Times times{0, 0.2, 0.7, 1.3, 1.9, 2.2, 40.1, 80.3, 99.8};
     const auto trend =
         Apply(function, On(Series(Values(9, 1), times),

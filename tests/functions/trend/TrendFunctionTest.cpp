@@ -131,7 +131,7 @@ TEST(TrendFunction, AddsAPlaneToEachBand) {
   const Variant planes = Numbers({10, 1, 0, 1, 0, 0, 0, 2, 0, 0});
   const auto corrected = Apply(trendFunction, On(image, {{u"PlaneParameters", planes}}));
   ExpectValues(Read(corrected, 0), {240, 5, hole, 0, 3, 14});
-  ExpectValues(Read(corrected, 1, 1), {11, 11, 11, 11, 11, 11});
+  ExpectValues(Read(corrected, 1, /*blockSize=*/1), {11, 11, 11, 11, 11, 11});
   constexpr std::int32_t second[] = {1};
   ExpectValues(Read(corrected->WithBands(second)), {11, 11, 11, 11, 11, 11});
 }
@@ -151,6 +151,7 @@ TEST(TrendFunction, CorrectsEachSlice) {
   ExpectValues(Read(At(corrected, u"StdTime", 2)), {15, 26});
 }
 
+// The curve is amplitude · ((centre - column) / half the number of columns) ^ exponent. Exponents below 1 count as 1.
 TEST(TrendFunction, AddsACurveAcrossTheColumns) {
   struct Case {
     std::vector<double> curve;  // amplitude, exponent, centre

@@ -35,6 +35,7 @@ TEST(TrendToRGB, SeparatesIncreaseFromDecrease) {
   ExpectValues(Read(ofTest, 2), {0.1, 0.2});
   EXPECT_EQ(BandNames(ofTest)[1], u"Decrease_Trend");
 
+  // Results that do not fit the pixel type are clamped.
   const Trend narrow{{{-100, 100}, {0, 50}}, {{u"RegressionType", 0}}, u"StdTime", rstS8};
   ExpectValues(Read(Apply(toRGB, On(MakeTrend(narrow))), 1), {-128, 127});
 }
