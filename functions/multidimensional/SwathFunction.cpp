@@ -28,7 +28,7 @@ struct VariablePath {
 
 VariablePath ParseVariablePath(const String& path) {
   if (auto slice = ParseSlicePath(path)) {
-    slice->isUnpacked = false;
+    slice->isUnpacked = false;  // ReadValues applies the scale and the offset
     return {slice->file, {}, slice};
   }
   const String name = ResolveItem(path);
@@ -183,7 +183,7 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Check(Args::RasterInfo,
                     binding.Describe(info, MakeEnvelope(ExtentOfCells(centres, *m_places, size), degrees), output)));
-  binding.info->put_CompressionQuality(0);
+  binding.info->put_CompressionQuality(0);  // RasterInfo may come from a lossy file
   binding.info->get_Extent(&extent);
   m_extent = CoordsOf(extent);
   return m_file ? binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_file->Info())->Identity()) : S_OK;

@@ -625,7 +625,7 @@ HRESULT ShapeProjector::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
     m_surroundings = nullptr;
     if (Succeeded(Project(box, m_reference, shapeReference))) {
       m_surroundings = MakeEnvelope(box, shapeReference);
-      m_surroundings->Expand(growth, growth, VARIANT_TRUE);
+      m_surroundings->Expand(growth, growth, /*asRatio=*/VARIANT_TRUE);
     }
   }
   return ProjectShape(m_surroundings ? CutShape(shape, m_surroundings) : ComPtr<IGeometry>(shape), m_reference, out);

@@ -90,8 +90,8 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
 Variant Numbers(const std::vector<double>& values) { return Variant(MakeDoubleArray(values)); }
 Variant Flags(const std::vector<std::int32_t>& values) { return Variant(MakeLongArray(values)); }
 
-// Arguments for three classes of two bands, the last of which has no valid band. Weights of invalid bands have no
-// effect: these are 9.
+// Arguments for three classes of two bands. Bands are valid for a class if their number in BandIsValid is above 0, so
+// the second class has one valid band, and the third none. The weights of invalid bands, here 9, have no effect.
 Named Targets(const std::vector<double>& weights, const std::vector<double>& covariance, const Named& more = {}) {
   Named arguments{{u"BandWeights", Numbers(weights)},
                   {u"BandIsValid", Flags({1, 1, 1, -1, 0, 0})},
