@@ -75,7 +75,7 @@ class SwathFunction final : public RasterFunction {
   std::shared_ptr<const SwathPlaces> m_places;
   WKSEnvelope m_extent;  // of the output
   rstPixelType m_type = rstUnknown;
-  double m_radius = 0;
+  double m_radius = 0;  // in degrees; cells farther away do not affect a pixel
 
   PartCache m_values, m_surfaces;
   Lazy<SwathSurface> m_surface;
@@ -245,7 +245,7 @@ HRESULT SwathFunction::FindSurface(const Slice& slice, std::shared_ptr<const Swa
   if (!m_file) {
     const SwathSurface* surface = nullptr;
     RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& newSurface) { return BuildSurface(slice, newSurface); }));
-    out = {std::shared_ptr<const void>(), surface};
+    out = {std::shared_ptr<const void>(), surface};  // owned by m_surface
     return S_OK;
   }
   return m_surfaces.Get<SwathSurface>(

@@ -100,6 +100,7 @@ struct Vertices {
   }
 };
 
+// GeometryObject compares, writes and reads its coordinates with the following functions.
 bool IsSameRecord(const Vertices& a, const Vertices& b) {
   if (a.ogr == b.ogr && a.layer == b.layer) return true;
   const OGRGeometry &first = *a.All(), &second = *b.All();
