@@ -78,7 +78,7 @@ static HRESULT ReadArguments(IJSONObject* json, String variable, bool isTemplate
   for (const ArgumentRow& row : sliceRules) {  // how several multidimensional rasters are combined
     Variant value;
     if (!TryGet(members.Get(), row.name, member)) continue;
-    RETURN_IF_FAILED(ReadMember({}, row, member, mapper, value));
+    RETURN_IF_FAILED(ReadMember(/*owner=*/{}, row, member, mapper, value));
     out.PutValue(row.name, value);
   }
   return out.FromJSON(members, mapper);

@@ -37,6 +37,8 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IDoubleArray*, get_DistributionArgs, DistributionArgs)
   ARGUMENT_PUT(IUnknown*, put_DistributionArgs, DistributionArgs)
   virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // uses the raster's cells and bands
+  // Returns the parameter at this index of DistributionArgs or, if the list is too short, the argument with this name.
+  // 0 if there is neither.
   virtual HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) = 0;
 
   ARGUMENT_WITHOUT_ACCESSORS(double, MinimumUniform, .acceptsCatalogFields = false,
@@ -72,6 +74,7 @@ struct IRandomFunctionArguments : ArgumentsInterface {
                              .help = u"The probability of success in each trial, from 0 to 1.")
 };
 
+// A later identifier of the same interface.
 struct IRandomFunctionArguments2 : Interface<IRandomFunctionArguments> {
   static constexpr GUID iid = "E3758340-C297-4816-9EB9-0476CF78CD36"_guid;
 };

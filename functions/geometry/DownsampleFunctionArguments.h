@@ -9,6 +9,7 @@ namespace tovi {
 struct IDownsampleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1BF50257-9523-4587-95C3-C0CEAA34F0D0"_guid;
   ARGUMENT(IUnknown*, Raster)
+  // `.resolvesAs = ArgumentKind::Raster`: a reference to a catalog's field gets texts and objects, but no numbers.
   ARGUMENT(rstResamplingTypes, ResamplingMethod, .fallback = rstBilinear, .choices = resamplingTypes,
            .resolvesAs = ArgumentKind::Raster,
            .help = u"The resampling method, also after smoothing. Rasters of classes keep their own method.")

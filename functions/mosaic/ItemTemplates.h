@@ -9,7 +9,7 @@ namespace tovi {
 struct TemplateVariable {
   String name;
   std::vector<String> aliases;
-  bool isDataset;
+  bool isDataset;  // its value is a raster
   ComPtr<IRasterFunctionVariable> variable;
 };
 std::vector<TemplateVariable> VariablesOf(IRasterFunctionTemplate& itemTemplate);

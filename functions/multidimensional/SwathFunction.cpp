@@ -28,7 +28,7 @@ struct VariablePath {
 
 VariablePath ParseVariablePath(const String& path) {
   if (auto slice = ParseSlicePath(path)) {
-    slice->isUnpacked = false;
+    slice->isUnpacked = false;  // ReadValues applies the scale and the offset
     return {slice->file, {}, slice};
   }
   const String name = ResolveItem(path);
@@ -75,7 +75,7 @@ class SwathFunction final : public RasterFunction {
   std::shared_ptr<const SwathPlaces> m_places;
   WKSEnvelope m_extent;  // of the output
   rstPixelType m_type = rstUnknown;
-  double m_radius = 0;
+  double m_radius = 0;  // in degrees; cells farther away do not affect a pixel
 
   PartCache m_values, m_surfaces;
   Lazy<SwathSurface> m_surface;
@@ -183,7 +183,7 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Check(Args::RasterInfo,
                     binding.Describe(info, MakeEnvelope(ExtentOfCells(centres, *m_places, size), degrees), output)));
-  binding.info->put_CompressionQuality(0);
+  binding.info->put_CompressionQuality(0);  // RasterInfo may come from a lossy file
   binding.info->get_Extent(&extent);
   m_extent = CoordsOf(extent);
   return m_file ? binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_file->Info())->Identity()) : S_OK;
@@ -245,7 +245,7 @@ HRESULT SwathFunction::FindSurface(const Slice& slice, std::shared_ptr<const Swa
   if (!m_file) {
     const SwathSurface* surface = nullptr;
     RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& newSurface) { return BuildSurface(slice, newSurface); }));
-    out = {std::shared_ptr<const void>(), surface};
+    out = {std::shared_ptr<const void>(), surface};  // owned by m_surface
     return S_OK;
   }
   return m_surfaces.Get<SwathSurface>(

@@ -73,6 +73,7 @@ struct SwathWindow {
   std::int32_t top = 0, bottom = 0;     // counted from the part's first row
   std::vector<std::pair<std::int32_t, std::int32_t>> columns = {};
 };
+// Some whole rows of a swath, with the coordinates and the values of their cells.
 struct SwathPart {
   SwathWindow window;
   std::shared_ptr<const CellCoordinates> places;  // of the part
@@ -93,6 +94,7 @@ struct SwathPart {
 // `hasGaps`, have NaN.
 std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathPart> parts,
                                      const WKSEnvelope& extent, double margin, bool hasGaps = false);
+// Returns all cells that have coordinates and a value.
 std::vector<ScatteredPoint> PointsOf(const CellCoordinates& places, const std::vector<double>& values);
 // Makes longitudes continuous inside the swath, whichever meridian it crosses.
 std::vector<ScatteredPoint> MakeLongitudesContinuous(std::vector<ScatteredPoint> points);

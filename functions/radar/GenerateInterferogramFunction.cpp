@@ -38,7 +38,7 @@ class GenerateInterferogramFunction final : public RadarFunction {
 
     RETURN_IF_FAILED(DescribeRadar(binding, m_image,
                                    {.values = ResultValues::NewQuantity, .pixelType = Forced(TypeOfSamples(m_image))}));
-    RadarUtil::RemoveGeodataXform(m_reference.raster->view);
+    RadarUtil::RemoveGeodataXform(m_reference.raster->view);  // pixels are paired by their columns and rows
     return RecordInterferogram(binding, m_image, m_reference, ProcessingHistoryNames::GenerateInterferogram,
                                /*settings=*/MakePropertySet());
   }

@@ -98,7 +98,7 @@ class DIRPRadiometricModel final : public RadiometricModel {
     const Variant path = PropertyOf(properties, u"FilePath");
     if (path.vt != VT_BSTR || View(path.bstrVal).empty()) return RefuseProperty(u"FilePath");
     m_path = View(path.bstrVal);
-    SetSupported(u"DIRP", QuantityTemperature, QuantityTemperature);
+    SetSupported(u"DIRP", /*quantities=*/QuantityTemperature, /*chosen=*/QuantityTemperature);
     return S_OK;
   }
   bool ReadsTheFileItself() const override { return true; }

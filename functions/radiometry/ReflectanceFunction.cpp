@@ -143,6 +143,7 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
   if (isPacked) RETURN_IF_FAILED(ReadPackings(binding));
   else if (IsCameraFrame()) RETURN_IF_FAILED(OpenCameraReflectance(binding));
   else if (!ReadPackedProduct(binding)) RETURN_IF_FAILED(AddAdvice(binding, ReadCalibrations(binding)));
+  // A host can request another type, except for the albedo.
   const OutputType type = m_isAlbedo ? Forced(rstF32)
                           : isPacked ? OutputType(rstF32)
                                      : Remembered(StoredType(m_input.PixelType()));

@@ -229,8 +229,9 @@ ComPtr<IStream> CreateMemoryStream() { return Make<MemoryStream>(); }
 HRESULT Rewind(IStream* stream) { return stream->Seek(0, SeekFromStart, nullptr); }
 
 std::uint64_t BytesLeft(IStream* stream) {
+  constexpr std::uint32_t withoutName = 1;
   StreamStatus status;
-  if (Failed(stream->Stat(&status, /*flags=*/1))) return 0;
+  if (Failed(stream->Stat(&status, withoutName))) return 0;
   const std::uint64_t position = Position(stream);
   return status.size > position ? status.size - position : 0;
 }

@@ -71,7 +71,7 @@ struct IPersistStream : Interface<IPersist> {
 // A byte stream that knows the version of its document.
 struct IObjectStream : Interface<IStream> {
   static constexpr GUID iid = "18A45BA7-1266-11D1-86AD-0000F8751720"_guid;
-  virtual HRESULT Attach(IStream* stream) = 0;
+  virtual HRESULT Attach(IStream* stream) = 0;  // reads and writes the bytes of this stream from now on
   virtual HRESULT get_DocumentVersion(std::int32_t* out) = 0;
   virtual HRESULT put_DocumentVersion(std::int32_t version) = 0;
 };

@@ -377,7 +377,7 @@ TEST_F(CachedRasterFunctionTest, ChangesTheCellSize) {
   };
   EXPECT_EQ(size(toviRequestTimesCellSize, 2), std::pair(3, 2));
   EXPECT_EQ(size(toviRequestAsCellSize, 4), std::pair(2, 1));
-  EXPECT_EQ(size(toviRequestAsCellSize, -4), std::pair(5, 4));
+  EXPECT_EQ(size(toviRequestAsCellSize, -4), std::pair(5, 4));  // not a size, so the cells are those of the source
   // Classes are not averaged.
   Store(u"a.tif", {.columns = 4, .rows = 2, .type = rstU8, .bands = {{1, 9, 1, 9, 9, 1, 9, 1}}});
   ASSERT_EQ(Open(u"a.tif")->SetProperty(c_name_DataType, Variant(c_value_Thematic)), S_OK);

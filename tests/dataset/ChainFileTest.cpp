@@ -24,7 +24,7 @@ TEST_F(ChainFile, OpensAfterItMovedWithItsData) {
   for (const TextView file : {u"sum.zfr", u"sum.zmd", u"sum.ZFRX"}) {
     SCOPED_TRACE(ToUtf8(file));
     const auto chain = Chain("ArithmeticFunction", Sum());
-    ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+    ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK);
     ASSERT_EQ(chain->SetBandProperty(c_name_BandName, 1, Variant(u"Second")), S_OK);
     SaveChain(chain, u"old/" + String(file));
     Move(u"old", u"new");
@@ -178,7 +178,9 @@ TEST_F(ChainFile, IsExportedWithItsDataOrAsPixels) {
 TEST_F(ChainFile, RefusesDocumentsThatAreTooOldOrTooNew) {
   const auto chain = Chain("ArithmeticFunction", Sum());
   const auto stream = CreateMemoryStream();
-  EXPECT_EQ(chain.Query<IPersistStream>()->Save(CreateObjectStream(stream, /*documentVersion=*/3), false), E_FAIL);
+  EXPECT_EQ(
+      chain.Query<IPersistStream>()->Save(CreateObjectStream(stream, /*documentVersion=*/3), /*clearDirty=*/false),
+      E_FAIL);
   EXPECT_EQ(BytesLeft(stream), 0u);
   for (const std::int16_t version : {939, 945}) {
     const auto other = CreateMemoryStream();
@@ -200,9 +202,9 @@ TEST_F(ChainFile, ReadsEarlierVersions) {
     const auto stream = CreateMemoryStream();
     Write(stream, version);
     SaveObject(function, stream);
-    Write(stream, std::int32_t{0});
+    Write(stream, std::int32_t{0});  // the arguments are an object, and not a list
     SaveObject(arguments, stream);
-    SaveObject(nullptr, stream);
+    SaveObject(nullptr, stream);           // no properties
     Write(stream, std::uint16_t{0xFFFF});  // there are statistics
     Write(stream, std::int32_t{1});        // for one band
     SaveObject(MakeStatistics({.isValid = true, .minimum = 3, .maximum = 4}), stream);

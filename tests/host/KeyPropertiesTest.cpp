@@ -95,13 +95,14 @@ TEST_F(KeyProperties, IdentifyTheBandsOfWorldView) {
 
 // In expressions, N550 is the band that shows 550 nm, and U0.9 the one that shows 0.9 µm.
 TEST_F(KeyProperties, FindBandsByWavelength) {
+  constexpr std::int32_t userDefined = 0, savi = 2;  // methods
   struct Case {
     const char16_t* expression;
     double band;  // 0 if no band is found
   };
   const auto expect = [&](const ComPtr<Raster>& image, std::initializer_list<Case> cases) {
     for (const Case& c : cases) {
-      const Named arguments{{u"Raster", ValueOf(image)}, {u"Method", 0}, {u"BandIndexes", c.expression}};
+      const Named arguments{{u"Raster", ValueOf(image)}, {u"Method", userDefined}, {u"BandIndexes", c.expression}};
       ComPtr<BasicRasterDataset> dataset;
       const HRESULT result = Bind("BandArithmeticFunction", arguments, dataset);
       EXPECT_EQ(result, c.band ? S_OK : E_INVALIDARG) << ToUtf8(c.expression);
@@ -112,13 +113,14 @@ TEST_F(KeyProperties, FindBandsByWavelength) {
   expect(three, {{u"N550", 2}, {u"n 600", 2}, {u"N610", 3}, {u"N300", 1}, {u"U0.9", 3}, {u"N0", 0}});
   expect(Image(4, "wavelength units = Nanometers\nwavelength = { 450, 550, 650, 850 }\nbbl = { 1, 0, 1, 1 }"),
          {{u"N500", 1}, {u"N560", 3}, {u"N650", 3}});
+  // The nearest of several bands counts at any distance, but a single band only if it matches.
   expect(Image(1, "wavelength units = Nanometers\nwavelength = { 450 }"), {{u"N450", 1}, {u"N451", 0}});
   // A band whose range contains the wavelength has priority over one with a nearer centre.
   expect(Image(2, "wavelength units = Nanometers\nwavelength = { 500, 600 }\nfwhm = { 180, 10 }"),
          {{u"N580", 1}, {u"N592", 2}});
 
-  const auto index =  // SAVI
-      Apply("BandArithmeticFunction", {{u"Raster", ValueOf(three)}, {u"Method", 2}, {u"BandIndexes", u"N650 b1 0.5"}});
+  const auto index = Apply("BandArithmeticFunction",
+                           {{u"Raster", ValueOf(three)}, {u"Method", savi}, {u"BandIndexes", u"N650 b1 0.5"}});
   ExpectValues(Read(index), {static_cast<double>(static_cast<float>((3 - 1) * 1.5 / 4.5))});
 }
 

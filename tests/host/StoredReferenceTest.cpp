@@ -68,8 +68,8 @@ TEST_F(ReferencesOfFiles, AreTheSameAsGdals) {
   EXPECT_EQ(different.size(), 9U);  // the first four files have the same reference
 }
 
-// GDAL may also take the unit from the vertical datum of the reference. It does so for bytes, too, but the library does
-// not.
+// If a band has no unit, GDAL returns the height unit of the file's reference, like for heights.tif. So does the
+// library.
 TEST_F(ReferencesOfFiles, DoNotReplaceTheUnitOfTheFile) {
   const auto open = [this](TextView name, GDALAccess access) {
     return GDALDatasetUniquePtr(GDALDataset::FromHandle(GDALOpen(ToNative(PathOf(name)).c_str(), access)));

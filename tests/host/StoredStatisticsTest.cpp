@@ -40,8 +40,8 @@ TEST_F(StoredStatistics, AreComputedReplacedAndDeleted) {
   const auto band = dataset->Band(1).Query<IRasterBandEdit2>();
   ASSERT_EQ(band->SetStatistics(MakeStatistics({.isValid = true, .minimum = 0, .maximum = 100})), S_OK);
   EXPECT_EQ(Statistics(1).maximum, 100);
-  EXPECT_FALSE(Statistics(1).HasMoments());  // mean and standard deviation are not set
-  EXPECT_EQ(Histogram(1).counts, std::vector{1.0});
+  EXPECT_FALSE(Statistics(1).HasMoments());          // mean and standard deviation are not set
+  EXPECT_EQ(Histogram(1).counts, std::vector{1.0});  // still that of the only counted pixel, a 5
 
   ASSERT_EQ(edit->DeleteStatsHistograms(), S_OK);
   EXPECT_FALSE(dataset->Statistics(0));

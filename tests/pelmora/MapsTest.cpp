@@ -144,6 +144,7 @@ TEST(Maps, BandsAreCombined) {
   const Input a = InputOf({.columns = 4, .rows = 1, .bands = {{1, 2, 3, 4}, {10, hole, 30, 40}}});
   const Input b = InputOf({.columns = 4, .rows = 1, .bands = {{1, 1, 0, -1}}});
   const auto out = Soiled(4, 1, 3);
+  // Returns two numbers, so the third band of the output is invalid.
   const auto two = [](double x, double y, double z) { return ValidIf(z != 0, std::array{std::sqrt(z) * x, y - x}); };
   ASSERT_EQ(MapBands<3>({a, b}, WholeOf(a), *out, Store::RoundClamp.With(Store::NaN::Invalid), two), S_OK);
   EXPECT_EQ(PixelsOf(*out, 0), (Values{1, hole, hole, hole}));

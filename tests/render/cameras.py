@@ -29,7 +29,8 @@ def picture(name, *segments):
     return path
 
 
-# The replacement for the maker's library in these tests finds the temperatures at the end of the file.
+# The replacement for the maker's library in these tests finds the temperatures at the end of the file: 16 x 8 pixels,
+# the first with 250 tenths of a degree.
 values, _ = render("RJPEG", "celsius.tif", "Raster=" + picture("thermal.jpg", segment(0xE3, b"raw")),
                    "OutputUnit=toviCelsius")
 assert abs(values[0, 0] - 25) < 1e-5, values

@@ -29,8 +29,8 @@ data = None
 out, valid = render("Identity", "bytes.tif", f"Raster={path}", "--type", "U8")
 assert out.dtype == "u1" and (valid == (values != -9999)).all() and (out[valid] == values[valid]).all()
 
-# Impossible requests are rejected, and nothing is written. Reanalysis archives may have the same names as the files in
-# them.
+# Impossible requests are rejected, and nothing is written. archive.nc is a ZIP archive with the wrong extension, like
+# some downloads of reanalysis data.
 with netCDF4.Dataset(f"{FOLDER}/series.nc", "w") as cube:
     for axis, unit in ("time", "days since 2000-01-01"), ("lat", "degrees_north"), ("lon", "degrees_east"):
         cube.createDimension(axis, 2)
@@ -98,7 +98,8 @@ for name in ("parts", "together"):
     render("Identity", "floats.tif", f"Raster={FOLDER}/{name}.vrt", "--type", "F32")
     expected = masks(f"{name}.vrt")
     assert not expected.all() and (masks("floats.tif") == expected).all(), name
-# Text formats round floating-point numbers. GDAL also treats the nearest numbers as missing, but no others.
+# A NoData value that a file stores as a text may be rounded. So GDAL also treats the nearest numbers as missing, but no
+# others.
 for kind, number, stated in (("f4", -3.4028234e38, -3.402823e38), ("f4", -9999, -9999), ("f8", 0.1, 0.1),
                              ("f8", -1.7976931348623157e308, -1.79769e308)):
     step = np.finfo("f4").eps * abs(number)

@@ -145,7 +145,8 @@ Maximum y-axis coordinate: 40
 def check_anomalies(index):
     """Uses a single block, since neighbourhoods end at the border of a block."""
     random = np.random.default_rng(index)
-    bands, size, method, is_global = 2 + index, (5, 6, 7)[index % 3], index % 2, index % 4 > 1
+    bands, size, is_global = 2 + index, (5, 6, 7)[index % 3], index % 4 > 1
+    method = index % 2  # 0: RXD, 1: UTD
     values = random.normal(5, 0.3, (bands, 60, 80)).astype("f4")
     valid = random.random((60, 80)) > 0.1
     means = random.normal(5.1 if method else 4.5, 0.1, bands)  # MeanVec has the threshold after them
@@ -163,6 +164,7 @@ def check_anomalies(index):
     centre = values - (means[:, None, None] if is_global else mean)
     left = 1 - (means[:, None, None] if is_global else mean) if method else centre
     score = np.einsum("iyx,yxij,jyx->yx", left, np.linalg.inv(scatter), centre)
+    # Scores outside 0 to 1 are clamped. They become NoData if they reach ten times the mean of the first band.
     plausible = ((score >= 0) & (score <= 1)) | (np.abs(score) < 10 * mean[0])
     clamped = np.clip(score, 0, 1)
     clear = np.abs(clamped - 0.05) > 1e-4  # single precision may round other values across the threshold

@@ -64,7 +64,8 @@ def check_slices():
 
 
 def check_mosaics():
-    """Images at random places in a square. The log shows how they were found."""
+    """Images at random places in a square. By default, the function searches the catalog for the images of each block.
+    With another extent or cell size, it opens all images when it is bound, and logs the query."""
     side, half = 18, 9
     corners = [(0, 0), (half, half), *random.integers(0, half, (4, 2))]
     stack = random.normal(500, 90, (len(corners), 2, side, side)).astype("f4")

@@ -61,7 +61,7 @@ def check_positions():
 
 
 def check_means():
-    """A single cell has the mean of counts, lengths and dates, with its fraction."""
+    """If counts, durations and dates are averaged to a single cell, their mean is not rounded."""
     path = write_cube("heat.nc", np.random.default_rng(6).normal(20, 5, (TIMES, ROWS, COLUMNS)).round())  # with ties
     for statistic, words in (("RangeCount", ["MinValue=25"]), ("Duration", ["MinValue=18"]),
                              ("ArgMaxValue", ["AllowTies=false"])):
@@ -207,7 +207,7 @@ def check_correlation():
 
 
 def check_years():
-    """Images of the same days are matched, but not those of other days of the year."""
+    """Yearly images match if their days are close, like 14 and 19 July, but not if they are in other seasons."""
     years, files = np.array([0, 366, 731, 1096, 1461]), {}  # of their first days
     for name, day in dict(january=14, july=195, late=200).items():
         files[name] = write_cube(f"{name}.nc", np.random.default_rng(day).random((5, ROWS, COLUMNS)), days=years + day)

@@ -87,7 +87,7 @@ TEST_F(Welmax, ClassifiesLikeAConvolutionOfTheWholeImage) {
   const BandImage scores =
       network.Run(image);  // 30 × 38; the padding, 2 on each side, leaves out the last row and column
   for (const std::int32_t batch : {0, 1, 4}) {
-    ASSERT_EQ(LoadModel(network.ToOnnx(12, 10, batch)), 0);
+    ASSERT_EQ(LoadModel(network.ToOnnx(/*rows=*/12, /*columns=*/10, batch)), 0);
     EXPECT_EQ(GetDimensions(), (Dimensions{10, 12, 2, 7, 9, 4, 2, 2}));
     EXPECT_EQ(Classify(image, 5), HighestChannel(scores, 29, 37)) << batch;
   }
@@ -159,8 +159,8 @@ TEST_F(Welmax, RefusesDamagedModelsAndWrongSizes) {
   const std::string model = ConvolutionalNetwork({3}, {2, 3}).ToOnnx(8, 8);
   std::vector<float> tile(2 * 20 * 20), result(18 * 18);
   const auto classify = [&](std::int32_t bands, std::int32_t width, std::int32_t resultWidth) {
-    return classifyTile(m_context, m_device, 16, tile.data(), width, 20, bands, result.data(), resultWidth, 18, 1, 1,
-                        1);
+    return classifyTile(m_context, m_device, /*batch=*/16, tile.data(), width, 20, bands, result.data(), resultWidth,
+                        18, /*resultBands=*/1, /*paddingX=*/1, /*paddingY=*/1);
   };
   EXPECT_NE(classify(2, 20, 18), 0);  // before a model is loaded
   for (const std::size_t length : {std::size_t{0}, std::size_t{1}, model.size() / 3, model.size() - 20})

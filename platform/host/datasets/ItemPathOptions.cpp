@@ -1,3 +1,5 @@
+// Selects which paths IItemPaths2::GetPathsEx lists. With `Folders`, it lists the folders of files instead of the
+// files.
 #include "platform/host/datasets/Dataset.h"
 
 namespace tovi {

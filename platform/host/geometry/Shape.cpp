@@ -100,6 +100,7 @@ struct Vertices {
   }
 };
 
+// GeometryObject compares, writes and reads its coordinates with the following functions.
 bool IsSameRecord(const Vertices& a, const Vertices& b) {
   if (a.ogr == b.ogr && a.layer == b.layer) return true;
   const OGRGeometry &first = *a.All(), &second = *b.All();
@@ -625,7 +626,7 @@ HRESULT ShapeProjector::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
     m_surroundings = nullptr;
     if (Succeeded(Project(box, m_reference, shapeReference))) {
       m_surroundings = MakeEnvelope(box, shapeReference);
-      m_surroundings->Expand(growth, growth, VARIANT_TRUE);
+      m_surroundings->Expand(growth, growth, /*asRatio=*/VARIANT_TRUE);
     }
   }
   return ProjectShape(m_surroundings ? CutShape(shape, m_surroundings) : ComPtr<IGeometry>(shape), m_reference, out);

@@ -36,6 +36,7 @@ struct IMultidimensionalInfo3 : Interface<IMultidimensionalInfo> {
   static constexpr GUID iid = "CA498124-469B-4BE1-9E25-1A78BE553F78"_guid;
   virtual HRESULT AddDimensionValue(const char16_t* dimension, const char16_t* variable, double start, double end) = 0;
   virtual HRESULT RemoveDimension(const char16_t* dimension, const char16_t* variable) = 0;
+  // Returns a copy without these dimensions. RemoveDimension changes this object instead.
   virtual HRESULT DropDimensions(IStringArray* dimensions, IMultidimensionalInfo3** out) = 0;
   // If another variable already has the new name, the renamed variable is removed.
   virtual HRESULT RenameVariable(const char16_t* oldName, const char16_t* newName, IPropertySet* properties) = 0;
@@ -47,8 +48,12 @@ struct IMultidimensionalInfo3 : Interface<IMultidimensionalInfo> {
   virtual HRESULT Aggregate(IAggregationDefinition* definition, IMultidimensionalInfo3** out) = 0;
   virtual HRESULT Merge(IMultidimensionalInfo* other) = 0;   // adds the variables, dimensions and values missing here
   virtual HRESULT Update(IMultidimensionalInfo* other) = 0;  // sets the dimensions of `other` in every variable here
+  // Converts a text like a date to a value of the dimension.
   virtual HRESULT ConvertDimensionText(const char16_t* dimension, const char16_t* variable, const char16_t* text,
                                        double* out) = 0;
+  // Returns values from the minimum to the maximum, one in each interval. With `ranges`, each lasts for the duration,
+  // or up to the next value if the duration is negative; otherwise `ends` is null. NaN as minimum or maximum stands for
+  // that of the dimension.
   virtual HRESULT GenerateDimensionValues(const char16_t* dimension, double minimum, double maximum, double duration,
                                           double interval, toviTimeUnits unit, VARIANT_BOOL ranges,
                                           IDoubleArray** starts, IDoubleArray** ends) = 0;

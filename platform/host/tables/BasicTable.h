@@ -30,9 +30,10 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   // Returns the file that the rows come from, followed by the name of the table if necessary. Empty for other tables.
   const String& Path() const { return m_path; }
   void PutPath(TextView path) { m_path = path; }
-  virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }
-  // Returns the extent of all shapes, or of those that a filter selects; empty if there are none.
+  virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }  // replaces a row, or adds a new one, for Row::Store
+  // Returns the extent of all shapes; empty if there are none. A table that knows it need not read its rows.
   virtual HRESULT QueryExtent(WKSEnvelope& out) { return FindExtent(nullptr, out); }
+  // Reads the rows that a filter selects, and returns the extent of their shapes.
   HRESULT FindExtent(IQueryFilter* filter, WKSEnvelope& out);
 
   HRESULT FindField(const char16_t* name, std::int32_t* out) override {
@@ -138,7 +139,7 @@ class BasicCursor : public Object<ICursor, IFeatureCursor> {
   ComPtr<BasicTable> m_table;
 
  private:
-  const ComPtr<Fields> m_fields = m_table->TableFields();  // of all rows, whatever becomes of the table
+  const ComPtr<Fields> m_fields = m_table->TableFields();  // of all rows, even if the table gets other fields
   ComPtr<ISpatialReference> m_outputReference;
   bool m_recycles;
   ComPtr<Row> m_row;

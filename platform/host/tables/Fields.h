@@ -25,7 +25,7 @@ struct Field {
   toviFieldType type = toviFieldText;
   String alias = {};  // if empty, the name
   std::int32_t length = 0, precision = 0, scale = 0;
-  bool isNullable = true, isEditable = true, isRequired = false;
+  bool isNullable = true, isEditable = true, isRequired = false;  // required: hosts must not delete the field
   Variant defaultValue = {};
   // For geometries only. A field without a geometry type is not defined yet.
   toviGeometryType geometryType = toviGeometryNull;

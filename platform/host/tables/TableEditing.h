@@ -22,6 +22,7 @@ struct IDatasetEditEx : Interface<> {
   virtual HRESULT get_IsBeingEdited(VARIANT_BOOL* out) = 0;
 };
 
+// Hosts lock the fields of a table before they change them. The library's tables have no locks, and return E_FAIL.
 struct ISchemaLock : Interface<> {
   static constexpr GUID iid = "DCA648E5-0FBB-11D3-80A5-00C04F686238"_guid;
   virtual HRESULT ChangeSchemaLock(std::int32_t lock) = 0;

@@ -83,6 +83,7 @@ static HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& o
     return RejectIncompleteName(path);
   }
   options.variables = ChosenVariables(path);
+  // The path also names a variable, and the file was opened with this one only.
   if (file->Name() != file->Path()) options.variables = {file->Info().variables[0].name};
   if (OpenAsCube(*file, options, out) || OpenAsSwaths(*file, options, out)) return S_OK;
   for (std::size_t i = 0; i < file->Info().variables.size(); ++i)

@@ -144,7 +144,7 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
     files.emplace_back(dataset ? FileOf(dataset->About().path) : TextView());
   }
   if (cubes.empty()) return S_OK;
-  if (cubes.size() > 1) ++SliceMergeCount();
+  if (cubes.size() > 1) ++SliceMergeCount();  // the rules for merging slices have an effect
   const MergeRules rules = RulesOfSlices();
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMatches(cubes, rules));

@@ -42,8 +42,8 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
   }
 
  protected:
-  void SetMemory(std::any&& left) override {
-    if (left.has_value()) memory = std::any_cast<Kept&&>(std::move(left));
+  void SetMemory(std::any&& afterBind) override {
+    if (afterBind.has_value()) memory = std::any_cast<Kept&&>(std::move(afterBind));
   }
   std::any Memory(bool isNew) const override { return isNew ? Kept() : memory; }
 };

@@ -32,8 +32,8 @@ struct Piece {
   Model model;
 };
 
-// Returns how much additional terms reduce an error, on a scale on which pure noise has a chi-square distribution with
-// this number of degrees (Bartlett). `freedom` are the remaining degrees of freedom.
+// Returns how much `more` additional terms reduce an error, on a scale on which pure noise has a chi-square
+// distribution with `more` degrees of freedom (Bartlett). `freedom` are the degrees that remain.
 double Gain(double before, double after, double more, double freedom) {
   return std::max(0.0, freedom + more / 2 - 1) * std::log(std::max(1.0, before / after));
 }

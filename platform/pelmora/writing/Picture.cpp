@@ -43,8 +43,8 @@ std::vector<std::int32_t> Picture::BandsOf(const Raster& raster, const FileForma
   std::vector<std::int32_t> bands = ListOf(raster.BandCount(), std::identity());
   std::int32_t opacity = FindOpacity(raster);
   // Values that are not light, like percentages of materials, may use all bands of the picture, including opacity.
-  const bool fits = hasChosenType && format.Is("PNG") && (bands.size() == 2 || bands.size() == 4);
-  if (fits && !HasKnownSpectrum(raster)) opacity = bands.back();
+  const bool mayUseAllBands = hasChosenType && format.Is("PNG") && (bands.size() == 2 || bands.size() == 4);
+  if (mayUseAllBands && !HasKnownSpectrum(raster)) opacity = bands.back();
   std::erase(bands, opacity);
   bands.resize(bands.size() >= 3 ? 3 : 1);
   if (opacity != noBand) bands.push_back(opacity);

@@ -19,7 +19,7 @@ class Picture {
 
   void Render(WrittenPixels& pixels);  // replaces the raster's values by those of the picture
   void Write(WrittenPixels& pixels, const std::filesystem::path& file) const;
-  std::vector<Finding> LossesOf(const WrittenPixels& pixels) const;
+  std::vector<Finding> LossesOf(const WrittenPixels& pixels) const;  // LostOpacity, if the file cannot store it
 
  private:
   PixelRange ShadesOf(PixelRange shades) const;

@@ -95,6 +95,7 @@ def is_pixel_type(value):
         return False
 
 
+# The library's names of pixel types. PIXEL_TYPES has those of numpy.
 OWN_PIXEL_TYPES = ["U1", "U2", "U4", "U8", "S8", "U16", "S16", "U32", "S32", "F32", "F64", "CF32", "CF64"]
 FIELD_TYPES = ["int16", "int32", "float", "double", "text", "date", "oid", "geometry", "blob", "raster"]
 PIXEL_TYPES = ["uint8", "int8", "uint16", "int16", "uint32", "int32", "float32", "float64", "complex64", "complex128"]
@@ -277,7 +278,7 @@ def fields_of(function):
 
 def geometry_type_of(method):
     answer = method()
-    if not is_whole(answer) or not 1 <= answer <= 5:
+    if not is_whole(answer) or not 1 <= answer <= 5:  # 5: envelopes
         raise mistake(method, "geometry_type returns 1 for points, 2 for multipoints, 3 for lines or 4 for polygons, "
                               f"not {answer!r:.60}.", "return")
     return int(answer)

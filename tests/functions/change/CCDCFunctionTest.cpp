@@ -75,7 +75,7 @@ TEST(CCDCFunctionTest, EachSliceHasTheModelOfItsDate) {
 }
 
 TEST(CCDCFunctionTest, PixelsWithoutEnoughFiniteValuesAreInvalid) {
-  // Returns a pixel with this number of values, which are eight dates apart.
+  // Returns a pixel with this number of values, which are eight dates apart. A model needs more than twelve.
   const auto sparse = [](int count) {
     return [count](int date) { return date % 8 == 0 && date / 8 < count ? std::optional(Season(date)) : hole; };
   };
@@ -155,7 +155,7 @@ TEST(CCDCFunctionTest, RefusesWhatItCannotAnalyse) {
       {SeriesOf({plain}, 12, rstF64, 34), {}, S_OK},
       {MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}), {}, E_INVALIDARG},
       {series, {{u"BandIDs", Variant(MakeLongArray(std::vector<std::int32_t>{2}))}}, E_CCDC_BAND},
-      {series, {{u"BandIDs", u"2"}}, S_OK},
+      {series, {{u"BandIDs", u"2"}}, S_OK},  // bands count from 1 in a text, and from 0 in an array
       {series, {{u"BandIDs", names}}, E_INVALIDARG},
       {series, {{u"TmaskBandIDs", u"1 0"}}, E_CCDC_TMASK_BAND},
       {series, {{u"ChiSquareProb", 0}}, E_INVALIDARG},

@@ -244,7 +244,8 @@ HRESULT ReadWith(const std::string& entry, const char16_t* name, const char16_t*
   }
   const auto definition = ParseJSONObject(uR"({"FileVersion": 3})");
   const auto entries = MakeJSONArray();
-  entries->AddValue(Variant(ParseJSONObject(uR"({"Classifier": "maximumlikelihood"})")));  // unknown, so it is ignored
+  // This entry is ignored, because names of classifiers are case-sensitive.
+  entries->AddValue(Variant(ParseJSONObject(uR"({"Classifier": "maximumlikelihood"})")));
   entries->AddValue(Variant(json));
   definition->AddValue(u"Definitions", Variant(entries));
   ClassifierDefinition out;

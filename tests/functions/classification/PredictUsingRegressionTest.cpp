@@ -51,7 +51,7 @@ Values PredictWith(const cv::ml::RTrees& model, const Values& a, const Values& b
 
 TEST(PredictUsingRegression, GivesWhatTheTrainedModelPredicts) {
   const auto model = TrainPlane();
-  const auto a = MakeSpeckledRaster(1, rstU8, 1), b = MakeSpeckledRaster(1, rstF32, 2);
+  const auto a = MakeSpeckledRaster(1, rstU8, /*seed=*/1), b = MakeSpeckledRaster(1, rstF32, /*seed=*/2);
   const auto output =
       Apply(function, {{u"Rasters", ListOf({a, b})}, {u"RegressionDefinition", ParseJSONObject(DefinitionOf(*model))}});
   ExpectConsistentReads(output);
@@ -62,7 +62,7 @@ TEST(PredictUsingRegression, GivesWhatTheTrainedModelPredicts) {
 TEST(PredictUsingRegression, PredictsForEachTimeThatAllInputsHave) {
   const auto model = TrainPlane();
   const auto cube = MakeSpeckledCube(3);
-  const auto elevation = MakeSpeckledRaster(1, rstS16, 9);
+  const auto elevation = MakeSpeckledRaster(1, rstS16, /*seed=*/9);
   const auto output =
       Apply(function, {{u"Rasters", ListOf({elevation, cube})},
                        {u"RegressionDefinition", ParseJSONObject(DefinitionOf(*model, R"("DimensionNameUsed": "StdTime",

@@ -44,7 +44,7 @@ Named Arguments(const Values& first, const Values& second, const Definition& def
 }
 
 constexpr const char* function = "ClassifyFunction";
-const Variant one(1);
+const Variant enabled(1);
 const std::vector<Reference> axes{{{1, 0}, 0}, {{0, 1}, 1}};
 
 TEST(SpectralClassifierTest, ScoresFollowTheirFormulas) {
@@ -57,11 +57,11 @@ TEST(SpectralClassifierTest, ScoresFollowTheirFormulas) {
       {"SIDSAM", {7, 0}, {0, 0}, {1, 0}},
   };
   for (const auto& [kind, first, second, expected] : cases) {
-    const auto scores = Apply(function, Arguments(first, second, {kind, axes}, {{u"ComputeScores", one}}));
+    const auto scores = Apply(function, Arguments(first, second, {kind, axes}, {{u"ComputeScores", enabled}}));
     SCOPED_TRACE(kind);
     ExpectValues(Read(scores), expected, 1e-7);
   }
-  const auto scores = Apply(function, Arguments({1}, {2}, {"SAM", axes}, {{u"ComputeScores", one}}));
+  const auto scores = Apply(function, Arguments({1}, {2}, {"SAM", axes}, {{u"ComputeScores", enabled}}));
   EXPECT_EQ(scores->BandCount(), 2);
   EXPECT_EQ(scores->view.pixelType, rstF32);
   EXPECT_EQ(To<String>(scores->BandProperty(c_name_BandName, 1)), u"Lake");
@@ -90,8 +90,8 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
 Variant Numbers(const std::vector<double>& values) { return Variant(MakeDoubleArray(values)); }
 Variant Flags(const std::vector<std::int32_t>& values) { return Variant(MakeLongArray(values)); }
 
-// Arguments for three classes of two bands, the last of which has no valid band. Weights of invalid bands have no
-// effect: these are 9.
+// Arguments for three classes of two bands. Bands are valid for a class if their number in BandIsValid is above 0, so
+// the second class has one valid band, and the third none. The weights of invalid bands, here 9, have no effect.
 Named Targets(const std::vector<double>& weights, const std::vector<double>& covariance, const Named& more = {}) {
   Named arguments{{u"BandWeights", Numbers(weights)},
                   {u"BandIsValid", Flags({1, 1, 1, -1, 0, 0})},
@@ -133,7 +133,7 @@ TEST(SpectralClassifierTest, DetectsTargets) {
       {"ACE", {1, 0, 0, 9, 9, 9}, {1, 1, 1, 1}, {0, 1, 0.64}, {0, 0, 0}},
   };
   for (const auto& [kind, weights, covariance, oak, lake] : cases) {
-    const Named more = Targets(weights, covariance, {{u"ComputeScores", one}});
+    const Named more = Targets(weights, covariance, {{u"ComputeScores", enabled}});
     const auto scores = Apply(function, Arguments({2, 4, none}, {3, 2, infinite}, {kind, references}, more));
     SCOPED_TRACE(kind);
     ExpectValues(Read(scores, 0), oak, 1e-7);

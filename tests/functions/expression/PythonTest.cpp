@@ -487,6 +487,7 @@ class Sum:
 
 TEST_F(Python, StoresPathsInTheirShortForm) {
   const String module = Trust(sum, u"project/Sum.py");
+  // AllowQuickOpen is a setting of the host, which documents do not contain.
   const auto arguments = CreateArguments(python, {{u"PythonModule", module}, {u"AllowQuickOpen", 1}});
   arguments.Query<IRelativePathSupport>()->put_BasePath(PathOf(u"project").c_str());
   ComPtr<IJSONObject> json;
@@ -605,7 +606,7 @@ class Boxes:
   Variant total, shape;
   row->get_Value(1, &total);
   row->get_Value(2, &shape);
-  EXPECT_EQ(To<double>(total), 12);  // 3 x 2 pixels
+  EXPECT_EQ(To<double>(total), 12);  // 3 x 2 pixels with the value 2; the window has only parts of others
   ComPtr<IEnvelope> box;
   ObjectOf<IGeometry>(shape)->get_Envelope(&box);
   EXPECT_EQ(CoordsOf(box).xmin, 100 + 2 * 10);

@@ -8,6 +8,7 @@ namespace tovi::test {
 namespace {
 
 constexpr char cacheFunction[] = "RasterCacheFunction";
+constexpr std::int32_t cachedTileSide = 256;  // only whole tiles are cached, and other blocks come from the source
 
 class RasterCache : public FolderTest {
  protected:
@@ -42,7 +43,7 @@ TEST_F(RasterCache, HoldsThePixelsOfItsSource) {
   const Values expected = Read(Open(u"a.tif")->FullRaster());
   const auto output = Apply(cacheFunction, On(path));
   ExpectConsistentReads(output);
-  ExpectValues(Read(output, 0, 256), expected);
+  ExpectValues(Read(output, 0, cachedTileSide), expected);
   EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 1U);  // 600 × 300 cells fit into one file
   EXPECT_EQ(CountFiles(u"caches", ".lock"), 0U);
 
@@ -52,33 +53,33 @@ TEST_F(RasterCache, HoldsThePixelsOfItsSource) {
   Store(u"a.tif",
         {.columns = 600, .rows = 300, .type = rstS32, .bands = {Values(600 * 300, 1.0)}, .reference = "EPSG:32633"});
   std::filesystem::last_write_time(ToNative(path), changed);
-  ExpectValues(Read(again, 0, 256), expected);
+  ExpectValues(Read(again, 0, cachedTileSide), expected);
 }
 
 TEST_F(RasterCache, DistinguishesSources) {
   const String first = StoreNumbers(u"a.tif", 0), second = StoreNumbers(u"b.tif", 7);
   const auto a = Apply(cacheFunction, On(first)), b = Apply(cacheFunction, On(second));
-  EXPECT_EQ(Read(a, 0, 256)[0], 0);
-  EXPECT_EQ(Read(b, 0, 256)[0], 7);
-  EXPECT_EQ(Read(a, 0, 256)[1], 1);
+  EXPECT_EQ(Read(a, 0, cachedTileSide)[0], 0);
+  EXPECT_EQ(Read(b, 0, cachedTileSide)[0], 7);
+  EXPECT_EQ(Read(a, 0, cachedTileSide)[1], 1);
   // A source with other data is treated as another source.
   StoreNumbers(u"a.tif", 50);
   std::filesystem::last_write_time(ToNative(first),
                                    std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
-  EXPECT_EQ(Read(Apply(cacheFunction, On(first)), 0, 256)[0], 50);
+  EXPECT_EQ(Read(Apply(cacheFunction, On(first)), 0, cachedTileSide)[0], 50);
 }
 
 TEST_F(RasterCache, ReadsTheSourceIfItCannotStoreTiles) {
   const String path = StoreNumbers(u"a.tif", 0);
   const Values expected = Read(Open(u"a.tif")->FullRaster());
-  ExpectValues(Read(Apply(cacheFunction, On(path, {{u"CacheName", u"none"}})), 0, 256), expected);
+  ExpectValues(Read(Apply(cacheFunction, On(path, {{u"CacheName", u"none"}})), 0, cachedTileSide), expected);
   const auto output = Apply(cacheFunction, On(path));
   ExpectValues(Read(output, 0, 100), expected);  // not aligned with tiles
   const auto moved = output->Copy();
   moved->view.grid.extent.xmin += 0.5;
   moved->view.grid.extent.xmax += 0.5;
   moved->view.resampling = rstNearest;
-  Read(moved, 0, 256);
+  Read(moved, 0, cachedTileSide);
   EXPECT_FALSE(FileExists(PathOf(u"caches")));
 }
 
@@ -91,7 +92,7 @@ TEST_F(RasterCache, ClearsItsOwnFoldersOnly) {
   const auto arguments = CreateArguments(cacheFunction, On(path));
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK) << ToUtf8(ErrorText());
-  Read(dataset->FullRaster(), 0, 256);
+  Read(dataset->FullRaster(), 0, cachedTileSide);
   EXPECT_TRUE(FileExists(PathOf(u"caches/cache")));
   EXPECT_EQ(dataset.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
   EXPECT_FALSE(FileExists(PathOf(u"caches/cache")));
@@ -107,12 +108,12 @@ TEST_F(RasterCache, CanBeClearedWhileItIsInUse) {
   const Values expected = Read(Open(u"a.tif")->FullRaster());
   const auto cleared = Chain(cacheFunction, On(first));
   const auto same = Apply(cacheFunction, On(first)), other = Apply(cacheFunction, On(second));
-  for (const auto& reader : {cleared->FullRaster(), same, other}) Read(reader, 0, 256);
+  for (const auto& reader : {cleared->FullRaster(), same, other}) Read(reader, 0, cachedTileSide);
   EXPECT_EQ(CountFiles(u"caches", ".tif"), 2U);
   ASSERT_EQ(cleared.Query<IFunctionRasterDataset>()->ClearCache(), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(CountFiles(u"caches", ".tif"), 1U) << "The tiles of another source stay.";
-  ExpectValues(Read(same, 0, 256), expected);
-  EXPECT_EQ(Read(other, 0, 256)[0], 7);
+  ExpectValues(Read(same, 0, cachedTileSide), expected);
+  EXPECT_EQ(Read(other, 0, cachedTileSide)[0], 7);
 }
 
 // A source that clears the cache whenever it is read, like another process might, so its tiles are deleted before they
@@ -141,7 +142,7 @@ class CacheClearingSource final : public BasicRasterDataset {
 TEST_F(RasterCache, ReadsTheSourceIfTilesAreDeletedBeforeUse) {
   const auto source = Make<CacheClearingSource>(PathOf(u"caches"));
   const Named arguments{{u"Raster", ValueOf(source->FullRaster())}, {u"CacheLocation", PathOf(u"caches")}};
-  ExpectValues(Read(Apply(cacheFunction, arguments), 0, 256), Values(600, 7.0));
+  ExpectValues(Read(Apply(cacheFunction, arguments), 0, cachedTileSide), Values(600, 7.0));
 }
 
 TEST_F(RasterCache, ReturnsTilesAsFiles) {
@@ -166,8 +167,8 @@ TEST_F(RasterCache, ReturnsTilesAsFiles) {
   opened->get_CompleteName(&folder);
   EXPECT_NE(ToUtf8(folder.Text()).find("/caches/cache_3857/"), std::string::npos) << ToUtf8(folder.Text());
   // Tile 40 is in packet 0xa, and tile 1021 in packet 0xff, because packets have 4 × 4 tiles.
-  EXPECT_EQ(FormatLockPath(u"f", {}, 3, 40, 1021, -1), u"f/L03_R000aC00ff.lock");
-  EXPECT_EQ(FormatLockPath(u"f", u"temp", 3, 40, 1021, 2), u"f/temp_S0002_L03_R000aC00ff.lock");
+  EXPECT_EQ(FormatLockPath(u"f", /*variable=*/{}, /*level=*/3, 40, 1021, /*slice=*/-1), u"f/L03_R000aC00ff.lock");
+  EXPECT_EQ(FormatLockPath(u"f", u"temp", /*level=*/3, 40, 1021, /*slice=*/2), u"f/temp_S0002_L03_R000aC00ff.lock");
 }
 
 // Each slice of the variable "a" is filled with its time, and "floor", which has no dimensions, with -1.
@@ -203,7 +204,7 @@ TEST_F(RasterCache, KeepsSlicesApart) {
   const auto valueAt = [](const ComPtr<Raster>& from, const SliceDefinition& slices) {
     const auto view = from->Copy();
     view->view.slices = slices;
-    return Read(view, 0, 256).back();
+    return Read(view, 0, cachedTileSide).back();
   };
   const SliceDefinition second{{{u"a", u"StdTime", {{2, 2}}}}}, third{{{u"a", u"StdTime", {{3, 3}}}}};
   for (int round = 0; round < 2; ++round) {
@@ -218,7 +219,7 @@ TEST_F(RasterCache, KeepsSlicesApart) {
   const auto late = days->FullRaster();
   late->view.slices = second;
   const Named some{{u"Raster", ValueOf(late)}, {u"CacheLocation", PathOf(u"caches")}};
-  EXPECT_EQ(Read(Apply(cacheFunction, some), 0, 256)[0], 2);
+  EXPECT_EQ(Read(Apply(cacheFunction, some), 0, cachedTileSide)[0], 2);
 
   const auto function = CreateFunction(cacheFunction);
   ASSERT_EQ(function->Bind(CreateArguments(cacheFunction, arguments)), S_OK);

@@ -69,7 +69,7 @@ TEST(MultidimensionalFilter, MakesAnOrdinaryRasterOfASingleSlice) {
   const auto day = MakeCube({.dimensions = {Along(u"StdTime", {{100, 100}})}, .slices = {Slice({7})}});
   const auto output = Apply(filter, On(day, {{u"Dimensionless", true}}));
   EXPECT_FALSE(output->Slices());
-  ExpectValues(Read(At(output, u"StdTime", 104)), {7});  // it is combined with every slice of other rasters
+  ExpectValues(Read(At(output, u"StdTime", 104)), {7});  // the same at every time
   // Two depths are left, so the option has no effect.
   EXPECT_EQ(Apply(filter, On(DeepCube(), {{u"Filter", later}, {u"Dimensionless", true}}))->SliceCount(), 2);
 }
@@ -198,8 +198,8 @@ TEST(PrincipalComponents, ProjectSeries) {
   ExpectConsistentReads(Apply(components, On(MakeSpeckledCube(3), Components(3))));
 }
 
-// MeanMat contains a number above 0 if the loadings are those of a sample of the cells, the rows and columns of the
-// map, and its cell size.
+// MeanMat has four numbers. The first one is above 0 if CovMat has the loadings of only a sample of the cells. The
+// others are the rows and columns of the map, and its cell size.
 TEST(PrincipalComponents, ShowTheMapOfLoadingsInTheUpperLeftCorner) {
   Picture slice{.columns = 4, .rows = 2, .type = rstF32, .bands = {Values(8, 1)}};
   slice.bands[0][2] = hole;

@@ -277,7 +277,7 @@ TEST_F(CoregistrationTest, InterpolatesWithoutOvershooting) {
   const auto between = [](const std::array<double, 6>& values) {
     return CubicConvolution6(CubicWeights(0.5), values.data());
   };
-  constexpr double none = noCoordinate;
+  constexpr double none = std::numeric_limits<double>::quiet_NaN();
   EXPECT_NEAR(between({0, 1, 2, 3, 4, 5}), 2.5, 1e-12);
   EXPECT_EQ(between({0, 0, 10, 10, 0, 0}), 10);
   EXPECT_NEAR(between({0, 0, 0, 10, 10, 10}), 5, 1e-12);

@@ -101,7 +101,7 @@ TEST(SegmentMeanShiftTest, LargeSegmentsAreCutIntoSquares) {
   ExpectValues(cut(16), Values(16, 51));
   ExpectValues(cut(15), Values(16, 51));  // one square contains all pixels
   ExpectValues(cut(4), {51, 51, 52, 52, 51, 51, 52, 52, 50, 50, 51, 51, 50, 50, 51, 51});
-  ExpectValues(cut(2), Values(16, 51));  // pixels are not divided
+  ExpectValues(cut(2), Values(16, 51));  // squares would be single pixels, so nothing is cut
 }
 
 TEST(SegmentMeanShiftTest, CoarserReadsHaveTheSameSquares) {
