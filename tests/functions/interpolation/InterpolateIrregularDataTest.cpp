@@ -204,7 +204,7 @@ TEST(InterpolateIrregularDataTest, SurfacesEndAtTheMask) {
 }
 
 TEST(InterpolateIrregularDataTest, UsesHeightsAndVerticesAsValues) {
-  const Variant heights = Observations({{0.5, 0.5, Variant(), {}, 5}, {1.5, 0.5, 7.0, {}, 6}});
+  const Variant heights = Observations({{0.5, 0.5, Variant(), {}, /*z=*/5}, {1.5, 0.5, 7.0, {}, /*z=*/6}});
   ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1), {7, 7});  // the first one has no value
   ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1, {{u"ValueField", u""}}), {5, 6});
 
@@ -262,6 +262,7 @@ TEST_F(StoredSurfaceTest, IsUsedByTheNextBind) {
   const Named stored{{u"TempPath", Variant(store)}};
   EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
   const std::string surface = BytesOf(u"tin/surface.bin");
+  // With a radius, surfaces are not stored.
   EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, {{u"TempPath", Variant(store)}, {u"Radius", 1.0}})[0], 9);
   // also for a larger raster
   EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 3, 1, stored), (Values{0.5, 1.5, hole}));
