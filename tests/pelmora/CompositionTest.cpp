@@ -138,7 +138,7 @@ TEST(CompositionTest, PlacesItemsOnTheGridOfABlock) {
   };
   for (const Case& each : cases) {
     ItemWindow window;
-    EXPECT_EQ(PlaceItem(each.item, block, 10, 10, window), each.width > 0);
+    EXPECT_EQ(PlaceItem(each.item, block, /*cellWidth=*/10, /*cellHeight=*/10, window), each.width > 0);
     if (each.width == 0) continue;
     EXPECT_EQ(window.column, each.column);
     EXPECT_EQ(window.row, each.row);

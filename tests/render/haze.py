@@ -9,7 +9,7 @@ from scipy.ndimage import minimum_filter
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import render, write
 
-WINDOW, RADIUS, ROWS, COLUMNS = 7, 3, 900, 700  # more than one block of the writer
+WINDOW, RADIUS, ROWS, COLUMNS = 7, 3, 900, 700  # the function reads these pixels in two strips
 
 
 def dark_channel(image):

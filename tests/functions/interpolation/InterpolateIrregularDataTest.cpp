@@ -327,7 +327,7 @@ TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
   EXPECT_EQ(raster->view.grid.columns, 250);  // by default, along the longer side
   EXPECT_EQ(raster->view.grid.rows, 50);
   EXPECT_EQ(raster->view.pixelType, rstF64);
-  EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);
+  EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);  // with a radius, hosts must not cache it
 
   // Collinear points are in the middle of a single row.
   const Variant line = Observations({{0, 7, 1.0}, {10.5, 7, 2.0}, {250, 7, 3.0}});
