@@ -23,7 +23,7 @@ struct IEnumRecordSet2 : Interface<> {
 
 struct IEnumRecordSetInit : Interface<> {
   static constexpr GUID iid = "B309BBEF-5E87-4EBE-B288-704019263130"_guid;
-  // For the records that a filter selects; null selects all.
+  // For the records that a filter selects; null selects all. The functions of the items get the properties.
   virtual HRESULT Init(ITable* items, IQueryFilter* records, IPropertySet* properties) = 0;
   // For the records in a part of a raster; null means all of it. S_FALSE for an empty part.
   virtual HRESULT InitTile(ITable* items, const PixelRectangle* window, IRaster* raster, IPropertySet* properties) = 0;

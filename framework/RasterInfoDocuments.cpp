@@ -73,7 +73,7 @@ void RasterInfo::PersistStream(Archive& archive) {
   }
   if (archive.version >= 5) archive(u"Colormap", m_colormap);
   if (archive.version >= 6) {
-    ComPtr<IPnt> pair;
+    ComPtr<IPnt> pair;  // two numbers for hosts
     get_ValuePair(&pair);
     archive(u"ValuePair", pair);
     put_ValuePair(pair);
@@ -180,7 +180,7 @@ void RasterInfo::PersistJSON(Archive& archive) {
   archive(u"PacketSize", m_packetSize);
   archive(u"CompressionQuality", m_compressionQuality);
   archive(u"PyramidResamplingType", m_pyramidResamplingType);
-  if (!reads && FindNoCase(m_format, u"LERC") >= 0)
+  if (!reads && FindNoCase(m_format, u"LERC") >= 0)  // the quality of LERC is the largest error, in millionths
     archive.Note(archive.json->AddValue(u"LERCError", Variant(m_compressionQuality / 1000000.0)));
   archive(u"Properties", m_properties, c_xml_type_PropertySet);
   archive.List(u"Statistics", c_xml_type_RasterStatistics, m_statistics);

@@ -94,7 +94,8 @@ String CategoryKey(const GUID& category) { return u"Implemented Categories\\" + 
 
 constexpr TextView typeLibrary = u"{41C506B6-F92F-4F6E-BA5B-AFC4AD597ABF}";
 
-// Removes an earlier registration of the class, even under another prefix. False if a part of it cannot be removed.
+// Removes an earlier registration of the class, even if its ProgID had another prefix. False if a part of it cannot be
+// removed.
 bool RemoveStaleRegistration(const Class& info) {
   BString registered;
   if (Failed(ProgIDFromCLSID(info.clsid, &registered))) return true;

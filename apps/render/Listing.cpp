@@ -42,7 +42,7 @@ static std::string LabelOf(const Choice& choice) {
 // Prints "SlopeType: one of Degrees (1), PercentRise (2); default Degrees", and below it the help of the argument.
 // Choices that need an explanation get lines of their own.
 static void PrintArgument(const ArgumentRow& row, const std::string& name, const String& fallback,
-                          const std::vector<String>& names = {}, const String& dependence = {}) {
+                          const std::vector<String>& names = {}, const String& additionalHelp = {}) {
   constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfContinuation = 10;
   const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
   const bool areExplained = std::ranges::any_of(row.choices, isExplained);
@@ -54,7 +54,7 @@ static void PrintArgument(const ArgumentRow& row, const std::string& name, const
   String help = HelpOf(row);
   if (row.forEachBand == 1) help += u" One number applies to all bands.";
   if (row.forEachBand > 1) help += u" The numbers of one band apply to all.";
-  PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(help + (dependence.empty() ? u"" : u" " + dependence)));
+  PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(help + (additionalHelp.empty() ? u"" : u" " + additionalHelp)));
   if (!areExplained) return;
   std::vector<std::string> unexplained;
   for (const Choice& choice : row.choices) {

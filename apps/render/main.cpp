@@ -94,7 +94,7 @@ static void Render(Settings settings) {
   if (IsFunctionDatasetFile(FromFileName(settings.out))) SuppressTypeWarnings();
   else WidenResultTypes();
   RasterOpenOptions options;
-  OpenChosenVariables(settings.slices, options);
+  OpenChosenVariables(settings.slices, options);  // affects all files that are opened below
   ComPtr<BasicRasterDataset> dataset;
   {  // The log ends before pixels are read: a mosaic opens files for each block, and finding their dependent files
      // takes long.
@@ -105,7 +105,7 @@ static void Render(Settings settings) {
   }
   if (IsStopped()) ThrowIfFailed(E_CANCELLED);
   WriteOutput(settings, dataset);
-  IgnoreLaterFailures();
+  IgnoreLaterFailures();  // the output is complete
 }
 
 static void Run(const Settings& settings) {

@@ -105,7 +105,7 @@ class ComplexFunction final : public RasterFunction {
                                       .pixelType = type,
                                       .noData = isOfRadar ? Variant(RadarUtil::RadarNoDataValue(type)) : Variant(),
                                       .onlyRequestedBands = true,
-                                      .readOptions = ReadGrid});
+                                      .readOptions = ReadGrid});  // the reader's resampling method does not apply
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -11,9 +11,9 @@ struct IStatisticsHistogramFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "48DED3E5-6F20-46AB-A058-64CF32136B83"_guid;
   ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false)
   ARGUMENT(IRasterStatisticsArray*, Statistics, .kind = ArgumentKind::Statistics, .acceptsCatalogFields = false,
-           .help = u"The statistics of each band that the output states. Pixels do not change.")
+           .help = u"The statistics to set for each band. Pixels do not change.")
   ARGUMENT(IRasterHistogramArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-           .acceptsCatalogFields = false, .help = u"The histogram of each band that the output states.")
+           .acceptsCatalogFields = false, .help = u"The histogram to set for each band.")
 };
 
 class StatisticsHistogramFunctionArguments final : public FunctionArguments<IStatisticsHistogramFunctionArguments> {
@@ -22,10 +22,10 @@ class StatisticsHistogramFunctionArguments final : public FunctionArguments<ISta
 
   // Also accepts any other list, and a JSON text with one.
   HRESULT get_Statistics(IRasterStatisticsArray** out) override {
-    return CopyToOutAsList(Statistics.Value(*this), out, S_OK);
+    return CopyToOutAsList(Statistics.Value(*this), out, /*codeIfAbsent=*/S_OK);
   }
   HRESULT get_Histograms(IRasterHistogramArray** out) override {
-    return CopyToOutAsList(Histograms.Value(*this), out, S_OK);
+    return CopyToOutAsList(Histograms.Value(*this), out, /*codeIfAbsent=*/S_OK);
   }
 };
 

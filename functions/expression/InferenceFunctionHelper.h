@@ -9,7 +9,8 @@ namespace tovi {
 struct IInferenceFunctionHelper : Interface<> {
   static constexpr GUID iid = "5BB82463-495D-4430-9D00-8CDAE42F0DE0"_guid;
   virtual HRESULT get_Model(BSTR* out) = 0;
-  virtual HRESULT put_Model(const char16_t* reference) = 0;  // accepts the same references as the model manager
+  // `reference` is a definition in JSON, its path, or the identifier or URL of a portal's item.
+  virtual HRESULT put_Model(const char16_t* reference) = 0;
   virtual HRESULT get_PythonModule(BSTR* out) = 0;
   virtual HRESULT get_ClassName(BSTR* out) = 0;
   virtual HRESULT get_ParameterInfo(IArray** out) = 0;  // the parameters that the class declares

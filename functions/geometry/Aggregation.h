@@ -16,8 +16,8 @@ constexpr bool IsAggregate(std::int32_t method) {
   return method >= aggregateAverage && method <= aggregateVectorAverage;
 }
 
-// Fills a block of real pixels from the cells of a finer grid, `cells`, which covers the request's grid. Results are
-// truncated to integers if necessary; a pixel without a valid cell is invalid.
+// Fills a block, whose type must not be complex, from the cells of a finer grid, `cells`, which covers the request's
+// grid. Results are truncated to integers if necessary; a pixel without a valid cell is invalid.
 HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, const Request& request,
                        PixelBlock& out);
 

@@ -37,7 +37,7 @@ class FootprintFunction final : public RasterFunction {
                                       .bands = 1,
                                       .noData = noData,
                                       .pixelDecision = PixelDecision::Validity,
-                                      .readOptions = ReadGrid});
+                                      .readOptions = ReadGrid});  // the reader's resampling method does not apply
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -195,7 +195,7 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
 
   const auto slices = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding));
   if (slices) binding.info->put_MdInfo(slices);
-  binding.info->put_CompressionQuality(0);
+  binding.info->put_CompressionQuality(0);  // the pattern may come from a lossy file
   binding.info->get_Extent(&extent);
   binding.info->get_CellSize(&cell);
   binding.info->get_SpatialReference(&m_query.reference);
@@ -340,7 +340,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
       point.y = std::max(point.y, m_query.extent.ymin + inside * m_cell.y);
     }
   out.index = PointIndex(std::move(points));
-  if (usesRadius) out.index.ShareValues();
+  if (usesRadius) out.index.AverageByLocation();
   return S_OK;
 }
 

@@ -99,7 +99,8 @@ HRESULT InspectSamples(MosaicItems& items, const ItemFields& fields, const Mosai
   return Failed(result) ? result : S_OK;
 }
 
-// Opens all samples again if they differ in scale and offset.
+// Opens all samples again if their values must be converted: to a common scale and offset, to a positive scale, or to
+// the specified NoData value.
 HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings, MosaicLayout& out) {
   const MosaicLayout stated = out;
   const HRESULT result = InspectSamples(items, fields, settings, out);

@@ -17,7 +17,7 @@ class SwathPlaces {
   // Returns whether all cells of a column have the same longitude, and all cells of a row the same latitude. Some files
   // store the coordinates of all cells even then.
   bool HasAxisCoordinates() const { return m_axisCoordinates || m_reader.HasAxisCoordinates(); }
-  const SwathGeometry& Measures() const { return m_measures; }
+  const SwathGeometry& Measures() const { return m_measures; }  // extent and distances of the cells
 
   // Returns the cells that may be in the box, and cells that may have a part of the box between them and their
   // neighbours. Longitudes may differ by whole turns. The windows are in the order of the swath.

@@ -24,7 +24,7 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
     RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
     const std::int32_t type = Args::CalibrationType(binding);
     m_calibrates = type != toviNoCalibration;
-    RETURN_IF_FAILED(DescribePower(binding, m_image, m_calibrates));
+    RETURN_IF_FAILED(DescribePower(binding, m_image, /*changesSamples=*/m_calibrates));
     if (!m_calibrates) {
       WarnOfNoCalibration(binding);
       return S_OK;

@@ -44,7 +44,8 @@ struct SlopeScaling {
         psZFactor(ISlopeScalingArguments::PSZFactor(arguments)),
         psPower(ISlopeScalingArguments::PSPower(arguments)) {}
 
-  // Returns the factor that turns Horn's sum over 8 cells into a slope, for toviSlopeScaled.
+  // Returns the factor that turns Horn's sum over 8 cells into a slope, for toviSlopeScaled. `z` is zFactor, or a
+  // multiple of it.
   double Scaled(double cellSize, double z) const {
     return (std::pow(cellSize, psPower) * psZFactor + z) / (8 * cellSize);
   }

@@ -114,7 +114,7 @@ TEST_F(FunctionSettings, StatisticsSayWhichPassFailed) {
   const auto edit = DatasetOf(function).Query<IRasterDatasetEdit3>();
   for (const auto& [reads, expected] : {std::pair(0, E_STATISTICS), std::pair(2, E_HISTOGRAMS), std::pair(4, S_OK)}) {
     function->readsLeft = reads;
-    EXPECT_EQ(edit->ComputeStatistics(0), expected);
+    EXPECT_EQ(edit->ComputeStatistics(/*level=*/0), expected);
   }
 }
 
@@ -135,7 +135,7 @@ TEST_F(FunctionSettings, EachInvalidPropertyIsDroppedForGood) {
     const auto identity = CreateFunction("IdentityFunction");
     const auto dataset = DatasetOf(identity);
     dataset->SetProperty(u"Sensor", Variant(u"eye"));
-    ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+    ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->ComputeStatistics(/*level=*/0), S_OK);
     const auto doubled = MakeRectangleTransform({0, -1, 2, 0}, {0, -2, 4, 0}, nullptr);
     ASSERT_EQ(dataset.Query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(doubled), S_OK);
     for (const std::int32_t flags : {invalid, 0}) {
@@ -168,7 +168,7 @@ TEST_F(FunctionSettings, ATemplateKeepsNewPropertiesOfItsDatasetButNoStatistics)
   const ComPtr<IPropertySet> given = MakePropertySet();
   given->SetProperty(u"Sensor", Variant(u"eye"));
   ASSERT_EQ(dataset.Query<IFunctionRasterDataset>()->putref_Properties(given), S_OK);
-  ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+  ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->ComputeStatistics(/*level=*/0), S_OK);
   const auto next = DatasetOf(chain.Query<IRasterFunction>());
   EXPECT_EQ(To<String>(next->FullRaster()->Property(u"Sensor")), u"eye");
   EXPECT_EQ(next->Statistics(0), nullptr);

@@ -76,9 +76,9 @@ TEST_F(Products, AreContainersOfTheirItems) {
 
 TEST_F(Products, StatisticsOfAContainerAreStoredWithItsRasters) {
   const auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/pages.tif")}});
-  ASSERT_EQ(plain.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+  ASSERT_EQ(plain.Query<IRasterDatasetEdit>()->ComputeStatistics(/*level=*/0), S_OK);
   EXPECT_EQ(Open(u"data/pages.tif")->Statistics(0), nullptr);
-  ASSERT_EQ(OpenProduct(u"container").Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+  ASSERT_EQ(OpenProduct(u"container").Query<IRasterDatasetEdit>()->ComputeStatistics(/*level=*/0), S_OK);
   const auto statistics = Open(u"data/pages.tif")->Statistics(0);
   BandStatistics values;
   ASSERT_NE(statistics, nullptr);
@@ -88,7 +88,8 @@ TEST_F(Products, StatisticsOfAContainerAreStoredWithItsRasters) {
 
 TEST_F(Products, KeepStatisticsAndNoDataInASideFile) {
   const std::string before = BytesOf(u"data/pages.tif");
-  ASSERT_EQ(OpenProduct(u"2").Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(OpenProduct(u"2").Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK)
+      << ToUtf8(ErrorText());
   EXPECT_EQ(BytesOf(u"data/pages.tif"), before);
   EXPECT_TRUE(FileExists(PathOf(u"data/2_pages.zfrx")));
   BandStatistics statistics;
@@ -107,7 +108,7 @@ TEST_F(Products, KeepStatisticsAndNoDataInASideFile) {
   const auto other = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   ASSERT_EQ(other->OpenFromPath(PathOf(u"data/pages.tiff\\2").c_str()), S_OK);
   ExpectValues(Read(other->FullRaster()), {110, 111});
-  ASSERT_EQ(other.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(other.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK) << ToUtf8(ErrorText());
   ExpectValues(Read(OpenProduct(u"2")->FullRaster()), {hole, 12});
   ASSERT_EQ(other->OpenFromPath(PathOf(u"data/pages.tiff\\2").c_str()), S_OK);
   EXPECT_NE(other->Statistics(0), nullptr);
@@ -124,7 +125,8 @@ TEST_F(Products, TheNameOfATemplateCannotMoveTheirSideFileToAnotherFolder) {
       S_OK);
   shown->SetProperty(u"ParentTemplate", Variant(u"..\\out"));
   SaveChain(shown, u"data/T_pages.zfrx");
-  ASSERT_EQ(OpenProduct(u"T").Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(OpenProduct(u"T").Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK)
+      << ToUtf8(ErrorText());
   EXPECT_FALSE(FileExists(PathOf(u"out_pages.zfrx")));
 }
 
@@ -202,7 +204,7 @@ TEST_F(Products, CanHaveRegisteredTemplatesAsItems) {
   EXPECT_EQ(To<String>(raised->FullRaster()->Property(u"ParentTemplate")), u"Raised");
   EXPECT_EQ(To<String>(raised->FullRaster()->Property(u"CatalogPath")), PathOf(u"data/pages.tif\\Raised"));
   // From now on, the side file contains the template.
-  ASSERT_EQ(raised.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(raised.Query<IRasterDatasetEdit3>()->ComputeStatistics(/*level=*/0), S_OK) << ToUtf8(ErrorText());
   ExpectValues(Read(OpenProduct(u"Raised")->FullRaster()), {101, 102});
 
   const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);

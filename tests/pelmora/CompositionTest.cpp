@@ -51,7 +51,7 @@ TEST(CompositionTest, EachOperatorJoinsThreeItems) {
   for (const Case& each : cases) {
     const rstMosaicOperatorType type = StringToMosaicOperatorType(each.name);
     const ComPtr<IMosaicOperator> object = MakeMosaicOperator(type);
-    if (object) ASSERT_EQ(object->Init(1, 5, 1), S_OK);
+    if (object) ASSERT_EQ(object->Init(/*bands=*/1, /*width=*/5, /*height=*/1), S_OK);
     const auto block = EmptyBlock(5, 1, each.type);
     ASSERT_EQ(ComposeBlock(*MakeBlock(5, 1, {10, 20, 30, hole, hole}, each.type), 0, 0, *block, type, object), S_OK);
     ASSERT_EQ(ComposeBlock(*MakeBlock(4, 1, {250, 5, hole, 40}, each.type), 1, 0, *block, type, object), S_OK);
@@ -100,7 +100,7 @@ TEST(CompositionTest, BlendsAlongTheEdgeOfAnArea) {
     const ComPtr<IMosaicBlend> seam = object.Query<IMosaicBlend>();
     const auto block = EmptyBlock(count, 1, rstF64);
     const Values below(static_cast<std::size_t>(count), 0), above(static_cast<std::size_t>(count), 100);
-    EXPECT_EQ(object->Init(1, count, 1), S_OK);
+    EXPECT_EQ(object->Init(/*bands=*/1, count, /*height=*/1), S_OK);
     EXPECT_EQ(seam->put_Width(2), S_OK);
     EXPECT_EQ(seam->SetItem(count, 1, MakeEnvelope({-1000, -1000, 1000, 1000}), nullptr), S_OK);
     EXPECT_EQ(ComposeBlock(*MakeBlock(count, 1, below, rstF64), 0, 0, *block, rstMosaicBlend, object), S_OK);
@@ -119,9 +119,9 @@ TEST(CompositionTest, BlendsNoOuterEdges) {
   const Grid grid{.extent = {0, 0, 4, 1}, .columns = 4, .rows = 1};
   const ComPtr<IGeometry> area = MakePolygon({0, 0, 4, 1}, nullptr);
   // Pixel centres are 0.5 pixels from the upper and the lower edge, a quarter of the seam's width.
-  EXPECT_EQ(SeamWeights(grid, area, 2), (std::vector<double>{0.25, 0.25, 0.25, 0.25}));
+  EXPECT_EQ(SeamWeights(grid, area, /*width=*/2), (std::vector<double>{0.25, 0.25, 0.25, 0.25}));
   const WKSEnvelope allItems{0, 0, 9, 1};  // only the right edge lies inside
-  EXPECT_EQ(SeamWeights(grid, area, 2, allItems), (std::vector<double>{1, 1, 0.75, 0.25}));
+  EXPECT_EQ(SeamWeights(grid, area, /*width=*/2, allItems), (std::vector<double>{1, 1, 0.75, 0.25}));
 }
 
 TEST(CompositionTest, PlacesItemsOnTheGridOfABlock) {
@@ -138,7 +138,7 @@ TEST(CompositionTest, PlacesItemsOnTheGridOfABlock) {
   };
   for (const Case& each : cases) {
     ItemWindow window;
-    EXPECT_EQ(PlaceItem(each.item, block, 10, 10, window), each.width > 0);
+    EXPECT_EQ(PlaceItem(each.item, block, /*cellWidth=*/10, /*cellHeight=*/10, window), each.width > 0);
     if (each.width == 0) continue;
     EXPECT_EQ(window.column, each.column);
     EXPECT_EQ(window.row, each.row);

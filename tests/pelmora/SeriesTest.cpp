@@ -58,7 +58,7 @@ TEST(SeriesTest, HoldsTheValuesOfAllSlicesAndNoDataInGaps) {
 
 TEST(SeriesTest, LongSeriesHaveEachValueInItsPlace) {
   constexpr std::int32_t days = 6, columns = 5;
-  const auto block = PixelBlock::Create(columns, 1, 1, rstS16, 3 * days);
+  const auto block = PixelBlock::Create(columns, 1, 1, rstS16, /*seriesLength=*/3 * days);
   ASSERT_EQ(Make<Ocean>(days, columns)->FullRaster()->Read(0, 0, *block), S_OK);
   for (const std::int32_t column : {0, 1, 3, 4}) {
     std::vector<double> expected;
@@ -130,15 +130,15 @@ TEST(SeriesTest, SlicesOfARasterAreOrdinaryRasters) {
 // The stack starts as U8, which cannot store the fraction in the second slice.
 TEST(SeriesTest, StackKeepsAllNumbersAndGaps) {
   const float slices[3][2] = {{7, 255}, {0.5F, 3}, {9, -1}};
-  SliceStack stack(1, 2, 1, 3, rstU8);
+  SliceStack stack(/*width=*/1, /*height=*/2, /*bands=*/1, /*slices=*/3, rstU8);
   for (std::int32_t k = 0; k < 3; ++k) {
     const auto slice = PixelBlock::Create(1, 2, 1, rstF32);
     std::ranges::copy(slices[k], slice->Pixels<float>(0));
     if (k == 2) slice->Mask(0).SetInvalid(1);
     stack.Put(k, *slice);
   }
-  const auto series = PixelBlock::Create(1, 2, 1, rstF32, 3);
-  stack.GetSeries(0, *series);
+  const auto series = PixelBlock::Create(1, 2, 1, rstF32, /*seriesLength=*/3);
+  stack.GetSeries(/*firstRow=*/0, *series);
   const float* const values = series->Pixels<float>(0);
   EXPECT_EQ(std::vector<float>(values, values + 5), (std::vector<float>{7, 0.5F, 9, 255, 3}));
   EXPECT_TRUE(std::isnan(values[5]));

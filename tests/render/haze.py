@@ -9,7 +9,7 @@ from scipy.ndimage import minimum_filter
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import render, write
 
-WINDOW, RADIUS, ROWS, COLUMNS = 7, 3, 900, 700  # more than one strip
+WINDOW, RADIUS, ROWS, COLUMNS = 7, 3, 900, 700  # the function reads these pixels in two strips
 
 
 def dark_channel(image):
@@ -37,8 +37,8 @@ def main():
     haziest = np.argsort(-dark.ravel(), kind="stable")[:max(100, dark.size // 1000)]
     brightness = np.tensordot([0.08, 0.9, 0.02], hazy.reshape(3, -1)[:, haziest].astype("f8"), 1)
     light = hazy.reshape(3, -1)[:, haziest[np.argmax(brightness)]].astype("f8")[:, None, None]
-    through = np.maximum(1 - 0.95 * dark_channel(block / light)[RADIUS:-RADIUS, RADIUS:-RADIUS], 0.1)
-    expected = np.clip(np.trunc((hazy - light) / through + light), 0, 65535)
+    transmission = np.maximum(1 - 0.95 * dark_channel(block / light)[RADIUS:-RADIUS, RADIUS:-RADIUS], 0.1)
+    expected = np.clip(np.trunc((hazy - light) / transmission + light), 0, 65535)
     assert np.abs(found - expected).max() <= 1 and (found == expected).mean() > 0.999
     # The haziest rows have more contrast than before.
     assert found[:, -10:].std() > 1.5 * hazy[:, -10:].std()

@@ -45,7 +45,7 @@ def check_seasons():
     rmse = np.sqrt(((series - centred @ want) ** 2).sum(0) / (len(days) - 8))
     want[1] -= want[0] * days.mean()
     models = models_of("CCDC", write_cube("seasons.nc", days, red=series.reshape(-1, ROWS, COLUMNS)))
-    assert models.shape == (len(days), 9, ROWS, COLUMNS)
+    assert models.shape == (len(days), 9, ROWS, COLUMNS)  # 8 coefficients and the RMSE
     np.testing.assert_allclose(models.reshape(len(days), 9, -1), np.tile(np.vstack([want, rmse]), (len(days), 1, 1)),
                                rtol=1e-6, atol=1e-6)
 
@@ -53,12 +53,13 @@ def check_seasons():
 def check_trends():
     """A single straight segment is the regression line of the years."""
     years = np.arange(1990, 2010)
-    days = 32874.0 + np.round((years - 1990) * 365.25) + 180
+    days = 32874.0 + np.round((years - 1990) * 365.25) + 180  # 32874 is 1990-01-01
     noise = np.random.default_rng(4).uniform(-20, 20, (len(years), ROWS * COLUMNS))
     series = 30.0 * (years - 1990)[:, None] + noise
     slope, intercept = np.polyfit(years - 2000.0, series, 1)
     models = models_of("LandTrendr", write_cube("trends.nc", days, red=series.reshape(-1, ROWS, COLUMNS)),
                        "MaxSegments=1", "SpikeThreshold=1")
+    # The bands are slope, intercept, fitted value, RMSE and magnitude.
     assert models.shape == (len(years), 5, ROWS, COLUMNS)
     models = models.reshape(len(years), 5, -1)
     np.testing.assert_allclose(models[:, 0], np.tile(slope, (len(years), 1)), rtol=1e-9)

@@ -123,7 +123,7 @@ def check_overviews():
     overview.WriteArray(np.tile(np.arange(overview.XSize, dtype="f4"), (overview.YSize, 1)))
     del overview, data
     # A mean needs heights on cells of a quarter of its size, which are 3 or 2 here. The overview has cells of 4, and is
-    # used if that is closer than 1.
+    # used if that is closer than 1. The direction 16 is west, and 255 stands for all directions, as on a plain.
     for size, direction in ((12, 16), (8, 255)):
         values, _ = render("FlowDirection", "coarse.tif", "DEM=" + plain, "--size", str(COLUMNS // size), str(ROWS // size))
         assert (values[5:-5, 5:-5] == direction).all(), np.unique(values)

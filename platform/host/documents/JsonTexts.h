@@ -1,4 +1,4 @@
-// Lists of texts in JSON whose positions matter, like one text per band.
+// Reads lists of texts whose positions matter, like one text per band, and pixel types from JSON.
 #pragma once
 
 #include "platform/host/documents/Json.h"

@@ -53,6 +53,7 @@ class RectangleTransform final : public ModelTransform<RectangleTransform, Recta
   }
 
  protected:
+  // After a projection, the sides of a rectangle are no longer parallel to the axes.
   void* Find(const GUID& wanted) noexcept override {
     return wanted == IAxisAlignedTransform::iid && state.side.Projects() ? nullptr : ModelTransform::Find(wanted);
   }

@@ -244,15 +244,15 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue wanted) const {
   if (!positions.empty()) return positions;
   const double tolerance = Tolerance(*this);
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
-  const auto dateOf = PlacesOf(*this);
+  const auto placeOf = PlacesOf(*this);  // the depth or the date that a file states for a range, or else the range
   if (RECURRING(wanted.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(wanted.end, 0.0, 1e6));
     const SourceTime calendar = SourceTime::CalendarOf(*this);
-    return select([&](const auto& v) { return season > 0 && SeasonOf(dateOf(v), wanted.start, calendar) == season; });
+    return select([&](const auto& v) { return season > 0 && SeasonOf(placeOf(v), wanted.start, calendar) == season; });
   }
   const auto isSame = [&](double a, double b) { return IsSameNumber(a, b, tolerance); };
   const auto isInside = [&](const DimensionValue& v) {
-    const double position = PositionOf(dateOf(v));
+    const double position = PositionOf(placeOf(v));
     return (wanted.start <= position || isSame(wanted.start, position)) &&
            (position <= wanted.end || isSame(position, wanted.end));
   };

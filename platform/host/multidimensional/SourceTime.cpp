@@ -105,7 +105,7 @@ std::int64_t DaysFromGregorian(std::int64_t year, unsigned month, unsigned day) 
 
 const std::int64_t gregorianReform = DaysFromGregorian(1582, 10, 15);
 
-// In milliseconds; approximate for calendar units. Unknown units count as days.
+// In milliseconds, in the order of toviTimeUnits. Approximate for calendar units; an unknown unit counts as days.
 double LengthOf(toviTimeUnits unit) {
   constexpr double lengths[] = {dayLength,
                                 1,

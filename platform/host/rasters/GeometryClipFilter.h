@@ -31,6 +31,7 @@ class GeometryClipFilter : public PixelFilter {
   // Returns the area in the given reference; it is projected and prepared at first use.
   const std::optional<PolygonRasterizer>& AreaIn(ISpatialReference* reference) const;
 
+  // The key of the caches: reads of the same cells share them.
   struct Cells {
     Grid grid;
     bool operator==(const Cells& other) const {

@@ -37,7 +37,7 @@ struct IRasterBandEdit : Interface<> {
   static constexpr GUID iid = "7E3A5D19-2C64-4B8F-A1E7-90D4C6B25F38"_guid;
   virtual HRESULT SetStatistics(IRasterStatistics* statistics) = 0;
   virtual HRESULT SetHistogram(IRasterHistogram* histogram) = 0;
-  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
+  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;  // from one pixel in 2^level × 2^level
 };
 struct IRasterBandEdit2 : Interface<IRasterBandEdit> {
   static constexpr GUID iid = "09931854-A240-46ED-A9C0-E15DD777F805"_guid;

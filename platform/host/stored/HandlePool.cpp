@@ -25,7 +25,7 @@ static GIntBig NewThreadNumber() {
   return --last;  // negative, because those of real threads are positive
 }
 
-static thread_local GIntBig realNumber = 0;
+static thread_local GIntBig realNumber = 0;  // the thread's own number, for when it has returned its handle
 
 static Handle Open(const std::string& path) {
   // Reads windows of uncompressed tiles directly instead of through GDAL's block cache, which is ten times as fast. The

@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-// Narrower files are read in whole rows anyway.
+// Most reads request windows of about this width, so narrower files are read in whole rows anyway.
 constexpr int widestWindow = 1024;
 // Thin strips are decoded and kept together, in slabs of about this size.
 constexpr std::size_t slabBytes = std::size_t{1} << 20;

@@ -15,6 +15,7 @@ class UncachedRead {
   UncachedRead(const UncachedRead&) = delete;
   UncachedRead& operator=(const UncachedRead&) = delete;
 
+  // If true, the code that reads a file removes its tiles from GDAL's cache afterwards.
   static bool IsUnderWay() noexcept { return s_isUnderWay; }
 
  private:

@@ -36,7 +36,7 @@ static String AllowedPath(const String& folder, const String& path) {
 void RestrictOutputPaths(BasicFunctionArguments& arguments) {
   auto* const document = dynamic_cast<DocumentFolder*>(DataPlaces::Current());
   if (!document) return;
-  const String relativePath(u"."), folder = document->Find(relativePath, relativePath);
+  const String here(u"."), folder = document->Find(here, here);  // the folder of the document
   for (const ArgumentRow& row : arguments.About().rows) {
     if (row.kind != ArgumentKind::Place) continue;
     Variant stored;

@@ -16,6 +16,7 @@ struct KeptUnit {
   UnitOf results = UnitOf::Choices;
   std::vector<Input> inputs = {};
 
+  // States the unit that all inputs share for the variables and bands of the output. Warns if units differ.
   void PutInto(Binding& binding) const;
 };
 

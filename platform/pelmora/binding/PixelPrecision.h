@@ -15,7 +15,7 @@ class PixelPrecision {
           return band.dataset && band.dataset->About().pixelType == rstF32;
         })) {}
 
-  bool IsExact() const { return !m_isSingle; }
+  bool IsExact() const { return !m_isSingle; }  // whether numbers are not rounded
   double operator()(double number) const {
     constexpr double endOfSingles = 0x1.ffffffp127;  // lower numbers are rounded to the largest float, not to infinity
     return m_isSingle && std::fabs(number) < endOfSingles ? static_cast<float>(number) : number;

@@ -309,6 +309,7 @@ class StoredTileCache final : public TileCache {
   // Deletes pixels from before the source's data changed, because they are never read again.
   void DeleteOutdatedPixels() const {
     namespace fs = std::filesystem;
+    // The name of the folder identifies the source, followed by the versions of its files.
     const TextView name = FileOf(m_folder), source = SourceIdentityIn(name);
     std::error_code none;
     if (source.empty()) return;

@@ -28,7 +28,7 @@ struct ITileCacheTiles : Interface<> {
   // Returns the bytes of a TIFF file. S_FALSE if the tile is missing.
   virtual HRESULT GetTile(const char16_t* variable, std::int32_t level, std::int32_t row, std::int32_t column,
                           std::int32_t slice, VARIANT* out) = 0;
-  virtual HRESULT get_Description(IPropertySet** out) = 0;
+  virtual HRESULT get_Description(IPropertySet** out) = 0;  // the format and the sizes of tiles and packets
 };
 
 // A slice of the source, as in the names of packet files.
@@ -60,6 +60,7 @@ class TileCache : public Extended<BasicRasterDataset, ITileCache, ITileCacheLeve
   // Fills the block from the packets. Missing ones are created from the source first, each by one process or thread
   // while the others wait.
   virtual HRESULT Read(const TilePlace& place, PixelBlock& block) = 0;
+  // Creates the packet that contains this tile, if it is missing.
   virtual HRESULT FillTile(const TileSlice& slice, std::int32_t level, std::int32_t row, std::int32_t column) = 0;
 };
 

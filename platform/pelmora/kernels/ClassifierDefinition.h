@@ -41,7 +41,7 @@ struct ClassDefinition {
 };
 
 // The layout of samples in the model's bytes: cells of `depth` numbers, the last of which is the index of the sample's
-// class.
+// class. `k` is the number of nearest samples that choose a class, for kNN.
 struct SampleBlockLayout {
   std::int32_t k = 0, sampleCount = 0, width = 0, height = 0, depth = 0;
 };
@@ -59,6 +59,8 @@ struct ClassifierDefinition {
   LearntPacking packing;  // scale and offset of the pixels in the training data
   std::int32_t miniBatchSize = 0;
   SampleBlockLayout samples;
+  // The largest distances between a pixel's spectrum and that of its class: one for each class except "Other", or one
+  // for all. If empty, there is no limit.
   std::vector<double> thresholds;
   // Not part of the document: whether each of its bands is used by classifiers that compare spectra.
   std::vector<bool> countsInSpectra;

@@ -256,7 +256,7 @@ PointIndex::PointIndex(std::vector<ScatteredPoint> points) : m_points(std::move(
   for (std::uint32_t i = 0; i < m_points.size(); ++i) m_order[next[binOf(m_points[i])]++] = i;
 }
 
-void PointIndex::ShareValues() {
+void PointIndex::AverageByLocation() {
   const auto valuesOf = [&](std::uint32_t i) { return std::tie(m_points[i].x, m_points[i].y, m_points[i].z); };
   const auto isElsewhere = [&](std::uint32_t a, std::uint32_t b) {
     return m_points[a].x != m_points[b].x || m_points[a].y != m_points[b].y;

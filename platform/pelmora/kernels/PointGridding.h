@@ -28,7 +28,7 @@ class PointIndex {
 
   // Assigns the mean to all points at the same location, so that the result does not depend on their order if only one
   // is used.
-  void ShareValues();
+  void AverageByLocation();
 
   const std::vector<ScatteredPoint>& Points() const { return m_points; }
   // Returns the indices of all points in a box, and of some around it, in ascending order.

@@ -38,7 +38,7 @@ std::vector<ArgumentValue> ArgumentValuesIn(IUnknown* chain) {
           values.push_back({arguments, &row, name, value});
     return S_OK;
   };
-  ThrowIfFailed(ForeachDatasetName(chain, {.operate = collect}));
+  ThrowIfFailed(ForeachDatasetName(chain, {.operate = collect}));  // visits all objects, not only names
   return values;
 }
 
@@ -86,7 +86,7 @@ void WarnOfMembers(const VARIANT& json);
 void WarnOfArguments(const std::string& functionName, IJSONObject* members, Form form) {
   std::optional<NamedFunction> function = FindFunction(functionName);  // none if it is the name of another template
   if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
-    function->AddParameters();
+    function->AddParameters();  // of the Python class
   for (const auto& [name, value] : MembersOf(members)) {
     WarnOfMembers(value);
     if (function && name != u"type" && !IsReadFromJson(*function, name, form)) Warn(function->NoSuchArgument(name));

@@ -24,7 +24,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
 
 // Binds the function to these values. Also loads the colours for all arguments "ColormapFile", because the library does
 // not read files that a document names in this way. `chain` contains the arguments of all functions: it is the
-// template, or the arguments of a single function.
+// template, or the arguments of a single function. `type` is the output's pixel type, or rstUnknown for the usual one.
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type);
 // Binds a template, or opens a file with a saved chain, which contains its values and accepts no other ones.
 ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std::vector<Assignment>& values,

@@ -21,7 +21,7 @@ namespace fs = std::filesystem;
 
 // Stores each band as an array in the folder. GDAL reads arrays one by one, and they cannot have colours, tables or
 // histograms. So a VRT file in the folder combines the bands, and contains this information.
-bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
+bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& creationOptions,
                      const fs::path& folder) {
   if (pixels.GetValidity().HasMask()) return false;
   PlainPixels& plain = pixels.File();
@@ -40,7 +40,7 @@ bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description
     CPLXMLNode* const source = CPLGetXMLNode(node, "SimpleSource");
     if (!source) continue;
     const std::string array = CPLSPrintf("Band_%d", ++band);
-    Translation translation(description.Format(), storage);
+    Translation translation(description.Format(), creationOptions);
     translation.Add({"-b", CPLSPrintf("%d", band), "-co", CPLSPrintf("ARRAY_NAME=%s", array.c_str())});
     if (band > 1) translation.Add({"-co", "APPEND_SUBDATASET=YES"});
     translation.Run(plain, folder, /*addMetadata=*/[](GDALDataset&) {});
@@ -156,11 +156,11 @@ void AddGeoPackageOptions(WrittenPixels& pixels, bool hasColormap, Translation& 
 
 }  // namespace
 
-Translation::Translation(const FileFormat& format, const CPLStringList& storage)
+Translation::Translation(const FileFormat& format, const CPLStringList& creationOptions)
     : m_isChecked(
           GetGDALDriverManager()->GetDriverByName(format.Driver().c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO)) {
   Add({"-of", format.Driver().c_str()});
-  for (int i = 0; i < storage.size(); ++i) Add({"-co", storage[i]});
+  for (int i = 0; i < creationOptions.size(); ++i) Add({"-co", creationOptions[i]});
 }
 
 void Translation::Add(std::initializer_list<const char*> words) {
@@ -185,15 +185,15 @@ void Translation::Run(const PlainPixels& from, const fs::path& file,
   if (HasGdalError() || (!m_isChecked && !IsSideFileComplete(path))) from.Fail();
 }
 
-bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
+bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& creationOptions,
                    const fs::path& file) {
   const FileFormat& format = description.Format();
-  if (format.Is("Zarr")) return ConvertToChunks(pixels, description, storage, file);
+  if (format.Is("Zarr")) return ConvertToChunks(pixels, description, creationOptions, file);
   PlainPixels& plain = pixels.File();
   const int bands = plain->GetRasterCount();
   const auto& colormap = description.Colormap();
   if (colormap) WriteColormap(*colormap, *plain->GetRasterBand(1));  // TIFF has no transparent colours
-  Translation translation(format, storage);
+  Translation translation(format, creationOptions);
   if (format.Is("JP2OpenJPEG")) translation.Add({"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // lossless
   if (format.Is("GPKG")) AddGeoPackageOptions(pixels, colormap != nullptr, translation);
   const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", /*onlyIfUndefined=*/false);

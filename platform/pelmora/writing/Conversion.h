@@ -9,7 +9,7 @@ namespace tovi {
 // Translates plain pixels to a file in another format with GDAL.
 class Translation {
  public:
-  Translation(const FileFormat& format, const CPLStringList& storage);
+  Translation(const FileFormat& format, const CPLStringList& creationOptions);
 
   void Add(std::initializer_list<const char*> words);  // options of gdal_translate
   void AddAlpha(int band);                             // writes the mask as this band
@@ -25,7 +25,7 @@ class Translation {
 
 // Creates the file, with a description of its values. False if the format does not preserve all pixels of this type, or
 // their validity. `Picture` writes the formats for display, like PNG.
-bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
+bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& creationOptions,
                    const std::filesystem::path& file);
 
 }  // namespace tovi

@@ -16,12 +16,12 @@ class Validity {
  public:
   // What the file supports.
   struct Capabilities {
-    bool number = true;  // false if values are changed, as with JPEG
+    bool number = true;  // a NoData value; false if compression changes values, as with JPEG
     bool nan = true;     // false if floating-point pixels need another NoData value
     // False if the value is stored as text, because the largest float would be rounded beyond the type's range.
     bool typeLimits = true;
     bool defaultValue = false;  // the default of the type is used if the raster has no NoData value
-    // A value that is unused here may be valid in other parts of the raster, like white or black.
+    // Any value may be valid: one that is unused here, like white or black, may occur in other parts of the raster.
     bool allValues = false;
     bool mask = false;        // for all bands
     bool alpha = false;       // the last band is alpha, if there is no NoData value

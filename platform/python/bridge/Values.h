@@ -22,7 +22,9 @@ void PutInto(IPropertySet* set, const py::dict& values);  // adds all entries of
 // Returns {"band_count", "pixel_type", "width", "height", "extent", "cell_size", "spatial_reference", "nodata",
 // "maximum_pyramid_level"}. Properties that the info lacks are None. Pixel types have numpy's names.
 py::dict InfoToPython(IRasterInfo3* info);
+// Changes the properties that the dict contains, under the names above.
 void PutChanges(const py::dict& changes, IRasterInfo3* info);
+// Returns the size, pixel type, extent, cell size and spatial reference under the same names.
 py::dict PropertiesToPython(IRasterProps* properties);
 
 py::object DtypeName(rstPixelType type);  // a number for types that numpy does not have

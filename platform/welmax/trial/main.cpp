@@ -1,5 +1,5 @@
-// Loads the network from standard input, runs it, and prints its properties or the reason for a failure. Prints nothing
-// if OpenCV crashes.
+// A separate program, because damaged networks may crash OpenCV. Loads the network from standard input, runs it, and
+// prints its properties or the reason for a failure. Prints nothing after a crash.
 #include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>

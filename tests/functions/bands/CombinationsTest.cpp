@@ -67,10 +67,12 @@ TEST(NDVITest, ChoosesItsBands) {
       {With(plain(7)), 3, 4},
       {With(plain(4), ids(3, 0)), 3, 0},
       {With(plain(4), ids(-1, 1)), 2, 3},
+      // Negative numbers are ignored, and equal ones, too, if the image has wavelengths.
       {With(sensor), 1, 0},
       {With(sensor, ids(2, 2)), 1, 0},
       {With(sensor, ids(3, 2)), 3, 2},
       {With(sensor, ids(3, -1)), 1, 0},
+      // Names and wavelengths take precedence, but only if both are given.
       {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}})), 3, 2},
       {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}, {u"InfraredBandName", u"NIR"}})), 2, 0},
       {With(sensor, ids(3, 2, {{u"VisibleBandWavelength", 480.0}, {u"InfraredBandWavelength", 0.66}})), 3, 1},
@@ -85,13 +87,19 @@ TEST(NDVITest, ChoosesItsBands) {
   ExpectRefusal(ndvi, With(withOpacity), E_BAND_MISSING, "Raster");
   ExpectRefusal(ndvi, With(plain(4), ids(5, 9)), E_BAND_INDEX, "VisibleBandID");
   ExpectRefusal(ndvi, With(plain(1)), E_BAND_INDEX, "InfraredBandID");
-  ExpectRefusal(ndvi, With(plain(4), ids(-1, 3, {{u"MissingBandAction", 1}})), E_BAND_MISSING, "VisibleBandID");
-  ExpectRefusal(ndvi, With(sensor, ids(3, -1, {{u"MissingBandAction", 1}})), E_BAND_MISSING, "InfraredBandID");
-  ExpectRefusal(ndvi, With(sensor, ids(3, 20, {{u"MissingBandAction", 1}})), E_BAND_INDEX, "InfraredBandID");
-  ExpectRefusal(ndvi, With(sensor, ids(-1, 20, {{u"MissingBandAction", 1}})), E_BAND_INDEX, "InfraredBandID");
-  ExpectRefusal(ndvi,
-                With(sensor, {{u"VisibleBandName", u"Red"}, {u"InfraredBandName", u"IR"}, {u"MissingBandAction", 1}}),
-                E_BAND_MISSING, "InfraredBandName");
+  ExpectRefusal(ndvi, With(plain(4), ids(-1, 3, {{u"MissingBandAction", toviMissingBandFail}})), E_BAND_MISSING,
+                "VisibleBandID");
+  ExpectRefusal(ndvi, With(sensor, ids(3, -1, {{u"MissingBandAction", toviMissingBandFail}})), E_BAND_MISSING,
+                "InfraredBandID");
+  ExpectRefusal(ndvi, With(sensor, ids(3, 20, {{u"MissingBandAction", toviMissingBandFail}})), E_BAND_INDEX,
+                "InfraredBandID");
+  ExpectRefusal(ndvi, With(sensor, ids(-1, 20, {{u"MissingBandAction", toviMissingBandFail}})), E_BAND_INDEX,
+                "InfraredBandID");
+  ExpectRefusal(
+      ndvi,
+      With(sensor,
+           {{u"VisibleBandName", u"Red"}, {u"InfraredBandName", u"IR"}, {u"MissingBandAction", toviMissingBandFail}}),
+      E_BAND_MISSING, "InfraredBandName");
   EXPECT_TRUE(IsEmpty(Apply(ndvi, With(sensor))->BandProperty(c_name_WavelengthMin, 0)));
 }
 

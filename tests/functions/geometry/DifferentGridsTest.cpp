@@ -118,6 +118,7 @@ TEST(MixedCells, AreSquareAndAsSmallAsThoseOfTheFinestRaster) {
   const auto warnings = [&](const std::vector<ComPtr<Raster>>& rasters) {
     return lines::WarningsOf("MergeRastersFunction", {{u"Rasters", ListOf(rasters)}});
   };
+  // The first raster sets the cell size. Here, its cells have 9 times the area of the finest.
   EXPECT_NE(warnings({coarse, metres}).find("9 times"), std::string::npos) << warnings({coarse, metres});
   EXPECT_EQ(warnings({metres, coarse}), "");
   EXPECT_EQ(warnings({metres, degrees}), "");

@@ -204,7 +204,7 @@ TEST(InterpolateIrregularDataTest, SurfacesEndAtTheMask) {
 }
 
 TEST(InterpolateIrregularDataTest, UsesHeightsAndVerticesAsValues) {
-  const Variant heights = Observations({{0.5, 0.5, Variant(), {}, 5}, {1.5, 0.5, 7.0, {}, 6}});
+  const Variant heights = Observations({{0.5, 0.5, Variant(), {}, /*z=*/5}, {1.5, 0.5, 7.0, {}, /*z=*/6}});
   ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1), {7, 7});  // the first one has no value
   ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1, {{u"ValueField", u""}}), {5, 6});
 
@@ -262,6 +262,7 @@ TEST_F(StoredSurfaceTest, IsUsedByTheNextBind) {
   const Named stored{{u"TempPath", Variant(store)}};
   EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
   const std::string surface = BytesOf(u"tin/surface.bin");
+  // With a radius, surfaces are not stored.
   EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, {{u"TempPath", Variant(store)}, {u"Radius", 1.0}})[0], 9);
   // also for a larger raster
   EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 3, 1, stored), (Values{0.5, 1.5, hole}));
@@ -326,7 +327,7 @@ TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
   EXPECT_EQ(raster->view.grid.columns, 250);  // by default, along the longer side
   EXPECT_EQ(raster->view.grid.rows, 50);
   EXPECT_EQ(raster->view.pixelType, rstF64);
-  EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);
+  EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);  // with a radius, hosts must not cache it
 
   // Collinear points are in the middle of a single row.
   const Variant line = Observations({{0, 7, 1.0}, {10.5, 7, 2.0}, {250, 7, 3.0}});

@@ -288,6 +288,7 @@ TEST(RasterCollectionTest, RefusesContradictingArguments) {
   const Variant series = ValueOf(MakeSpeckledCube(3));
   ExpectRefusal({{u"RasterCollection", series}, {u"AggregationDefinition", uR"({"dimension": "StdTime"})"}},
                 E_INVALIDARG, u"AggregationFunction: It is missing.");
+  // "@-1" is the previous slice, but the aggregation combines several slices.
   const char16_t* const higher =
       uR"({"rasterFunction": "ArgStatistics", "rasterFunctionArguments":
                                       {"Rasters": ["@0", "@-1"]}})";

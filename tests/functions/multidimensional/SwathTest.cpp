@@ -374,7 +374,7 @@ TEST_F(SwathTest, ShowsAllTimesOfAVariable) {
   ASSERT_EQ(output->SliceCount(), 3);
   const std::vector<ComPtr<Raster>> slices = SlicesOf(output);
   const Values first = Read(slices[0]), last = Read(slices[2]);
-  for (std::size_t i = 0; i < first.size(); ++i) EXPECT_EQ(*last[i], *first[i] + 200);
+  for (std::size_t i = 0; i < first.size(); ++i) EXPECT_EQ(*last[i], *first[i] + 200);  // 100 for each time
 }
 
 TEST_F(SwathTest, RefusesCellsThatCoverNoArea) {

@@ -174,7 +174,7 @@ TEST(SARMaskingTest, GroundThatTwoBurstsSeeIsMaskedInBoth) {
       EXPECT_EQ(fewer[static_cast<std::size_t>(row * 50 + 25)].has_value(), line > 20 && line <= 45) << row;
   }
 
-  keys["ProductType"] = "SICD";
+  keys["ProductType"] = "SICD";  // not supported with bursts
   const auto refused =
       Apply(masking, {{u"Raster", ValueOf(OpenRadarProduct(keys, 200, 100))}, {u"PolygonFeatureClass", Areas({box})}});
   EXPECT_EQ(refused->Read(0, 0, *PixelBlock::Create(8, 4, 1, rstF32)), E_NOTIMPL);

@@ -28,7 +28,7 @@ ComPtr<Raster> Image(const Named& more = {}) {
   Named keys =
       CalibratedTo(u"beta nought") +
       Named{{c_name_SensorName, u"my Sentinel-1C"}, {u"SAR_Product_Cols", columns}, {u"SAR_Product_Rows", rows}};
-  std::vector<String> names;
+  std::vector<String> names;  // `keys` refers to these texts
   for (const auto& [key, value] : CircularProduct()) names.push_back(FromUtf8("SAR_Product_" + key));
   std::size_t i = 0;
   for (const auto& [key, value] : CircularProduct()) keys.emplace_back(names[i++].c_str(), FromUtf8(value));

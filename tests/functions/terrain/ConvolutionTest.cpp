@@ -133,7 +133,8 @@ TEST(ConvolutionTest, IsInactiveWithoutAKernel) {
     EXPECT_EQ(function.Query<IRasterFunction2>()->get_IsActive(&isActive), S_OK);
     EXPECT_EQ(isActive, ToVariantBool(type == toviKernelSharpen));
   }
-  ExpectValues(Read(Convolve(raster, {{u"ConvolutionType", 255}})), {1, 2, 3, 4});  // the value that JSON uses
+  // In JSON, Type is called ConvolutionType.
+  ExpectValues(Read(Convolve(raster, {{u"ConvolutionType", toviKernelNone}})), {1, 2, 3, 4});
 }
 
 }  // namespace
