@@ -91,8 +91,9 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
   }
 };
 
-const ObjectMapEntry rasterFunctionArgumentsEntry(ArgumentsRow<RasterFunctionArguments, about>);
-const ObjectMapEntry rasterFunctionTemplateArgumentsEntry(ArgumentsRow<RasterFunctionTemplateArguments, aboutTemplate>);
+const ObjectMapEntry rasterFunctionArgumentsEntry(SharedArgumentsClass<RasterFunctionArguments, about>);
+const ObjectMapEntry rasterFunctionTemplateArgumentsEntry(
+    SharedArgumentsClass<RasterFunctionTemplateArguments, aboutTemplate>);
 
 }  // namespace
 }  // namespace tovi

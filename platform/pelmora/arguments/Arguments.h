@@ -300,7 +300,7 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
 // For ObjectMapEntry: a class of arguments that does not belong to a single function. Other classes use ArgumentsOf.
 template <class T, const ArgumentsClass& about>
-inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
+inline constexpr Class SharedArgumentsClass{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
 // Returns the value that variables, scalars and holders contain. Templates are variables, too, but count as values.
 Variant Dereference(const VARIANT& value);
