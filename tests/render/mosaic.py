@@ -276,17 +276,14 @@ def check_names_of_joined_bands():
 
 def check_missing_files_cause_a_message():
     """A missing or damaged file leaves a gap and causes a message. The other files are shown."""
-    with open(f"{FOLDER}/damaged.tif", "wb") as file:
+    lost = [write(name, np.ones((5, 5), "u1")) for name in ("damaged.tif", "gone.tif")]
+    catalog = index("lost.gpkg", ["damaged.tif", "gone.tif", FILES[8]])
+    with open(lost[0], "wb") as file:
         file.write(b"II*\0 no raster")
-    names = ["damaged.tif", "gone.tif", FILES[8]]
-    for name in names[:2]:
-        if name == "gone.tif":
-            write(name, np.ones((5, 5), "u1"))
-    catalog = index("lost.gpkg", ["gone.tif", FILES[8]])
-    os.remove(f"{FOLDER}/gone.tif")
+    os.remove(lost[1])
     done = subprocess.run([sys.argv[1], "Mosaic", f"Catalog={catalog}", "-o", f"{FOLDER}/rest.tif"],
                           capture_output=True, text=True)
-    assert done.returncode == 0 and "Failed to open raster item" in done.stderr, done.stderr
+    assert done.returncode == 0 and done.stderr.count("Failed to open raster item") == 2, done.stderr
     rest = gdal.Open(f"{FOLDER}/rest.tif")
     assert not rest.GetRasterBand(1).GetMaskBand().ReadAsArray()[:5, :5].any()
     np.testing.assert_array_equal(rest.GetRasterBand(1).GetMaskBand().ReadAsArray()[35:, 35:] > 0,
