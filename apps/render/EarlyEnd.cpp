@@ -26,7 +26,7 @@ namespace {
 constexpr int stoppingSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGXCPU};
 std::atomic<int> stopSignal{0};  // the first one received
 std::atomic<bool> lacksMemory{false}, isCrashing{false}, hasSeveralThreads{false};
-std::atomic<int> status{1};  // exit status if memory runs out
+std::atomic<int> statusIfMemoryRunsOut{1};
 sem_t endRequests, cleanupDone;
 std::atomic<bool> hasCleanupThread{false};  // a thread waits for `endRequests`
 thread_local bool isCleanupThread = false;
@@ -40,7 +40,7 @@ void Stop(int signal) {
 // Ends the program by the signal that has stopped it, because shells only then end a loop that runs it. The first
 // process of a container survives its own signals, so it exits with the status that shells use for them.
 [[noreturn]] void EndProgram() {
-  if (!stopSignal) _exit(status);
+  if (!stopSignal) _exit(statusIfMemoryRunsOut);
   signal(stopSignal, SIG_DFL);
   raise(stopSignal);
   _exit(128 + stopSignal);
@@ -161,13 +161,13 @@ void PrepareEarlyEnd() {
 
 // Another thread cleans up, because this one may have no memory for it.
 void EndForLackOfMemory() {
-  if (!lacksMemory.exchange(true) && status != 0)
+  if (!lacksMemory.exchange(true) && statusIfMemoryRunsOut != 0)
     PrintError({"render: There is not enough memory.", hasSeveralThreads ? " --threads 1 needs less.\n" : "\n"});
   if (!hasCleanupThread || isCleanupThread) EndProgram();
   sem_post(&endRequests);
   for (;;) pause();
 }
 
-void IgnoreLaterFailures() { status = 0; }
+void IgnoreLaterFailures() { statusIfMemoryRunsOut = 0; }
 
 }  // namespace tovi::render
