@@ -23,9 +23,9 @@ class Row:
     title: str  # "ours | theirs"
     ours: str
     theirs: str
-    target: float = None  # the highest acceptable ratio of processor times, ours to theirs
-    memory_target: float = None  # the same for peak memory
-    wall_target: float = None  # and for wall time, which is reliable only on an idle machine
+    max_cpu_ratio: float = None  # the highest acceptable ratio of processor times, ours to theirs
+    max_memory_ratio: float = None  # the same for peak memory
+    max_wall_ratio: float = None  # and for wall time, which is reliable only on an idle machine
     run_factor: int = 1  # multiplies the number of runs; short processes need many
 
 

@@ -65,12 +65,12 @@ def time_row(row, render, runs):
     ours, theirs = map(median, zip(*pairs))
     ratio = median([a / b for a, b in zip(*pair)] for pair in pairs)
     line = f"{report(ours, theirs, ratio)}   {ours.megabytes:6.0f} {theirs.megabytes:6.0f}"
-    targets = Cost(row.wall_target, row.target, row.memory_target)
+    targets = Cost(row.max_wall_ratio, row.max_cpu_ratio, row.max_memory_ratio)
     if targets == Cost(None, None, None):
         return line, True
     is_met = all(target is None or value <= target for value, target in zip(ratio, targets))
-    shown = f"{row.target:6.2f}" if row.target is not None else " " * 6
-    wall = f" wall {row.wall_target:.2f}" if row.wall_target is not None else ""
+    shown = f"{row.max_cpu_ratio:6.2f}" if row.max_cpu_ratio is not None else " " * 6
+    wall = f" wall {row.max_wall_ratio:.2f}" if row.max_wall_ratio is not None else ""
     return f"{line}   {shown}{wall}{'' if is_met else ' MISSED'}", is_met
 
 

@@ -13,7 +13,7 @@ def waves(path):
 
 FILES = ",".join(f'\\"$DATA/{name}.tif\\"' for name in "abc")
 OURS = f'render RasterCalculator "Rasters=[{FILES}]" InputNames=A,B,C --type F32 -o $OUT'
-TARGET = 1 / 3  # of the processor time of gdal_calc
+MAX_CPU_RATIO = 1 / 3  # of the processor time of gdal_calc
 THEIRS = "gdal_calc.py --quiet --co TILED=YES --type Float32 -A $DATA/a.tif -B $DATA/b.tif -C $DATA/c.tif --outfile $OUT"
 
 rows = [
@@ -21,12 +21,12 @@ rows = [
         "Six operators over three rasters | gdal_calc",
         OURS + " 'Expression=(A - B) * 2 + A * C - B / 3'",
         THEIRS + " --calc '(A - B) * 2 + A * C - B / 3'",
-        target=TARGET,
+        max_cpu_ratio=MAX_CPU_RATIO,
     ),
     Row(
         "A condition and a repeated part | gdal_calc",
         OURS + " 'Expression=con(A + B > 900, sqrt(A + B), C)'",
         THEIRS + " --calc 'where(A + B > 900, sqrt(A + B), C)'",
-        target=TARGET,
+        max_cpu_ratio=MAX_CPU_RATIO,
     ),
 ]

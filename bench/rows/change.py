@@ -45,12 +45,12 @@ rows = [
         "ComputeChange, the difference | Arithmetic",
         "render ComputeChange Raster=$DATA/a.tif Raster2=$DATA/b.tif -o $OUT",
         "render Arithmetic Raster=$DATA/b.tif Raster2=$DATA/a.tif Operation=Difference -o $OUT",
-        target=1.2,
+        max_cpu_ratio=1.2,
     ),
     Row(
         "CCDC of 400 dates in 6 bands | 50 calls of numpy.linalg.lstsq a pixel",
         "render CCDC Raster=$DATA/images.nc -o $OUT",
         f"OPENBLAS_NUM_THREADS=1 /usr/bin/python3 -c '{LSTSQ}' $DATA/images.nc $OUT",
-        target=1,
+        max_cpu_ratio=1,
     ),
 ]

@@ -76,13 +76,13 @@ for row in range(0, int(sys.argv[4]), 250):
     result.WriteArray(predict(strip).reshape(250, 4000).astype("u1"), 0, row)"""
 
 
-def row(what, definition, target, rows=SIDE):
+def row(what, definition, max_cpu_ratio, rows=SIDE):
     return Row(
         what,
         f"render Classify Raster=$DATA/six-bands.tif ClassifierDefinitionFile=$DATA/{definition} "
         f"--window 0 0 {SIDE} {rows} -o $OUT",
         f"/usr/bin/python3 -c '{PREDICT}' $DATA/six-bands.tif $DATA/{definition} $OUT {rows}",
-        target,
+        max_cpu_ratio,
     )
 
 

@@ -31,7 +31,7 @@ rows = [
         "Stretch, colormap and RGB | gdaldem color-relief",
         "render $DATA/colour-relief.json Input=$DATA/a.tif -o $OUT",
         COLOUR_RELIEF,
-        target=1 / 3,
+        max_cpu_ratio=1 / 3,
     ),
     Row(
         "ShadedRelief | gdaldem hillshade and color-relief, not yet blended",

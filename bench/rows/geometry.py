@@ -58,17 +58,17 @@ def radar_image(path):
     file.SetMetadata({"SAR_Product_" + key: str(value) for key, value in keys.items()}, "SAR")
 
 
-def reproject(ours, theirs, target=None):
+def reproject(ours, theirs, max_cpu_ratio=None):
     return Row(
         f"Reproject, {ours.lower()}, UTM to web Mercator | gdalwarp",
         f"render Reproject Raster=$DATA/utm.tif SpatialReference=3857 XCellsize=14 YCellsize=14 --resampling {ours} -o $OUT",
         f"{WARP} -t_srs EPSG:3857 -tr 14 14 -r {theirs} $DATA/utm.tif $OUT",
-        target,
+        max_cpu_ratio,
     )
 
 
 rows = [
-    reproject("Bilinear", "bilinear", target=1 / 1.5),
+    reproject("Bilinear", "bilinear", max_cpu_ratio=1 / 1.5),
     reproject("Nearest", "near"),
     reproject("Cubic", "cubic"),
     Row(

@@ -54,7 +54,7 @@ def interpolate(what, ours, theirs):
         "render InterpolateIrregularData PointFeatureClass=$DATA/points.gpkg ValueField=height"
         f" RasterInfo=$DATA/cells.tif {ours} -o $OUT",
         f"gdal_grid -q -zfield height -a {theirs} {EXTENT} -ot Float64 -co TILED=YES $DATA/points.gpkg $OUT",
-        target=1.0,
+        max_cpu_ratio=1.0,
     )
 
 
@@ -66,7 +66,7 @@ rows = [
         "render InterpolateIrregularData PointFeatureClass=$DATA/stations.csv ValueField=height"
         " RasterInfo=$DATA/kilometres.tif InterpolationMethod=CellMean -o $OUT",
         f"/usr/bin/python3 -c '{CELL_MEANS}' $DATA/stations.csv $OUT",
-        target=2,
-        memory_target=2,
+        max_cpu_ratio=2,
+        max_memory_ratio=2,
     ),
 ]

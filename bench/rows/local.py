@@ -45,14 +45,14 @@ rows = [
         "Arithmetic, a raster and a number | cp",
         "render Arithmetic Raster=$DATA/a.tif Raster2=2 --type F32 -o $OUT",
         "cp $DATA/a.tif $OUT",
-        wall_target=3,
+        max_wall_ratio=3,
     ),
     Row("Arithmetic, two rasters | copying one", "render Arithmetic Raster=$DATA/a.tif Raster2=$DATA/b.tif -o $OUT", COPY),
     Row(
         "Arithmetic, a chain of five | one",
         "render $DATA/five-sums.json Input=$DATA/a.tif --type F32 -o $OUT",
         "render $DATA/one-sum.json Input=$DATA/a.tif --type F32 -o $OUT",
-        target=1.3,
+        max_cpu_ratio=1.3,
     ),
     Row(
         "Clip, 100000 vertices | gdalwarp -cutline",

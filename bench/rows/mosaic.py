@@ -91,18 +91,18 @@ rows = [
         "400 overlapping tiles as one raster | gdalbuildvrt with gdal_translate",
         "render Mosaic Catalog=$DATA/tiles.gpkg -o $OUT",
         f"gdalbuildvrt -q $OUT.vrt $DATA/tiles/*.tif && {TRANSLATE} $OUT.vrt $OUT",
-        target=0.4,
+        max_cpu_ratio=0.4,
     ),
     Row(
         "A block from a catalog of 100 000 items | from one of 100",
         f"render Mosaic Catalog=$DATA/items-100000.gpkg {BLOCK}",
         f"render Mosaic Catalog=$DATA/items-100.gpkg {BLOCK}",
-        target=2,
+        max_cpu_ratio=2,
     ),
     Row(
         "A list of 10 000 tiles | gdalbuildvrt with gdal_translate",
         "render MergeRasters Rasters=\"$DATA/list/*.tif\" -o $OUT",
         f"gdalbuildvrt -q $OUT.vrt $DATA/list/*.tif && {TRANSLATE} $OUT.vrt $OUT",
-        wall_target=0.5,
+        max_wall_ratio=0.5,
     ),
 ]

@@ -20,6 +20,6 @@ OURS = "render Pansharpening MSImage=$DATA/colours.tif PanImage=$DATA/pan.tif -o
 THEIRS = "gdal_pansharpen.py -q -r bilinear -threads ALL_CPUS -co TILED=YES $DATA/pan.tif $DATA/colours.tif $OUT"
 
 rows = [
-    Row("Ratio | gdal_pansharpen", OURS + "Ratio", THEIRS, target=1),
-    Row("Gram-Schmidt | gdal_pansharpen", OURS + "GramSchmidt", THEIRS, target=2),
+    Row("Ratio | gdal_pansharpen", OURS + "Ratio", THEIRS, max_cpu_ratio=1),
+    Row("Gram-Schmidt | gdal_pansharpen", OURS + "GramSchmidt", THEIRS, max_cpu_ratio=2),
 ]

@@ -75,18 +75,18 @@ rows = [
         "Pixels of each region, up to 1000 | scipy.ndimage.label",
         "render RegionPixelCount Raster=$DATA/patches.tif MaxRegionSize=1000 PixelNeighborhood=Eight -o $OUT",
         f"/usr/bin/python3 -c '{LABEL}' $DATA/patches.tif $OUT",
-        target=1.0,
+        max_cpu_ratio=1.0,
     ),
     Row(
         "Regions from 1600 seeds | cv2.floodFill in squares",
         GROW.format("seeds.csv"),
         f"/usr/bin/python3 -c '{FLOOD}' $DATA/patches.tif $DATA/seeds.csv $OUT",
-        target=1.0,
+        max_cpu_ratio=1.0,
     ),
     Row(
         "Wide regions from nine seeds | cv2.floodFill in squares",
         GROW.format("wide-seeds.csv"),
         f"/usr/bin/python3 -c '{FLOOD}' $DATA/patches.tif $DATA/wide-seeds.csv $OUT",
-        target=1.0,
+        max_cpu_ratio=1.0,
     ),
 ]

@@ -24,7 +24,7 @@ rows = [
         "A Python class that adds 1 | Arithmetic",
         f"{PYTHON} Raster=$DATA/a.tif -o $OUT",
         "render Arithmetic Raster=$DATA/a.tif Raster2=1 -o $OUT",
-        target=2,
+        max_cpu_ratio=2,
     ),
     Row("Reading a complete raster cache | copying", CACHE, COPY),
 ]

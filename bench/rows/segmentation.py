@@ -39,24 +39,24 @@ rows = [
         "SegmentMeanShift, 1000 x 1000 | OpenCV's filter alone",
         "render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT",
         f"/usr/bin/python3 -c '{OPENCV}' $DATA/fields1000.tif $OUT",
-        target=1,
+        max_cpu_ratio=1,
     ),
     Row(
         "SegmentMeanShift, 4000 x 4000 | 16 times 1000 x 1000",
         "render SegmentMeanShift Raster=$DATA/fields4000.tif -o $OUT",
         "for i in $(seq 16); do render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT; done",
-        target=1.5,  # more blocks have neighbours on all sides, which are needed for their segments
+        max_cpu_ratio=1.5,  # more blocks have neighbours on all sides, which are needed for their segments
     ),
     Row(
         "SegmentMeanShift in two places of a chain | SegmentMeanShift",
         f"render CompositeBand 'Rasters=[{SEGMENTS}, {SEGMENTS}]' -o $OUT",
         "render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT",
-        target=1.2,
+        max_cpu_ratio=1.2,
     ),
     Row(
         "Stretch over SegmentMeanShift | SegmentMeanShift",
         f"render Stretch StretchType=PercentClip 'Raster={SEGMENTS}' -o $OUT",
         "render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT",
-        target=1.2,
+        max_cpu_ratio=1.2,
     ),
 ]

@@ -37,7 +37,7 @@ rows = [
         "render RasterizeFeatureClass Raster=$DATA/a.tif FeatureClass=$DATA/polygons.gpkg ClassIndexField=class -o $OUT",
         "gdal_rasterize -q -a class -ot Int32 -a_nodata 0 -co TILED=YES -te 500000 4920000 580000 5000000 -tr 10 10"
         " $DATA/polygons.gpkg $OUT",
-        target=1.0,
+        max_cpu_ratio=1.0,
     ),
     downsample(3200),
     downsample(200),

@@ -52,12 +52,12 @@ rows = [
         "render SpectralUnmixing Raster=$DATA/mixtures.tif SpectralProfileFile=$DATA/materials.json NonNegative=true "
         "-o $OUT",
         f"OPENBLAS_NUM_THREADS=1 /usr/bin/python3 -c '{NNLS}' $DATA/mixtures.tif $DATA/materials.json $OUT",
-        target=1,
+        max_cpu_ratio=1,
     ),
     Row(
         "Fractions of 285 materials that sum to 1 | without the sum",
         f"{MANY} SumToOne=true",
         MANY,
-        target=3,
+        max_cpu_ratio=3,
     ),
 ]

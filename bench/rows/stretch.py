@@ -25,8 +25,8 @@ rows = [
         "render Stretch Raster=$DATA/a.tif StretchType=MinimumMaximum --type U8 -o $OUT",
         f"{TRANSLATE} -ot Byte -scale 370 1230 0 255 $DATA/a.tif $OUT",
     ),
-    Row("Focal mean, 31 x 31 | 3 x 3", f"{FOCAL} Columns=31 Rows=31", FOCAL, target=2),
-    Row("Focal median | mean, 3 x 3", f"{FOCAL} Type=Median", FOCAL, target=3),
-    Row("Focal median | mean, 15 x 15 on bytes", f"{BYTES} Type=Median", BYTES, target=8),
-    Row("Remap, 1000 ranges | 3", remap(1000), remap(3), target=1.5),
+    Row("Focal mean, 31 x 31 | 3 x 3", f"{FOCAL} Columns=31 Rows=31", FOCAL, max_cpu_ratio=2),
+    Row("Focal median | mean, 3 x 3", f"{FOCAL} Type=Median", FOCAL, max_cpu_ratio=3),
+    Row("Focal median | mean, 15 x 15 on bytes", f"{BYTES} Type=Median", BYTES, max_cpu_ratio=8),
+    Row("Remap, 1000 ranges | 3", remap(1000), remap(3), max_cpu_ratio=1.5),
 ]

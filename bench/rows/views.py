@@ -37,14 +37,14 @@ DOUBLE = ("Arithmetic", '"Operation": "Product", "Raster2": 2, "Raster"')
 STRETCH = "Stretch Raster=$DATA/large.tif StretchType=MinimumMaximum EstimateStatsHistogram=true"
 
 
-def view(what, call, target=0.1):
+def view(what, call, max_cpu_ratio=0.1):
     whole = f"render {call} -o $OUT"
-    return Row(f"{what}, 600 x 600 | the whole", f"{whole} --size 600 600", whole, target)
+    return Row(f"{what}, 600 x 600 | the whole", f"{whole} --size 600 600", whole, max_cpu_ratio)
 
 
-def coarse(what, call, target):
+def coarse(what, call, max_cpu_ratio):
     theirs = f"{TRANSLATE} -outsize 1200 1200 $DATA/large.tif $OUT"
-    return Row(f"{what} at 1:20 | gdal_translate", f"render {call} --size 1200 1200 -o $OUT", theirs, target)
+    return Row(f"{what} at 1:20 | gdal_translate", f"render {call} --size 1200 1200 -o $OUT", theirs, max_cpu_ratio)
 
 
 rows = [
@@ -65,6 +65,6 @@ rows = [
         "400 overlapping tiles at 1:20 | gdalbuildvrt with gdal_translate",
         "render Mosaic Catalog=$DATA/tiles.gpkg --size 400 400 -o $OUT",
         f"gdalbuildvrt -q $OUT.vrt $DATA/tiles/*.tif && {TRANSLATE} -outsize 400 400 $OUT.vrt $OUT",
-        target=0.4,
+        max_cpu_ratio=0.4,
     ),
 ]
