@@ -85,9 +85,9 @@ HRESULT DatasetTools::BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleA
     }
     BString name;
     RETURN_IF_FAILED(CreateAttributeTableName(&name));
-    m_dataset.StoredInfoOrNew()->put_AttributeTable(
+    m_dataset.InfoInPropertiesOrNew()->put_AttributeTable(
         MakeAttributeTable(all, m_dataset.About().pixelType, name.Text())->Identity());
-    return m_dataset.RefreshEdited();
+    return m_dataset.RefreshAfterPropertyChange();
   });
 }
 

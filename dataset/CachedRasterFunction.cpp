@@ -22,9 +22,9 @@ namespace {
 using Args = CachedRasterFunctionArguments;
 
 // An item of the file's metadata: a digest of everything that determines its pixels. Only caches have it.
-constexpr const char16_t* keyNote = u"CacheKey";
+constexpr const char16_t* keyProperty = u"CacheKey";
 // Items that describe the file, not the raster.
-constexpr const char16_t* notes[] = {keyNote, typeNote, c_name_HasMeans};
+constexpr const char16_t* itemsAboutCacheFile[] = {keyProperty, typeNote, c_name_HasMeans};
 
 constexpr std::int32_t footprintPoints = 24;  // on each side
 constexpr double maximumUnclippedPixels = 2.5e9;
@@ -34,11 +34,11 @@ constexpr double keepPartialCells = 0.99;  // for SnapGrid: a cell at the edge c
 struct CacheRecord {
   virtual ~CacheRecord() = default;
   String name, key;
-  bool isLoaded = false;  // from a stream, and not bound since
+  bool isJustLoaded = false;  // from a stream, and not bound since
 };
 
 // Overviews of 8- and 16-bit pixels may have lossy compression, whose errors spread beyond the area of the data.
-bool NeedsClip(const Raster& cache) {
+bool MayHaveLossyOverviews(const Raster& cache) {
   const BasicRasterDataset::Description& about = cache.view.Dataset()->About();
   return !about.overviews.empty() && cache.view.pixelType >= rstU8 && cache.view.pixelType <= rstS16;
 }
@@ -88,20 +88,20 @@ class CachedRasterFunction final : public CachingFunction {
   HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_functionName, argument); }
 
   Input m_input;  // the cache, or the source if there is none
-  bool m_isCached = false;
-  Lazy<Input> m_sourceOfCache;  // used if the cache is deleted while it is bound
+  bool m_inputIsCache = false;
+  Lazy<Input> m_sourceOfDeletedCache;
   Variant m_source;
-  ComPtr<IGeometry> m_area;
+  ComPtr<IGeometry> m_clippingArea;
   std::optional<TableCache> m_table;  // if the cache is a row instead of a file
   String m_functionName, m_folder, m_name, m_format;
-  std::int32_t m_compression = 0, m_quality = 0, m_maximumColumns = 0, m_maximumRows = 0, m_sizeType = 0;
+  std::int32_t m_compression = 0, m_quality = 0, m_maximumColumns = 0, m_maximumRows = 0, m_requestSizeType = 0;
   double m_requestSize = 0;
 };
 
 // The name is stored in the arguments, so that the next Bind finds the same cache.
 HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& record) {
   const String requestedName = Args::CacheBaseName(binding);
-  m_name = requestedName.empty() && record.isLoaded ? record.name : requestedName;
+  m_name = requestedName.empty() && record.isJustLoaded ? record.name : requestedName;
   if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, /*prefix=*/{}, /*extension=*/{}));
   if (!IsPlainName(m_name)) return binding.Refuse(Args::CacheBaseName, E_INVALIDARG);
   const char16_t* extension = m_folder.empty() ? nullptr : ExtensionOfFormat(m_format);
@@ -119,37 +119,38 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   m_quality = Args::CompressionQuality(binding);
   m_maximumColumns = Args::MaxAllowedInputCols(binding);
   m_maximumRows = Args::MaxAllowedInputRows(binding);
-  m_sizeType = Args::RequestSizeType(binding);
+  m_requestSizeType = Args::RequestSizeType(binding);
   m_requestSize = Args::RequestSize(binding);
   ComPtr<ITable> table;
   if (m_folder.empty() && Failed(OpenTable(Args::CacheLocation.Value(binding), table)))
     return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
-  m_area = Args::ClippingGeometry(binding);
+  m_clippingArea = Args::ClippingGeometry(binding);
   CacheRecord& record = binding.FunctionAs<CacheRecord>();
   RETURN_IF_FAILED(NameCache(binding, record));
 
   if (table) m_table.emplace(table, m_name);
   const HRESULT found = OpenCache(m_input.raster);
   if (Failed(found)) return binding.Refuse(Args::CacheLocation, found);
-  m_isCached = found == S_OK && !IsOfOtherSource(*m_input.raster);
-  if (!m_isCached) RETURN_IF_FAILED(binding.Check(Args::Raster, OpenSource(m_input.raster)));
+  m_inputIsCache = found == S_OK && !IsOfOtherSource(*m_input.raster);
+  if (!m_inputIsCache) RETURN_IF_FAILED(binding.Check(Args::Raster, OpenSource(m_input.raster)));
   record.name = m_name;
-  record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
-  record.isLoaded = false;
-  if (!m_isCached) return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
+  record.key = m_inputIsCache ? To<String>(m_input.raster->Property(keyProperty)) : String();
+  record.isJustLoaded = false;
+  if (!m_inputIsCache)
+    return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
   // A cache in a table states only in this property whether it contains codes.
   const auto kindsText = To<String>(m_input.raster->Property(c_name_HasMeans));
   const std::vector<NumberKind> kinds = kindsText.empty() ? m_input.raster->view.Kinds() : KindsFromText(kindsText);
-  if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
-  for (const char16_t* const name : notes) binding.ForgetKeyProperty(name);  // these only describe the cache file
+  if (MayHaveLossyOverviews(*m_input.raster)) ApplyClip(*m_input.raster);
+  for (const char16_t* const name : itemsAboutCacheFile) binding.ForgetKeyProperty(name);
   return binding.Describe(m_input, {.values = ResultValues::AllFromInput, .kinds = kinds, .onlyRequestedBands = true});
 }
 
 // Other chains or processes may delete the cache. If it is gone, reads the source from then on.
 HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) const {
-  if (const Input* const source = m_sourceOfCache.IfBuilt()) return source->Read(request, out);
+  if (const Input* const source = m_sourceOfDeletedCache.IfBuilt()) return source->Read(request, out);
   const HRESULT result = m_input.Read(request, out);
-  if (Succeeded(result) || result == E_CANCELLED || !m_isCached) return result;
+  if (Succeeded(result) || result == E_CANCELLED || !m_inputIsCache) return result;
   ComPtr<IErrorInfo> errors;
   GetErrorInfo(&errors);
   ComPtr<Raster> cache;
@@ -158,14 +159,15 @@ HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) cons
     copy = m_input;
     return OpenSource(copy.raster);
   };
-  if (OpenCache(cache) == S_FALSE && Succeeded(m_sourceOfCache.Get(source, open))) return source->Read(request, out);
+  if (OpenCache(cache) == S_FALSE && Succeeded(m_sourceOfDeletedCache.Get(source, open)))
+    return source->Read(request, out);
   SetErrorInfo(errors);
   return result;
 }
 
 // Clips to the area that the cache is made for, or else to the raster's footprint.
 void CachedRasterFunction::ApplyClip(Raster& raster) const {
-  ComPtr<IGeometry> area = m_area;
+  ComPtr<IGeometry> area = m_clippingArea;
   if (!area && Failed(ComputeFootprint(raster, footprintPoints, &area, /*center=*/nullptr)))
     area = MakeEnvelope(raster.view.grid.extent, raster.view.grid.reference);
   raster.view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
@@ -173,9 +175,11 @@ void CachedRasterFunction::ApplyClip(Raster& raster) const {
 
 HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
   RETURN_IF_FAILED(OpenRaster(m_source, out));
-  if (m_requestSize < 0 || (m_sizeType != toviRequestTimesCellSize && m_sizeType != toviRequestAsCellSize)) return S_OK;
+  if (m_requestSize < 0 ||
+      (m_requestSizeType != toviRequestTimesCellSize && m_requestSizeType != toviRequestAsCellSize))
+    return S_OK;
   Grid& grid = (out = out->Copy())->view.grid;
-  const bool isFactor = m_sizeType == toviRequestTimesCellSize;
+  const bool isFactor = m_requestSizeType == toviRequestTimesCellSize;
   const double width = isFactor ? grid.CellWidth() * m_requestSize : m_requestSize;
   const double height = isFactor ? grid.CellHeight() * m_requestSize : m_requestSize;
   if (!(width > 0 && height > 0)) return E_CELL_SIZE;
@@ -188,7 +192,7 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
 HRESULT CachedRasterFunction::MakeKey(Raster& source, String& out) const {
   RETURN_IF_FAILED(IdentifyPixels(source.Identity(), out));
   const ComPtr<IStream> settings = CreateMemoryStream();
-  for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_sizeType})
+  for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_requestSizeType})
     RETURN_IF_FAILED(Write(settings, setting));
   RETURN_IF_FAILED(Write(settings, m_requestSize));
   out += u"-" + GetDigest(settings);
@@ -206,7 +210,7 @@ HRESULT CachedRasterFunction::OpenCache(ComPtr<Raster>& out) const {
 // Whether the file at the cache's path is not a cache, or the cache of another source. If the data of this source have
 // changed, the old cache is still used, until it is refreshed.
 bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
-  const String key = To<String>(cache.Property(keyNote));
+  const String key = To<String>(cache.Property(keyProperty));
   if (key.empty()) return true;
   if (SourceIdentityIn(key).empty()) return false;  // the source could not be identified
   ComPtr<IErrorInfo> errors;
@@ -224,7 +228,7 @@ HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   RETURN_IF_FAILED(OpenSource(source));
   String currentKey;
   out = Failed(MakeKey(*source, currentKey)) || OpenCache(cache) != S_OK ||
-        To<String>(cache->Property(keyNote)) != currentKey;
+        To<String>(cache->Property(keyProperty)) != currentKey;
   return S_OK;
 }
 
@@ -233,12 +237,12 @@ HRESULT CachedRasterFunction::CheckIsCache() const {
   ComPtr<BasicRasterDataset> found;
   Variant key;
   if (m_table) {
-    const bool isForeign = m_table->Open(found) == S_OK && found->GetProperty(keyNote, &key) != S_OK;
+    const bool isForeign = m_table->Open(found) == S_OK && found->GetProperty(keyProperty, &key) != S_OK;
     return isForeign ? ChainError(E_ACCESSDENIED, m_functionName, m_name, u"The row is no cache.") : S_OK;
   }
   if (!FileExists(Path())) return S_OK;
   // A file that does not open is taken for a damaged cache. A folder may contain anything, so it must be a known cache.
-  if (Failed(OpenRasterDataset(Path(), found)) ? !IsFolder(Path()) : found->GetProperty(keyNote, &key) == S_OK)
+  if (Failed(OpenRasterDataset(Path(), found)) ? !IsFolder(Path()) : found->GetProperty(keyProperty, &key) == S_OK)
     return S_OK;
   return ChainError(E_ACCESSDENIED, m_functionName, Path(), u"The file is no cache.");
 }
@@ -264,11 +268,11 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   RETURN_IF_FAILED(CheckIsCache());
   String key = u"unknown";  // for a source that cannot be identified; such a cache is always stale
   MakeKey(*source, key);
-  if (m_table) return m_table->Store(*source, keyNote, key);
+  if (m_table) return m_table->Store(*source, keyProperty, key);
   if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .isReadInsteadOfRaster = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
-  options.notes = {{keyNote, key}};
+  options.notes = {{keyProperty, key}};
   // Such a large source is mostly empty around its area, so it is clipped, unless it already has a filter.
   if (static_cast<double>(grid.columns) * grid.rows > maximumUnclippedPixels && !source->view.filter) {
     source = source->Copy();
@@ -305,7 +309,7 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
   // A copy is bound to other arguments, whose pixels are not in this cache.
   HRESULT Copy(ComPtr<BasicFunction>& out) override {
     RETURN_IF_FAILED(BasicFunction::Copy(out));
-    static_cast<CachedFunctionObject&>(*out).isLoaded = false;
+    static_cast<CachedFunctionObject&>(*out).isJustLoaded = false;
     return S_OK;
   }
 
@@ -320,7 +324,7 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
     return Guard([&]() -> HRESULT {
       RETURN_IF_FAILED(tovi::Read(stream, name));
       RETURN_IF_FAILED(tovi::Read(stream, key));
-      isLoaded = true;
+      isJustLoaded = true;
       return S_OK;
     });
   }

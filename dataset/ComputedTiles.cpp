@@ -8,7 +8,7 @@ namespace tovi {
 template <class Tile>
 HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, TileSize size,
                                  std::int32_t seriesLength, PixelBlock& out, Compute compute,
-                                 FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> pack,
+                                 FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> makeTile,
                                  FunctionRef<void(const Tile&, const CellOffset&)> copyOut) const {
   const Grid& grid = reader.view.grid;
   const std::int64_t left = std::max<std::int64_t>(first.column, 0), top = std::max<std::int64_t>(first.row, 0);
@@ -26,12 +26,12 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
   };
   const auto copyTile = [&](const CellOffset& corner) -> HRESULT {
     std::shared_ptr<const Tile> tile;
-    const auto build = [&](Tile& packed, std::size_t& bytes) -> HRESULT {
+    const auto build = [&](Tile& newTile, std::size_t& bytes) -> HRESULT {
       const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(size.width, grid.columns - corner.column));
       const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(size.height, grid.rows - corner.row));
       const auto computed = PixelBlock::Create(width, height, out.Bands(), out.Type(), seriesLength);
       RETURN_IF_FAILED(compute(corner.column, corner.row, *computed));
-      bytes = pack(computed, packed);
+      bytes = makeTile(computed, newTile);
       return S_OK;
     };
     RETURN_IF_FAILED(tiles->Get<Tile>(tileIndex(corner), tile, build));
@@ -50,8 +50,8 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
 HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                             Compute compute) const {
   using Tile = ComPtr<PixelBlock>;
-  const auto pack = [](const Tile& computed, Tile& packed) {
-    packed = computed;
+  const auto makeTile = [](const Tile& computed, Tile& tile) {
+    tile = computed;
     return computed->Bytes();
   };
   const auto copyOut = [&](const Tile& tile, const CellOffset& tilePosition) {
@@ -61,20 +61,20 @@ HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int6
     CopyWindow(*tile, positivePart(-tilePosition.column), positivePart(-tilePosition.row), out,
                positivePart(tilePosition.column), positivePart(tilePosition.row), out.Width(), out.Height());
   };
-  return ReadTiles<Tile>(reader, {column, row}, size, out.SeriesLength(), out, compute, pack, copyOut);
+  return ReadTiles<Tile>(reader, {column, row}, size, out.SeriesLength(), out, compute, makeTile, copyOut);
 }
 
 HRESULT ComputedTiles::ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
                                   std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& requested,
                                   PixelBlock& out, Compute compute) const {
-  const auto pack = [](const ComPtr<PixelBlock>& computed, PackedSeries& packed) {
-    packed = PackedSeries(*computed);
-    return packed.Bytes();
+  const auto makeTile = [](const ComPtr<PixelBlock>& computed, PackedSeries& series) {
+    series = PackedSeries(*computed);
+    return series.Bytes();
   };
   const auto copyOut = [&](const PackedSeries& series, const CellOffset& tilePosition) {
     series.Pick(tilePosition, slices, requested, out);
   };
-  return ReadTiles<PackedSeries>(reader, {column, row}, size, seriesLength, out, compute, pack, copyOut);
+  return ReadTiles<PackedSeries>(reader, {column, row}, size, seriesLength, out, compute, makeTile, copyOut);
 }
 
 Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset) {

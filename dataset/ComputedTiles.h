@@ -26,22 +26,22 @@ class ComputedTiles {
                      PixelBlock& out, Compute compute) const;
 
  private:
-  // What the tiles show: the reader's bands, slices and cells, in blocks of one type.
-  struct View {
+  // The reader's bands, slices and cells, in blocks of one type.
+  struct TileContents {
     rstPixelType type;
     std::int32_t bands, seriesLength;
     PixelKey key;
 
-    bool operator==(const View&) const = default;
+    bool operator==(const TileContents&) const = default;
   };
-  // `pack` converts a computed block to a tile, and returns its size in bytes. `copyOut` copies a tile to the reader's
-  // block; the second argument is the position of the tile relative to that block.
+  // `makeTile` converts a computed block to a tile, and returns its size in bytes. `copyOut` copies a tile to the
+  // reader's block; the second argument is the position of the tile relative to that block.
   template <class Tile>
   HRESULT ReadTiles(const Raster& reader, const CellOffset& first, TileSize size, std::int32_t seriesLength,
-                    PixelBlock& out, Compute compute, FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> pack,
+                    PixelBlock& out, Compute compute, FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> makeTile,
                     FunctionRef<void(const Tile&, const CellOffset&)> copyOut) const;
 
-  PartCacheByKey<View> m_tiles;
+  PartCacheByKey<TileContents> m_tiles;
 };
 
 // Returns a grid with the reader's cells that covers exactly the extent, so that readers of different windows get the

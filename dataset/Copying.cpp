@@ -62,12 +62,12 @@ HRESULT OpenCopy(BasicRasterDataset& dataset, const NewPaths& newPaths, ComPtr<F
   return out ? S_OK : E_FAIL;
 }
 
-// Lets a product read copies of its files. If it lists its paths itself, uses that list, because there may be more
-// paths than dataset names.
-HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
+// Lets an object of the host read copies of its files. If it lists its paths itself, uses that list, because there may
+// be more paths than dataset names.
+HRESULT LetHostObjectReadCopies(Relocation& relocation, ComPtr<IUnknown>& hostObject) {
   const auto newPathOf = [&](const String& path) { return relocation.CopyData(path); };
-  const auto items = product.Query<IItemPaths>();
-  if (!items) return CopyWithNewPaths(ComPtr<IUnknown>(product), newPathOf, product);
+  const auto items = hostObject.Query<IItemPaths>();
+  if (!items) return CopyWithNewPaths(ComPtr<IUnknown>(hostObject), newPathOf, hostObject);
   ComPtr<IStringArray> paths;
   RETURN_IF_FAILED(items->GetPaths(&paths));
   const ComPtr<IStringArray> copies = MakeStringArray();
@@ -80,9 +80,9 @@ HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
 DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
     : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
-// Returns the copy's "CatalogPath", which is in a copy of the catalog that has the dataset as an item. Empty if there
-// is none.
-String DatasetTools::CopyCatalog(Relocation& relocation) const {
+// If the dataset was made from an item of a product, copies the product, which is a file or a folder. Returns the path of
+// the item in the copy, for the property "CatalogPath"; empty if there is no product.
+String DatasetTools::CopyProduct(Relocation& relocation) const {
   const ProductItem& product = m_dataset.Product().Item();
   const String path = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
   const String catalog = !product.source.empty() ? product.source : FileExists(path) ? path : String(FolderOf(path));
@@ -90,7 +90,7 @@ String DatasetTools::CopyCatalog(Relocation& relocation) const {
   const String item = !product.source.empty() ? product.item : catalog == path ? String() : String(FileOf(path));
   // A folder is not copied, only the files in it that the chain reads. GetNewPath returns the copy's parent folder.
   const String copy = IsFolder(catalog) ? JoinPath(GetNewPath(relocation.Folder(), catalog), FileOf(catalog))
-                                        : relocation.CopyCatalogFile(catalog);
+                                        : relocation.CopyProductFile(catalog);
   return item.empty() ? copy : copy + u"\\" + item;
 }
 
@@ -98,7 +98,7 @@ HRESULT DatasetTools::CopyWithData(Relocation& relocation, ComPtr<FunctionRaster
   const NewPaths newPaths{[&](const String& path) { return relocation.CopyData(path); },
                           [&](const String& folder, const String& name) { return relocation.CopyCache(folder, name); }};
   RETURN_IF_FAILED(OpenCopy(m_dataset, newPaths, out));
-  const String catalog = CopyCatalog(relocation);
+  const String catalog = CopyProduct(relocation);
   return catalog.empty() ? S_OK : out->SetProperty(itemPathProperty, Variant(catalog));
 }
 
@@ -117,21 +117,22 @@ HRESULT DatasetTools::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIA
   *out = nullptr;
   if (View(folder).empty()) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
+    // Here, a product is any object of the host that refers to the same data as the dataset.
     const auto store = tovi::Create<IProductStore>(CLSID_ProductBuilder);
     const auto source = ObjectOf<IStream>(*product);
     if (!store) return E_UNEXPECTED;
     if (!source) return E_FAIL;
-    ComPtr<IUnknown> productObject;
+    ComPtr<IUnknown> hostObject;
     RETURN_IF_FAILED(Rewind(source));
-    RETURN_IF_FAILED(store->ReadProduct(source, &productObject));
+    RETURN_IF_FAILED(store->ReadProduct(source, &hostObject));
 
     Relocation relocation(folder);
     ComPtr<FunctionRasterDataset> copy;
     RETURN_IF_FAILED(CopyWithData(relocation, copy));
-    if (productObject) {
+    if (hostObject) {
       ComPtr<IStream> newStream;
-      RETURN_IF_FAILED(MoveProduct(relocation, productObject));
-      RETURN_IF_FAILED(store->WriteProduct(productObject, &newStream));
+      RETURN_IF_FAILED(LetHostObjectReadCopies(relocation, hostObject));
+      RETURN_IF_FAILED(store->WriteProduct(hostObject, &newStream));
       RETURN_IF_FAILED(VariantCopy(product, Variant(newStream)));
     }
     return CopyToOut<IDataset>(copy.Get(), out);
@@ -152,7 +153,7 @@ HRESULT DatasetTools::CreateCopyWithNewPaths(IDataset** out) {
 HRESULT DatasetTools::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
     String path;
-    RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, /*format=*/nullptr, path));
+    RETURN_IF_FAILED(DatasetFile::PathForSaving(name, workspace, /*format=*/nullptr, path));
     RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
     return FileExists(path) ? ChainError(E_FILE_EXISTS, path, {})
                             : SaveWithData(name, workspace, /*format=*/nullptr, out);
@@ -166,7 +167,7 @@ HRESULT DatasetTools::SaveWithData(const char16_t* name, IWorkspace* workspace, 
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
     // Checked here, because the copy reads copies of the inputs, and would not protect the inputs themselves.
     String path;
-    RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, format, path));
+    RETURN_IF_FAILED(DatasetFile::PathForSaving(name, workspace, format, path));
     RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
     // Forgets the files that this thread has copied for other datasets.
     const auto copies = tovi::Create<ICopyToPathManager>(CLSID_CopyToPathManager);
@@ -184,13 +185,14 @@ HRESULT DatasetTools::SaveWithData(const char16_t* name, IWorkspace* workspace, 
 
 // Saves the chain with copies of its data, or the pixels in any other format.
 HRESULT DatasetTools::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
-  return IsOwnFormat(View(format)) ? SaveWithData(name, workspace, format, out)
-                                   : m_dataset.File().MakePermanentAs(name, workspace, format, out);
+  return IsFunctionDatasetFormat(View(format)) ? SaveWithData(name, workspace, format, out)
+                                               : m_dataset.File().MakePermanentAs(name, workspace, format, out);
 }
 
 HRESULT DatasetTools::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
-  return SetOut(ToVariantBool(!View(format).empty() && (IsOwnFormat(View(format)) || tovi::CanSaveAs(View(format)))),
-                out);
+  return SetOut(
+      ToVariantBool(!View(format).empty() && (IsFunctionDatasetFormat(View(format)) || tovi::CanSaveAs(View(format)))),
+      out);
 }
 
 HRESULT DatasetTools::SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
@@ -203,7 +205,7 @@ HRESULT DatasetTools::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* wo
                                             IRasterDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IDataset> saved;
-    if (IsOwnFormat(View(format))) {
+    if (IsFunctionDatasetFormat(View(format))) {
       RETURN_IF_FAILED(SaveWithData(name, workspace, format, &saved));
     } else {
       SaveOptions options = OptionsOf(storage);
@@ -268,6 +270,7 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
 // ---- properties and operations of the dataset itself
 
 HRESULT DatasetTools::get_IsGeoreferenced(VARIANT_BOOL* out) { return SetOut(ToVariantBool(m_dataset.IsOnMap()), out); }
+// Returns whether the function computes only the requested bands.
 HRESULT DatasetTools::GetRasterInfoFlag(VARIANT_BOOL* out) {
   return m_dataset.Info() ? m_dataset.Info()->get_PicksBands(out) : E_FAIL;
 }

@@ -33,12 +33,12 @@ void* DatasetCatalog::Find(const GUID& wanted) noexcept {
 
 void DatasetCatalog::UpdateFromFunction() {
   const std::lock_guard lock(m_mutex);
-  m_catalog = nullptr;
-  if (!m_hasHostFilter) m_filter = nullptr;
+  m_inputCatalog = nullptr;
+  if (!m_hasHostFilter) m_itemFilter = nullptr;
   const auto function = m_dataset.Chain().function.Query<ISimpleCollectionFunction>();
-  if (!function || function->get_Catalog(&m_catalog) != S_OK || m_hasHostFilter) return;
+  if (!function || function->get_Catalog(&m_inputCatalog) != S_OK || m_hasHostFilter) return;
   ComPtr<IQueryFilter> filter;
-  if (Succeeded(function->get_QueryFilter(&filter)) && filter) m_filter = MakeQueryFilter(TermsOf(filter));
+  if (Succeeded(function->get_QueryFilter(&filter)) && filter) m_itemFilter = MakeQueryFilter(TermsOf(filter));
 }
 
 // Returns the function itself if it is a mosaic, or the mosaic that a multidimensional source has for its slices.
@@ -52,24 +52,24 @@ ComPtr<IMosaicFunction> DatasetCatalog::ItemMosaic() const {
 
 ComPtr<IImageCatalog> DatasetCatalog::Catalog() const {
   const std::lock_guard lock(m_mutex);
-  return m_catalog;
+  return m_inputCatalog;
 }
 
 bool DatasetCatalog::HasItems() const { return Catalog() || ItemMosaic(); }
 
 ComPtr<QueryFilter> DatasetCatalog::CombinedFilter(IQueryFilter* filter) {
   const std::lock_guard lock(m_mutex);
-  return CombineQueryFilters(m_filter, filter);
+  return CombineQueryFilters(m_itemFilter, filter);
 }
 
 template <class Edit>
 HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
   return Guard([&] {
     const std::lock_guard lock(m_mutex);
-    QueryFilter::Terms terms = TermsOf(m_filter);
+    QueryFilter::Terms terms = TermsOf(m_itemFilter);
     edit(terms);
     m_hasHostFilter = true;
-    m_filter = MakeQueryFilter(std::move(terms));
+    m_itemFilter = MakeQueryFilter(std::move(terms));
   });
 }
 

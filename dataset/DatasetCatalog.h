@@ -52,9 +52,9 @@ class DatasetCatalog final : public AggregatedObject<IImageCatalog, IMosaicDatas
   HRESULT WithItems(UseCatalog&& useCatalog, UseTable&& useTable);
 
   FunctionRasterDataset& m_dataset;
-  mutable std::mutex m_mutex;       // protects the following members
-  ComPtr<IImageCatalog> m_catalog;  // of the function's input
-  ComPtr<QueryFilter> m_filter;     // selects items of the catalog; set by the function or by a host
+  mutable std::mutex m_mutex;  // protects the following members
+  ComPtr<IImageCatalog> m_inputCatalog;
+  ComPtr<QueryFilter> m_itemFilter;  // set by the function or by a host
   bool m_hasHostFilter = false;
 };
 

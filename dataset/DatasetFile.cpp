@@ -20,8 +20,9 @@
 namespace tovi {
 namespace {
 
-constexpr std::int16_t oldest = 940, newest = 944;             // versions of the stream
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};  // one for each document version; -1: not supported
+constexpr std::int16_t oldestVersion = 940, newestVersion = 944;  // versions of the stream
+// One for each document version; -1: not supported.
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, newestVersion};
 
 // Whether the chain reads the file, directly or through files of other chains.
 bool ChainReadsFile(const String& path, const StoredChain& chain) {
@@ -103,7 +104,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
   return Guard([&]() -> HRESULT {
     std::int16_t version = 0;
     RETURN_IF_FAILED(Read(stream, version));
-    if (version < oldest || version > newest) return E_FAIL;
+    if (version < oldestVersion || version > newestVersion) return E_FAIL;
     const auto datasetName = Query<FunctionRasterDatasetName>(name);
     const String path = datasetName ? datasetName->CompleteName() : String();
     std::optional<DocumentFolder> document;  // finds data by their paths relative to the file
@@ -112,7 +113,7 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
     RETURN_IF_FAILED(read.Load(stream));
     if (HasExtension(path, u"zfrx")) FindMovedData(read, path);
     if (name) {
-      m_dataset.NameAndWorkspace().LeaveWorkspace();
+      m_dataset.NameAndWorkspace().UnregisterFromWorkspace();
       m_dataset.PutPath(path);
       m_deleteOnRelease = false;
       if (isPermanent) m_ownFile = path;
@@ -192,7 +193,7 @@ HRESULT DatasetFile::CheckIsNoInput(const String& path) const {
   return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
 }
 
-HRESULT DatasetFile::PathOf(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out) {
+HRESULT DatasetFile::PathForSaving(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out) {
   RETURN_IF_FAILED(PathInWorkspace(name, workspace, out));
   if (!IsFunctionDatasetFile(out)) out += EqualNoCase(View(format), u"ZMD") ? u".zmd" : u".zfr";
   return S_OK;
@@ -234,9 +235,10 @@ HRESULT DatasetFile::MakePermanent() {
 HRESULT DatasetFile::MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
                                      IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    if (!IsOwnFormat(View(format))) return SavePixels(name, workspace, {.format = String(View(format))}, out);
+    if (!IsFunctionDatasetFormat(View(format)))
+      return SavePixels(name, workspace, {.format = String(View(format))}, out);
     String path;
-    RETURN_IF_FAILED(PathOf(name, workspace, format, path));
+    RETURN_IF_FAILED(PathForSaving(name, workspace, format, path));
     // If the saved chain does not open again, the file that it has replaced is restored.
     std::vector<char> earlier;
     const bool replaces = Succeeded(ReadFile(path, earlier));

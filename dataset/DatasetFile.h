@@ -27,7 +27,7 @@ class DatasetFile final
   HRESULT Delete();
   HRESULT CheckIsNoInput(const String& path) const;  // fails if the chain reads the file
   // Gets the path for saving a chain under that name, with the extension of its format.
-  static HRESULT PathOf(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out);
+  static HRESULT PathForSaving(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out);
   HRESULT SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options, IDataset** out);
 
   bool IsTemporary() const { return m_isTemporary; }

@@ -25,7 +25,7 @@ ComPtr<FunctionRasterDatasetName> DatasetNameAndWorkspace::MakeNameObject() cons
 void DatasetNameAndWorkspace::FillNameObject(FunctionRasterDatasetName& name) const {
   name.SetChain(m_dataset.Chain());
   name.put_BrowseName(m_dataset.ShownName().c_str());
-  if (m_dataset.Product().Item().isWhole)
+  if (m_dataset.Product().Item().isWholeProduct)
     name.put_Category(m_dataset.Product().Item().isHypercube ? u"Raster Hypercube" : u"Raster Product");
   name.putref_SpatialReference(m_dataset.About().reference);
   name.putref_Extent(m_dataset.Info() ? MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference) : nullptr);
@@ -35,9 +35,9 @@ void DatasetNameAndWorkspace::FillNameObject(FunctionRasterDatasetName& name) co
 ComPtr<FunctionRasterDatasetName> DatasetNameAndWorkspace::NameObject() {
   const HeldLock lock(m_mutex);
   const bool hasMoved =
-      m_name && m_dataset.About().path != m_pathOfName && m_dataset.About().path != m_name->CompleteName();
+      m_name && m_dataset.About().path != m_lastSeenPath && m_dataset.About().path != m_name->CompleteName();
   if (!m_name || hasMoved) m_name = MakeNameObject();
-  m_pathOfName = m_dataset.About().path;
+  m_lastSeenPath = m_dataset.About().path;
   BString path;
   m_name->get_Path(&path);  // generates one if there is none
   return m_name;
@@ -53,7 +53,7 @@ String DatasetNameAndWorkspace::Path() {
   const HeldLock lock(m_mutex);
   String path = m_dataset.About().path.empty() ? NameObject()->CompleteName() : m_dataset.About().path;
   if (path == m_registeredPath) return path;
-  LeaveWorkspace();
+  UnregisterFromWorkspace();
   m_workspace = nullptr;
   if (IsFolder(FolderOf(path))) OpenFolderWorkspace(FolderOf(path), m_workspace);
   const auto registry = m_workspace.Query<IRasterRegistry>();
@@ -63,7 +63,7 @@ String DatasetNameAndWorkspace::Path() {
   return path;
 }
 
-void DatasetNameAndWorkspace::LeaveWorkspace() {
+void DatasetNameAndWorkspace::UnregisterFromWorkspace() {
   const std::lock_guard lock(m_mutex);
   if (const auto registry = m_workspace.Query<IRasterRegistry>()) registry->Forget(&m_dataset);
   m_registeredPath.clear();
@@ -74,11 +74,11 @@ HRESULT DatasetNameAndWorkspace::SetNameObject(IUnknown* name) {
   const auto newName = Query<FunctionRasterDatasetName>(name);
   if (!newName && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster has no chain
   return Guard([&]() -> HRESULT {
-    LeaveWorkspace();
+    UnregisterFromWorkspace();
     m_dataset.File().CancelDeletion();
     m_name = newName;
-    m_pathOfName = newName ? newName->CompleteName() : String();
-    m_dataset.PutPath(m_pathOfName);
+    m_lastSeenPath = newName ? newName->CompleteName() : String();
+    m_dataset.PutPath(m_lastSeenPath);
     const BString browseName = CallGetter(newName, &FunctionRasterDatasetName::get_BrowseName);
     if (!browseName.Text().empty()) m_dataset.put_BrowseName(browseName.Get());
     return m_dataset.Chain().function && m_dataset.Chain().arguments ? m_dataset.Rebind() : S_OK;
@@ -113,7 +113,7 @@ HRESULT DatasetNameAndWorkspace::MoveTo(IWorkspace* workspace) {
 
 void DatasetNameAndWorkspace::SetShared(bool isShared) {
   m_isShared = isShared;
-  LeaveWorkspace();
+  UnregisterFromWorkspace();
   Path();  // registers the dataset again if it is shared
 }
 

@@ -30,9 +30,9 @@ class DatasetNameAndWorkspace final
   HRESULT Workspace(IWorkspace** out);
   HRESULT MoveTo(IWorkspace* workspace);
   void SetShared(bool isShared);  // whether the workspace finds the dataset before it has a file
-  void LeaveWorkspace();
+  void UnregisterFromWorkspace();
   // Disconnects from the workspaces of the datasets that the chain reads, because a Bind may change these datasets.
-  void StopListening() { m_listener = nullptr; }
+  void StopWorkspaceEvents() { m_listener = nullptr; }
 
   HRESULT OnCreateDataset(IDataset*) override { return S_OK; }
   HRESULT OnDeleteDataset(const char16_t*) override { return S_OK; }
@@ -50,7 +50,7 @@ class DatasetNameAndWorkspace final
   FunctionRasterDataset& m_dataset;
   std::recursive_mutex m_mutex;
   ComPtr<FunctionRasterDatasetName> m_name;
-  String m_pathOfName;  // the dataset's path when the name was last checked
+  String m_lastSeenPath;  // the dataset's path when the name was last checked
   ComPtr<IWorkspace> m_workspace;
   String m_registeredPath;
   bool m_isShared = true;

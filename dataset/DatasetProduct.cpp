@@ -68,7 +68,7 @@ class ItemEnumerator final : public Object<IEnumDataset> {
 
 }  // namespace
 
-String ProductItem::Path() const { return ItemPath(source, isWhole ? String(wholeItem) : item); }
+String ProductItem::Path() const { return ItemPath(source, isWholeProduct ? String(wholeItem) : item); }
 
 // Items may have separators, for groups inside the file or in the name of a template.
 String ProductItem::ShownName() const {
@@ -79,7 +79,7 @@ String ProductItem::ShownName() const {
 }
 
 String ProductItem::SideFile() const {
-  const String extension = keepsExtension ? u"." + String(ExtensionOf(source)) : String();
+  const String extension = sideFileKeepsExtension ? u"." + String(ExtensionOf(source)) : String();
   return JoinPath(FolderOf(source), ShownName() + extension + u".zfrx");
 }
 
@@ -87,7 +87,7 @@ DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
     : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 // False while the dataset is closed.
-bool DatasetProduct::IsContainer() const { return Item().isWhole && m_dataset.Chain().function; }
+bool DatasetProduct::IsContainer() const { return Item().isWholeProduct && m_dataset.Chain().function; }
 
 HRESULT DatasetProduct::Open(TextView signedPath) {
   const String path = WithoutSignature(signedPath);  // a signature gives access to a file in cloud storage
@@ -95,8 +95,8 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
   if (last == String::npos || last + 1 == path.size()) return E_INVALIDARG;
   const String file = path.substr(0, last);
   ProductItem product{IsStacItem(file) || IsCloudStorage(file) ? file : FullPath(file), path.substr(last + 1)};
-  product.isWhole = EqualNoCase(product.item, wholeItem);
-  if (product.isWhole) product.item.clear();
+  product.isWholeProduct = EqualNoCase(product.item, wholeItem);
+  if (product.isWholeProduct) product.item.clear();
   // The first call only tests the extension; the second one opens the file.
   product.isHypercube = IsCommonNDPath(product.source) && IsNDPath(product.source);
 
@@ -117,15 +117,16 @@ HRESULT DatasetProduct::Open(TextView signedPath) {
 bool DatasetProduct::OpenSideFile(ProductItem& product) {
   if (IsStacItem(product.source)) return false;
   ProductItem second = product;
-  second.keepsExtension = true;
-  product.keepsExtension = FileExists(second.SideFile());
+  second.sideFileKeepsExtension = true;
+  product.sideFileKeepsExtension = FileExists(second.SideFile());
   if (!FileExists(product.SideFile())) return false;
   const HRESULT opened = m_dataset.File().Open(product.SideFile());
   const String describedItem = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));
   if (Succeeded(opened) &&
       (describedItem.empty() || describedItem.ends_with(ItemPath(String(FileOf(product.source)), product.item))))
     return true;
-  product.keepsExtension = true;  // so that the existing file is never replaced, not even if it does not open now
+  // So the existing file is never replaced, not even if it does not open now.
+  product.sideFileKeepsExtension = true;
   return false;
 }
 

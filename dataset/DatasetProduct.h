@@ -12,11 +12,11 @@ namespace tovi {
 class FunctionRasterDataset;
 
 struct ProductItem {
-  String source, item;       // the path of the file or folder, and the name of the raster or template
-  bool isWhole = false;      // the whole product; `item` is empty
-  bool isHypercube = false;  // the product's rasters are the variables of a multidimensional source
+  String source, item;          // the path of the file or folder, and the name of the raster or template
+  bool isWholeProduct = false;  // `item` is empty
+  bool isHypercube = false;     // the product's rasters are the variables of a multidimensional source
   // The sidecar file is "scene.nc.zfrx", because "scene.zfrx" belongs to another product, like "scene.hdf".
-  bool keepsExtension = false;
+  bool sideFileKeepsExtension = false;
 
   String Path() const;       // like "scene.nc\wind"
   String ShownName() const;  // for users, like "wind_scene"

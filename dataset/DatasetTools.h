@@ -34,7 +34,8 @@ class DatasetTools final : public AggregatedObject<ISaveAs2, ISaveAsImpl, IItemP
   HRESULT get_AttributeTable(ITable** out) override;
   HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) override;  // whether the function computes only the requested bands
   HRESULT CopyToFolder(const char16_t* folder, VARIANT_BOOL reserved, IDataset** out) override;
-  // `product` is a stream with a product that reads the same data. It is replaced by one that reads the copies.
+  // `product` is a stream with an object of the host that reads the same data. It is replaced by one that reads the
+  // copies.
   HRESULT ExportToFolder(const char16_t* folder, VARIANT_BOOL reserved, VARIANT* product, IDataset** out) override;
   HRESULT BuildAttributeTable() override;
   // From the distinct values of the pixels, and the number of pixels with each.
@@ -47,7 +48,7 @@ class DatasetTools final : public AggregatedObject<ISaveAs2, ISaveAsImpl, IItemP
  private:
   HRESULT SaveWithData(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out);
   HRESULT CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out);  // without saving the chain
-  String CopyCatalog(Relocation& relocation) const;
+  String CopyProduct(Relocation& relocation) const;
 
   FunctionRasterDataset& m_dataset;
 };

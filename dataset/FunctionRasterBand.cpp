@@ -28,7 +28,7 @@ class FunctionRasterBand final : public Extended<BasicRasterBand, IFunctionRaste
     if (!info) return E_INVALIDARG;
     std::int32_t index = 0;
     get_BandIndex(&index);
-    return UnlessReleased([&] { return m_owner.DescribeBand(index, *info); });
+    return UnlessReleased([&] { return m_owner.UpdateInfoOfBand(index, *info); });
   }
 
  private:
@@ -43,7 +43,7 @@ ComPtr<BasicRasterBand> FunctionRasterDataset::MakeBand(std::int32_t index) {
 
 // Bands read their statistics, colormap and NoData value from the raster info of the dataset, so this changes the info.
 // The change lasts until the next Bind.
-HRESULT FunctionRasterDataset::DescribeBand(std::int32_t band, IRasterInfo3& source) {
+HRESULT FunctionRasterDataset::UpdateInfoOfBand(std::int32_t band, IRasterInfo3& source) {
   ComPtr<IRasterStatistics> statistics;
   ComPtr<IRasterHistogram> histogram;
   source.get_Statistics(band, &statistics);

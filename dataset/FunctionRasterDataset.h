@@ -50,9 +50,10 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void PutPath(const String& path) { m_about.path = path; }
   void Raise(const char16_t* event, IUnknown* value);
   // Returns the raster info among the properties, with what a host has stated about the result. Null if there is none.
-  ComPtr<IRasterInfo3> StoredInfo();
-  ComPtr<IRasterInfo3> StoredInfoOrNew();  // adds one if there is none
-  HRESULT RefreshEdited();  // binds and saves; call this after changing the properties or the raster info among them
+  ComPtr<IRasterInfo3> InfoInProperties();
+  ComPtr<IRasterInfo3> InfoInPropertiesOrNew();  // adds one if there is none
+  // Binds and saves. Call this after changing the properties or the raster info among them.
+  HRESULT RefreshAfterPropertyChange();
 
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
   HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(Chain().function, out); }
@@ -165,7 +166,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IUnknown> Colormap() const override;
   ComPtr<IUnknown> AttributeTable() const override;
 
-  HRESULT DescribeBand(std::int32_t band, IRasterInfo3& source);  // FunctionRasterBand.cpp
+  HRESULT UpdateInfoOfBand(std::int32_t band, IRasterInfo3& source);  // FunctionRasterBand.cpp
 
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.FunctionRasterDataset\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
@@ -183,7 +184,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT PassOnSliceRules();  // to the whole chain: how functions combine multidimensional inputs
   void PrepareBind(PreparedBind::Forgetting forgetting,
                    std::list<PreparedBind>& out);  // does most of the work in advance
-  HRESULT ReserveFunction();                       // replaces the function by a copy if another dataset reads it
+  HRESULT EnsureOwnFunction();                     // replaces the function by a copy if another dataset reads it
 
   // A read passes through ReadPixels, ReadSlices (if the function computes all slices of a pixel together),
   // ReadComputed, ReadAllBands (if the reader shows other bands than the function computes), ReadFunction,
@@ -202,12 +203,12 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ReadInOwnType(const Raster& reader, PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
   // Fails if the requested type cannot hold a code.
-  HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType requestedType) const;
+  HRESULT CheckTypeHoldsCodes(const Raster& reader, const PixelBlock& computed, rstPixelType requestedType) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
-  ComPtr<BasicFunctionArguments> OpenedArguments(const BasicFunctionArguments& arguments);
+  ComPtr<BasicFunctionArguments> ArgumentsWithRasters(const BasicFunctionArguments& arguments);
   HRESULT ApplyToVariable(const String& name, IRaster** out);
-  ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
+  ComPtr<IRawBlocks> InputWithSameBlocks();  // null if the input has other blocks
   // Returns the dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT DescribeResult();  // sets m_about from the function's raster info
@@ -224,7 +225,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IPropertySet> OwnPropertySet(std::int32_t band) const;  // properties of the dataset or a band, or null
 
   ComPtr<IRasterInfo3> InfoInArguments() const;
-  ComPtr<IRasterInfo3> StoredOrGivenInfo();  // the stored info or, if there is none, that in the arguments
+  ComPtr<IRasterInfo3> InfoInPropertiesOrArguments();
   void ApplyStoredTransform(IRasterInfo3& stored);
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
   HRESULT StoreStatistics();
@@ -238,23 +239,23 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
   ComPtr<IRasterInfo3> m_info;                // describes the output
   std::vector<String> m_bandNames;
-  rstPixelType m_requestedType = rstUnknown;  // requested by a host
-  rstPixelType m_computedType = rstUnknown;   // of the function's pixels; unknown if it uses the reader's type
-  bool m_keepsFractions = false;              // the function gives fractions to readers that request floating point
-  bool m_masksNoData = false;                 // reads mask pixels equal to NoData, because the function does not
-  bool m_onlyRequestedBands = false;          // the function computes only the requested bands
-  bool m_worksByBlock = false;                // the function computes whole tiles, which are cached
-  bool m_blocksSuitAllReaders = false;        // cached blocks are right for every reader
-  // Caches of computed pixels. Tiles in m_series contain all slices.
-  ComputedTiles m_tiles, m_series;
-  bool m_isPlacedByHost = false;                  // a host has replaced the function's georeferencing
+  rstPixelType m_typeRequestedByHost = rstUnknown;
+  rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown if it uses the reader's type
+  bool m_givesFractionsToFloatReaders = false;
+  bool m_masksNoData = false;  // reads mask pixels equal to NoData, because the function does not
+  bool m_computesOnlyRequestedBands = false;
+  bool m_computesWholeTiles = false;    // which are cached
+  bool m_blocksSuitAllReaders = false;  // cached blocks are right for every reader
+  // Caches of computed pixels.
+  ComputedTiles m_tiles, m_tilesWithAllSlices;
+  bool m_hasGeoreferenceOfHost = false;           // which replaces that of the function
   ComPtr<ISpatialReference> m_functionReference;  // the function's spatial reference, if a host has replaced it
   ComPtr<IPixelConverter> m_converter;
 
   std::mutex m_mutex;  // protects the following members, which are created on demand
-  ComPtr<IRawBlocks> m_rawBlockSource;
-  ComPtr<BasicFunctionArguments> m_openedArguments;  // with rasters instead of names
-  std::atomic<bool> m_showsAllItems{false};          // all readers get all items of the mosaics in the chain
+  ComPtr<IRawBlocks> m_inputWithSameBlocks;
+  ComPtr<BasicFunctionArguments> m_argumentsWithRasters;  // instead of names
+  std::atomic<bool> m_showsAllItems{false};               // all readers get all items of the mosaics in the chain
 
   DatasetFile m_file{*this};
   DatasetNameAndWorkspace m_nameAndWorkspace{*this};

@@ -103,8 +103,8 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
   HRESULT result = dataset->OpenFromPath(CompleteName().c_str());
   StoredChain opened = dataset->Chain();
   const StoredChain assigned = Chain();
-  const bool replacesFunction = m_hasOtherFunction && assigned.function;
-  const bool replacesArguments = m_hasOtherArguments && assigned.arguments;
+  const bool replacesFunction = m_isFunctionSetByHost && assigned.function;
+  const bool replacesArguments = m_areArgumentsSetByHost && assigned.arguments;
   if (replacesFunction) opened.function = assigned.function;
   if (replacesArguments) opened.arguments = assigned.arguments;
   if (opened.function && (replacesFunction || replacesArguments)) {

@@ -24,7 +24,7 @@ class FunctionRasterDatasetName final
   // Sets the chain of the dataset. If the dataset has a file, Open still uses the chain in it.
   void SetChain(const StoredChain& chain) {
     Exchange(m_chain, chain);
-    m_hasOtherFunction = m_hasOtherArguments = false;
+    m_isFunctionSetByHost = m_areArgumentsSetByHost = false;
   }
 
   HRESULT Open(IUnknown** out) override;
@@ -36,12 +36,12 @@ class FunctionRasterDatasetName final
   HRESULT get_Function(IRasterFunction** out) override { return CopyToOut(Chain().function, out); }
   // Open uses a function or arguments that were set here instead of those in the dataset's file, which does not change.
   HRESULT putref_Function(IRasterFunction* function) override {
-    m_hasOtherFunction = true;
+    m_isFunctionSetByHost = true;
     return Exchange(m_chain.function, function);
   }
   HRESULT get_Arguments(IUnknown** out) override { return CopyToOut(Chain().arguments, out); }
   HRESULT putref_Arguments(IUnknown* arguments) override {
-    m_hasOtherArguments = true;
+    m_areArgumentsSetByHost = true;
     return Exchange(m_chain.arguments, arguments);
   }
   HRESULT putref_Properties(IPropertySet* properties) override { return Exchange(m_chain.properties, properties); }
@@ -91,7 +91,7 @@ class FunctionRasterDatasetName final
   }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {
-    return CopyToOut(View(MapVersionToNamespace(firstDocument)), out);
+    return CopyToOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
   }
   HRESULT get_TypeName(BSTR* out) override { return CopyToOut(u"FunctionRasterDatasetName", out); }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
@@ -99,7 +99,7 @@ class FunctionRasterDatasetName final
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return SetOut(ToVariantBool(version >= firstDocument), out);
+    return SetOut(ToVariantBool(version >= firstDocumentVersion), out);
   }
   // For documents that do not support functions: returns the first stored raster that the chain reads.
   HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) override;
@@ -113,7 +113,7 @@ class FunctionRasterDatasetName final
   String FileWithSubsets() const override;
 
  private:
-  static constexpr std::int32_t firstDocument = 4;
+  static constexpr std::int32_t firstDocumentVersion = 4;
 
   // Replaces the chain or a part of it. The earlier objects are released after the lock.
   template <class Member>
@@ -135,7 +135,7 @@ class FunctionRasterDatasetName final
   ComPtr<ISpatialReference> m_reference;
   ComPtr<IEnvelope> m_extent;
   // Whether a host has set the function or the arguments, which then replace those in the file.
-  std::atomic<bool> m_hasOtherFunction = false, m_hasOtherArguments = false;
+  std::atomic<bool> m_isFunctionSetByHost = false, m_areArgumentsSetByHost = false;
 };
 
 }  // namespace tovi

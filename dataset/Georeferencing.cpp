@@ -22,8 +22,8 @@ static ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& r
 void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
   const ComPtr<IGeodataXform> transform = CallGetter(&stored, &IRasterInfo::get_GeodataXform);
   const ComPtr<ISpatialReference> reference = CallGetter(transform, &IGeodataXform::get_SpatialReference);
-  m_isPlacedByHost = transform && (MovesPixels(transform) || IsValidSpatialReference(reference));
-  if (!m_isPlacedByHost) return;
+  m_hasGeoreferenceOfHost = transform && (MovesPixels(transform) || IsValidSpatialReference(reference));
+  if (!m_hasGeoreferenceOfHost) return;
   m_info->get_SpatialReference(&m_functionReference);
   if (const std::optional<Grid> cells = NativeCellsOf(*m_info)) {  // the function's transform is replaced
     m_info->put_Extent(MakeEnvelope(cells->extent, cells->reference));
@@ -37,8 +37,8 @@ void FunctionRasterDataset::ApplyStoredTransform(IRasterInfo3& stored) {
 HRESULT FunctionRasterDataset::AlterGeodataXform(IGeodataXform* transform) {
   if (!m_info) return E_FAIL;
   return Guard([&] {
-    StoredInfoOrNew()->put_GeodataXform(transform);
-    return RefreshEdited();
+    InfoInPropertiesOrNew()->put_GeodataXform(transform);
+    return RefreshAfterPropertyChange();
   });
 }
 

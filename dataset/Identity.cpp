@@ -13,12 +13,12 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 
 void FunctionRasterDataset::ReleaseChain() {
   const EditScope edit(m_isInUse);
-  m_nameAndWorkspace.StopListening();
-  m_nameAndWorkspace.LeaveWorkspace();
+  m_nameAndWorkspace.StopWorkspaceEvents();
+  m_nameAndWorkspace.UnregisterFromWorkspace();
   m_chain = {};
   m_function = nullptr;
-  m_rawBlockSource = nullptr;
-  m_openedArguments = nullptr;
+  m_inputWithSameBlocks = nullptr;
+  m_argumentsWithRasters = nullptr;
   m_reservation = nullptr;
   m_info = nullptr;
   m_about.bandCount = 0;

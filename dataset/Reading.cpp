@@ -12,11 +12,11 @@ namespace tovi {
 
 std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, bool& inOrder) const {
   std::vector<std::int32_t> map;
-  inOrder = m_onlyRequestedBands || raster.BandCount() == m_about.bandCount;
+  inOrder = m_computesOnlyRequestedBands || raster.BandCount() == m_about.bandCount;
   for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
     const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
     const bool isOfThisDataset = band.dataset.Get() == this;
-    map.push_back(m_onlyRequestedBands ? i : isOfThisDataset ? band.index : -1);
+    map.push_back(m_computesOnlyRequestedBands ? i : isOfThisDataset ? band.index : -1);
     inOrder = inOrder && map.back() == i;
   }
   return map;
@@ -47,7 +47,7 @@ static bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> raste
 void FunctionRasterDataset::FindWhetherBlocksSuitAllReaders() {
   const auto function = m_chain.function.Query<BasicFunction>();
   std::set<const BasicRasterDataset*> known;
-  const bool keepsBlocks = m_worksByBlock || m_about.ComputesSeries();
+  const bool keepsBlocks = m_computesWholeTiles || m_about.ComputesSeries();
   m_blocksSuitAllReaders = keepsBlocks && function && AreStoredOn(m_about.native, function->Inputs(), known);
 }
 
@@ -61,7 +61,7 @@ void FunctionRasterDataset::ResetUnusedOptions(RasterView& view) const {
 }
 
 HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock& block) {
-  if (!m_worksByBlock) return m_function->Read(topLeft, &reader, &block);
+  if (!m_computesWholeTiles) return m_function->Read(topLeft, &reader, &block);
   const TileSize tileSize{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
   const PointPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
@@ -77,7 +77,7 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
 
 // Pixels must not depend on the reader's type, so a function computes in its own type first.
 bool FunctionRasterDataset::ComputesInOtherType(rstPixelType type) const {
-  const bool takesFractions = m_keepsFractions && IsFloating(type);
+  const bool takesFractions = m_givesFractionsToFloatReaders && IsFloating(type);
   return m_computedType != rstUnknown && m_computedType != type && !takesFractions;
 }
 
@@ -85,8 +85,8 @@ HRESULT FunctionRasterDataset::ReadInOwnType(const Raster& reader, PixelBlock& b
                                              FunctionRef<HRESULT(PixelBlock& computed)> read) const {
   const auto computed = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_computedType);
   RETURN_IF_FAILED(read(*computed));
-  if (m_about.Kind() != NumberKind::Measurements && block.Type() == m_requestedType)
-    RETURN_IF_FAILED(CheckCodes(reader, *computed, block.Type()));
+  if (m_about.Kind() != NumberKind::Measurements && block.Type() == m_typeRequestedByHost)
+    RETURN_IF_FAILED(CheckTypeHoldsCodes(reader, *computed, block.Type()));
   return Convert(*computed, block);
 }
 
@@ -99,8 +99,8 @@ HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, P
 }
 
 // Clamping a code to the range of a type would turn it into another class.
-HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock& computed,
-                                          rstPixelType requestedType) const {
+HRESULT FunctionRasterDataset::CheckTypeHoldsCodes(const Raster& reader, const PixelBlock& computed,
+                                                   rstPixelType requestedType) const {
   if (!IsInteger(requestedType) || !IsReal(computed.Type()) || Holds(requestedType, computed.Type())) return S_OK;
   const PixelRange range = QueryMinMax(requestedType);
   double codes[pixelsPerRun];
@@ -120,7 +120,7 @@ HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock
 
 bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
   if (BasicRasterDataset::HasFractionsOn(grid)) return true;
-  const auto function = m_keepsFractions ? m_function.Query<BasicFunction>() : nullptr;
+  const auto function = m_givesFractionsToFloatReaders ? m_function.Query<BasicFunction>() : nullptr;
   const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(grid); };
   if (!function) return false;
   const std::span<const ComPtr<Raster>> inputs = function->Inputs();  // empty if a catalog lists them
@@ -151,7 +151,7 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
     const rstPixelType type = converts ? m_about.pixelType : block.Type();
     return PixelBlock::ForReading(block.Width(), block.Height(), bands, type, block.SeriesLength());
   };
-  if (!m_onlyRequestedBands) reader.view.bands = FullRaster()->view.bands;
+  if (!m_computesOnlyRequestedBands) reader.view.bands = FullRaster()->view.bands;
   if (converts) reader.view.pixelType = m_about.pixelType;
   if (m_converter.Query<INearestReadsConverter>()) reader.view.resampling = rstNearest;
   const ComPtr<PixelBlock> all = makeBlock(reader.BandCount());
@@ -208,7 +208,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
     return ReadComputed(column, row, *whole, block);
   const CellOffset offset = ExtendToWholeDataset(whole->view);
   ResetUnusedOptions(whole->view);
-  return m_series.ReadSlices(
+  return m_tilesWithAllSlices.ReadSlices(
       *whole, column + offset.column, row + offset.row, {m_about.blockWidth, m_about.blockHeight}, length, slices,
       raster.view, block,
       [&](std::int64_t left, std::int64_t top, PixelBlock& series) { return ReadComputed(left, top, *whole, series); });
@@ -240,8 +240,8 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   const bool isDirect = inOrder && !m_converter;  // the function writes straight into the reader's block
 
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
-  if (!isDirect || m_isPlacedByHost) reader = raster.Copy();
-  if (m_isPlacedByHost) reader->view.grid.reference = m_functionReference;
+  if (!isDirect || m_hasGeoreferenceOfHost) reader = raster.Copy();
+  if (m_hasGeoreferenceOfHost) reader->view.grid.reference = m_functionReference;
   if (m_showsAllItems && !reader->view.showsAllItems) {
     reader = reader->Copy();
     reader->view.showsAllItems = true;
@@ -264,13 +264,13 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
 
 bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType type) const {
   const auto function = m_function.Query<ISeriesFunction>();
-  const bool isPlain = !m_converter && !m_isPlacedByHost && !m_masksNoData && !m_worksByBlock;
+  const bool isPlain = !m_converter && !m_hasGeoreferenceOfHost && !m_masksNoData && !m_computesWholeTiles;
   return function && isPlain && IsFloating(type) && function->ReadsSeries(view);
 }
 
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
   const ReadLock hold;
-  if (m_converter || m_isPlacedByHost) return SetOut(nullptr, out, S_FALSE);
+  if (m_converter || m_hasGeoreferenceOfHost) return SetOut(nullptr, out, S_FALSE);
   const auto variables = m_function.Query<IVariableRasters>();
   if (!variables) return GuardOut(out, [&] { return ApplyToVariable(String(View(name)), out); });
   RETURN_IF_FAILED(variables->OpenVariable(name, out));
@@ -305,11 +305,11 @@ static ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& 
   return changed;
 }
 
-ComPtr<BasicFunctionArguments> FunctionRasterDataset::OpenedArguments(const BasicFunctionArguments& arguments) {
+ComPtr<BasicFunctionArguments> FunctionRasterDataset::ArgumentsWithRasters(const BasicFunctionArguments& arguments) {
   const std::lock_guard lock(m_mutex);
-  if (!m_openedArguments)
-    m_openedArguments = WithRasters(arguments, [](const Raster& raster) { return raster.Copy(); });
-  return m_openedArguments;
+  if (!m_argumentsWithRasters)
+    m_argumentsWithRasters = WithRasters(arguments, [](const Raster& raster) { return raster.Copy(); });
+  return m_argumentsWithRasters;
 }
 
 // Applies the function to one variable of its inputs, as if their files had no other variables. Returns S_FALSE unless
@@ -318,12 +318,13 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
   const auto function = m_function.Query<BasicFunction>();
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
   const CubeVariable* const variable = m_about.slices ? m_about.slices->cube.Find(name) : nullptr;
-  if (!variable || m_about.slices->cube.variables.size() < 2 || !function || !arguments || StoredOrGivenInfo())
+  if (!variable || m_about.slices->cube.variables.size() < 2 || !function || !arguments ||
+      InfoInPropertiesOrArguments())
     return S_FALSE;
   bool isMissing = false;
   ComPtr<Raster> first;
   std::optional<std::size_t> place;  // position of the variable in all inputs, if variables are not matched by name
-  const ComPtr<BasicFunctionArguments> own = WithRasters(*OpenedArguments(*arguments), [&](const Raster& raster) {
+  const ComPtr<BasicFunctionArguments> own = WithRasters(*ArgumentsWithRasters(*arguments), [&](const Raster& raster) {
     const ComPtr<MultidimensionalInfo> slices = raster.Slices();
     if (!slices) return raster.Copy();
     const std::vector<CubeVariable>& all = slices->cube.variables;
@@ -335,11 +336,11 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
     return shown ? shown : raster.Copy();
   });
   if (!first || isMissing) return S_FALSE;
-  if (function->KeepsVariable(name)) return m_requestedType == rstUnknown ? CopyToOut(first, out) : S_FALSE;
+  if (function->KeepsVariable(name)) return m_typeRequestedByHost == rstUnknown ? CopyToOut(first, out) : S_FALSE;
   ComPtr<BasicFunction> copy;
   ComPtr<BasicRasterDataset> result;
   RETURN_IF_FAILED(function->Copy(copy));
-  if (m_requestedType != rstUnknown) RETURN_IF_FAILED(copy->put_PixelType(m_requestedType));
+  if (m_typeRequestedByHost != rstUnknown) RETURN_IF_FAILED(copy->put_PixelType(m_typeRequestedByHost));
   if (const HRESULT made = MakeFunctionDataset(copy.Get(), own->Identity(), result); Failed(made)) {
     ClearErrors();
     return made == E_CANCELLED ? made : S_FALSE;
@@ -364,26 +365,26 @@ HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter)
 
 // ---- raw blocks
 
-ComPtr<IRawBlocks> FunctionRasterDataset::RawBlockSource() {
+ComPtr<IRawBlocks> FunctionRasterDataset::InputWithSameBlocks() {
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
   if (!arguments || !m_function.Query<ILeafRasterFunction>()) return nullptr;
   const std::lock_guard lock(m_mutex);
-  if (m_rawBlockSource) return m_rawBlockSource;
+  if (m_inputWithSameBlocks) return m_inputWithSameBlocks;
   ComPtr<Raster> input;  // a view with other bands or cells does not have its dataset's blocks
   if (Failed(OpenRaster(arguments->Value(u"Raster"), input)) || !input->ShowsWholeDataset()) return nullptr;
   // The blocks also differ if the function computes pixels of another kind, like ground distances, or has other cells.
   const Grid &inputCells = input->view.Dataset()->About().native, &ownCells = m_about.native;
   const bool hasSameCells = inputCells.columns == ownCells.columns && inputCells.rows == ownCells.rows;
   if (hasSameCells && input->BandCount() == m_about.bandCount && input->view.pixelType == m_about.pixelType)
-    m_rawBlockSource = input->view.Dataset();
-  return m_rawBlockSource;
+    m_inputWithSameBlocks = input->view.Dataset();
+  return m_inputWithSameBlocks;
 }
 
 HRESULT FunctionRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level,
                                          IPixelBlock* block) {
   const ReadLock hold;
   return Guard([&] {
-    const ComPtr<IRawBlocks> source = RawBlockSource();
+    const ComPtr<IRawBlocks> source = InputWithSameBlocks();
     return source ? source->ReadBlock(column, row, level, block)
                   : BasicRasterDataset::ReadBlock(column, row, level, block);
   });
@@ -392,7 +393,7 @@ HRESULT FunctionRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, 
 HRESULT FunctionRasterDataset::WriteBlock(std::int32_t column, std::int32_t row, std::int32_t level,
                                           IPixelBlock* block) {
   return Guard([&] {
-    const ComPtr<IRawBlocks> source = RawBlockSource();
+    const ComPtr<IRawBlocks> source = InputWithSameBlocks();
     return source ? source->WriteBlock(column, row, level, block) : E_NOTIMPL;
   });
 }

@@ -14,7 +14,7 @@ static void Require(HRESULT result) {
 }
 
 // Returns the folder for all data of a copy if the host uses an ICopyRelocation.
-static String CacheFolderOf(const String& folder) { return folder + u".Cache"; }
+static String FolderForHostService(const String& folder) { return folder + u".Cache"; }
 
 // Copies a file that contains a chain, with its data.
 static HRESULT CopyChainFile(const String& folder, const String& path, const String& target) {
@@ -64,32 +64,33 @@ static bool CopyBeside(const String& path, const String& folder, const String& r
 Relocation::Relocation(TextView folder) : m_folder(NormalizePath(FullPath(folder))) {
   const auto service = Create<ICopyRelocation>(CLSID_CopyRelocation);
   VARIANT_BOOL wantsOffers = VARIANT_FALSE;
-  if (service && service->get_UsesCacheFolder(&wantsOffers) == S_OK && wantsOffers) m_service = service;
+  if (service && service->get_UsesCacheFolder(&wantsOffers) == S_OK && wantsOffers) m_hostService = service;
 }
 
 String Relocation::CopyData(const String& path) {
   if (const auto known = m_newPaths.find(path); known != m_newPaths.end()) return known->second;
-  const std::optional<String> taken = OfferData(path);
+  const std::optional<String> taken = OfferDataToHost(path);
   if (taken || !FileExists(path)) return m_newPaths[path] = taken.value_or(path);
   return m_newPaths[path] = IsFunctionDatasetFile(path) ? CopyChain(path) : CopyFiles(path);
 }
 
-String Relocation::CopyCatalogFile(const String& path) {
+String Relocation::CopyProductFile(const String& path) {
   return IsFunctionDatasetFile(path) ? CopyFiles(path) : CopyData(path);
 }
 
-String Relocation::Root() const { return m_service ? CacheFolderOf(m_folder) : m_folder; }
-String Relocation::FolderFor(const String& path) const { return m_service ? Root() : GetNewPath(m_folder, path); }
+String Relocation::Root() const { return m_hostService ? FolderForHostService(m_folder) : m_folder; }
+String Relocation::FolderFor(const String& path) const { return m_hostService ? Root() : GetNewPath(m_folder, path); }
 
-std::optional<String> Relocation::OfferData(const String& path) const {
+std::optional<String> Relocation::OfferDataToHost(const String& path) const {
   VARIANT_BOOL isTaken = VARIANT_FALSE;
   BString old, replacement;
-  if (!m_service ||
-      m_service->OfferWorkspace(MakeWorkspaceName(FolderOf(path)), &isTaken, &old, &replacement) != S_OK || !isTaken)
+  if (!m_hostService ||
+      m_hostService->OfferWorkspace(MakeWorkspaceName(FolderOf(path)), &isTaken, &old, &replacement) != S_OK ||
+      !isTaken)
     return std::nullopt;
   String moved = path;
   if (!replacement.IsEmpty() && ReplacePath(old, replacement, moved) && moved != path) return moved;
-  return JoinPath(CacheFolderOf(m_folder), FileOf(path));
+  return JoinPath(FolderForHostService(m_folder), FileOf(path));
 }
 
 // An existing file is used only if it has the same bytes. Otherwise it is kept, because other datasets may read it.
@@ -114,7 +115,7 @@ String Relocation::CopyChain(const String& path) const {
 String Relocation::CopyCache(const String& folder, const String& name) {
   VARIANT_BOOL isTaken = VARIANT_FALSE;
   BString old, replacement;
-  if (m_service && m_service->OfferPath(folder.c_str(), &isTaken, &old, &replacement) == S_OK && isTaken)
+  if (m_hostService && m_hostService->OfferPath(folder.c_str(), &isTaken, &old, &replacement) == S_OK && isTaken)
     if (String moved = folder; !replacement.IsEmpty() && ReplacePath(old, replacement, moved) && moved != folder)
       return moved;
   String newFolder = GenerateFileName(Root(), u"cache.", {});

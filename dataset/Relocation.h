@@ -18,20 +18,21 @@ class Relocation {
   String CopyData(const String& path);
   // The same for a catalog. If it is a chain, copies only its file and not the data, because it may be the dataset that
   // is being copied.
-  String CopyCatalogFile(const String& path);
+  String CopyProductFile(const String& path);
   // Returns a new folder for the cache of the copy. If `folder` contains a cache of this name, copies it there.
   String CopyCache(const String& folder, const String& name);
 
  private:
-  std::optional<String> OfferData(const String& path) const;  // returns the new path if the host's service copies them
+  // Returns the new path if the host's service copies the data.
+  std::optional<String> OfferDataToHost(const String& path) const;
   String CopyFiles(const String& path) const;
   String CopyChain(const String& path) const;
   String Root() const;                         // the common root folder of everything that is copied
   String FolderFor(const String& path) const;  // where a file is copied, unless another file is there
 
   String m_folder;
-  ComPtr<ICopyRelocation> m_service;    // copies some data for the host; null if the host does not want that
-  std::map<String, String> m_newPaths;  // by old path
+  ComPtr<ICopyRelocation> m_hostService;  // copies some data for the host; null if the host does not want that
+  std::map<String, String> m_newPaths;    // by old path
 };
 
 }  // namespace tovi

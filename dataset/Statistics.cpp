@@ -64,36 +64,36 @@ static HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const Stored
   return S_OK;
 }
 
-ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo() {
-  return ObjectOf<IRasterInfo3>(PropertyOf(m_chain.properties, infoProperty));
+ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInProperties() {
+  return ObjectOf<IRasterInfo3>(PropertyOf(m_chain.properties, rasterInfoProperty));
 }
-ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfoOrNew() {
-  if (auto stored = StoredInfo()) return stored;
+ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInPropertiesOrNew() {
+  if (auto stored = InfoInProperties()) return stored;
   auto newInfo = tovi::Create<IRasterInfo3>(CLSID_RasterInfo);
-  SetProperty(infoProperty, Variant(newInfo));
+  SetProperty(rasterInfoProperty, Variant(newInfo));
   return newInfo;
 }
 
 // If the function itself has an argument with this name, the argument does not describe the dataset.
 ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInArguments() const {
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
-  const bool isForDataset = arguments && !arguments->FindRow(infoProperty);
-  return isForDataset ? ObjectOf<IRasterInfo3>(arguments->Value(infoProperty)) : nullptr;
+  const bool isForDataset = arguments && !arguments->FindRow(rasterInfoProperty);
+  return isForDataset ? ObjectOf<IRasterInfo3>(arguments->Value(rasterInfoProperty)) : nullptr;
 }
 
-ComPtr<IRasterInfo3> FunctionRasterDataset::StoredOrGivenInfo() {
-  const ComPtr<IRasterInfo3> stored = StoredInfo();
+ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInPropertiesOrArguments() {
+  const ComPtr<IRasterInfo3> stored = InfoInProperties();
   return stored ? stored : InfoInArguments();
 }
 
 void FunctionRasterDataset::ApplyStoredProperties(std::int32_t invalid) {
-  const ComPtr<IRasterInfo3> stored = StoredInfo();
+  const ComPtr<IRasterInfo3> stored = InfoInProperties();
   if (invalid & InvalidKeyProperties) {
     m_chain.properties = MakePropertySet();
-    if (stored) m_chain.properties->SetProperty(infoProperty, Variant(stored));
+    if (stored) m_chain.properties->SetProperty(rasterInfoProperty, Variant(stored));
   }
-  m_isPlacedByHost = false;
-  if (const ComPtr<IRasterInfo3> stated = StoredOrGivenInfo()) CopySummaries(*stated, invalid, *m_info);
+  m_hasGeoreferenceOfHost = false;
+  if (const ComPtr<IRasterInfo3> stated = InfoInPropertiesOrArguments()) CopySummaries(*stated, invalid, *m_info);
   if (!stored) return;
   ComPtr<IUnknown> colormap, table;
   if (Succeeded(stored->get_Colormap(&colormap)) && colormap)
@@ -167,7 +167,7 @@ HRESULT FunctionRasterDataset::AlterStatistics(std::span<const std::int32_t> ban
 
 // Copies the statistics and histograms of the output to the stored raster info.
 HRESULT FunctionRasterDataset::StoreStatistics() {
-  const ComPtr<IRasterInfo3> stored = StoredInfoOrNew();
+  const ComPtr<IRasterInfo3> stored = InfoInPropertiesOrNew();
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) {
     stored->put_Statistics(band, Statistics(band));
     stored->put_Histogram(band, Histogram(band));
@@ -225,17 +225,17 @@ HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::i
 
 HRESULT FunctionRasterDataset::DeleteStatsHistograms() {
   return Guard([&] {
-    for (const ComPtr<IRasterInfo3>& info : {m_info, InfoInArguments(), StoredInfo()})
+    for (const ComPtr<IRasterInfo3>& info : {m_info, InfoInArguments(), InfoInProperties()})
       if (info) info->RemoveStatisticsAndHistograms();
-    return RefreshEdited();
+    return RefreshAfterPropertyChange();
   });
 }
 
 HRESULT FunctionRasterDataset::AlterColormap(IUnknown* colormap) {
   if (!m_info) return E_FAIL;
   return Guard([&] {
-    StoredInfoOrNew()->put_Colormap(colormap);
-    return RefreshEdited();
+    InfoInPropertiesOrNew()->put_Colormap(colormap);
+    return RefreshAfterPropertyChange();
   });
 }
 HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(tovi::Create<IUnknown>(CLSID_RasterColormap)); }
@@ -276,10 +276,10 @@ HRESULT FunctionRasterDataset::AlterNoDataValue(const VARIANT& value) {
     Variant all = MakeArray(VT_VARIANT, static_cast<std::size_t>(m_about.bandCount));
     for (const std::int32_t band : AllBands())
       ArrayElements<VARIANT>(all, VT_VARIANT)[static_cast<std::size_t>(band)] = DeclaredNoData(value, band).Detach();
-    const ComPtr<IRasterInfo3> stored = StoredInfoOrNew();
+    const ComPtr<IRasterInfo3> stored = InfoInPropertiesOrNew();
     stored->put_NoData(all);
     stored->put_BandCount(m_about.bandCount);
-    return RefreshEdited();
+    return RefreshAfterPropertyChange();
   });
 }
 

@@ -14,7 +14,7 @@ static HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty)
 // They can compute the data again, so failures are ignored.
 static void SaveOrLoadProperties(const StoredChain& chain, HRESULT (IPersistProperties::*operation)(IPropertySet*)) {
   if (!chain.properties) return;
-  for (const auto& keeper : {ObjectOf<IPersistProperties>(PropertyOf(chain.properties, infoProperty)),
+  for (const auto& keeper : {ObjectOf<IPersistProperties>(PropertyOf(chain.properties, rasterInfoProperty)),
                              chain.function.Query<IPersistProperties>()})
     if (keeper) (keeper.Get()->*operation)(chain.properties);
 }

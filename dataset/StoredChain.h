@@ -10,10 +10,10 @@ namespace tovi {
 inline constexpr const char16_t* itemPathProperty = u"CatalogPath";
 
 // The property with a raster info, which has computed statistics, and what a host has stated about the pixels.
-inline constexpr const char16_t* infoProperty = u"RasterInfo";
+inline constexpr const char16_t* rasterInfoProperty = u"RasterInfo";
 
 // Whether a format is that of function datasets, which is the default.
-inline bool IsOwnFormat(TextView format) {
+inline bool IsFunctionDatasetFormat(TextView format) {
   return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
 }
 

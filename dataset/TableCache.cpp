@@ -28,8 +28,9 @@ HRESULT TableCache::Open(ComPtr<BasicRasterDataset>& out) const {
   return out ? S_OK : E_FAIL;
 }
 
-// The pixels are wrapped in a function dataset, which can store the property `noteName`. Datasets in memory cannot.
-HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const String& note) const {
+// The pixels are wrapped in a function dataset, which can store the property `sourceProperty`. Datasets in memory
+// cannot.
+HRESULT TableCache::Store(const Raster& source, const char16_t* sourceProperty, const String& sourceId) const {
   const Grid& grid = source.view.grid;
   std::int32_t nameField = -1, rasterField = -1;
   RETURN_IF_FAILED(m_table->FindField(c_name_NameField, &nameField));
@@ -41,7 +42,7 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const 
   ComPtr<Raster> copy;
   const ComPtr<Raster> memory = MakeMemoryDataset(grid, pixels, source.view.noData)->FullRaster();
   RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", memory}}}, copy));
-  RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(noteName, Variant(note)));
+  RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(sourceProperty, Variant(sourceId)));
   if (!source.view.HasMeans())  // some bands hold codes, which later readers must not average either
     RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_HasMeans, Variant(TextOfKinds(source.view.Kinds()))));
   const Variant value(MakeRasterFieldValue(static_cast<IRasterDataset*>(copy->view.Dataset())));

@@ -12,9 +12,9 @@ class TableCache {
 
   // Returns the dataset in the row of that name; S_FALSE if there is none.
   HRESULT Open(ComPtr<BasicRasterDataset>& out) const;
-  // Reads the source, and stores its pixels in that row or in a new one. The property `noteName` gets the value `note`,
-  // which identifies the source. E_FAIL if the table lacks the fields that caches need.
-  HRESULT Store(const Raster& source, const char16_t* noteName, const String& note) const;
+  // Reads the source, and stores its pixels in that row or in a new one. The property `sourceProperty` gets the value
+  // `sourceId`, which identifies the source. E_FAIL if the table lacks the fields that caches need.
+  HRESULT Store(const Raster& source, const char16_t* sourceProperty, const String& sourceId) const;
   HRESULT Remove() const;  // S_FALSE if there is none
 
  private:
