@@ -24,7 +24,7 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
   HRESULT InitTile(ITable* items, const PixelRectangle* window, IRaster* raster, IPropertySet* properties) override;
 
   HRESULT Next(IRecordSet** out) override;
-  HRESULT Reset() override { return m_items ? E_NOTIMPL : E_PENDING; }
+  HRESULT Reset() override { return m_itemCursor ? E_NOTIMPL : E_PENDING; }
   HRESULT NextFunction(IRow** row, IVectorizationFunction** out) override;
   HRESULT get_IsFiltered(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(m_isFiltered), out); }
   HRESULT SumField(const char16_t* name, std::int64_t* out) override;
@@ -40,11 +40,11 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
   void NumberRecords(IRow& item);
 
   ComPtr<BasicTable> m_table;
-  ComPtr<ICursor> m_items;  // null before the first item and after the last
-  ComPtr<QueryFilter> m_records;
+  ComPtr<ICursor> m_itemCursor;  // null before the first item and after the last
+  ComPtr<QueryFilter> m_recordFilter;
   ComPtr<IPropertySet> m_properties;
   bool m_isFiltered = false;
-  ComPtr<IRaster> m_raster;  // null unless the records of a window are requested
+  ComPtr<IRaster> m_rasterOfWindow;  // null unless the records of a window are requested
   PixelRectangle m_window{};
 };
 
@@ -55,7 +55,7 @@ HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
     terms.whereClause = CombineQueryExpression(primaryItems, terms.whereClause);
   terms.relation = toviShapesIntersect;
   terms.subFields = c_name_RasterField;
-  return items->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_FALSE, &m_items);
+  return items->Search(MakeQueryFilter(std::move(terms)), /*recycling=*/VARIANT_FALSE, &m_itemCursor);
 }
 
 HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* properties) {
@@ -77,10 +77,10 @@ HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* 
       terms.whereClause = ToText(*itemClause);
     RETURN_IF_FAILED(Search(items, std::move(terms)));
     m_isFiltered = recordTerms.geometry || recordTerms.identifiers || choosesRecords;
-    m_raster = nullptr;
-    m_records = nullptr;
+    m_rasterOfWindow = nullptr;
+    m_recordFilter = nullptr;
     m_properties = MakePropertySet();
-    RETURN_IF_FAILED(CloneAs(records, &m_records));
+    RETURN_IF_FAILED(CloneAs(records, &m_recordFilter));
     return properties ? CloneAs(properties, &m_properties) : S_OK;
   });
 }
@@ -101,9 +101,9 @@ HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRa
     const WKSEnvelope extent{left, top - rows * grid.CellHeight(), left + columns * grid.CellWidth(), top};
     RETURN_IF_FAILED(Search(items, {.geometry = MakeEnvelope(extent, grid.reference)}));
     m_isFiltered = true;
-    m_raster = raster;
+    m_rasterOfWindow = raster;
     m_window = part;
-    m_records = nullptr;
+    m_recordFilter = nullptr;
     m_properties = properties;
     return S_OK;
   });
@@ -124,17 +124,17 @@ ComPtr<F> FunctionOf(const BasicTable& items, Row& item) {
 
 template <class F>
 HRESULT EnumRecordSet::NextItem(ComPtr<IRow>& row, ComPtr<F>& function) {
-  if (!m_items) return E_PENDING;
+  if (!m_itemCursor) return E_PENDING;
   HRESULT result = S_OK;
-  while ((result = m_items->Next(&row)) == S_OK) {
+  while ((result = m_itemCursor->Next(&row)) == S_OK) {
     function = FunctionOf<F>(*m_table, *row.Query<Row>());
     if (function) return S_OK;
   }
   if (Failed(result)) return result;
-  m_items = nullptr;
-  m_records = nullptr;
+  m_itemCursor = nullptr;
+  m_recordFilter = nullptr;
   m_properties = nullptr;
-  m_raster = nullptr;
+  m_rasterOfWindow = nullptr;
   return S_FALSE;
 }
 
@@ -148,15 +148,15 @@ void EnumRecordSet::NumberRecords(IRow& item) {
 HRESULT EnumRecordSet::Next(IRecordSet** out) {
   return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IRow> item;
-    if (m_raster) {
+    if (m_rasterOfWindow) {
       ComPtr<IVectorizationFunction> function;
       const HRESULT result = NextItem(item, function);
-      return result == S_OK ? function->Vectorize(m_window, m_raster, out) : result;
+      return result == S_OK ? function->Vectorize(m_window, m_rasterOfWindow, out) : result;
     }
     ComPtr<IVectorizationFunction2> function;
     if (const HRESULT result = NextItem(item, function); result != S_OK) return result;
     NumberRecords(*item);
-    return function->GetRecords(m_records, m_properties, out);
+    return function->GetRecords(m_recordFilter, m_properties, out);
   });
 }
 
@@ -168,9 +168,9 @@ HRESULT EnumRecordSet::NextFunction(IRow** row, IVectorizationFunction** out) {
     if (const HRESULT result = NextItem(item, function); result != S_OK) return result;
     NumberRecords(*item);
     // A clause that only selects items is no longer needed.
-    if (auto clause = m_records ? ParseWhereClause(m_records->terms.whereClause) : std::nullopt)
-      if (SelectsOnlyItems(*clause)) m_records->terms.whereClause.clear();
-    RETURN_IF_FAILED(function->BeginQuery(m_records, m_properties));
+    if (auto clause = m_recordFilter ? ParseWhereClause(m_recordFilter->terms.whereClause) : std::nullopt)
+      if (SelectsOnlyItems(*clause)) m_recordFilter->terms.whereClause.clear();
+    RETURN_IF_FAILED(function->BeginQuery(m_recordFilter, m_properties));
     if (row) CopyToOut(item, row);
     return CopyToOut(function, out);
   });
@@ -178,15 +178,15 @@ HRESULT EnumRecordSet::NextFunction(IRow** row, IVectorizationFunction** out) {
 
 HRESULT EnumRecordSet::SumField(const char16_t* name, std::int64_t* out) {
   if (!out) return E_POINTER;
-  if (!m_items) return E_PENDING;
+  if (!m_itemCursor) return E_PENDING;
   return Guard([&]() -> HRESULT {
     std::int32_t field = -1;
-    RETURN_IF_FAILED(m_items->FindField(name, &field));
+    RETURN_IF_FAILED(m_itemCursor->FindField(name, &field));
     if (field < 0) return E_FAIL;
     std::int64_t sum = 0;
     ComPtr<IRow> row;
     HRESULT result = S_OK;
-    while ((result = m_items->Next(&row)) == S_OK) {
+    while ((result = m_itemCursor->Next(&row)) == S_OK) {
       Variant value;
       RETURN_IF_FAILED(row->get_Value(field, &value));
       if (value.vt == VT_I4) sum += value.lVal;

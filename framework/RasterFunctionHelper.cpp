@@ -11,17 +11,17 @@ namespace {
 constexpr std::int32_t synthesizedLevels = 8;  // after 8 different cell sizes, the level numbers begin again
 constexpr std::int32_t firstSynthesizedLevel = 42, defaultBaseLevel = 30;
 
-// Returns the levels of detail (LOD) of an input. If `synthesize` is set, makes up a level number for each new cell
+// Returns the levels of detail (LOD) of an input. If `makesUpLevels` is set, makes up a level number for each new cell
 // size that a reader requests instead, so that a reader that caches by level does not confuse the sizes.
 class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRasterLODInfoImpl, IClone> {
  public:
   static constexpr GUID iid = "6A1B0C5E-2F43-4E0D-8E57-93D2C4A7B816"_guid;
 
-  SimpleRasterLODInfos(IUnknown* source, bool synthesize, double x, double y)
-      : m_source(synthesize ? nullptr : Query<IRasterLODInfos3>(source)),
-        m_synthesize(synthesize),
-        m_minimum{x, y},
-        m_baseLevel(synthesize ? firstSynthesizedLevel : defaultBaseLevel) {}
+  SimpleRasterLODInfos(IUnknown* source, bool makesUpLevels, double x, double y)
+      : m_source(makesUpLevels ? nullptr : Query<IRasterLODInfos3>(source)),
+        m_makesUpLevels(makesUpLevels),
+        m_smallestCellSize{x, y},
+        m_baseLevel(makesUpLevels ? firstSynthesizedLevel : defaultBaseLevel) {}
 
   HRESULT get_BaseLevel(std::int32_t* out) override {
     if (m_source) return m_source->get_BaseLevel(out);
@@ -31,22 +31,22 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
     if (!x || !y) return E_POINTER;
     if (m_source) return m_source->GetCellSize(level, x, y);
-    if (!m_synthesize || level != m_baseLevel + m_counter) return E_FAIL;
-    *x = m_current.x;
-    *y = m_current.y;
+    if (!m_makesUpLevels || level != m_baseLevel + m_changesOfCellSize) return E_FAIL;
+    *x = m_lastCellSize.x;
+    *y = m_lastCellSize.y;
     return S_OK;
   }
   HRESULT GetLevelEx(double x, double y, std::int32_t reserved, std::int32_t* out) override {
     if (m_source) return m_source->GetLevelEx(x, y, reserved, out);
     if (!out) return E_POINTER;
-    if (!m_synthesize) return E_FAIL;
-    const PointPair requested{std::max(m_minimum.x, x), std::max(m_minimum.y, y)};
+    if (!m_makesUpLevels) return E_FAIL;
+    const PointPair requested{std::max(m_smallestCellSize.x, x), std::max(m_smallestCellSize.y, y)};
     const auto isNear = [](double current, double wanted) { return !(std::fabs(current - wanted) / wanted > 1e-10); };
-    if (!isNear(m_current.x, requested.x) || !isNear(m_current.y, requested.y)) {
-      m_current = requested;  // only the last size is remembered
-      m_counter = (m_counter + 1) % synthesizedLevels;
+    if (!isNear(m_lastCellSize.x, requested.x) || !isNear(m_lastCellSize.y, requested.y)) {
+      m_lastCellSize = requested;
+      m_changesOfCellSize = (m_changesOfCellSize + 1) % synthesizedLevels;
     }
-    return SetOut(m_baseLevel + m_counter, out);
+    return SetOut(m_baseLevel + m_changesOfCellSize, out);
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     return m_source ? m_source->Reproject(reference, extent) : S_FALSE;
@@ -66,7 +66,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   HRESULT Clone(IClone** out) override {
     if (!out) return E_POINTER;
     return Guard([&]() -> HRESULT {
-      auto copy = Make<SimpleRasterLODInfos>(nullptr, m_synthesize, m_minimum.x, m_minimum.y);
+      auto copy = Make<SimpleRasterLODInfos>(nullptr, m_makesUpLevels, m_smallestCellSize.x, m_smallestCellSize.y);
       RETURN_IF_FAILED(copy->Assign(this));
       return CopyToOut(copy, out);
     });
@@ -75,11 +75,11 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
     const auto other = Query<SimpleRasterLODInfos>(source);
     if (!other) return E_INVALIDARG;
     RETURN_IF_FAILED(CloneAs<IRasterLODInfos3>(other->m_source.Get(), &m_source));
-    m_synthesize = other->m_synthesize;
-    m_minimum = other->m_minimum;
-    m_current = other->m_current;
+    m_makesUpLevels = other->m_makesUpLevels;
+    m_smallestCellSize = other->m_smallestCellSize;
+    m_lastCellSize = other->m_lastCellSize;
     m_baseLevel = other->m_baseLevel;
-    m_counter = other->m_counter;
+    m_changesOfCellSize = other->m_changesOfCellSize;
     return S_OK;
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
@@ -94,9 +94,9 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
 
  private:
   ComPtr<IRasterLODInfos3> m_source;
-  bool m_synthesize;
-  PointPair m_minimum, m_current;
-  std::int32_t m_baseLevel, m_counter = 0;
+  bool m_makesUpLevels;
+  PointPair m_smallestCellSize, m_lastCellSize;
+  std::int32_t m_baseLevel, m_changesOfCellSize = 0;
 };
 
 constexpr std::int32_t allOptions = -1;  // all ReadOptions

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-RasterFunctionTable::~RasterFunctionTable() { LeaveWorkspace(); }
+RasterFunctionTable::~RasterFunctionTable() { UnregisterFromWorkspace(); }
 
 HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* function, IUnknown* arguments,
                                   IPropertySet* properties) {
@@ -44,21 +44,21 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
     ComPtr<IPropertySet> settings;
     if (queries) queries->GetVectorizationProperties(&settings);
 
-    LeaveWorkspace();
+    UnregisterFromWorkspace();
     m_fields = fields;
     m_name = View(name);
     m_function = function;
     m_arguments = arguments;
     m_properties = properties;
     m_info = info;
-    m_queries = queries;
+    m_functionWithQueries = queries;
     m_fullName = nullptr;
-    m_idle.clear();
-    m_inUse.clear();
-    m_copy = nullptr;
-    m_readsCopy = false;
-    GetBoolProperty(settings, u"COPY", m_readsCopy);
-    JoinWorkspace();
+    m_idleFunctions.clear();
+    m_borrowedFunctions.clear();
+    m_copyOfRows = nullptr;
+    m_cursorsReadCopy = false;
+    GetBoolProperty(settings, u"COPY", m_cursorsReadCopy);
+    RegisterInWorkspace();
     return S_OK;
   });
 }
@@ -71,9 +71,9 @@ HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
     ComPtr<IRasterFunction> function;
     {
       const std::lock_guard lock(m_mutex);
-      if (!m_idle.empty()) {
-        function = std::move(m_idle.back());
-        m_idle.pop_back();
+      if (!m_idleFunctions.empty()) {
+        function = std::move(m_idleFunctions.back());
+        m_idleFunctions.pop_back();
       }
     }
     if (!function) {
@@ -81,7 +81,7 @@ HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
       RETURN_IF_FAILED(function->Bind(m_arguments));
     }
     const std::lock_guard lock(m_mutex);
-    m_inUse.insert(function);
+    m_borrowedFunctions.insert(function);
     return CopyToOut(function, out);
   });
 }
@@ -90,7 +90,7 @@ HRESULT RasterFunctionTable::ReleaseFunction(IRasterFunction* function) {
   return Guard([&] {
     const std::lock_guard lock(m_mutex);
     // A cursor from before the last Init returns a function that is no longer valid.
-    if (m_inUse.erase(function)) m_idle.push_back(function);
+    if (m_borrowedFunctions.erase(function)) m_idleFunctions.push_back(function);
   });
 }
 
@@ -102,7 +102,7 @@ HRESULT RasterFunctionTable::put_WhereClause(const char16_t* clause) {
   return S_OK;
 }
 
-ComPtr<IQueryFilter> RasterFunctionTable::Restrict(IQueryFilter* filter) const {
+ComPtr<IQueryFilter> RasterFunctionTable::AddOwnWhereClause(IQueryFilter* filter) const {
   if (m_whereClause.empty()) return filter;
   QueryFilter::Terms terms = TermsOf(filter);
   terms.whereClause = CombineQueryExpression(m_whereClause, terms.whereClause);
@@ -116,33 +116,33 @@ HRESULT RasterFunctionTable::CreateRowBuffer(IRowValues** out) {
 
 // The query stays active in the function, so that hosts can continue with it.
 HRESULT RasterFunctionTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
-  if (!m_queries || !out) return SetOut(-1, out, S_FALSE);
+  if (!m_functionWithQueries || !out) return SetOut(-1, out, S_FALSE);
   *out = -1;
   return Guard([&] {
     const HeldLock lock(m_mutex);
-    const HRESULT begun = m_queries->BeginQuery(Restrict(filter), /*properties=*/nullptr);
-    return begun == S_OK ? m_queries->get_Count(out) : begun;
+    const HRESULT begun = m_functionWithQueries->BeginQuery(AddOwnWhereClause(filter), /*properties=*/nullptr);
+    return begun == S_OK ? m_functionWithQueries->get_Count(out) : begun;
   });
 }
 
-HRESULT RasterFunctionTable::ReadCopy(ComPtr<ITable>& out) {
+HRESULT RasterFunctionTable::GetCopyOfRows(ComPtr<ITable>& out) {
   const HeldLock lock(m_mutex);
-  if (!m_copy) {
+  if (!m_copyOfRows) {
     ComPtr<IRecordSet> records;
-    RETURN_IF_FAILED(m_queries->GetRecords(/*filter=*/nullptr, /*properties=*/nullptr, &records));
+    RETURN_IF_FAILED(m_functionWithQueries->GetRecords(/*filter=*/nullptr, /*properties=*/nullptr, &records));
     if (!records) return E_FAIL;
-    RETURN_IF_FAILED(records->get_Table(&m_copy));
+    RETURN_IF_FAILED(records->get_Table(&m_copyOfRows));
   }
-  out = m_copy;
+  out = m_copyOfRows;
   return S_OK;
 }
 
 HRESULT RasterFunctionTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    const ComPtr<IQueryFilter> restricted = Restrict(filter);
-    if (!m_readsCopy) return OpenFunctionCursor(this, restricted, recycling != VARIANT_FALSE, out);
+    const ComPtr<IQueryFilter> restricted = AddOwnWhereClause(filter);
+    if (!m_cursorsReadCopy) return OpenFunctionCursor(this, restricted, recycling != VARIANT_FALSE, out);
     ComPtr<ITable> copy;
-    RETURN_IF_FAILED(ReadCopy(copy));
+    RETURN_IF_FAILED(GetCopyOfRows(copy));
     return copy->Search(restricted, recycling, out);
   });
 }
@@ -150,12 +150,12 @@ HRESULT RasterFunctionTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling
 HRESULT RasterFunctionTable::Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
                                     ISelectedRows** out) {
   constexpr std::int32_t bySearch = 3;  // an option for selections: reads the rows with a cursor
-  if (!m_queries || option == bySearch) return Extended::Select(filter, type, option, workspace, out);
+  if (!m_functionWithQueries || option == bySearch) return Extended::Select(filter, type, option, workspace, out);
   return GuardOut(out, [&] {
     const HeldLock lock(m_mutex);
     ComPtr<IIdentifierSet> identifiers;
-    HRESULT result = m_queries->BeginQuery(Restrict(filter), /*properties=*/nullptr);
-    if (result == S_OK) result = m_queries->get_SelectedIdentifiers(&identifiers);
+    HRESULT result = m_functionWithQueries->BeginQuery(AddOwnWhereClause(filter), /*properties=*/nullptr);
+    if (result == S_OK) result = m_functionWithQueries->get_SelectedIdentifiers(&identifiers);
     return result == S_OK ? MakeSelection(this, identifiers, out) : result;
   });
 }
@@ -170,13 +170,13 @@ HRESULT RasterFunctionTable::get_Extent(IEnvelope** out) {
 }
 
 // The table is in a workspace of the same name, where it can be found as long as it exists.
-void RasterFunctionTable::JoinWorkspace() {
+void RasterFunctionTable::RegisterInWorkspace() {
   m_workspace = m_name.empty() ? nullptr : FindMemoryWorkspace(m_name);
   if (!m_workspace) m_workspace = MakeMemoryWorkspace(m_name);
   m_name = CallGetter(m_workspace, &IWorkspace::get_PathName).Text();
   m_workspace.Query<ITableRegistry>()->RegisterTable(m_name.c_str(), this);
 }
-void RasterFunctionTable::LeaveWorkspace() {
+void RasterFunctionTable::UnregisterFromWorkspace() {
   if (const auto registry = m_workspace.Query<ITableRegistry>()) registry->UnregisterTable(this);
   m_workspace = nullptr;
 }

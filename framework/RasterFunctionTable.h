@@ -61,25 +61,25 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   }
 
  private:
-  ComPtr<IQueryFilter> Restrict(IQueryFilter* filter) const;  // adds the table's own where clause
-  HRESULT ReadCopy(ComPtr<ITable>& out);
-  void JoinWorkspace();
-  void LeaveWorkspace();
+  ComPtr<IQueryFilter> AddOwnWhereClause(IQueryFilter* filter) const;
+  HRESULT GetCopyOfRows(ComPtr<ITable>& out);
+  void RegisterInWorkspace();
+  void UnregisterFromWorkspace();
 
   ComPtr<IRasterFunction> m_function;
   ComPtr<IUnknown> m_arguments;
   ComPtr<IPropertySet> m_properties;
   ComPtr<IRasterInfo3> m_info;
-  ComPtr<IVectorizationFunction2> m_queries;  // null for a function that processes one tile after the other
+  ComPtr<IVectorizationFunction2> m_functionWithQueries;  // null for a function that processes one tile after the other
   String m_whereClause;
   ComPtr<IWorkspace> m_workspace;
   ComPtr<IName> m_fullName;
 
   std::mutex m_mutex;
-  std::vector<ComPtr<IRasterFunction>> m_idle;  // bound functions that closed cursors have returned
-  std::set<IRasterFunction*> m_inUse;           // functions that cursors are using
-  bool m_readsCopy = false;                     // cursors read m_copy instead of running the function
-  ComPtr<ITable> m_copy;                        // all rows, created by the first cursor
+  std::vector<ComPtr<IRasterFunction>> m_idleFunctions;  // bound functions that closed cursors have returned
+  std::set<IRasterFunction*> m_borrowedFunctions;        // by cursors
+  bool m_cursorsReadCopy = false;                        // instead of running the function
+  ComPtr<ITable> m_copyOfRows;                           // created by the first cursor
 };
 
 // Opens a cursor over the rows that the filter selects.

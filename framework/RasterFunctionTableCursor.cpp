@@ -54,8 +54,8 @@ class TileCursor final : public FunctionCursor {
   RowFilter m_rowFilter;
   ComPtr<Raster> m_raster;  // a constant; only its cells matter, which may contain features
   std::int32_t m_tileWidth = 0, m_tileHeight = 0;
-  std::int32_t m_column = 0, m_row = 0;  // of the next tile's first pixel
-  ComPtr<ICursor> m_features;            // of the current tile
+  std::int32_t m_nextTileColumn = 0, m_nextTileRow = 0;  // its first pixel
+  ComPtr<ICursor> m_featuresOfTile;
 };
 
 std::int32_t TileSide(IPropertySet* properties, const char16_t* name) {
@@ -104,27 +104,27 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
 // Opens tiles from left to right, then down. S_FALSE after the last one.
 HRESULT TileCursor::OpenNextTile() {
   const Grid& grid = m_raster->view.grid;
-  if (grid.columns < 1 || m_row >= grid.rows) return S_FALSE;
-  const std::int32_t endColumn = m_column + std::min(m_tileWidth, grid.columns - m_column);
-  const std::int32_t endRow = m_row + std::min(m_tileHeight, grid.rows - m_row);
-  const PixelRectangle window{static_cast<double>(m_column), static_cast<double>(m_row), static_cast<double>(endColumn),
-                              static_cast<double>(endRow)};
+  if (grid.columns < 1 || m_nextTileRow >= grid.rows) return S_FALSE;
+  const std::int32_t endColumn = m_nextTileColumn + std::min(m_tileWidth, grid.columns - m_nextTileColumn);
+  const std::int32_t endRow = m_nextTileRow + std::min(m_tileHeight, grid.rows - m_nextTileRow);
+  const PixelRectangle window{static_cast<double>(m_nextTileColumn), static_cast<double>(m_nextTileRow),
+                              static_cast<double>(endColumn), static_cast<double>(endRow)};
   const bool isLastInRow = endColumn == grid.columns;
-  m_column = isLastInRow ? 0 : endColumn;
-  if (isLastInRow) m_row = endRow;
+  m_nextTileColumn = isLastInRow ? 0 : endColumn;
+  if (isLastInRow) m_nextTileRow = endRow;
   ComPtr<IRecordSet> records;
   RETURN_IF_FAILED(m_vectorizer->Vectorize(window, m_raster, &records));
-  return records ? records->get_Cursor(/*recycling=*/VARIANT_TRUE, &m_features) : S_OK;
+  return records ? records->get_Cursor(/*recycling=*/VARIANT_TRUE, &m_featuresOfTile) : S_OK;
 }
 
 HRESULT TileCursor::FindNext(Row& row) {
   while (true) {
     if (IsCancelled()) return E_CANCELLED;
     ComPtr<IRow> feature;
-    const HRESULT result = m_features ? m_features->Next(&feature) : S_FALSE;
+    const HRESULT result = m_featuresOfTile ? m_featuresOfTile->Next(&feature) : S_FALSE;
     if (Failed(result)) return result;
     if (result != S_OK) {
-      m_features = nullptr;
+      m_featuresOfTile = nullptr;
       if (const HRESULT tile = OpenNextTile(); tile != S_OK) return tile;
       continue;
     }

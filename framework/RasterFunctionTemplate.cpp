@@ -32,17 +32,17 @@ RasterFunctionTemplate::RasterFunctionTemplate() : Extended(about) {}
 // ---- the template
 
 HRESULT RasterFunctionTemplate::put_Function(IRasterFunction* function) {
-  m_value = nullptr;
+  m_nameOfResult = nullptr;
   m_function = function;
-  m_typeOfFunction.reset();
+  m_replacedTypeOfFunction.reset();
   return S_OK;
 }
 HRESULT RasterFunctionTemplate::put_Arguments(IUnknown* arguments) {
-  m_value = nullptr;
+  m_nameOfResult = nullptr;
   return SetMember(m_arguments, arguments);
 }
 HRESULT RasterFunctionTemplate::put_Properties(IPropertySet* properties) {
-  m_value = nullptr;
+  m_nameOfResult = nullptr;
   return SetMember(m_properties, properties);
 }
 
@@ -90,14 +90,14 @@ void RasterFunctionTemplate::PassOnPixelType() {
   rstPixelType requestedType = rstUnknown;
   BasicFunction::get_PixelType(&requestedType);
   if (requestedType != rstUnknown) {
-    if (!m_typeOfFunction) {
+    if (!m_replacedTypeOfFunction) {
       if (const auto function = m_function.Query<BasicFunction>()) function->ForgetChosenType();
-      m_function->get_PixelType(&m_typeOfFunction.emplace(rstUnknown));
+      m_function->get_PixelType(&m_replacedTypeOfFunction.emplace(rstUnknown));
     }
     m_function->put_PixelType(requestedType);
-  } else if (m_typeOfFunction) {
-    m_function->put_PixelType(*m_typeOfFunction);
-    m_typeOfFunction.reset();
+  } else if (m_replacedTypeOfFunction) {
+    m_function->put_PixelType(*m_replacedTypeOfFunction);
+    m_replacedTypeOfFunction.reset();
   }
 }
 
@@ -155,20 +155,20 @@ HRESULT RasterFunctionTemplate::get_Value(VARIANT* out) {
     const ComPtr<IStringArray> names = tovi::CallGetter(arguments, &IRasterFunctionArguments::get_Names);
     if (ElementsOf(names).size() == 1) arguments->GetValue(u"$$RasterValue", &wrapped);
     if (wrapped.vt == VT_UNKNOWN && wrapped.punkVal) m_arguments = wrapped.punkVal;
-    if (!m_value) {
+    if (!m_nameOfResult) {
       const auto name = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
       if (!name) return REGDB_E_CLASSNOTREG;
       RETURN_IF_FAILED(name->putref_Function(m_function));
       RETURN_IF_FAILED(name->putref_Arguments(m_arguments));
       RETURN_IF_FAILED(name->putref_Properties(m_properties));
-      m_value = name.Query<IUnknown>();
+      m_nameOfResult = name.Query<IUnknown>();
     }
-    return VariantCopy(out, Variant(m_value));
+    return VariantCopy(out, Variant(m_nameOfResult));
   });
 }
 
 HRESULT RasterFunctionTemplate::UpdateValue(IUnknown* source) {
-  m_value = nullptr;
+  m_nameOfResult = nullptr;
   if (m_isUpdating) return S_OK;
   m_isUpdating = true;
   const HRESULT result = Guard([&] { return ResolveTemplateArguments(m_arguments, source); });
@@ -247,7 +247,7 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, Copier* copier) {
     m_name = other->m_name;
     m_description = other->m_description;
     put_Function(function);
-    m_typeOfFunction = other->m_typeOfFunction;
+    m_replacedTypeOfFunction = other->m_replacedTypeOfFunction;
     put_Arguments(arguments);
     put_Properties(properties);
     other->get_FunctionType(&m_functionType);

@@ -115,11 +115,11 @@ class RasterFunctionTemplate final
   ComPtr<IPropertySet> m_properties;
   ComPtr<IStringArray> m_aliases;  // may contain the list of public variables instead (see PublicVariableList)
   String m_help, m_definition, m_group, m_tag, m_thumbnailEx, m_basePath;
-  std::int32_t m_functionType = 0;               // a toviFunctionType; 0 if it was not set
-  std::optional<rstPixelType> m_typeOfFunction;  // the function's own type, while it has that of the template
+  std::int32_t m_functionType = 0;                       // a toviFunctionType; 0 if it was not set
+  std::optional<rstPixelType> m_replacedTypeOfFunction;  // the function's own type, while it has that of the template
   Variant m_thumbnail;
-  ComPtr<IUnknown> m_value;   // the name of the template's result, until something changes
-  bool m_isUpdating = false;  // stops templates that contain each other
+  ComPtr<IUnknown> m_nameOfResult;  // until something changes
+  bool m_isUpdating = false;        // stops templates that contain each other
 };
 
 }  // namespace tovi

@@ -34,7 +34,7 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   HRESULT put_Value(const VARIANT& value) override {
     return Guard([&] {
       m_value = Normalised(value);
-      m_hasSourceRaster = false;
+      m_hasRasterOfLastBind = false;
     });
   }
   HRESULT UpdateValue(IUnknown* source) override;
@@ -78,8 +78,8 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   Variant m_value;
   ComPtr<IStringArray> m_aliases;
   VARIANT_BOOL m_isDataset = VARIANT_FALSE, m_isFixed = VARIANT_FALSE, m_isPublic = VARIANT_FALSE;
-  bool m_hasSourceRaster = false;  // the value is the raster of an earlier Bind, and the next one replaces it
-  bool m_isUpdating = false;       // stops variables that refer to each other
+  bool m_hasRasterOfLastBind = false;  // the value is the raster of an earlier Bind, and the next one replaces it
+  bool m_isUpdating = false;           // stops variables that refer to each other
 };
 
 HRESULT RasterFunctionVariable::UpdateValue(IUnknown* source) {
@@ -116,10 +116,10 @@ HRESULT RasterFunctionVariable::SetFromRaster(IUnknown* source) {
   const HRESULT nested = UpdateNestedVariables(source);  // S_FALSE if a variable in this one cannot take the raster
   const bool isRaster = Query<Raster>(source) || Query<BasicRasterDataset>(source) || Query<IName>(source);
   if (Failed(nested) || !isRaster) return nested;
-  const bool awaitsRaster = StandsForDataset() && (m_hasSourceRaster || IsNull(m_value));
+  const bool awaitsRaster = StandsForDataset() && (m_hasRasterOfLastBind || IsNull(m_value));
   if (awaitsRaster || nested == S_FALSE) {
     put_Value(Variant(source));
-    m_hasSourceRaster = true;
+    m_hasRasterOfLastBind = true;
   }
   return S_OK;
 }
@@ -144,13 +144,13 @@ HRESULT RasterFunctionVariable::Assign(IClone* source) {
     m_isDataset = other->m_isDataset;
     m_isFixed = other->m_isFixed;
     m_isPublic = other->m_isPublic;
-    m_hasSourceRaster = other->m_hasSourceRaster;
+    m_hasRasterOfLastBind = other->m_hasRasterOfLastBind;
   });
 }
 
 void RasterFunctionVariable::Persist(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
-  if (archive.reads) m_hasSourceRaster = false;
+  if (archive.reads) m_hasRasterOfLastBind = false;
   if (archive.reads && isStream) m_isPublic = notSet;
   archive(u"Name", m_name);
   if (isStream && archive.version < 2) return;
@@ -172,7 +172,7 @@ void RasterFunctionVariable::Persist(Archive& archive) {
 // JSON is stored as text, and open datasets as their names.
 void RasterFunctionVariable::PersistValue(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
-  Variant value = m_hasSourceRaster ? Variant() : m_value;  // the next Bind supplies a raster again
+  Variant value = m_hasRasterOfLastBind ? Variant() : m_value;  // the next Bind supplies a raster again
   if (!archive.reads) {
     value = ToMovablePath(value, StandsForDataset() ? PathsOf::Rasters : PathsOf::Anything, /*asText=*/!isStream);
     if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)

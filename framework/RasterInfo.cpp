@@ -177,12 +177,12 @@ HRESULT RasterInfo::RemoveStatisticsAndHistograms() {
 HRESULT RasterInfo::get_AttributeTable(IUnknown** out) {
   if (!out) return E_POINTER;
   ComPtr<ITable> stored;
-  if (!m_attributeTable && m_storedRows) RETURN_IF_FAILED(m_storedRows->get_Table(&stored));
+  if (!m_attributeTable && m_tableInDocument) RETURN_IF_FAILED(m_tableInDocument->get_Table(&stored));
   RETURN_IF_FAILED(CopyToOut(stored ? stored.Query<IUnknown>() : m_attributeTable, out));
   return *out ? S_OK : S_FALSE;
 }
 HRESULT RasterInfo::get_AttributeTableRowCount(std::int32_t* out) {
-  *out = m_storedRowCount;
+  *out = m_rowCountInDocument;
   const auto table = m_attributeTable.Query<ITable>();
   if (!table) return S_OK;
   std::int64_t count = 0;
@@ -234,7 +234,8 @@ HRESULT RasterInfo::ReplacePaths(IStringArray* old, IStringArray* replacements) 
   return transform ? transform->ReplacePaths(old, replacements) : S_OK;
 }
 
-HRESULT RasterInfo::PassToParts(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set) {
+HRESULT RasterInfo::PassToTransformAndStatistics(HRESULT (IPersistProperties::*operation)(IPropertySet*),
+                                                 IPropertySet* set) {
   if (!set) return E_INVALIDARG;
   if (const auto transform = m_transform.Query<IPersistProperties>())
     RETURN_IF_FAILED((transform.Get()->*operation)(set));

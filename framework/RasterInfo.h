@@ -58,8 +58,8 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT get_AttributeTable(IUnknown** out) override;
   HRESULT put_AttributeTable(IUnknown* table) override {
     m_attributeTable = table;
-    m_storedRows = nullptr;
-    m_storedRowCount = 0;
+    m_tableInDocument = nullptr;
+    m_rowCountInDocument = 0;
     return S_OK;
   }
   HRESULT get_Statistics(std::int32_t band, IRasterStatistics** out) override;
@@ -94,8 +94,12 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
   HRESULT GetPathsEx(IItemPathOptions*, IStringArray**) override { return E_NOTIMPL; }
 
-  HRESULT SaveProperties(IPropertySet* set) override { return PassToParts(&IPersistProperties::SaveProperties, set); }
-  HRESULT LoadProperties(IPropertySet* set) override { return PassToParts(&IPersistProperties::LoadProperties, set); }
+  HRESULT SaveProperties(IPropertySet* set) override {
+    return PassToTransformAndStatistics(&IPersistProperties::SaveProperties, set);
+  }
+  HRESULT LoadProperties(IPropertySet* set) override {
+    return PassToTransformAndStatistics(&IPersistProperties::LoadProperties, set);
+  }
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
@@ -109,7 +113,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
 
  private:
   // Calls the operation of the transform and of the statistics.
-  HRESULT PassToParts(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set);
+  HRESULT PassToTransformAndStatistics(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set);
   void CopyStorageProperties(const RasterView& view);
 
   void PersistStream(Archive& archive);
@@ -137,8 +141,8 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   std::int32_t m_pyramidResamplingType = -1, m_packetSize = 4, m_compressionQuality = 0;
   std::int32_t m_attributeTableRowLimit = 0;
   // The table as read from a document, which has only the first rows of a large one.
-  ComPtr<IRecordSet> m_storedRows;
-  std::int32_t m_storedRowCount = 0;
+  ComPtr<IRecordSet> m_tableInDocument;
+  std::int32_t m_rowCountInDocument = 0;
 };
 
 }  // namespace tovi

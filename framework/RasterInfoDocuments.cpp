@@ -85,7 +85,7 @@ void RasterInfo::PersistStream(Archive& archive) {
     archive(u"AttributeTableRowCount", rows);
     archive(u"AttributeTableRowLimit", m_attributeTableRowLimit);
     if (rows >= 1 && m_attributeTableRowLimit >= 1) {
-      ComPtr<IRecordSet> records = m_storedRows;
+      ComPtr<IRecordSet> records = m_tableInDocument;
       if (m_attributeTable && !archive.reads) {
         constexpr std::int32_t firstRows = 200;  // number of rows that are stored if the table exceeds the limit
         const auto fill = Create<IRecordSetFill>(CLSID_RecordSet);
@@ -94,9 +94,9 @@ void RasterInfo::PersistStream(Archive& archive) {
         records = fill.Query<IRecordSet>();
       }
       archive(u"AttributeTable", records);
-      if (archive.reads) m_storedRows = records;
+      if (archive.reads) m_tableInDocument = records;
     }
-    if (archive.reads) m_storedRowCount = rows;
+    if (archive.reads) m_rowCountInDocument = rows;
   }
 }
 

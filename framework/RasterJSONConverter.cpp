@@ -18,7 +18,7 @@ constexpr const char16_t* referenceId = u"_object_ref_id";
 // The maximum number of objects in a document, with all objects that it refers to. Because referenced objects can
 // contain references too, a short document could otherwise stand for more objects than fit into memory. Shared records,
 // like templates, count once, because documents contain them only once.
-constexpr std::uint64_t maximumSize = 1'000'000;
+constexpr std::uint64_t maximumObjects = 1'000'000;
 
 // Stops objects that contain themselves.
 constexpr int maximumDepth = 200;
@@ -74,8 +74,8 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   // Forgets the objects that were written or read. They can be referenced in the same document or, if the host uses a
   // dictionary, in all documents until it stops using it.
   void ClearReferences() {
-    m_written.clear();
-    m_read.clear();
+    m_writtenObjects.clear();
+    m_readObjects.clear();
     m_lastId = 0;
   }
   HRESULT WriteByKind(IUnknown* object, ComPtr<IUnknown>& out);
@@ -104,13 +104,13 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
     ComPtr<IJSONObject> json;
     std::int32_t id = 0;  // 0 until something refers to it
   };
-  std::unordered_map<IUnknown*, WrittenObject> m_written;
+  std::unordered_map<IUnknown*, WrittenObject> m_writtenObjects;
   struct KnownObject {
     ComPtr<IUnknown> object;
     std::uint64_t size;
   };
-  std::unordered_map<std::int32_t, KnownObject> m_read;
-  std::uint64_t m_size = 0;  // of the document so far, including everything that it refers to
+  std::unordered_map<std::int32_t, KnownObject> m_readObjects;
+  std::uint64_t m_objectCount = 0;  // of the document so far, including everything that it refers to
 };
 
 HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
@@ -125,7 +125,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
       written.id = ++m_lastId;
       return written.json->AddValue(objectId, Variant(written.id));
     };
-    if (const auto earlier = m_written.find(identity); earlier != m_written.end()) {
+    if (const auto earlier = m_writtenObjects.find(identity); earlier != m_writtenObjects.end()) {
       const ComPtr<IJSONObjectEx> reference = MakeJSONObject();
       RETURN_IF_FAILED(assignId(earlier->second));
       RETURN_IF_FAILED(reference->AddValue(referenceId, Variant(earlier->second.id)));
@@ -137,7 +137,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     const auto json = written.Query<IJSONObject>();
     const bool canBeReferred = json && !Query<IJSONObject>(object);
     if (canBeReferred && (m_usesDictionary || Query<IWrittenOncePerDocument>(object))) {
-      WrittenObject& known = m_written[identity] = {identity, json};
+      WrittenObject& known = m_writtenObjects[identity] = {identity, json};
       if (m_usesDictionary) RETURN_IF_FAILED(assignId(known));
     }
     return CopyToOut(written, out);
@@ -209,21 +209,21 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
   return GuardOut(out, [&]() -> HRESULT {
     const DepthCounter nesting(m_depth);
     if (m_depth > maximumDepth) return RefuseDepth();
-    if (m_depth == 1) m_size = 0;
+    if (m_depth == 1) m_objectCount = 0;
     if (m_depth == 1 && !m_usesDictionary) ClearReferences();
-    const std::uint64_t before = m_size++;
+    const std::uint64_t before = m_objectCount++;
     const auto object = Query<IJSONObject>(json);
     std::int32_t id = 0;
     if (TryGet(object.Get(), referenceId, id)) {
-      if (const auto known = m_read.find(id); known != m_read.end()) {
-        m_size += known->second.size;
-        return m_size > maximumSize ? E_FAIL : CopyToOut(known->second.object, out);
+      if (const auto known = m_readObjects.find(id); known != m_readObjects.end()) {
+        m_objectCount += known->second.size;
+        return m_objectCount > maximumObjects ? E_FAIL : CopyToOut(known->second.object, out);
       }
     }
     ComPtr<IUnknown> read;
     const HRESULT result = ReadByType(json, String(View(typeName)), read);
     if (Succeeded(result) && TryGet(object.Get(), objectId, id))
-      m_read[id] = {read, read.Query<IWrittenOncePerDocument>() ? 1 : m_size - before};
+      m_readObjects[id] = {read, read.Query<IWrittenOncePerDocument>() ? 1 : m_objectCount - before};
     CopyToOut(read, out);
     return result;
   });

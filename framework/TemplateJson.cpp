@@ -164,16 +164,17 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
 
   ComPtr<IJSONObject> members;
   TryGet(json, u"rasterFunctionArguments", members);
-  const bool hasClass = arguments != nullptr;
-  if (!hasClass) arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
+  const bool hasArgumentsClass = arguments != nullptr;
+  if (!hasArgumentsClass) arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
   bool blocksModules = false;
   GetBoolProperty(m_properties, c_name_BlockUntrustedModules, blocksModules);
   std::optional<HomeModulesOnly> whileReading;  // because Python functions already load their modules here
   if (blocksModules) whileReading.emplace();
-  const HRESULT result = hasClass || isTemplate ? ReadArguments(members, variable, isTemplate, mapper, *arguments)
-                                                : WrapRaster(members, variable, mapper, *arguments);
+  const HRESULT result = hasArgumentsClass || isTemplate
+                             ? ReadArguments(members, variable, isTemplate, mapper, *arguments)
+                             : WrapRaster(members, variable, mapper, *arguments);
   if (result != S_OK) return result;
-  if (!hasClass && !isTemplate) RETURN_IF_FAILED(ReadPlainArguments(function, members, mapper, *arguments));
+  if (!hasArgumentsClass && !isTemplate) RETURN_IF_FAILED(ReadPlainArguments(function, members, mapper, *arguments));
   RETURN_IF_FAILED(RaiseFunctionType(arguments, m_functionType));
   if (blocksModules) RETURN_IF_FAILED(BlockUntrustedModules(arguments));
 
