@@ -34,12 +34,12 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   HRESULT put_Duration(double value) override { return SetMember(m_duration, value); }
   HRESULT GetMinMaxValues(IDoubleArray** starts, IDoubleArray** ends) override {
     if (!starts || !ends) return E_POINTER;
-    CopyToOut(m_starts, starts);
-    return CopyToOut(m_ends, ends);
+    CopyToOut(m_intervalStarts, starts);
+    return CopyToOut(m_intervalEnds, ends);
   }
   HRESULT SetMinMaxValues(IDoubleArray* starts, IDoubleArray* ends) override {
-    m_starts = starts;
-    m_ends = ends;
+    m_intervalStarts = starts;
+    m_intervalEnds = ends;
     return S_OK;
   }
   HRESULT AggregateMultidimensionalInfo(IMultidimensionalInfo* source, IMultidimensionalInfo** out) override {
@@ -61,8 +61,8 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
 
  private:
   void PersistLists(Archive& archive) {
-    archive(u"MinValues", m_starts, c_xml_type_ArrayOfDouble);
-    archive(u"MaxValues", m_ends, c_xml_type_ArrayOfDouble);
+    archive(u"MinValues", m_intervalStarts, c_xml_type_ArrayOfDouble);
+    archive(u"MaxValues", m_intervalEnds, c_xml_type_ArrayOfDouble);
   }
   void ReadJSON(Archive& archive);
   enum class Side { First, Last };
@@ -73,7 +73,7 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   String m_fault;  // an error message about the document that was read; empty if it is valid
   toviTimeUnits m_units = toviTimeUnknown;
   double m_interval = 0, m_minimum = unsetBound, m_maximum = unsetBound, m_duration = -1;
-  ComPtr<IDoubleArray> m_starts, m_ends;
+  ComPtr<IDoubleArray> m_intervalStarts, m_intervalEnds;
 };
 
 void AggregationDefinition::Persist(Archive& archive) {
@@ -95,7 +95,7 @@ void AggregationDefinition::Persist(Archive& archive) {
     archive(u"Duration", m_duration);
   }
   if (archive.reads || !std::isnan(m_maximum)) archive(u"Maximum", m_maximum);
-  if (archive.reads || m_starts) PersistLists(archive);
+  if (archive.reads || m_intervalStarts) PersistLists(archive);
 }
 
 // Dates may be texts, or whole numbers like 2020 and 20200131. As the last bound, 2020 means the end of that year.
@@ -143,8 +143,8 @@ void AggregationDefinition::ReadJSON(Archive& archive) {
   readBound(u"Minimum", Side::First, m_minimum);
   readBound(u"Maximum", Side::Last, m_maximum);
   archive(u"Duration", m_duration);
-  m_starts = ReadBounds(archive.json, u"minValues", Side::First);
-  m_ends = ReadBounds(archive.json, u"maxValues", Side::Last);
+  m_intervalStarts = ReadBounds(archive.json, u"minValues", Side::First);
+  m_intervalEnds = ReadBounds(archive.json, u"maxValues", Side::Last);
 }
 
 const ObjectMapEntry entry({CLSID_AggregationDefinition, u"AggregationDefinition",

@@ -95,7 +95,7 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
     ChainError(result, {}, {}, message);
     return binding.Refuse(Args::BandIndexes, result, u"Unable to parse expression.");
   }
-  RETURN_IF_FAILED(finder.CheckFound(Args::BandIndexes));
+  RETURN_IF_FAILED(finder.CheckFoundWavelengths(Args::BandIndexes));
   WarnOfOffsets(binding, /*divides=*/text.find(u'/') != TextView::npos,
                 std::array{m_input.raster->WithBands(m_expression->Bands())});
   return Describe(binding, m_expression->Bands(), /*outputBands=*/1, rstF32);
@@ -138,7 +138,7 @@ HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number,
     ChainError(result, {}, {}, message);
     return binding.Refuse(Args::BandIndexes, result);
   }
-  RETURN_IF_FAILED(finder.CheckFound(Args::BandIndexes));
+  RETURN_IF_FAILED(finder.CheckFoundWavelengths(Args::BandIndexes));
   // A chain with a method from a later version can be loaded, but returns no pixels.
   if (!m_index) return Describe(binding, /*bands=*/{}, /*outputBands=*/1, rstF32);
   RETURN_IF_FAILED(ReadList(binding, items, bands));
@@ -168,7 +168,7 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
                                          std::int32_t outputBands, rstPixelType type) {
   if (!bands.empty()) m_input.raster = m_input.raster->WithBands(bands);
   if (m_expression && !bands.empty()) m_input.raster->view.pixelType = rstF32;
-  if (m_index) RETURN_IF_FAILED(UnpackInput(binding, m_index->formula.numbers, outputBands, m_input));
+  if (m_index) RETURN_IF_FAILED(UnpackInput(binding, m_index->formula.neededValues, outputBands, m_input));
   if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity,
@@ -184,7 +184,7 @@ HRESULT BandArithmeticFunction::Read(const Request& request, PixelBlock& out) co
     return ChainError(E_FAIL, {}, {}, u"The expression has no band. Write the fourth band as B4.");
   if (!m_expression && !m_index) return ChainError(E_NOTIMPL, {}, {}, u"There is no such method.");
   if (m_expression) return m_expression->Evaluate(m_input, request, out);
-  if (!m_index->Computes(m_input.PixelType(), out.Type()))
+  if (!m_index->SupportsTypes(m_input.PixelType(), out.Type()))
     return ChainError(E_NOTIMPL, {}, {}, u"The method does not compute pixels of this type.");
   return m_index->formula.compute(m_input, request, out, m_constants);
 }

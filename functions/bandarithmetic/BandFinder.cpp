@@ -16,35 +16,36 @@ String BandFinder::MissingBandMessage(TextView word) const {
                       JoinNames(LabelsOfBands(m_raster)));
 }
 
-const std::vector<BandFinder::Band>& BandFinder::Bands() {
-  if (m_bands) return *m_bands;
-  m_bands.emplace();
+const std::vector<BandFinder::Band>& BandFinder::BandsWithWavelength() {
+  if (m_bandsWithWavelength) return *m_bandsWithWavelength;
+  m_bandsWithWavelength.emplace();
   std::int32_t index = 0;
   for (const BandSpectrum& spectrum : SpectraOfBands(m_raster)) {
-    if (spectrum.Middle() && !IsBadBand(m_raster, index)) m_bands->push_back({index, spectrum});
+    if (spectrum.Middle() && !IsBadBand(m_raster, index)) m_bandsWithWavelength->push_back({index, spectrum});
     ++index;
   }
-  return *m_bands;
+  return *m_bandsWithWavelength;
 }
 
 std::int32_t BandFinder::FindByWavelength(double nanometres) {
   const std::int32_t band = FindBand(nanometres);
   if (band == noBand) return noBand;
-  m_wavelengths.push_back(nanometres);
-  m_found.push_back(band);
+  m_requestedWavelengths.push_back(nanometres);
+  m_bandsOfWavelengths.push_back(band);
   return band;
 }
 
-HRESULT BandFinder::CheckFound(const char16_t* argument) const {
-  return m_found.empty() ? S_OK
-                         : CheckFoundBands(m_binding, argument, m_raster, {.wavelengths = m_wavelengths}, m_found);
+HRESULT BandFinder::CheckFoundWavelengths(const char16_t* argument) const {
+  return m_bandsOfWavelengths.empty() ? S_OK
+                                      : CheckFoundBands(m_binding, argument, m_raster,
+                                                        {.wavelengths = m_requestedWavelengths}, m_bandsOfWavelengths);
 }
 
 // Returns the band with exactly this centre, else one whose range contains the wavelength, else the nearest one. If
 // several ranges contain it, returns the first one if the bands are in ascending order, otherwise the one with the
 // nearest centre.
 std::int32_t BandFinder::FindBand(double nanometres) {
-  const std::vector<Band>& bands = Bands();
+  const std::vector<Band>& bands = BandsWithWavelength();
   if (!(nanometres > 0) || bands.empty()) return noBand;
   for (const Band& band : bands)
     if (band.spectrum.centre == nanometres) return band.index;

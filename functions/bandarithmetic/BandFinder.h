@@ -16,11 +16,11 @@ class BandFinder {
   String MissingBandMessage(TextView word) const;  // like "There is no band NIR, only 1 (Red) and 2 (Green)"
 
   // Whether wavelengths are known for some of the bands that are not bad.
-  bool HasWavelengths() { return !Bands().empty(); }
+  bool HasWavelengths() { return !BandsWithWavelength().empty(); }
   // Returns the index of the band that matches the wavelength best; noBand if there is none. Ignores bad bands.
   std::int32_t FindByWavelength(double nanometres);
   // Warns about requested wavelengths that no band has. Fails if FindByWavelength has found one band for two of them.
-  HRESULT CheckFound(const char16_t* argument) const;
+  HRESULT CheckFoundWavelengths(const char16_t* argument) const;
 
  private:
   struct Band {
@@ -28,14 +28,14 @@ class BandFinder {
     BandSpectrum spectrum;
     double Middle() const { return spectrum.Middle().value_or(0); }
   };
-  const std::vector<Band>& Bands();
+  const std::vector<Band>& BandsWithWavelength();
   std::int32_t FindBand(double nanometres);
 
   const Binding& m_binding;
   const Raster& m_raster;
-  std::optional<std::vector<Band>> m_bands;  // bands with a known wavelength that are not marked as bad
-  std::vector<double> m_wavelengths;         // the requested wavelengths
-  std::vector<std::int32_t> m_found;         // the band that was found for each of them
+  std::optional<std::vector<Band>> m_bandsWithWavelength;  // except for bad bands
+  std::vector<double> m_requestedWavelengths;
+  std::vector<std::int32_t> m_bandsOfWavelengths;  // the band that was found for each of them
 };
 
 }  // namespace tovi

@@ -77,7 +77,7 @@ class Expression::Parser {
     m_pending.pop_back();
   }
   void Add(const Step& step) {
-    if (step.kind <= Step::Band) m_out.m_depth = std::max(m_out.m_depth, ++m_operands);
+    if (step.kind <= Step::Band) m_out.m_stackDepth = std::max(m_out.m_stackDepth, ++m_operands);
     else if (step.kind != Step::Negate) --m_operands;
     m_out.m_steps.push_back(step);
   }
@@ -203,7 +203,7 @@ HRESULT Expression::Evaluate(const Input& input, const Request& request, PixelBl
   const rstPixelType type = out.Type();
   if (!IsFloating(type) && type > rstU8 && type != rstU16 && type != rstS16) return E_NOTIMPL;
   return MapRunsAcrossBands<float>(input, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
-    const auto stack = std::make_unique_for_overwrite<float[]>(m_depth * static_cast<std::size_t>(run.count));
+    const auto stack = std::make_unique_for_overwrite<float[]>(m_stackDepth * static_cast<std::size_t>(run.count));
     const float* const values = stack.get();
     EvaluateRun(run, stack.get());
     // Unsigned integers are truncated after 0.5 is added, and signed ones are rounded down, both in single precision.

@@ -32,7 +32,7 @@ class Expression {
 
   std::vector<Step> m_steps;
   std::vector<std::int32_t> m_bands;
-  std::size_t m_depth = 0;  // of the stack
+  std::size_t m_stackDepth = 0;
 };
 
 }  // namespace tovi

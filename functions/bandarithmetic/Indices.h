@@ -17,7 +17,7 @@ struct IndexFormula {
   std::int32_t bands = 0;                    // number of bands that it reads
   std::int32_t parameters = 0;               // number of constants that must follow them in the list
   bool takesFraction = false;                // whether the first constant must be between 0 and 1
-  Formula numbers = Formula::NeedsUnpacked;  // the kind of values that it needs
+  Formula neededValues = Formula::NeedsUnpacked;  // the kind of values that it needs
   // Computes a block of the output from bands 0, 1, … of the input.
   HRESULT (*compute)(const Input& input, const Request& request, PixelBlock& out, Constants constants) = nullptr;
 };
@@ -25,8 +25,8 @@ inline constexpr bool takesFraction = true;
 
 // Creates the read function of a formula: compute(constants, a, b, …).
 template <std::int32_t bands, std::int32_t parameters = 0, bool hasFraction = false, class Compute>
-constexpr IndexFormula FormulaOf(Compute, Formula numbers = Formula::NeedsUnpacked) {
-  return {bands, parameters, hasFraction, numbers,
+constexpr IndexFormula FormulaOf(Compute, Formula neededValues = Formula::NeedsUnpacked) {
+  return {bands, parameters, hasFraction, neededValues,
           [](const Input& input, const Request& request, PixelBlock& out, Constants constants) {
             return MapBands<bands>(input, request, out, Store::RoundWrap,
                                    [constants](auto... values) { return Compute()(constants, values...); });
@@ -144,7 +144,7 @@ struct BandIndex : Choice {
   std::int32_t outputBands = 1;
 
   constexpr TextView Bands() const { return TextView(help).substr(0, TextView(help).find(u';')); }
-  bool Computes(rstPixelType from, rstPixelType to) const {
+  bool SupportsTypes(rstPixelType from, rstPixelType to) const {
     const auto isSupported = [](rstPixelType type) { return IsReal(type) && type != rstS8; };
     return isSupported(from) && isSupported(to) && (supports32Bits || (to != rstU32 && to != rstS32));
   }

@@ -131,30 +131,31 @@ class ExcludedAreaFunction final : public RasterFunction {
     if (bits < 1 || std::isinf(maximum)) return binding.Refuse(Args::PixelBitDepth, E_INVALIDARG);
 
     m_isGrey = m_input.BandCount() == (FindOpacity(*m_input.raster) == noBand ? 1 : 2);  // one band besides opacity
-    m_maximum = maximum;
-    m_percentiles = {Args::LowHistogramThreshold(binding), Args::HighHistogramThreshold(binding)};
-    const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
-    if (!byHistogram) m_colours = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
+    m_maximumValue = maximum;
+    m_validPercentiles = {Args::LowHistogramThreshold(binding), Args::HighHistogramThreshold(binding)};
+    const bool byHistogram = m_validPercentiles.low >= 0 && m_validPercentiles.high >= 0;
+    if (!byHistogram) m_colourLimits = ColourLimitsOf(binding, maximum, PixelPrecision(*m_input.raster));
     return binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
                                       .pixelDecision = PixelDecision::Validity,
                                       .onlyRequestedBands = byHistogram});  // colour limits need all three bands
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (!m_colours && m_percentiles.low == 0 && m_percentiles.high == 100) return m_input.Read(request, out);
+    if (!m_colourLimits && m_validPercentiles.low == 0 && m_validPercentiles.high == 100)
+      return m_input.Read(request, out);
     if (!IsReal(m_input.PixelType())) {
       out.Clear();
       return S_OK;
     }
     return ReadMasked(m_input, request, out, [&](PixelBlock& pixels) {
-      return m_colours ? ApplyColourLimits(request, pixels) : ApplyPercentiles(request, pixels);
+      return m_colourLimits ? ApplyColourLimits(request, pixels) : ApplyPercentiles(request, pixels);
     });
   }
 
  private:
   // Finds the range of valid values for each band, from the stored histogram if there is one, else from a sample.
   HRESULT FindValidRanges(const Input& slice, std::vector<PixelRange>& out) const {
-    const Tails tails{m_percentiles.low, 100 - m_percentiles.high};
+    const Tails tails{m_validPercentiles.low, 100 - m_validPercentiles.high};
     std::vector<BandSummary> sampled;
     for (std::int32_t band = 0; band < slice.BandCount(); ++band) {
       BandHistogram histogram;
@@ -162,7 +163,7 @@ class ExcludedAreaFunction final : public RasterFunction {
         if (sampled.empty()) RETURN_IF_FAILED(SummarizeSample(slice, tails, sampled));
         histogram = std::move(sampled[static_cast<std::size_t>(band)].histogram);
       }
-      out.push_back(RangeBetweenPercentiles(histogram, m_percentiles, m_maximum));
+      out.push_back(RangeBetweenPercentiles(histogram, m_validPercentiles, m_maximumValue));
     }
     return S_OK;
   }
@@ -180,7 +181,7 @@ class ExcludedAreaFunction final : public RasterFunction {
 
   HRESULT ApplyColourLimits(const Request& request, PixelBlock& pixels) const {
     if (m_isGrey) {
-      MaskOutsideOf(pixels, 0, {m_colours->black, m_colours->white});
+      MaskOutsideOf(pixels, 0, {m_colourLimits->black, m_colourLimits->white});
       if (pixels.Bands() > 1) pixels.Mask(1).Intersect(pixels.Mask(0));  // opacity
       return S_OK;
     }
@@ -197,16 +198,16 @@ class ExcludedAreaFunction final : public RasterFunction {
   HRESULT FindAllowedPixels(const Request& request, const PixelBlock& pixels, PixelBlock& allowed) const {
     const auto colours = PixelBlock::Create(pixels.Width(), pixels.Height(), 3, pixels.Type());
     RETURN_IF_FAILED(Convert(pixels, *colours, std::array{0, 1, std::min(2, pixels.Bands() - 1)}));
-    return MapBands<3, T>(*colours, request, allowed, Store::TruncateWrap, [limits = *m_colours](T r, T g, T b) {
+    return MapBands<3, T>(*colours, request, allowed, Store::TruncateWrap, [limits = *m_colourLimits](T r, T g, T b) {
       return ValidIf(limits.template Allow<T, isInteger>(r, g, b), T{0});
     });
   }
 
   Input m_input;
   bool m_isGrey = false;
-  double m_maximum = 255;
-  std::optional<ColourLimits> m_colours;
-  PixelRange m_percentiles{};  // values outside are NoData, unless there are colour limits
+  double m_maximumValue = 255;
+  std::optional<ColourLimits> m_colourLimits;
+  PixelRange m_validPercentiles{};  // values outside are NoData, unless there are colour limits
   LazyBySlice<std::vector<PixelRange>> m_validRanges;
 };
 

@@ -68,7 +68,7 @@ class GCS360Function final : public RasterFunction {
     if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2 - 1)  // because their number is doubled below
       return binding.Refuse(Args::Raster, E_CELL_SIZE);
 
-    m_world = grid.extent;
+    m_inputExtent = grid.extent;
     const std::int32_t halfTurn = (grid.columns + 1) / 2;  // whole cells, so that no cell is moved
     const double margin = halfTurn * grid.CellWidth();
     grid.extent.xmin -= margin;
@@ -80,11 +80,11 @@ class GCS360Function final : public RasterFunction {
   // The columns to the west of the original extent, inside it, and to its east are read separately.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (!request.reader) return E_INVALIDARG;
-    const std::int32_t west = ColumnsBefore(m_world.xmin, request, out),
-                       east = ColumnsBefore(m_world.xmax, request, out);
-    RETURN_IF_FAILED(ReadPiece(request, 0, west, m_world.Width(), out));
-    RETURN_IF_FAILED(ReadPiece(request, west, east, 0, out));
-    RETURN_IF_FAILED(ReadPiece(request, east, out.Width(), -m_world.Width(), out));
+    const std::int32_t west = ColumnsBefore(m_inputExtent.xmin, request, out),
+                       east = ColumnsBefore(m_inputExtent.xmax, request, out);
+    RETURN_IF_FAILED(ReadShiftedColumns(request, 0, west, m_inputExtent.Width(), out));
+    RETURN_IF_FAILED(ReadShiftedColumns(request, west, east, 0, out));
+    RETURN_IF_FAILED(ReadShiftedColumns(request, east, out.Width(), -m_inputExtent.Width(), out));
     FillEdgeRows(request, out);
     return S_OK;
   }
@@ -98,7 +98,8 @@ class GCS360Function final : public RasterFunction {
   }
 
   // Fills some columns of the block with the pixels that are `shift` further east.
-  HRESULT ReadPiece(const Request& request, std::int32_t first, std::int32_t end, double shift, PixelBlock& out) const {
+  HRESULT ReadShiftedColumns(const Request& request, std::int32_t first, std::int32_t end, double shift,
+                             PixelBlock& out) const {
     if (first >= end) return S_OK;
     const ComPtr<Raster> reader = request.reader->Copy();
     Grid& grid = reader->view.grid;
@@ -114,7 +115,7 @@ class GCS360Function final : public RasterFunction {
   }
 
   Input m_input;
-  WKSEnvelope m_world;  // the input's extent, in the output's coordinates
+  WKSEnvelope m_inputExtent;  // in the output's coordinates
 };
 
 constexpr FunctionClass about{

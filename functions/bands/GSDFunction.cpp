@@ -82,12 +82,12 @@ class GSDFunction final : public RasterFunction {
       RETURN_IF_FAILED(PlaceOnTerrain(binding, native, view));
     m_transform = view.transform;
     m_reference = MapReferenceOf(m_transform);
-    m_isSmooth = !MovesPixels(m_transform);
+    m_lengthsChangeSmoothly = !MovesPixels(m_transform);
     m_grid = view.grid;
     m_geodesic.emplace(m_reference);
     m_isGeodetic = Args::Geodetic(binding);
 
-    m_resemblesImage = image.BandCount() == 2 && image.PixelType() == rstF64;
+    m_hasLayoutOfImage = image.BandCount() == 2 && image.PixelType() == rstF64;
     binding.NameBands({u"dx", u"dy"});
     return binding.Describe(image, {.values = ResultValues::NewQuantity,
                                     .cells = Cells::OfReaderOnAnyMap,
@@ -114,7 +114,7 @@ class GSDFunction final : public RasterFunction {
     });
   }
 
-  bool ResemblesImage() const { return m_resemblesImage; }
+  bool HasLayoutOfImage() const { return m_hasLayoutOfImage; }
 
   // Computes the two lengths of the pixel around each point; NaN if they are undefined. The points are in `reference`.
   HRESULT ComputeGSD(Points centres, ISpatialReference* reference, bool isGeodetic, std::span<double> dx,
@@ -172,7 +172,7 @@ class GSDFunction final : public RasterFunction {
                        end = std::min(request.column + out.Width() - firstOfPart, width);
     if (start >= end) return;
     constexpr std::int64_t fewestToInterpolate = 4 * std::int64_t{std::size(positions)};
-    const bool measuresAll = !m_isSmooth || width < fewestToInterpolate;
+    const bool measuresAll = !m_lengthsChangeSmoothly || width < fewestToInterpolate;
     const Request wholeRow{0, request.row, request.reader, request.grid};
     Points centres;
     const auto add = [&](double position) {
@@ -210,8 +210,8 @@ class GSDFunction final : public RasterFunction {
   std::optional<GeodesicDistance> m_geodesic;
   PointPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
-  bool m_isSmooth = false;        // the position of a pixel only depends on the map projection
-  bool m_resemblesImage = false;  // whether the output has the image's number of bands and pixel type
+  bool m_lengthsChangeSmoothly = false;  // because the position of a pixel only depends on the map projection
+  bool m_hasLayoutOfImage = false;       // the same number of bands and pixel type
 };
 
 class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRasterFunction> {
@@ -234,7 +234,7 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
   void* Find(const GUID& requested) noexcept override {
     if (requested != ILeafRasterFunction::iid) return FunctionObject::Find(requested);
     const auto bound = Bound();
-    return bound && bound->ResemblesImage() ? nullptr : FunctionObject::Find(requested);
+    return bound && bound->HasLayoutOfImage() ? nullptr : FunctionObject::Find(requested);
   }
 };
 

@@ -22,12 +22,12 @@ class PanSharpenGramSchmidtFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     // Estimated weights are stored in the arguments, so that a saved chain always returns the same pixels.
-    m_sharpener.onWeights = [arguments =
-                                 binding.Typed<IPanSharpenGramSchmidtFunctionArguments>()](const auto& weights) {
-      static std::mutex mutex;  // several functions may be bound with the same arguments
-      const std::lock_guard lock(mutex);
-      arguments->put_Weights(MakeDoubleArray(weights));
-    };
+    m_sharpener.onWeightsEstimated =
+        [arguments = binding.Typed<IPanSharpenGramSchmidtFunctionArguments>()](const auto& weights) {
+          static std::mutex mutex;  // several functions may be bound with the same arguments
+          const std::lock_guard lock(mutex);
+          arguments->put_Weights(MakeDoubleArray(weights));
+        };
     return m_sharpener.Bind(binding, toviPansharpeningGramSchmidt, /*codeForTooFewBands=*/E_NOTIMPL);
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_sharpener.Read(request, out); }

@@ -87,14 +87,14 @@ HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT
   for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan})
     if (input->raster && !IsReal(input->PixelType())) return binding.Refuse(input->argument, E_PIXEL_TYPE);
   RETURN_IF_FAILED(m_inputs.Describe(binding));
-  m_darkness = FindDarkValue(*m_inputs.colour.raster);
+  m_valueOfZeroReflectance = FindDarkValue(*m_inputs.colour.raster);
   RETURN_IF_FAILED(ReadWeights(binding));
-  ChooseLargestCell(binding);
+  ChooseLargestSharpenedCell(binding);
 
   // Most scenes use 0 as NoData, so integer results must not be 0.
   const rstPixelType pixelType = m_inputs.colour.PixelType();
-  m_range = QueryMinMax(pixelType);
-  if (m_type == toviPansharpeningGramSchmidt && IsInteger(pixelType)) m_range.low = 1;
+  m_resultRange = QueryMinMax(pixelType);
+  if (m_type == toviPansharpeningGramSchmidt && IsInteger(pixelType)) m_resultRange.low = 1;
 
   for (Input* input : {&m_inputs.colour, &m_inputs.infrared})
     if (input->raster) input->raster->view.pixelType = TypeWithFractions(input->PixelType());
@@ -127,14 +127,15 @@ HRESULT Pansharpener::ReadWeights(const Binding& binding) {
 
 // Readers with larger cells get the original colours. But if both images have nearly the same cell size, they are
 // always combined, because sharpening is then used to change the colours, and not to add detail.
-void Pansharpener::ChooseLargestCell(const Binding& binding) {
+void Pansharpener::ChooseLargestSharpenedCell(const Binding& binding) {
   const Grid &pan = m_inputs.pan.raster->view.grid, &colour = m_inputs.colour.raster->view.grid;
   if (m_type == toviPansharpeningWeightedRatio || std::abs(1 - CountCells(colour, pan)) < 0.01) return;
   const double cell = std::min(colour.CellWidth(), colour.CellHeight());
-  m_largestCell = PansharpeningFunctionArguments::MaximumPansharpeningCellsize.IfGiven(binding).value_or(cell) / cell;
+  m_largestSharpenedCell =
+      PansharpeningFunctionArguments::MaximumPansharpeningCellsize.IfGiven(binding).value_or(cell) / cell;
 }
 
-HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {
+HRESULT Pansharpener::SampleDistribution(const Request& request, Distribution& out) const {
   const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request),
               infrared = m_inputs.infrared.SliceOf(request);
   const double panCells = CountCells(pan.raster->view.grid, colour.raster->view.grid);
@@ -184,13 +185,13 @@ HRESULT Pansharpener::ComputeModel(const Request& request, PanSharpenGramSchmidt
   model = PanSharpenGramSchmidt(m_weights);
   if (!m_weights.empty() && m_type != toviPansharpeningGramSchmidt) return S_OK;
   Distribution images;
-  const HRESULT result = Sample(request, images);
+  const HRESULT result = SampleDistribution(request, images);
   if (Failed(result)) return ChainError(result, {}, m_inputs.pan.argument, u"The images cannot be compared.");
   std::vector<double> weights = m_weights;
   if (weights.empty()) {
     weights = EstimateWeights(images);
     const bool hasSlices = m_inputs.pan.raster->Slices() || m_inputs.colour.raster->Slices();
-    if (onWeights && !hasSlices) onWeights(weights);
+    if (onWeightsEstimated && !hasSlices) onWeightsEstimated(weights);
   }
   model = PanSharpenGramSchmidt(std::move(weights), images);
   return S_OK;
@@ -199,7 +200,8 @@ HRESULT Pansharpener::ComputeModel(const Request& request, PanSharpenGramSchmidt
 HRESULT Pansharpener::Read(const Request& hostRequest, PixelBlock& out) const {
   const Request request = m_inputs.WithReader(hostRequest);
   constexpr double tolerance = 1 + 1e-6;  // for cells that only differ by rounding
-  if (m_largestCell > 0 && CountCells(m_inputs.colour.raster->view.grid, request.grid) > m_largestCell * tolerance)
+  if (m_largestSharpenedCell > 0 &&
+      CountCells(m_inputs.colour.raster->view.grid, request.grid) > m_largestSharpenedCell * tolerance)
     return m_inputs.colour.Read(request, out);
 
   const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request),
@@ -213,14 +215,14 @@ HRESULT Pansharpener::Read(const Request& hostRequest, PixelBlock& out) const {
   if (rstResamplingTypes& method = reader->view.resampling; method == rstNearest || TakesAllCells(method))
     method = rstBilinear;
   return MapRunsAcrossBands(m_operands, {request.column, request.row, reader, request.grid}, out,
-                            m_inputs.colour.BandCount(), Store::RoundClamp.Within(m_range),
+                            m_inputs.colour.BandCount(), Store::RoundClamp.Within(m_resultRange),
                             [&](const Run<double>& run) { Sharpen(run, *model); });
 }
 
 ALSO_FOR_AVX2 void Pansharpener::Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const {
   const std::int64_t count = run.count;
   const bool takesRatio = m_type == toviPansharpeningRatio || m_type == toviPansharpeningWeightedRatio;
-  const double dark = m_darkness;
+  const double dark = m_valueOfZeroReflectance;
   double simulated[pixelsPerRun], detail[pixelsPerRun];
   model.ForwardTransform(run.In(0), run.stride, count, simulated);
   model.AdjustPanGainBias(run.In(run.inputs - 1), count, detail);

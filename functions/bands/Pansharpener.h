@@ -22,13 +22,13 @@ class Pansharpener {
   std::vector<ComPtr<Raster>> InputsNeedingStatistics() const;
 
   // Called once if the weights were estimated, except for slices, because the weights differ between slices.
-  std::function<void(const std::vector<double>&)> onWeights;
+  std::function<void(const std::vector<double>&)> onWeightsEstimated;
 
  private:
   HRESULT ReadWeights(const Binding& binding);
-  void ChooseLargestCell(const Binding& binding);
+  void ChooseLargestSharpenedCell(const Binding& binding);
   // Computes the distribution of all bands in the cells of the colours. The last band is the panchromatic one.
-  HRESULT Sample(const Request& request, Distribution& out) const;
+  HRESULT SampleDistribution(const Request& request, Distribution& out) const;
   HRESULT ComputeModel(const Request& request, PanSharpenGramSchmidt& model) const;
   void Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const;
 
@@ -36,10 +36,10 @@ class Pansharpener {
   toviPansharpeningType m_type{};
   std::vector<Operand> m_operands;  // the weighted bands and, last, the panchromatic one; the first bands are sharpened
   std::vector<double> m_weights;    // empty if they have to be estimated
-  PixelRange m_range{};             // range of the results
-  double m_darkness = 0;  // the stored value for a reflectance of 0; ratios are computed from the differences from it
+  PixelRange m_resultRange{};
+  double m_valueOfZeroReflectance = 0;  // ratios are computed from the differences from it
   bool m_usesAllPixels = false;
-  double m_largestCell = 0;  // the largest cell size that is sharpened, in cells of the colours; 0 if there is no limit
+  double m_largestSharpenedCell = 0;  // in cells of the colours; 0 if there is no limit
   LazyBySlice<PanSharpenGramSchmidt> m_models;
 };
 

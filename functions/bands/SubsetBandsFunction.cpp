@@ -74,8 +74,8 @@ class Selection {
   }
   void AddNearest(std::int32_t band, double requested) {
     bands.insert(band);
-    m_nearest.push_back(band);
-    m_wavelengths.push_back(requested);
+    m_nearestBands.push_back(band);
+    m_requestedWavelengths.push_back(requested);
   }
   HRESULT AddByCentre(const std::vector<BandWithWavelength>& centres, double requested);
   HRESULT AddByCentreRange(const std::vector<BandWithWavelength>& centres, double low, double high);
@@ -85,8 +85,8 @@ class Selection {
   const Binding& m_binding;
   const Raster& m_raster;
   const bool m_mustMatch;
-  std::vector<double> m_wavelengths;    // requested wavelengths that are not ranges
-  std::vector<std::int32_t> m_nearest;  // the band that was found for each
+  std::vector<double> m_requestedWavelengths;  // without ranges
+  std::vector<std::int32_t> m_nearestBands;    // the band that was found for each
 };
 
 HRESULT Selection::AddByIndex(const std::vector<String>& items) {
@@ -127,7 +127,8 @@ HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
     else if (item.isRange) AddByMiddleRange(middles, item.first, item.last);
     else if (!middles.empty()) RETURN_IF_FAILED(AddByMiddle(middles, item.first));
   }
-  if (!m_nearest.empty()) WarnOfNearestBands(m_binding, m_raster, {.wavelengths = m_wavelengths}, m_nearest);
+  if (!m_nearestBands.empty())
+    WarnOfNearestBands(m_binding, m_raster, {.wavelengths = m_requestedWavelengths}, m_nearestBands);
   return S_OK;
 }
 

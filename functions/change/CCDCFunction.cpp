@@ -28,7 +28,7 @@ class CCDCFunction final : public RasterFunction {
 
   ImageSeries m_series;
   std::vector<double> m_dates;  // in days
-  std::vector<std::int32_t> m_bands;
+  std::vector<std::int32_t> m_modelledBands;
   std::vector<std::int32_t> m_tmaskBands;  // for Tmask, which finds clouds and shadows in a time series
   CCDCSettings m_settings;
 };
@@ -40,7 +40,7 @@ HRESULT CCDCFunction::Bind(Binding& binding) {
   if (m_dates.size() < fewestSlices) return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
   if (!(m_dates.back() - m_dates.front() > daysOfYear)) return binding.Refuse(Args::Raster, E_CCDC_TIME_SPAN);
   RETURN_IF_FAILED(ReadSettings(binding));
-  return m_series.Describe(binding, ChangeAnalysis::CCDC, m_bands, times);
+  return m_series.Describe(binding, ChangeAnalysis::CCDC, m_modelledBands, times);
 }
 
 HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
@@ -50,11 +50,11 @@ HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
       if (band < 0 || band >= count) return binding.Refuse(argument, code, NoSuchBand(band, count, /*first=*/0));
     return S_OK;
   };
-  m_bands = ElementsOf(BandIndicesOf(Args::BandIDs.Value(binding)).Get());
-  RETURN_IF_FAILED(check(Args::BandIDs, E_CCDC_BAND, m_bands));
-  if (m_bands.empty()) {
-    m_bands.resize(static_cast<std::size_t>(m_series.input.BandCount()));
-    std::iota(m_bands.begin(), m_bands.end(), 0);
+  m_modelledBands = ElementsOf(BandIndicesOf(Args::BandIDs.Value(binding)).Get());
+  RETURN_IF_FAILED(check(Args::BandIDs, E_CCDC_BAND, m_modelledBands));
+  if (m_modelledBands.empty()) {
+    m_modelledBands.resize(static_cast<std::size_t>(m_series.input.BandCount()));
+    std::iota(m_modelledBands.begin(), m_modelledBands.end(), 0);
   }
   m_tmaskBands = ElementsOf(BandIndicesOf(Args::TmaskBandIDs.Value(binding)).Get());
   RETURN_IF_FAILED(check(Args::TmaskBandIDs, E_CCDC_TMASK_BAND, m_tmaskBands));
@@ -65,7 +65,7 @@ HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
   if (!(probability > 0 && probability <= 1)) return binding.Refuse(Args::ChiSquareProb, E_INVALIDARG);
   const std::int32_t anomalies = Args::MinNumberAnomaly(binding);
   if (anomalies < 1) return binding.Refuse(Args::MinNumberAnomaly, E_INVALIDARG);
-  m_settings = {m_bands, m_tmaskBands, probability, years * daysOfYear, anomalies};
+  m_settings = {m_modelledBands, m_tmaskBands, probability, years * daysOfYear, anomalies};
   return S_OK;
 }
 
@@ -82,7 +82,7 @@ HRESULT CCDCFunction::Read(const Request& request, PixelBlock& out) const {
 void CCDCFunction::FitModels(const Request& request, const SeriesTable& values, SeriesTable& coefficients) const {
   std::vector<std::size_t> slices;
   for (std::size_t i = 0; i < values.length; ++i)
-    if (m_series.IsComplete(values, i)) slices.push_back(i);
+    if (m_series.HasAllBands(values, i)) slices.push_back(i);
   if (slices.size() <= fewestSlices) return;  // a model needs more observations than the slices that Bind requires
   const std::vector<double> dates = ListOf(slices, [&](std::size_t slice) { return m_dates[slice]; });
   std::vector<std::vector<double>> observed(static_cast<std::size_t>(values.Bands()));

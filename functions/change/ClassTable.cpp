@@ -97,12 +97,12 @@ HRESULT MakeRecord(const TableRow& row, const Columns& columns, const ColourTabl
 
 void ClassLookup::Add(std::int32_t pixel, std::int32_t classIndex) {
   if (pixel >= longestList) {
-    m_large.emplace(pixel, classIndex);
+    m_classesOfLargeValues.emplace(pixel, classIndex);
     return;
   }
   const auto index = static_cast<std::size_t>(pixel);
-  if (index >= m_small.size()) m_small.resize(index + 1, -1);
-  if (m_small[index] < 0) m_small[index] = classIndex;
+  if (index >= m_classesOfSmallValues.size()) m_classesOfSmallValues.resize(index + 1, -1);
+  if (m_classesOfSmallValues[index] < 0) m_classesOfSmallValues[index] = classIndex;
 }
 
 HRESULT ReadClassTable(ITable& table, const ColourTable* displayed, std::span<const std::int32_t> selected,
@@ -121,7 +121,7 @@ HRESULT ReadClassTable(ITable& table, const ColourTable* displayed, std::span<co
     if (!row.hasPixels) continue;
     out.largestValue = std::max(out.largestValue, row.classValue);
     if (selectedValues.empty() || selectedValues.contains(row.classValue)) firstRows.emplace(row.classValue, &row);
-    else out.hasUnselected = true;
+    else out.hasUnselectedClasses = true;
   }
   for (const std::int32_t value : selectedValues)
     if (value >= 0 && value <= out.largestValue && !present.contains(value)) return E_CLASS_VALUE;

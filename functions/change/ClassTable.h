@@ -24,23 +24,24 @@ class ClassLookup {
   std::int32_t operator()(double pixel) const {
     if (!(pixel > -1 && pixel < 2147483648.0)) return -1;
     const auto whole = static_cast<std::int32_t>(pixel);
-    if (static_cast<std::size_t>(whole) < m_small.size()) return m_small[static_cast<std::size_t>(whole)];
-    if (m_large.empty()) return -1;
-    const auto found = m_large.find(whole);
-    return found == m_large.end() ? -1 : found->second;
+    if (static_cast<std::size_t>(whole) < m_classesOfSmallValues.size())
+      return m_classesOfSmallValues[static_cast<std::size_t>(whole)];
+    if (m_classesOfLargeValues.empty()) return -1;
+    const auto found = m_classesOfLargeValues.find(whole);
+    return found == m_classesOfLargeValues.end() ? -1 : found->second;
   }
 
  private:
   static constexpr std::int32_t longestList = 1 << 20;
-  std::vector<std::int32_t> m_small;
-  std::unordered_map<std::int32_t, std::int32_t> m_large;
+  std::vector<std::int32_t> m_classesOfSmallValues;
+  std::unordered_map<std::int32_t, std::int32_t> m_classesOfLargeValues;
 };
 
 struct ClassTable {
   std::vector<ClassRecord> classes;  // sorted by value
   ClassLookup indexOfPixel;          // index in `classes`
   std::int32_t largestValue = -1;    // of the whole table, including classes that are not selected
-  bool hasUnselected = false;        // the table has classes that are not selected
+  bool hasUnselectedClasses = false;
 };
 
 // Reads the selected classes, or all if `selected` is empty. Rows with a pixel count of 0 are skipped. E_CLASS_VALUE if

@@ -47,7 +47,7 @@ std::int32_t ClassTransitions::Append(ClassRecord record) {
 
 // Appends a class that several pairs share. It is transparent white.
 std::int32_t ClassTransitions::AppendShared(const char16_t* name, const char16_t* fromAndToName) {
-  return Append({m_newValue++, name, fromAndToName, fromAndToName, {255, 255, 255}, 0});
+  return Append({m_nextUnusedValue++, name, fromAndToName, fromAndToName, {255, 255, 255}, 0});
 }
 
 HRESULT ClassTransitions::AppendPairs(const ClassTable& from, const ClassTable& to, bool keepsUnchanged,
@@ -56,13 +56,13 @@ HRESULT ClassTransitions::AppendPairs(const ClassTable& from, const ClassTable& 
     for (const ClassRecord& after : to.classes) {
       std::int32_t code = -1;
       if (before.value != after.value) {
-        ClassRecord change{m_newValue++, before.name + u"->" + after.name, before.name, after.name};
+        ClassRecord change{m_nextUnusedValue++, before.name + u"->" + after.name, before.name, after.name};
         RETURN_IF_FAILED(ChooseColour(before, after, colour, change.colour));
         code = Append(std::move(change));
       } else if (keepsUnchanged) {
         code = Append(colour == TransitionColour::To ? after : before);
       }
-      m_pairs.push_back(code);
+      m_codesOfPairs.push_back(code);
     }
   }
   return S_OK;
@@ -71,34 +71,34 @@ HRESULT ClassTransitions::AppendPairs(const ClassTable& from, const ClassTable& 
 HRESULT ClassTransitions::Build(ClassTable from, ClassTable to, KeptTransitions kept, TransitionColour colour) {
   if (from.classes.empty() || to.classes.empty()) return E_INVALIDARG;
   MatchByName(from, to);
-  const bool hasUnselected = from.hasUnselected || to.hasUnselected;
+  const bool hasUnselectedClasses = from.hasUnselectedClasses || to.hasUnselectedClasses;
   const auto pairs = static_cast<std::int64_t>(from.classes.size()) * static_cast<std::int64_t>(to.classes.size());
   const std::int64_t same =
       std::ranges::count_if(from.classes, [&](const ClassRecord& record) { return FindSame(record, to.classes) >= 0; });
   const bool sharesUnchanged = kept == KeptTransitions::Changed, sharesChanged = kept == KeptTransitions::Unchanged;
   const std::int64_t sharedPairs = sharesUnchanged ? same : sharesChanged ? pairs - same : 0;
-  const std::int64_t count = pairs - sharedPairs + (sharedPairs > 0) + hasUnselected;
+  const std::int64_t count = pairs - sharedPairs + (sharedPairs > 0) + hasUnselectedClasses;
   const std::int32_t largest = std::max(from.largestValue, to.largestValue);
   if (count > noData || largest >= std::numeric_limits<std::int32_t>::max() - count) return E_INVALIDARG;
-  m_newValue = largest + 1;
+  m_nextUnusedValue = largest + 1;
   m_columns = to.classes.size();
 
   if (sharesChanged) {
     for (const ClassRecord& record : from.classes) {
       const std::int32_t column = FindSame(record, to.classes);
-      if (column < 0) m_unchanged.emplace_back();
+      if (column < 0) m_codesOfUnchanged.emplace_back();
       else
-        m_unchanged.push_back(
+        m_codesOfUnchanged.push_back(
             {column, Append(colour == TransitionColour::To ? to.classes[static_cast<std::size_t>(column)] : record)});
     }
   } else {
     RETURN_IF_FAILED(AppendPairs(from, to, !sharesUnchanged, colour));
   }
-  if (hasUnselected) m_other = AppendShared(u"Other", u"Other");
-  if (sharedPairs > 0 && sharesChanged) m_changed = AppendShared(u"Changed", u"Any");
-  if (sharedPairs > 0 && sharesUnchanged) std::ranges::replace(m_pairs, -1, AppendShared(u"No Change", u"Same"));
-  m_from = std::move(from.indexOfPixel);
-  m_to = std::move(to.indexOfPixel);
+  if (hasUnselectedClasses) m_codeOfOther = AppendShared(u"Other", u"Other");
+  if (sharedPairs > 0 && sharesChanged) m_codeOfChanged = AppendShared(u"Changed", u"Any");
+  if (sharedPairs > 0 && sharesUnchanged) std::ranges::replace(m_codesOfPairs, -1, AppendShared(u"No Change", u"Same"));
+  m_classOfEarlierValue = std::move(from.indexOfPixel);
+  m_classOfLaterValue = std::move(to.indexOfPixel);
   return S_OK;
 }
 

@@ -92,9 +92,9 @@ class ComputeChangeFunction final : public RasterFunction {
 
   Input m_before, m_after;
   Method m_method = Method::Difference;
-  std::vector<std::int32_t> m_numbers;  // the compared bands' numbers in the earlier raster
+  std::vector<std::int32_t> m_comparedBandNumbers;  // in the earlier raster
   ClassTransitions m_transitions;
-  mutable std::atomic<bool> m_hasLogged{false};  // whether a value without a class was logged
+  mutable std::atomic<bool> m_hasLoggedUnknownValue{false};
 };
 
 // Ignores the bands that are marked as bad in one of the rasters when spectra are compared.
@@ -105,7 +105,7 @@ HRESULT ComputeChangeFunction::ChooseGoodBands(const Binding& binding) {
   if (good.empty()) return binding.Refuse(Args::Raster, E_INVALIDARG, u"All bands are marked as bad in one raster.");
   m_before.raster = m_before.raster->WithBands(good);
   m_after.raster = m_after.raster->WithBands(good);
-  m_numbers = std::move(good);
+  m_comparedBandNumbers = std::move(good);
   return S_OK;
 }
 
@@ -201,7 +201,7 @@ HRESULT ComputeChangeFunction::MapTransitions(const Operand (&operands)[2], cons
       run.Out()[i] = code;
       if (code >= 0 || !mask.IsValid(run.first + i)) continue;
       mask.SetInvalid(run.first + i);
-      if (!m_hasLogged.exchange(true)) LogUnknownValue(before, after);
+      if (!m_hasLoggedUnknownValue.exchange(true)) LogUnknownValue(before, after);
     }
   });
 }
@@ -254,7 +254,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
     case Method::EuclideanDistance: return across(MeasureDistances);
     case Method::Angle: return across(MeasureAngles);
     case Method::BandOfLargestChange:
-      return across([&](const Run<double>& run) { FindLargestChanges(run, m_numbers.data()); });
+      return across([&](const Run<double>& run) { FindLargestChanges(run, m_comparedBandNumbers.data()); });
   }
   return E_INVALIDARG;
 }

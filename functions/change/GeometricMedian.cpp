@@ -5,20 +5,20 @@
 
 namespace tovi {
 
-GeometricMedian::GeometricMedian(std::vector<double> units, int steps, double epsilon)
-    : m_dimensions(units.size()),
-      m_units(std::move(units)),
+GeometricMedian::GeometricMedian(std::vector<double> scales, int steps, double epsilon)
+    : m_dimensions(scales.size()),
+      m_scales(std::move(scales)),
       m_steps(steps),
       m_epsilon(epsilon),
       m_weightedSum(m_dimensions) {
   for (std::size_t k = 0; k < m_dimensions; ++k)
-    if (m_units[k] != 0) m_usedDimensions.push_back(k);
+    if (m_scales[k] != 0) m_usedDimensions.push_back(k);
 }
 
 double GeometricMedian::SquareOfLength(const auto& component) const {
   double square = 0;
   for (const std::size_t k : m_usedDimensions) {
-    const double scaled = m_units[k] * component(k);
+    const double scaled = m_scales[k] * component(k);
     square += scaled * scaled;
   }
   return square;

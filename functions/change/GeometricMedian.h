@@ -10,8 +10,8 @@ class GeometricMedian {
  public:
   // Stops after `steps` steps, or if a step moves the estimate by less than epsilon (root mean square of the
   // components). For estimates below 1, like reflectances, epsilon is relative to the estimate. For all distances,
-  // components are multiplied by `units`, so that components with the unit 0 are ignored.
-  GeometricMedian(std::vector<double> units, int steps, double epsilon);
+  // components are multiplied by `scales`, so that components with the scale 0 are ignored.
+  GeometricMedian(std::vector<double> scales, int steps, double epsilon);
 
   void RemovePoints() { m_points.clear(); }
   void Add(const double* point) { m_points.insert(m_points.end(), point, point + m_dimensions); }
@@ -24,7 +24,7 @@ class GeometricMedian {
   std::size_t Count() const { return m_points.size() / m_dimensions; }
 
   std::size_t m_dimensions;
-  std::vector<double> m_units;
+  std::vector<double> m_scales;
   std::vector<std::size_t> m_usedDimensions;  // the dimensions that are used for distances
   int m_steps;
   double m_epsilon;

@@ -130,9 +130,9 @@ class GeometricMedianFunction final : public RasterFunction {
   TileSize PartFor(const std::vector<Input>& inputs, const PixelBlock& out) const;
 
   std::vector<Input> m_inputs;
-  std::unique_ptr<CatalogItems> m_items;  // instead of m_inputs: only items that intersect the block are read
+  std::unique_ptr<CatalogItems> m_itemsOfMosaic;  // instead of m_inputs: only items that intersect the block are read
   std::int32_t m_bands = 0, m_mostIterations = 0;
-  std::vector<double> m_units;  // the scale of each band's values; 0 for a band that is bad in some raster
+  std::vector<double> m_scalesOfBands;  // the scale of each band's values; 0 for a band that is bad in some raster
   double m_epsilon = 0;
   const bool m_isHosted = IsHosted();
 };
@@ -153,7 +153,8 @@ HRESULT GeometricMedianFunction::Bind(Binding& binding) {
   if (m_inputs.size() > 1 && std::ranges::any_of(m_inputs, hasSeveralSlices))
     binding.Warn(u"Only the first slice of each raster is used. Write Rasters='a.nc;b.nc' to join their slices.");
   RETURN_IF_FAILED(m_inputs.size() > 1 ? BindList(binding) : BindSingle(binding, m_inputs.front()));
-  if (!m_items) RasterLogMessage("GeometricMedianFunction::Read - numRasters = " + std::to_string(m_inputs.size()));
+  if (!m_itemsOfMosaic)
+    RasterLogMessage("GeometricMedianFunction::Read - numRasters = " + std::to_string(m_inputs.size()));
   return S_OK;
 }
 
@@ -207,7 +208,7 @@ HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, cons
   }
   Input& pattern = takesMosaic ? mosaic : m_inputs.front();
   RETURN_IF_FAILED(Describe(binding, pattern));
-  m_items = std::make_unique<CatalogItems>(catalog, pattern.raster);
+  m_itemsOfMosaic = std::make_unique<CatalogItems>(catalog, pattern.raster);
   m_inputs.clear();
   return S_OK;
 }
@@ -232,21 +233,22 @@ HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& pattern) {
   m_bands = pattern.BandCount();
   RasterLogMessage("GeometricMedianFunction::bind: before ipFunctionHelper");
   binding.DefineKeyProperty(u"Reducer", Variant(binding.FunctionName()));
-  m_units.clear();
+  m_scalesOfBands.clear();
   for (std::int32_t band = 0; band < m_bands; ++band)
-    m_units.push_back(PackingToUndo(*pattern.raster, band).value_or(Packing()).scale);
+    m_scalesOfBands.push_back(PackingToUndo(*pattern.raster, band).value_or(Packing()).scale);
   std::size_t first = 0;  // number of the input's first band among all bands
   for (const Input& input : m_inputs) {
     for (const std::int32_t band : BadBandsOf(*input.raster))
-      m_units[(first + static_cast<std::size_t>(band)) % m_units.size()] = 0;
+      m_scalesOfBands[(first + static_cast<std::size_t>(band)) % m_scalesOfBands.size()] = 0;
     first += static_cast<std::size_t>(input.BandCount());
   }
-  if (std::ranges::count(m_units, 0) == m_bands) return binding.Refuse(Args::Rasters, E_INVALIDARG, allBandsAreBad);
+  if (std::ranges::count(m_scalesOfBands, 0) == m_bands)
+    return binding.Refuse(Args::Rasters, E_INVALIDARG, allBandsAreBad);
   // The bands keep their names, since a median of red values is red.
   for (std::int32_t band = 0; band < m_bands; ++band) {
     if (const String name = pattern.raster->FactsOf(band).name; !name.empty())
       binding.State(band, &BandFacts::name, name);
-    if (m_units[static_cast<std::size_t>(band)] == 0) binding.State(band, &BandFacts::isBad, true);
+    if (m_scalesOfBands[static_cast<std::size_t>(band)] == 0) binding.State(band, &BandFacts::isBad, true);
   }
   return binding.Describe(pattern,
                           {.givesFractions = true, .roundsSilently = true, .slices = ComPtr<MultidimensionalInfo>()});
@@ -255,14 +257,14 @@ HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& pattern) {
 HRESULT GeometricMedianFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Bands() != m_bands) return E_FAIL;
   std::vector<Input> items;
-  if (m_items) {
-    RETURN_IF_FAILED(m_items->Find(request.Extent(out), request.grid.reference, Args::Rasters, items));
+  if (m_itemsOfMosaic) {
+    RETURN_IF_FAILED(m_itemsOfMosaic->Find(request.Extent(out), request.grid.reference, Args::Rasters, items));
     for (Input& item : items) {
       item.raster = item.raster->Copy();
       item.raster->view.grid = request.grid;
     }
   }
-  const std::vector<Input>& inputs = m_items ? items : m_inputs;
+  const std::vector<Input>& inputs = m_itemsOfMosaic ? items : m_inputs;
   if (inputs.empty()) {
     out.Clear();
     return S_FALSE;
@@ -298,7 +300,7 @@ HRESULT GeometricMedianFunction::Compute(const std::vector<Input>& inputs, const
   const auto length = static_cast<std::size_t>(m_bands);
   const auto isKnown = [](double value) { return std::isfinite(value); };
   return MapSpectra(all, request, out, Store::RoundSaturate,
-                    [=, median = GeometricMedian(m_units, m_mostIterations, m_epsilon)](
+                    [=, median = GeometricMedian(m_scalesOfBands, m_mostIterations, m_epsilon)](
                         std::span<const double> values, std::span<double> results) mutable {
                       median.RemovePoints();
                       for (; !values.empty(); values = values.subspan(length))

@@ -73,7 +73,8 @@ class GradientFunction final : public RasterFunction {
   enum class Direction { X, Y, XY, AlongDimension };
   HRESULT CheckUnit(const Binding& binding) const;
   bool IsAlongTime() const {
-    const CubeDimension* const along = m_output.variables.empty() ? nullptr : m_output.variables[0].Find(m_dimension);
+    const CubeDimension* const along =
+        m_outputSlices.variables.empty() ? nullptr : m_outputSlices.variables[0].Find(m_dimension);
     return along && along->IsTime();
   }
   HRESULT ChooseSlices(const Binding& binding, Output& output);
@@ -84,16 +85,16 @@ class GradientFunction final : public RasterFunction {
 
   Input m_input;
   Direction m_direction = Direction::X;
-  String m_dimension, m_unit;
+  String m_dimension, m_divisorUnit;
   double m_cellWidth = 1, m_cellHeight = 1;
-  CubeInfo m_slices, m_output;  // for gradients along a dimension
+  CubeInfo m_inputSlices, m_outputSlices;  // for gradients along a dimension
 };
 
 HRESULT GradientFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_FAIL, u"The raster must have one band.");
   m_dimension = Args::GradientDimension(binding);
-  m_unit = Args::DenominatorUnit(binding);
+  m_divisorUnit = Args::DenominatorUnit(binding);
   m_direction = EqualNoCase(m_dimension, u"X")    ? Direction::X
                 : EqualNoCase(m_dimension, u"Y")  ? Direction::Y
                 : EqualNoCase(m_dimension, u"XY") ? Direction::XY
@@ -105,7 +106,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ChooseSlices(binding, output));
   RETURN_IF_FAILED(CheckUnit(binding));
   binding.NameBands({u"Band_1"});
-  if (EqualNoCase(m_unit, gradientUnits::byDefault)) binding.KeepCommonUnit(UnitOf::Sums, {&m_input});
+  if (EqualNoCase(m_divisorUnit, gradientUnits::byDefault)) binding.KeepCommonUnit(UnitOf::Sums, {&m_input});
   RETURN_IF_FAILED(binding.Describe(m_input, output));
   return MeasureCells(binding);
 }
@@ -115,12 +116,12 @@ HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
   std::span<const char16_t* const> units = gradientUnits::ofSpace;
   if (m_direction == Direction::AlongDimension) units = gradientUnits::ofOtherDimensions;
   if (IsAlongTime()) {
-    const bool isSeasonal = std::ranges::any_of(m_output.variables, [this](const CubeVariable& variable) {
+    const bool isSeasonal = std::ranges::any_of(m_outputSlices.variables, [this](const CubeVariable& variable) {
       return RECURRING(variable.Find(m_dimension)->values.front().start);
     });
     units = isSeasonal ? gradientUnits::ofSeasons : std::span<const char16_t* const>(gradientUnits::ofTime);
   }
-  if (IsAmong(units, m_unit)) return S_OK;
+  if (IsAmong(units, m_divisorUnit)) return S_OK;
   return binding.Refuse(Args::DenominatorUnit, E_GRADIENT_UNIT,
                         u"A gradient along " + m_dimension + u" takes " + Join(units, u", ") + u".");
 }
@@ -130,35 +131,35 @@ HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   const bool hasSlices = slices != nullptr;
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
-  if (slices) m_slices = m_output = slices->cube;
+  if (slices) m_inputSlices = m_outputSlices = slices->cube;
   if (m_direction == Direction::AlongDimension) {
     RETURN_IF_FAILED(DropLastSlices(binding));
     output.choosesSlices = true;
   } else if (hasSlices || !slices) {
     return S_OK;
   }
-  output.slices = Make<MultidimensionalInfo>(m_output);
+  output.slices = Make<MultidimensionalInfo>(m_outputSlices);
   return S_OK;
 }
 
 // The gradient between two slices belongs to the first one, so the last slice has none.
 HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
-  std::erase_if(m_output.variables, [&](const CubeVariable& variable) { return !variable.Find(m_dimension); });
-  if (m_output.variables.empty())
-    return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION, NoSuchDimension(m_slices, m_dimension));
-  for (CubeVariable& variable : m_output.variables) {
+  std::erase_if(m_outputSlices.variables, [&](const CubeVariable& variable) { return !variable.Find(m_dimension); });
+  if (m_outputSlices.variables.empty())
+    return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION, NoSuchDimension(m_inputSlices, m_dimension));
+  for (CubeVariable& variable : m_outputSlices.variables) {
     CubeDimension& dimension = *variable.Find(m_dimension);
     std::vector<DimensionValue> values = dimension.values;
     if (!values.empty()) values.pop_back();
     dimension.PutValues(std::move(values));
   }
-  std::erase_if(m_output.variables, [](const CubeVariable& variable) { return variable.SliceCount() == 0; });
-  return m_output.variables.empty() ? binding.Refuse(/*argument=*/nullptr, E_EMPTY_SELECTION) : S_OK;
+  std::erase_if(m_outputSlices.variables, [](const CubeVariable& variable) { return variable.SliceCount() == 0; });
+  return m_outputSlices.variables.empty() ? binding.Refuse(/*argument=*/nullptr, E_EMPTY_SELECTION) : S_OK;
 }
 
 // Cells in degrees are measured at the equator of the Earth, or of another planet.
 HRESULT GradientFunction::MeasureCells(const Binding& binding) {
-  if (m_direction == Direction::AlongDimension || !EqualNoCase(m_unit, gradientUnits::cellSize)) return S_OK;
+  if (m_direction == Direction::AlongDimension || !EqualNoCase(m_divisorUnit, gradientUnits::cellSize)) return S_OK;
   ComPtr<ISpatialReference> reference;
   binding.info->get_SpatialReference(&reference);
   ComPtr<IPnt> cellSize;
@@ -178,7 +179,7 @@ HRESULT GradientFunction::Read(const Request& request, PixelBlock& out) const {
 // The gradient is the change per cell of the raster, while neighbours on the reader's grid may be several cells apart.
 // It is 0 if the neighbour is NoData or outside the raster.
 HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out) const {
-  const bool isPerCell = EqualNoCase(m_unit, gradientUnits::cellSize), isSingle = m_input.PixelType() == rstF32;
+  const bool isPerCell = EqualNoCase(m_divisorUnit, gradientUnits::cellSize), isSingle = m_input.PixelType() == rstF32;
   const Grid &inputGrid = m_input.raster->view.grid, &requested = request.grid;
   const double width = (isPerCell ? m_cellWidth : 1) * (requested.CellWidth() / inputGrid.CellWidth()),
                height = (isPerCell ? m_cellHeight : 1) * (requested.CellHeight() / inputGrid.CellHeight());
@@ -209,13 +210,13 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
 // A block can only contain one slice: the first one that the reader requests.
 HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) const {
   const SliceDefinition requested = request.reader ? request.reader->view.slices : SliceDefinition();
-  const std::vector<Slice> first = MatchSlices(m_output, requested).Slices(1);
+  const std::vector<Slice> first = MatchSlices(m_outputSlices, requested).Slices(1);
   if (first.empty()) {
     out.Clear();
     return S_OK;
   }
-  const CubeVariable& variable = *m_slices.Find(m_output.variables[first[0].variable].name);
-  Slice slice{.variable = static_cast<std::size_t>(&variable - m_slices.variables.data()),
+  const CubeVariable& variable = *m_inputSlices.Find(m_outputSlices.variables[first[0].variable].name);
+  Slice slice{.variable = static_cast<std::size_t>(&variable - m_inputSlices.variables.data()),
               .values = first[0].values,
               .index = SliceDefinition::noIndex};
   const CubeDimension& dimension = *variable.Find(m_dimension);
@@ -230,12 +231,12 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
   for (ComPtr<PixelBlock>& block : blocks) {
     Input input = m_input;
     input.raster = input.raster->Copy();
-    input.raster->view.slices = m_slices.DefinitionOf(slice);
+    input.raster->view.slices = m_inputSlices.DefinitionOf(slice);
     RETURN_IF_FAILED(input.ReadNewBlock(request, out, 1, m_input.PixelType(), block));
     ++slice.values[along];
   }
-  const bool isPerInterval = EqualNoCase(m_unit, gradientUnits::dimensionInterval);
-  const double divisor = IsAlongTime() ? UnitsIn(interval, m_unit) : isPerInterval ? interval : 1;
+  const bool isPerInterval = EqualNoCase(m_divisorUnit, gradientUnits::dimensionInterval);
+  const double divisor = IsAlongTime() ? UnitsIn(interval, m_divisorUnit) : isPerInterval ? interval : 1;
   return MapValues({*blocks[0], *blocks[1]}, request, out, Store::TruncateWrap,
                    [divisor](double now, double next) { return (next - now) / divisor; });
 }

@@ -47,7 +47,7 @@ HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::sp
                            .onlyRequestedBands = true});
 }
 
-bool ImageSeries::IsComplete(const SeriesTable& values, std::size_t image) const {
+bool ImageSeries::HasAllBands(const SeriesTable& values, std::size_t image) const {
   for (std::int32_t band = 0; band < values.Bands(); ++band)
     if (const double value = values[band][image]; !std::isfinite(value) || value == noData) return false;
   return true;

@@ -20,7 +20,7 @@ struct ImageSeries {
                    std::vector<DimensionValue> times);
   const CubeDimension& Time() const { return variable.dimensions.front(); }
   // Whether a pixel has a value in all bands of an image.
-  bool IsComplete(const SeriesTable& values, std::size_t image) const;
+  bool HasAllBands(const SeriesTable& values, std::size_t image) const;
 };
 
 }  // namespace tovi

@@ -24,8 +24,8 @@ class LandTrendrFunction final : public RasterFunction {
   void FitSegments(const Request& request, const SeriesTable& values, SeriesTable& coefficients) const;
 
   ImageSeries m_series;
-  std::vector<double> m_times, m_years;  // times of the images and of the output's slices
-  String m_snappingDate;                 // m_settings refers to this text
+  std::vector<double> m_timesOfImages, m_timesOfOutput;
+  String m_snappingDate;  // m_settings refers to this text
   LandTrendrSettings m_settings{};
 };
 
@@ -68,20 +68,22 @@ HRESULT LandTrendrFunction::ReadSettings(const Binding& binding) {
 // The output has a slice for each year with images, at the snapping date.
 HRESULT LandTrendrFunction::ChooseYears(const Binding& binding, std::vector<DimensionValue>& dates) {
   const CubeDimension& time = m_series.Time();
-  if (Failed(GetLandTrendrYearRange(time, m_settings.startYear, m_settings.endYear, m_times)))
+  if (Failed(GetLandTrendrYearRange(time, m_settings.startYear, m_settings.endYear, m_timesOfImages)))
     return binding.Refuse(Args::Raster, E_INVALIDARG);
   CubeInfo yearly;
   RETURN_IF_FAILED(Aggregate({.variables = {m_series.variable}},
                              {.dimension = time.name, .units = toviTimeYears, .interval = 1}, yearly));
-  if (Failed(GetLandTrendrYearValues(yearly.variables.front().dimensions.front(), m_snappingDate, m_years, dates)))
+  if (Failed(
+          GetLandTrendrYearValues(yearly.variables.front().dimensions.front(), m_snappingDate, m_timesOfOutput, dates)))
     return binding.Refuse(Args::SnappingDate, E_INVALIDARG);
-  if (std::ssize(m_years) < m_settings.minimumObservations) return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
-  m_settings.outputYears = m_years;
+  if (std::ssize(m_timesOfOutput) < m_settings.minimumObservations)
+    return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
+  m_settings.outputYears = m_timesOfOutput;
   return S_OK;
 }
 
 HRESULT LandTrendrFunction::Read(const Request& request, PixelBlock& out) const {
-  if (out.SeriesLength() != std::ssize(m_years))
+  if (out.SeriesLength() != std::ssize(m_timesOfOutput))
     return ChainError(E_INVALIDARG, u"LandTrendrFunction", {}, u"Invalid pixel block");
   return MapSeriesOfAllBands(
       m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
@@ -93,8 +95,8 @@ void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& 
                                      SeriesTable& coefficients) const {
   std::vector<LandTrendrObservation> observations;
   for (std::size_t i = 0; i < values.length; ++i) {
-    if (!m_series.IsComplete(values, i)) continue;
-    observations.push_back({m_times[i], {}});
+    if (!m_series.HasAllBands(values, i)) continue;
+    observations.push_back({m_timesOfImages[i], {}});
     for (std::int32_t band = 0; band < values.Bands(); ++band) observations.back().values.push_back(values[band][i]);
   }
   std::vector<LandTrendrSegment> segments;
@@ -105,7 +107,7 @@ void LandTrendrFunction::FitSegments(const Request& request, const SeriesTable& 
           segment.models.at(static_cast<std::size_t>(request.OutputBand(band) / landTrendrBands));
       const std::int32_t coefficient = request.OutputBand(band) % landTrendrBands;
       for (auto i = static_cast<std::size_t>(segment.first); i <= static_cast<std::size_t>(segment.last); ++i) {
-        const double model[] = {slope, intercept, slope * m_years.at(i) + intercept, rmse, magnitude};
+        const double model[] = {slope, intercept, slope * m_timesOfOutput.at(i) + intercept, rmse, magnitude};
         coefficients[band][i] = model[coefficient];
       }
     }
