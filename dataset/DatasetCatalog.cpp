@@ -42,7 +42,7 @@ void DatasetCatalog::UpdateFromFunction() {
 }
 
 // Returns the function itself if it is a mosaic, or the mosaic that a multidimensional source has for its slices.
-ComPtr<IMosaicFunction> DatasetCatalog::ItemMosaic() const {
+ComPtr<IMosaicFunction> DatasetCatalog::MosaicWithItems() const {
   if (const auto mosaic = m_dataset.Chain().function.Query<IMosaicFunction>()) return mosaic;
   ComPtr<IUnknown> inner;
   if (const auto source = m_dataset.Chain().function.Query<IMultidimensionalRasterFunctionImpl>())
@@ -50,12 +50,12 @@ ComPtr<IMosaicFunction> DatasetCatalog::ItemMosaic() const {
   return inner.Query<IMosaicFunction>();
 }
 
-ComPtr<IImageCatalog> DatasetCatalog::Catalog() const {
+ComPtr<IImageCatalog> DatasetCatalog::InputCatalog() const {
   const std::lock_guard lock(m_mutex);
   return m_inputCatalog;
 }
 
-bool DatasetCatalog::HasItems() const { return Catalog() || ItemMosaic(); }
+bool DatasetCatalog::HasItems() const { return InputCatalog() || MosaicWithItems(); }
 
 ComPtr<QueryFilter> DatasetCatalog::CombinedFilter(IQueryFilter* filter) {
   const std::lock_guard lock(m_mutex);
@@ -77,9 +77,9 @@ HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
 template <class UseCatalog, class UseTable>
 HRESULT DatasetCatalog::WithItems(UseCatalog&& useCatalog, UseTable&& useTable) {
   return Guard([&]() -> HRESULT {
-    if (const auto catalog = Catalog()) return useCatalog(*catalog);
+    if (const auto catalog = InputCatalog()) return useCatalog(*catalog);
     ComPtr<BasicTable> table;
-    RETURN_IF_FAILED(TableOf(ItemMosaic(), table));
+    RETURN_IF_FAILED(TableOf(MosaicWithItems(), table));
     return useTable(*table);
   });
 }
@@ -95,32 +95,32 @@ HRESULT DatasetCatalog::get_CatalogType(std::int32_t* out) {
 }
 
 HRESULT DatasetCatalog::get_WhereClause(BSTR* out) {
-  if (Catalog()) return CopyToOut(CombinedFilter(/*filter=*/nullptr)->terms.whereClause, out);
-  const auto mosaic = ItemMosaic();
+  if (InputCatalog()) return CopyToOut(CombinedFilter(/*filter=*/nullptr)->terms.whereClause, out);
+  const auto mosaic = MosaicWithItems();
   return mosaic ? mosaic->get_WhereClause(out) : E_FAIL;
 }
 HRESULT DatasetCatalog::put_WhereClause(const char16_t* clause) {
-  if (Catalog()) return EditFilter([&](QueryFilter::Terms& terms) { terms.whereClause = View(clause); });
-  const auto mosaic = ItemMosaic();
+  if (InputCatalog()) return EditFilter([&](QueryFilter::Terms& terms) { terms.whereClause = View(clause); });
+  const auto mosaic = MosaicWithItems();
   return mosaic ? mosaic->put_WhereClause(clause) : E_FAIL;
 }
 
 HRESULT DatasetCatalog::get_FilterGeometry(IGeometry** out) {
-  if (Catalog()) return CopyToOut(CombinedFilter(/*filter=*/nullptr)->terms.geometry, out);
-  const auto mosaic = ItemMosaic();
+  if (InputCatalog()) return CopyToOut(CombinedFilter(/*filter=*/nullptr)->terms.geometry, out);
+  const auto mosaic = MosaicWithItems();
   return mosaic ? mosaic->get_ClipGeometry(out) : E_FAIL;
 }
 HRESULT DatasetCatalog::putref_FilterGeometry(IGeometry* geometry) {
-  if (Catalog()) return EditFilter([&](QueryFilter::Terms& terms) { terms.geometry = geometry; });
-  const auto mosaic = ItemMosaic();
+  if (InputCatalog()) return EditFilter([&](QueryFilter::Terms& terms) { terms.geometry = geometry; });
+  const auto mosaic = MosaicWithItems();
   return mosaic ? mosaic->putref_ClipGeometry(geometry) : E_FAIL;
 }
 
 HRESULT DatasetCatalog::get_MosaicMethod(VARIANT* out) {
   if (!out) return E_POINTER;
-  if (const auto catalog = Catalog()) return catalog->get_MosaicMethod(out);
+  if (const auto catalog = InputCatalog()) return catalog->get_MosaicMethod(out);
   *out = {};
-  const auto mosaic = ItemMosaic();
+  const auto mosaic = MosaicWithItems();
   if (!mosaic) return E_FAIL;
   rstMosaicOperatorType type{};
   RETURN_IF_FAILED(mosaic->get_MosaicOperator(&type));
@@ -130,8 +130,8 @@ HRESULT DatasetCatalog::get_MosaicMethod(VARIANT* out) {
   return VariantCopy(out, Variant(object));
 }
 HRESULT DatasetCatalog::put_MosaicMethod(const VARIANT& value) {
-  if (const auto catalog = Catalog()) return catalog->put_MosaicMethod(value);
-  const auto mosaic = ItemMosaic();
+  if (const auto catalog = InputCatalog()) return catalog->put_MosaicMethod(value);
+  const auto mosaic = MosaicWithItems();
   if (!mosaic) return E_FAIL;
   if (value.vt == VT_I4) return mosaic->put_MosaicOperator(static_cast<rstMosaicOperatorType>(value.lVal));
   if (value.vt != VT_UNKNOWN) return S_FALSE;
@@ -245,7 +245,7 @@ HRESULT DatasetCatalog::GetItemRaster(std::int32_t identifier, VARIANT* out) {
 HRESULT DatasetCatalog::get_Catalog(IFeatureClass** out) {
   RETURN_IF_FAILED(SetOut(nullptr, out));
   ComPtr<BasicTable> items;
-  RETURN_IF_FAILED(TableOf(ItemMosaic(), items));
+  RETURN_IF_FAILED(TableOf(MosaicWithItems(), items));
   return CopyToOut(items.Query<IFeatureClass>(), out);
 }
 

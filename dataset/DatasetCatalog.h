@@ -42,8 +42,8 @@ class DatasetCatalog final : public AggregatedObject<IImageCatalog, IMosaicDatas
   void* Find(const GUID& wanted) noexcept override;
 
  private:
-  ComPtr<IImageCatalog> Catalog() const;
-  ComPtr<IMosaicFunction> ItemMosaic() const;  // the mosaic whose items the catalog lists; or null
+  ComPtr<IImageCatalog> InputCatalog() const;
+  ComPtr<IMosaicFunction> MosaicWithItems() const;  // the mosaic whose items the catalog lists; or null
   HRESULT Unpack(TextView variable, Variant& item);
   ComPtr<QueryFilter> CombinedFilter(IQueryFilter* filter);
   template <class Edit>

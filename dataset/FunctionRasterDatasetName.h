@@ -134,7 +134,7 @@ class FunctionRasterDatasetName final
   std::int32_t m_row = -1;
   ComPtr<ISpatialReference> m_reference;
   ComPtr<IEnvelope> m_extent;
-  // Whether a host has set the function or the arguments, which then replace those in the file.
+  // These then replace the function and the arguments in the file.
   std::atomic<bool> m_isFunctionSetByHost = false, m_areArgumentsSetByHost = false;
 };
 
