@@ -137,8 +137,8 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return SetMember(m_computesOnAnyGrid, value); }
   HRESULT get_PropertyMask(std::int32_t* out) override { return SetOut(m_options, out); }
   HRESULT put_PropertyMask(std::int32_t options) override { return SetMember(m_options, options); }
-  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_onlyRequestedBands, out); }
-  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_onlyRequestedBands, value); }
+  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_computesOnlyRequestedBands, out); }
+  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_computesOnlyRequestedBands, value); }
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
     const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
@@ -158,7 +158,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   HRESULT Reset() override {
     m_raster = nullptr;
     m_info = nullptr;
-    m_computesOnAnyGrid = m_onlyRequestedBands = VARIANT_FALSE;
+    m_computesOnAnyGrid = m_computesOnlyRequestedBands = VARIANT_FALSE;
     m_options = allOptions;
     return S_OK;
   }
@@ -173,7 +173,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
 
   ComPtr<IRasterInfo3> m_info;
   ComPtr<Raster> m_raster;
-  VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_onlyRequestedBands = VARIANT_FALSE;
+  VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_computesOnlyRequestedBands = VARIANT_FALSE;
   std::int32_t m_options = allOptions;
 };
 
@@ -221,7 +221,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   info->put_GeodataXform(isOnMap ? MakeIdentityTransform(mapGrid.reference) : transform);
   info->put_Format(first.About().format.c_str());
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
-  info->put_PicksBands(m_onlyRequestedBands);
+  info->put_PicksBands(m_computesOnlyRequestedBands);
   const double cellWidth = view.grid.CellWidth(), cellHeight = view.grid.CellHeight();
   // Extent and cell size are in the info's reference, that of the map, even if the function works in native space.
   info->put_Extent(MakeEnvelope(mapGrid.extent, mapGrid.reference));

@@ -54,7 +54,7 @@ class TileCursor final : public FunctionCursor {
   RowFilter m_rowFilter;
   ComPtr<Raster> m_raster;  // a constant; only its cells matter, which may contain features
   std::int32_t m_tileWidth = 0, m_tileHeight = 0;
-  std::int32_t m_nextTileColumn = 0, m_nextTileRow = 0;  // its first pixel
+  std::int32_t m_nextTileColumn = 0, m_nextTileRow = 0;  // of its first pixel
   ComPtr<ICursor> m_featuresOfTile;
 };
 

@@ -44,8 +44,8 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT put_NoData(const VARIANT& value) override;
   HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return SetOut(m_computesOnAnyGrid, out); }
   HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return SetMember(m_computesOnAnyGrid, value); }
-  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_onlyRequestedBands, out); }
-  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_onlyRequestedBands, value); }
+  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_computesOnlyRequestedBands, out); }
+  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_computesOnlyRequestedBands, value); }
 
   HRESULT get_Format(BSTR* out) override { return CopyToOut(m_format, out); }
   HRESULT put_Format(const char16_t* text) override;
@@ -136,7 +136,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   std::int32_t m_bandCount = 0, m_blockWidth = 2048, m_blockHeight = 256;
   std::int32_t m_firstPyramidLevel = 1, m_maximumPyramidLevel = 30;
   rstPixelType m_pixelType = rstUnknown;
-  VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_onlyRequestedBands = VARIANT_FALSE;
+  VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_computesOnlyRequestedBands = VARIANT_FALSE;
   String m_format, m_compressionType;
   std::int32_t m_pyramidResamplingType = -1, m_packetSize = 4, m_compressionQuality = 0;
   std::int32_t m_attributeTableRowLimit = 0;
