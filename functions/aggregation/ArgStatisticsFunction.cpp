@@ -189,7 +189,7 @@ HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
   m_statistic.low = Args::MinValue.IfGiven(binding).value_or(defaults.low);
   m_statistic.high = Args::MaxValue.IfGiven(binding).value_or(defaults.high);
   if (UsesRange() && m_statistic.low > m_statistic.high) return binding.Refuse(Args::MinValue, E_INVALIDARG);
-  m_statistic.value = Args::WantedValue.IfGiven(binding).value_or(defaults.value);
+  m_statistic.searchedValue = Args::WantedValue.IfGiven(binding).value_or(defaults.searchedValue);
   m_statistic.comparison = Args::ComparisonType(binding);
   m_statistic.undefinedClass = Args::UndefinedClass(binding);
   m_statistic.usesLastOccurrence = Args::UseLastOccurrence(binding);

@@ -118,7 +118,7 @@ template <class T>
 class Occurrence : public Position {
  public:
   explicit Occurrence(const StackStatistic& statistic)
-      : Position(statistic), m_searched(static_cast<Comparable<T>>(statistic.precision(statistic.value))) {}
+      : Position(statistic), m_searched(static_cast<Comparable<T>>(statistic.precision(statistic.searchedValue))) {}
   void Add(T value, std::int32_t position) {
     if (!Matches(AsCompared(value, m_statistic.precision))) return;
     if (m_found == nothingFound) m_found = position;

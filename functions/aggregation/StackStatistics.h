@@ -11,7 +11,7 @@ struct StackStatistic {
   toviArgStatisticsType type = toviArgMax;
   // The range for counts, including its ends, and the value to search for.
   double low = std::numeric_limits<double>::lowest(), high = std::numeric_limits<double>::max();
-  double value = std::numeric_limits<double>::max();
+  double searchedValue = std::numeric_limits<double>::max();
   PixelPrecision precision = {};      // to which these numbers are rounded before they are compared with pixels
   std::int32_t comparison = 0;        // a toviOccurrenceComparison
   std::int32_t undefinedClass = 100;  // code of ties and of pixels without a value; if negative, they are NoData

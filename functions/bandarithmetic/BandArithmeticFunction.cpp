@@ -115,7 +115,7 @@ HRESULT BandArithmeticFunction::BindWithoutList(Binding& binding) {
     return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
   std::vector<std::int32_t> bands;
   RETURN_IF_FAILED(FindSpectralBands(binding, m_input, usual, bands));
-  return Describe(binding, bands, m_index->outputBands, areKnown ? rstF32 : m_index->defaultType);
+  return Describe(binding, bands, m_index->outputBands, areKnown ? rstF32 : m_index->typeForDefaultBands);
 }
 
 HRESULT BandArithmeticFunction::RefuseMissingList(const Binding& binding) const {
@@ -170,7 +170,7 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
   if (m_expression && !bands.empty()) m_input.raster->view.pixelType = rstF32;
   if (m_index) RETURN_IF_FAILED(UnpackInput(binding, m_index->formula.neededValues, outputBands, m_input));
   if (type == rstUnknown) type = m_input.PixelType();
-  m_constants.single = m_input.PixelType() == rstF32;
+  m_constants.areSinglePrecision = m_input.PixelType() == rstF32;
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                               .pixelType = type,
                                               .bands = outputBands,

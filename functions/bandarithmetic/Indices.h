@@ -8,15 +8,15 @@ namespace tovi::indices {
 
 // The inputs of a formula besides the bands' values.
 struct IndexConstants {
-  double p[3] = {};     // the numbers after the bands in the list
-  bool single = false;  // whether the bands have single precision
+  double p[3] = {};                 // the numbers after the bands in the list
+  bool areSinglePrecision = false;  // the bands
 };
 using Constants = const IndexConstants&;
 
 struct IndexFormula {
-  std::int32_t bands = 0;                    // number of bands that it reads
-  std::int32_t parameters = 0;               // number of constants that must follow them in the list
-  bool takesFraction = false;                // whether the first constant must be between 0 and 1
+  std::int32_t bands = 0;                         // number of bands that it reads
+  std::int32_t parameters = 0;                    // number of constants that must follow them in the list
+  bool takesFraction = false;                     // whether the first constant must be between 0 and 1
   Formula neededValues = Formula::NeedsUnpacked;  // the kind of values that it needs
   // Computes a block of the output from bands 0, 1, … of the input.
   HRESULT (*compute)(const Input& input, const Request& request, PixelBlock& out, Constants constants) = nullptr;
@@ -94,7 +94,7 @@ inline constexpr IndexFormula greenness =
 
 // For single-precision bands, the product is also rounded to single precision.
 inline double Hundredfold(Constants c, double value) {
-  return c.single ? static_cast<double>(static_cast<float>(100 * value)) : 100 * value;
+  return c.areSinglePrecision ? static_cast<double>(static_cast<float>(100 * value)) : 100 * value;
 }
 inline double OneIfZero(double value) { return value == 0 ? 1 : value; }
 // Returns three ratios, which are shown as red, green and blue.
@@ -139,8 +139,8 @@ struct BandIndex : Choice {
   IndexFormula formula = {};
   // The bands, counted from 1, if there is neither a list nor a known wavelength. If all are 0, a list is required.
   std::array<std::int8_t, 6> defaultBands = {};
-  bool supports32Bits = false;            // whether the output may have 32-bit integers
-  rstPixelType defaultType = rstUnknown;  // of the output for the default bands; unknown: as the input
+  bool supports32Bits = false;                    // whether the output may have 32-bit integers
+  rstPixelType typeForDefaultBands = rstUnknown;  // of the output for the default bands; unknown: as the input
   std::int32_t outputBands = 1;
 
   constexpr TextView Bands() const { return TextView(help).substr(0, TextView(help).find(u';')); }

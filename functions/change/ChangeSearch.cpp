@@ -37,7 +37,7 @@ void PutDates(const ChangeSearch& search, std::vector<Change>& changes, std::spa
   if (isAscending) std::ranges::sort(changes, std::less<>());
   else std::ranges::sort(changes, std::greater<>());
   for (std::size_t k = 0; k < std::min(results.size(), changes.size()); ++k)
-    results[k] = search.date == toviSegmentStart ? changes[k].start : changes[k].end;
+    results[k] = search.segmentDate == toviSegmentStart ? changes[k].start : changes[k].end;
 }
 
 // ---- Models

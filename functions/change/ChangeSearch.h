@@ -18,7 +18,7 @@ struct ChangeSearch {
   double tolerance = 0;           // values count as equal up to this difference
   std::optional<Interval> times;  // in days
   // For segments of LandTrendr only.
-  toviSegmentDate date = toviSegmentStart;
+  toviSegmentDate segmentDate = toviSegmentStart;
   toviChangeDirection direction = toviAllChanges;
   std::optional<Interval> durations, magnitudes, startValues, endValues;  // durations in days
 };

@@ -48,7 +48,7 @@ HRESULT ReadYears(const Binding& binding, std::optional<Interval>& out) {
 
 // Reads the options that apply only to segments of LandTrendr.
 HRESULT ReadSegmentFilters(const Binding& binding, ChangeSearch& search) {
-  search.date = Args::SegmentDate(binding) == toviSegmentStart ? toviSegmentStart : toviSegmentEnd;
+  search.segmentDate = Args::SegmentDate(binding) == toviSegmentStart ? toviSegmentStart : toviSegmentEnd;
   search.direction = Args::ChangeDirection(binding);
   RETURN_IF_FAILED(
       ReadFilter(binding, Args::FilterByDuration, Args::MinimumDuration, Args::MaximumDuration, search.durations));
