@@ -80,8 +80,8 @@ HRESULT LetHostObjectReadCopies(Relocation& relocation, ComPtr<IUnknown>& hostOb
 DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
     : AggregatedObject(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
-// If the dataset was made from an item of a product, copies the product, which is a file or a folder. Returns the path of
-// the item in the copy, for the property "CatalogPath"; empty if there is no product.
+// If the dataset was made from an item of a product, copies the product, which is a file or a folder. Returns the path
+// of the item in the copy, for the property "CatalogPath"; empty if there is no product.
 String DatasetTools::CopyProduct(Relocation& relocation) const {
   const ProductItem& product = m_dataset.Product().Item();
   const String path = To<String>(PropertyOf(m_dataset.Chain().properties, itemPathProperty));

@@ -75,8 +75,8 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
                       });
 }
 
-// Pixels must not depend on the reader's type, so a function computes in its own type first. If that type is unknown, it
-// computes in the type of the reader.
+// Pixels must not depend on the reader's type, so a function computes in its own type first. If that type is unknown,
+// it computes in the type of the reader.
 bool FunctionRasterDataset::ComputesInOtherType(rstPixelType type) const {
   const bool takesFractions = m_givesFractionsToFloatReaders && IsFloating(type);
   return m_computedType != rstUnknown && m_computedType != type && !takesFractions;
