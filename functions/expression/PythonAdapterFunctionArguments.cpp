@@ -220,7 +220,7 @@ HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValu
   return S_OK;
 }
 
-HRESULT PythonAdapterFunctionArguments::Restored(HRESULT loaded) {
+HRESULT PythonAdapterFunctionArguments::FinishLoading(HRESULT loaded) {
   RETURN_IF_FAILED(loaded);
   return Guard([&]() -> HRESULT {
     DropModule();
