@@ -175,8 +175,8 @@ class DownsampleFunction final : public RasterFunction {
     const bool areMeasured = !view.HoldsSomeCodes();
     if (std::ranges::min(view.Kinds()) != NumberKind::Codes)  // classes keep their own method
       m_input.raster->put_ResampleMethod(Args::ResamplingMethod(binding));
-    m_startFactor = Args::StartBlurAtScaleFactor(binding);
-    m_stopFactor = Args::StopBlurAllAtScaleFactor(binding);
+    m_smallestFactorToBlur = Args::StartBlurAtScaleFactor(binding);
+    m_largestFactorToBlurAll = Args::StopBlurAllAtScaleFactor(binding);
     return binding.Describe(m_input, {.values = areMeasured ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .givesFractions = areMeasured,
@@ -215,9 +215,9 @@ class DownsampleFunction final : public RasterFunction {
         classBands;  // for each band: its index if it holds classes, which stay unblurred, else -1
     for (const BandOf& band : m_input.raster->view.bands)
       classBands.push_back(m_input.raster->view.HoldsCodes(band) ? static_cast<std::int32_t>(classBands.size()) : -1);
-    if (!(largest >= m_startFactor) || std::ranges::min(classBands) >= 0) return m_input.Read(request, out);
+    if (!(largest >= m_smallestFactorToBlur) || std::ranges::min(classBands) >= 0) return m_input.Read(request, out);
     const Blur blur{MakeGaussianWeights(factor.x, inputGrid.columns), MakeGaussianWeights(factor.y, inputGrid.rows),
-                    largest <= m_stopFactor};
+                    largest <= m_largestFactorToBlurAll};
     if (blur.across.size() == 1 && blur.down.size() == 1) return m_input.Read(request, out);
 
     if (MissesInput(request, out)) {
@@ -241,7 +241,7 @@ class DownsampleFunction final : public RasterFunction {
   }
 
   Input m_input;
-  double m_startFactor = 0, m_stopFactor = 0;
+  double m_smallestFactorToBlur = 0, m_largestFactorToBlurAll = 0;
 };
 
 constexpr const char16_t* droppedProperties[] = {c_name_DataType};
