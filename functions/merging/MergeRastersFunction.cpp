@@ -51,7 +51,7 @@ struct Part {
   Variant source;
   WKSEnvelope extent = {};  // in the output's reference
   ComPtr<IGeometry> footprint = {};
-  Input bound = {};  // the input as Bind prepared it, but without its raster, which is opened again
+  Input inputWithoutRaster = {};  // as Bind prepared it; its raster is opened again
   Lazy<Input> input = {};
 };
 
@@ -317,8 +317,8 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(PutGivenStatistics(binding));
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     if (m_renewsSources) {
-      m_parts[i].bound = inputs[i];
-      m_parts[i].bound.raster = nullptr;
+      m_parts[i].inputWithoutRaster = inputs[i];
+      m_parts[i].inputWithoutRaster.raster = nullptr;
       continue;
     }
     const Input* opened = nullptr;
@@ -346,7 +346,7 @@ HRESULT MergeRastersFunction::PrepareInput(const Part& part, const Input& opened
 
 HRESULT MergeRastersFunction::Open(const Part& part, const Input*& out) const {
   return part.input.Get(out, [&](Input& newInput) -> HRESULT {
-    Input opened = part.bound;
+    Input opened = part.inputWithoutRaster;
     if (m_renewsSources) RETURN_IF_FAILED(RenewRasterInfos(part.source));
     RETURN_IF_FAILED(OpenWithColours(part.source, opened.raster));
     return PrepareInput(part, opened, newInput);
