@@ -211,8 +211,7 @@ HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT otherwise) const {
   return ChainError(code == E_PYTHON ? code : otherwise, m_name, {});
 }
 
-// Without pixels from Python, returns those of an input. Writers, which have a `view.request`, get an error instead of
-// the placeholder, because a placeholder inside a mosaic may not have been noticed before.
+// Without pixels from Python, returns those of an input. Writers get an error instead of the placeholder, because a placeholder inside a mosaic may not have been noticed before.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
   if (m_placeholder.raster && request.reader && request.reader->view.request)
     return ChainError(E_PYTHON_MODULE, m_name, {}, m_reasonForPlaceholder);
