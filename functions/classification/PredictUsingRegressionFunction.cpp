@@ -60,7 +60,7 @@ struct RegressionDefinition {
   std::int32_t bandCount = 0;  // of all inputs together
   std::vector<std::uint8_t> model;
   LearntPacking packing;
-  String dimension;                                    // by which the slices of multidimensional inputs are matched
+  String matchedDimension;                             // of multidimensional inputs
   std::vector<std::vector<String>> variablesOfInputs;  // that feed the model, in order
   String inputDescription;                             // for messages; each line begins with a line break
 };
@@ -85,7 +85,7 @@ HRESULT ReadVariables(const std::vector<DocumentPart>& inputs, std::vector<std::
 HRESULT ReadRegressionTrees(const DocumentPart& entry, RegressionDefinition& out) {
   RETURN_IF_FAILED(entry.Get(u"NumberBands", out.bandCount));
   RETURN_IF_FAILED(ReadLearntPacking(entry, out.bandCount, out.packing));
-  TryGet(entry.Json(), u"DimensionNameUsed", out.dimension);
+  TryGet(entry.Json(), u"DimensionNameUsed", out.matchedDimension);
   ComPtr<IJSONArray> lines;
   if (TryGet(entry.Json(), u"VariableSignature", lines)) {
     std::vector<DocumentPart> inputs;
@@ -116,7 +116,7 @@ constexpr double noData = -9999;
 void KeepCommonValues(const CubeInfo& cube, const RegressionDefinition& definition,
                       const std::vector<String>& variables, bool isFirst, std::vector<DimensionValue>& common) {
   for (const String& name : variables) {
-    const CubeDimension* const dimension = cube.Find(name)->Find(definition.dimension);
+    const CubeDimension* const dimension = cube.Find(name)->Find(definition.matchedDimension);
     const std::vector<DimensionValue> values = dimension ? dimension->values : std::vector<DimensionValue>();
     const auto isMissing = [&](const DimensionValue& value) { return std::ranges::count(values, value) == 0; };
     if (isFirst) common = values;
@@ -182,7 +182,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   output.grid = m_inputs[describingInput].raster->view.grid;
   RETURN_IF_FAILED(binding.Check(Args::Rasters, JoinExtents(m_inputs, *output.grid)));
   if (!m_dimensionValues.empty()) {
-    CubeDimension dimension{m_definition.dimension};
+    CubeDimension dimension{m_definition.matchedDimension};
     dimension.PutValues(m_dimensionValues);
     output.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {{outputVariable, {std::move(dimension)}}}});
   }
@@ -198,7 +198,7 @@ HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std:
         Args::Rasters, E_INVALIDARG,
         fault + u" The input raster array structure should be = " + m_definition.inputDescription + u".");
   };
-  if (m_definition.dimension.empty() && variables.empty()) variables.resize(m_inputs.size());
+  if (m_definition.matchedDimension.empty() && variables.empty()) variables.resize(m_inputs.size());
   if (variables.size() != m_inputs.size())
     return refuse(FormatString(u"Wrong number of input rasters. It is %d but should be %d.",
                                static_cast<std::int32_t>(m_inputs.size()),
@@ -231,10 +231,10 @@ HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std:
 
 HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, const CubeInfo& cube,
                                                       const std::vector<String>& variables) {
-  if (m_definition.dimension.empty() || variables.empty())
+  if (m_definition.matchedDimension.empty() || variables.empty())
     return binding.Refuse(
         Args::Rasters, E_INVALIDARG,
-        m_definition.dimension.empty()
+        m_definition.matchedDimension.empty()
             ? u"The definition lacks DimensionNameUsed and VariableSignature, which name the dimension and variables."
             : u"The model does not accept a multidimensional raster here.");
   KeepCommonValues(cube, m_definition, variables, m_dimensionValues.empty(), m_dimensionValues);
@@ -244,7 +244,7 @@ HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, co
 
 // Selects the inputs for one slice of the output: the first one if the caller requests none.
 HRESULT PredictUsingRegressionFunction::SelectRequestedSlice(const Request& request, std::vector<Input>& layers) const {
-  CubeDimension dimension{m_definition.dimension, m_dimensionValues};
+  CubeDimension dimension{m_definition.matchedDimension, m_dimensionValues};
   const CubeInfo output{.variables = {{outputVariable, {std::move(dimension)}}}};
   const std::vector<Slice> requestedSlices =
       MatchSlices(output, request.reader ? request.reader->view.slices : SliceDefinition()).Slices(1);
@@ -257,7 +257,7 @@ HRESULT PredictUsingRegressionFunction::SelectRequestedSlice(const Request& requ
     for (const String& variable : variables) {
       ComPtr<Raster>& raster = (layer++)->raster;
       raster = raster->Copy();
-      raster->view.slices = {.entries = {{variable, m_definition.dimension, {value}}}};
+      raster->view.slices = {.entries = {{variable, m_definition.matchedDimension, {value}}}};
       raster->view.slicesAreFixed = true;
     }
   }

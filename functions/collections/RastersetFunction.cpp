@@ -175,7 +175,7 @@ class RastersetFunction final : public RasterFunction {
     RastersetSource source = iterator.Source();
     const std::int32_t shape = source.catalog ? source.catalog->TableFields()->IndexOf(toviFieldGeometry) : -1;
     m_reference = shape >= 0 ? (*source.catalog->TableFields())[shape].reference : first->About().reference;
-    iterator.PutGsd(TenCentimetresIn(m_reference));
+    iterator.PutGroundSampleDistance(TenCentimetresIn(m_reference));
     if (!source.processingTemplate) return S_OK;
     ComPtr<BasicRasterDataset> processed;
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, ApplyProcessingFunction(source, *first, processed)));

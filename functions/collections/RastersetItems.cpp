@@ -188,7 +188,7 @@ ComPtr<IPropertySet> RastersetIterator::Describe(const Item& item) const {
   const ComPtr<IPropertySet> properties = MakePropertySet();
   if (m_source.attributeField >= 0) properties->SetProperty(m_source.attributeName.c_str(), m_attribute);
   properties->SetProperty(u"ImageURI", Variant(AddressOf(item)));
-  properties->SetProperty(u"GSD", Variant(m_source.gsd));
+  properties->SetProperty(u"GSD", Variant(m_source.groundSampleDistance));
   properties->SetProperty(u"ImageID", Variant(m_rowIdentifier));
   if (!item.name.empty()) properties->SetProperty(u"Name", Variant(item.name));
   if (!item.uriHash.empty()) properties->SetProperty(u"UriHash", Variant(item.uriHash));

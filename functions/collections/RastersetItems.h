@@ -16,7 +16,7 @@ struct RastersetSource {
   ComPtr<IRasterFunction> processingTemplate;  // applied to each item
   ComPtr<IUnknown> arguments;                  // the template's variables take their values from here
   std::int16_t imageSpace = 0;                 // if not 0, the value of the template's argument "ImageSpace"
-  double gsd = 1;  // the ground sample distance that is stated for every item: 0.1 metres, in units of the map
+  double groundSampleDistance = 1;             // stated for every item: 0.1 metres, in units of the map
 
   // Only for catalogs.
   ComPtr<IQueryFilter> filter;
@@ -43,7 +43,7 @@ class RastersetIterator {
   HRESULT Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out);
 
   const RastersetSource& Source() const { return m_source; }
-  void PutGsd(double gsd) { m_source.gsd = gsd; }
+  void PutGroundSampleDistance(double distance) { m_source.groundSampleDistance = distance; }
 
  private:
   struct Item {

@@ -147,7 +147,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   RETURN_IF_FAILED(CloneAs<IRasterInfo3>(binding.info.Get(), &original));
   const HRESULT result = m_module->UpdateRasterInfo(arguments, inputs.names, inputs.infos, inputs.keyMetadata,
                                                     inputs.blocks, binding.info);
-  if (Failed(result)) return Chain(result, E_PYTHON_RASTER_INFO);
+  if (Failed(result)) return ChainErrorOfClass(result, E_PYTHON_RASTER_INFO);
   if (first && HasSameCells(original, binding.info)) return S_OK;
 
   rstPixelType type = rstUnknown;
@@ -207,11 +207,12 @@ HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& p
 
 // ---- reading
 
-HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT otherwise) const {
+HRESULT PythonAdapterFunction::ChainErrorOfClass(HRESULT code, HRESULT otherwise) const {
   return ChainError(code == E_PYTHON ? code : otherwise, m_name, {});
 }
 
-// Without pixels from Python, returns those of an input. Writers get an error instead of the placeholder, because a placeholder inside a mosaic may not have been noticed before.
+// Without pixels from Python, returns those of an input. Writers get an error instead of the placeholder, because a
+// placeholder inside a mosaic may not have been noticed before.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
   if (m_placeholder.raster && request.reader && request.reader->view.request)
     return ChainError(E_PYTHON_MODULE, m_name, {}, m_reasonForPlaceholder);
@@ -289,7 +290,7 @@ HRESULT PythonAdapterFunction::Read(const Request& request, PixelBlock& out) con
   const auto topLeft = Make<Pnt>(static_cast<double>(request.column), static_cast<double>(request.row));
   ComPtr<IPropertySet> selection;
   const HRESULT selected = m_module->SelectRasters(topLeft, reader, &out, &selection);
-  if (Failed(selected)) return Chain(selected, E_PYTHON_SELECT);
+  if (Failed(selected)) return ChainErrorOfClass(selected, E_PYTHON_SELECT);
 
   TileSize tile{};
   RETURN_IF_FAILED(TileSizeFor(out, tile));
@@ -322,7 +323,7 @@ HRESULT PythonAdapterFunction::UpdateTile(const Request& whole, const Request& t
   const auto reader = const_cast<Raster*>(whole.reader);  // a copy that only this read uses
   const HRESULT result = m_module->UpdatePixels(inputs.names, inputs.blocks, inputs.dataPaths, topLeft, reader,
                                                 m_configuration.Copy(), &out);
-  return Failed(result) ? Chain(result, E_PYTHON_PIXELS) : result;
+  return Failed(result) ? ChainErrorOfClass(result, E_PYTHON_PIXELS) : result;
 }
 
 // Combines the masks band by band if the numbers of bands are equal. Otherwise it is unknown which bands a value was

@@ -38,7 +38,7 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT DescribeOutput(Binding& binding, IPropertySet* arguments);
 
   // Adds an error to the chain: E_PYTHON for an exception in the class, `otherwise` for all other failures.
-  HRESULT Chain(HRESULT code, HRESULT otherwise) const;
+  HRESULT ChainErrorOfClass(HRESULT code, HRESULT otherwise) const;
   HRESULT ReadInput(const Request& request, PixelBlock& out) const;
   HRESULT ReadInputBlock(const Input& input, const Request& request, std::int32_t width, std::int32_t height,
                          ComPtr<PixelBlock>& out) const;

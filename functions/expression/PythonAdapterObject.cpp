@@ -189,7 +189,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   if (!hasData) return S_FALSE;
   BString text;
   const HRESULT result = m_module->Vectorize(inputs.names, inputs.blocks, m_configuration.Copy(), &text);
-  if (Failed(result)) return Chain(result, E_PYTHON_VECTORIZE);
+  if (Failed(result)) return ChainErrorOfClass(result, E_PYTHON_VECTORIZE);
   if (text.IsEmpty()) return S_FALSE;
   ComPtr<BasicTable> found;
   const ComPtr<IJSONObject> json = ParseJSONObject(text.Text());

@@ -99,7 +99,7 @@ struct PythonInputs::ParameterRequest {
   Variant bands;
   std::vector<double> dataRange;
   std::optional<rstResamplingTypes> resampling;
-  ComPtr<IRasterFunction> processing;  // applied to the raster first
+  ComPtr<IRasterFunction> processingTemplate;  // applied to the raster first
 };
 
 HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfiguration& configuration) {
@@ -132,7 +132,7 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
     if (IsEmpty(request.bands)) request.bands = configuration.Value(c_name_PAF_ExtractBands);
     request.dataRange = NumbersOf(configuration.Value(u"DataRange"));
     if (resampling != -1) request.resampling = static_cast<rstResamplingTypes>(resampling);
-    if (!isList) request.processing = ObjectOf<IRasterFunction>(binding.arguments.Value(u"ProcessingFunction"));
+    if (!isList) request.processingTemplate = ObjectOf<IRasterFunction>(binding.arguments.Value(u"ProcessingFunction"));
     RETURN_IF_FAILED(isList ? OpenList(binding, request, value) : OpenOne(binding, request, value));
     bool preloads = false;
     GetBoolProperty(record, u"PreloadPixels", preloads);
@@ -153,12 +153,12 @@ HRESULT PythonInputs::Prepare(Binding& binding, const ParameterRequest& request,
                               Input& input) const {
   HRESULT result = ExtractBands(binding, label, request.bands, input);
   if (Succeeded(result)) result = RescaleToDataRange(binding, request.dataRange, input);
-  if (Succeeded(result) && request.processing) {
+  if (Succeeded(result) && request.processingTemplate) {
     const auto values = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
     ComPtr<IRasterFunction> function;
     ComPtr<BasicRasterDataset> processed;
     values->PutValue(u"Raster", RasterVariant(input.raster));
-    result = CopyFunction(request.processing, function);
+    result = CopyFunction(request.processingTemplate, function);
     if (Succeeded(result)) result = MakeFunctionDataset(function, values, processed);
     if (Succeeded(result)) result = binding.Open(input.argument, RasterVariant(processed->FullRaster()), input);
   }

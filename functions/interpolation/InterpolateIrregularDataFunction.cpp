@@ -100,19 +100,19 @@ struct SlicePoints {
 struct DatedPoints {
   std::vector<ScatteredPoint> points;
   std::vector<double> dates;
-  std::vector<std::size_t> byDate;  // their indices, sorted by date
+  std::vector<std::size_t> indicesByDate;
 
   // Returns the points whose date matches the query, in the table's order.
   std::vector<ScatteredPoint> Select(const SqlQuery& query) const {
     std::vector<std::size_t> indices;
-    for (std::size_t first = 0, end = 0; first < byDate.size(); first = end) {
-      const double date = dates[byDate[first]];
-      while (end < byDate.size() && dates[byDate[end]] == date) ++end;
+    for (std::size_t first = 0, end = 0; first < indicesByDate.size(); first = end) {
+      const double date = dates[indicesByDate[first]];
+      while (end < indicesByDate.size() && dates[indicesByDate[end]] == date) ++end;
       const Variant value = Variant::Date(date);
       const VARIANT* const only = &value;
       if (query.Evaluate({&only, 1}))
-        indices.insert(indices.end(), byDate.begin() + static_cast<std::ptrdiff_t>(first),
-                       byDate.begin() + static_cast<std::ptrdiff_t>(end));
+        indices.insert(indices.end(), indicesByDate.begin() + static_cast<std::ptrdiff_t>(first),
+                       indicesByDate.begin() + static_cast<std::ptrdiff_t>(end));
     }
     std::ranges::sort(indices);
     std::vector<ScatteredPoint> selected;
@@ -286,13 +286,13 @@ HRESULT InterpolateIrregularDataFunction::ReadDatedPoints(DatedPoints& out) cons
     return ChainError(result, {}, Args::PointFeatureClass);
   out.points = std::move(found.points);
   out.dates = std::move(found.further[0]);
-  out.byDate.resize(out.points.size());
-  std::iota(out.byDate.begin(), out.byDate.end(), std::size_t{0});
-  std::erase_if(out.byDate, [&](std::size_t i) {
+  out.indicesByDate.resize(out.points.size());
+  std::iota(out.indicesByDate.begin(), out.indicesByDate.end(), std::size_t{0});
+  std::erase_if(out.indicesByDate, [&](std::size_t i) {
     const double value = out.points[i].z;
     return std::isnan(out.dates[i]) || !(value >= m_minimum && value <= m_maximum);
   });
-  std::ranges::sort(out.byDate, {}, [&](std::size_t i) { return std::pair(out.dates[i], i); });
+  std::ranges::sort(out.indicesByDate, {}, [&](std::size_t i) { return std::pair(out.dates[i], i); });
   return S_OK;
 }
 
