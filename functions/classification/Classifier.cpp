@@ -12,7 +12,7 @@ class ScalingClassifier final : public Classifier {
   ScalingClassifier(const ClassifierDefinition& definition, std::unique_ptr<Classifier> inner)
       : m_definition(definition), m_inner(std::move(inner)) {}
 
-  HRESULT Prepare() const override { return m_inner->Prepare(); }
+  HRESULT PrepareOnce() const override { return m_inner->PrepareOnce(); }
 
   void Classify(const Samples& samples, double* classes) const override {
     std::vector<double> scaled(static_cast<std::size_t>(samples.features * samples.count));

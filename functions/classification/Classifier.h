@@ -26,13 +26,13 @@ struct Samples {
 // Thread-safe: several threads classify at once.
 class Classifier {
  public:
-  static constexpr double undecided = std::numeric_limits<double>::quiet_NaN();
+  static constexpr double noClass = std::numeric_limits<double>::quiet_NaN();  // gives NoData
 
   virtual ~Classifier() = default;
-  // Builds data that all reads share. Every read calls this before it classifies, and the first call does the work.
-  virtual HRESULT Prepare() const { return S_OK; }
+  // Builds data that all reads share. Every read calls this before it classifies.
+  virtual HRESULT PrepareOnce() const { return S_OK; }
   // Writes the class of each sample, as its position in the definition's list. Reads fail if the list has no such
-  // position. `undecided` gives NoData.
+  // position.
   virtual void Classify(const Samples& samples, double* classes) const = 0;
 };
 

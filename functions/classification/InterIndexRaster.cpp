@@ -66,8 +66,8 @@ HRESULT InterIndexRaster::Read(const Request& request, PixelBlock& numbers) cons
   return S_OK;
 }
 
-HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock& block,
-                                       std::span<const std::int32_t> segmentNumbers, PixelBox& out) const {
+HRESULT InterIndexRaster::FindBoxOfSegments(const Request& request, const PixelBlock& block,
+                                            std::span<const std::int32_t> segmentNumbers, PixelBox& out) const {
   const Grid& grid = m_input.raster->view.grid;
   const std::int64_t left = std::llround((grid.extent.xmin - request.grid.extent.xmin) / request.grid.CellWidth());
   const std::int64_t top = std::llround((request.grid.extent.ymax - grid.extent.ymax) / request.grid.CellHeight());

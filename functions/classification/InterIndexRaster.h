@@ -24,8 +24,8 @@ class InterIndexRaster {
   // Returns the tiles under a block, and up to two more on each side as long as one of the segments continues there.
   // Pixels further away do not affect the class, because a sea would make each block read the whole raster. The numbers
   // of the segments must be in ascending order.
-  HRESULT FindSegments(const Request& request, const PixelBlock& block, std::span<const std::int32_t> segmentNumbers,
-                       PixelBox& out) const;
+  HRESULT FindBoxOfSegments(const Request& request, const PixelBlock& block,
+                            std::span<const std::int32_t> segmentNumbers, PixelBox& out) const;
 
  private:
   HRESULT ReadInfo();

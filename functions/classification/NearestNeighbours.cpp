@@ -11,18 +11,19 @@ constexpr std::int64_t samplesPerSearch = 128;
 class NearestNeighbours final : public Classifier {
  public:
   NearestNeighbours(const ClassifierDefinition& definition, ReferenceSamples references)
-      : m_count(std::min<std::int64_t>(definition.samples.k, std::ssize(references.spectra))),
+      : m_neighbourCount(std::min<std::int64_t>(definition.samples.k, std::ssize(references.spectra))),
         m_classCount(definition.classes.size()),
-        m_classes(std::move(references.classes)),
+        m_classOfReference(std::move(references.classes)),
         m_references(references.spectra, definition.bandCount) {}
 
   void Classify(const Samples& samples, double* classes) const override {
-    std::vector<Neighbour> neighbours(static_cast<std::size_t>(m_count * samplesPerSearch));
+    std::vector<Neighbour> neighbours(static_cast<std::size_t>(m_neighbourCount * samplesPerSearch));
     std::vector<double> votes(m_classCount);
     samples.ForeachPart(samplesPerSearch, [&](const Samples& part, std::int64_t first) {
-      m_references.Find(part.values, part.stride, part.count, m_count, neighbours.data());
+      m_references.Find(part.values, part.stride, part.count, m_neighbourCount, neighbours.data());
       for (std::int64_t i = 0; i < part.count; ++i)
-        classes[first + i] = Vote({neighbours.data() + i * m_count, static_cast<std::size_t>(m_count)}, votes);
+        classes[first + i] =
+            Vote({neighbours.data() + i * m_neighbourCount, static_cast<std::size_t>(m_neighbourCount)}, votes);
     });
   }
 
@@ -31,7 +32,7 @@ class NearestNeighbours final : public Classifier {
 
   double Vote(std::span<const Neighbour> neighbours, std::vector<double>& votes) const {
     const Neighbour& nearest = neighbours.front();
-    if (nearest.reference < 0) return undecided;
+    if (nearest.reference < 0) return noClass;
     if (neighbours.size() == 1 || nearest.distance == 0) return ClassOf(nearest);
     std::ranges::fill(votes, 0.0);
     for (const Neighbour& neighbour : neighbours)
@@ -39,12 +40,12 @@ class NearestNeighbours final : public Classifier {
     return static_cast<double>(std::ranges::max_element(votes) - votes.begin());
   }
   std::int32_t ClassOf(const Neighbour& neighbour) const {
-    return m_classes[static_cast<std::size_t>(neighbour.reference)];
+    return m_classOfReference[static_cast<std::size_t>(neighbour.reference)];
   }
 
-  const std::int64_t m_count;
+  const std::int64_t m_neighbourCount;
   const std::size_t m_classCount;
-  const std::vector<std::int32_t> m_classes;  // of each reference
+  const std::vector<std::int32_t> m_classOfReference;
   const NearestReferences m_references;
 };
 

@@ -70,11 +70,12 @@ void NearestReferences::SortIntoGroups(const std::vector<std::vector<double>>& r
 // Unused members of the last group are infinitely far away.
 NearestReferences::Level NearestReferences::MakeLevel(std::size_t members) const {
   const std::size_t groups = (members + membersOfGroup - 1) / membersOfGroup;
-  return {
-      static_cast<std::int32_t>(groups), std::vector<double>(IndexIn(groups * membersOfGroup, 0), infinitelyFar), {}};
+  return {static_cast<std::int32_t>(groups),
+          std::vector<double>(IndexInLevel(groups * membersOfGroup, 0), infinitelyFar),
+          {}};
 }
 
-std::size_t NearestReferences::IndexIn(std::size_t member, std::int64_t feature) const {
+std::size_t NearestReferences::IndexInLevel(std::size_t member, std::int64_t feature) const {
   const std::size_t group = member / membersOfGroup;
   return (group * static_cast<std::size_t>(m_features) + static_cast<std::size_t>(feature)) * membersOfGroup +
          member % membersOfGroup;
@@ -84,7 +85,7 @@ void NearestReferences::AddReferences(const std::vector<std::vector<double>>& re
   Level level = MakeLevel(m_references.size());
   for (std::size_t i = 0; i < m_references.size(); ++i)
     for (std::int64_t feature = 0; feature < m_features; ++feature)
-      level.lows[IndexIn(i, feature)] =
+      level.lows[IndexInLevel(i, feature)] =
           references[static_cast<std::size_t>(m_references[i])][static_cast<std::size_t>(feature)];
   m_levels.push_back(std::move(level));
 }
@@ -98,13 +99,13 @@ void NearestReferences::AddBoxes() {
   for (std::size_t group = 0; group < groups; ++group)
     for (std::int64_t feature = 0; feature < m_features; ++feature) {
       double low = infinitelyFar, high = -infinitelyFar;
-      const std::size_t first = IndexIn(group * membersOfGroup, feature);
+      const std::size_t first = IndexInLevel(group * membersOfGroup, feature);
       for (std::size_t i = first; i < first + membersOfGroup; ++i) {
         low = std::min(low, below.lows[i]);
         if (highs[i] != infinitelyFar) high = std::max(high, highs[i]);
       }
-      level.lows[IndexIn(group, feature)] = low;
-      level.highs[IndexIn(group, feature)] = high;
+      level.lows[IndexInLevel(group, feature)] = low;
+      level.highs[IndexInLevel(group, feature)] = high;
     }
   m_levels.push_back(std::move(level));
 }

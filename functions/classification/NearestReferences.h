@@ -34,7 +34,7 @@ class NearestReferences {
   void SortIntoGroups(const std::vector<std::vector<double>>& references, std::span<std::int32_t> indices) const;
   Level MakeLevel(std::size_t members) const;
   // Returns the index of a member's number in the lists of its level.
-  std::size_t IndexIn(std::size_t member, std::int64_t feature) const;
+  std::size_t IndexInLevel(std::size_t member, std::int64_t feature) const;
   void AddReferences(const std::vector<std::vector<double>>& references);
   void AddBoxes();
 

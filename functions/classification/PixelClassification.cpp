@@ -18,7 +18,7 @@ class PixelClassification final : public Classification {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    RETURN_IF_FAILED(m_classifier->Prepare());
+    RETURN_IF_FAILED(m_classifier->PrepareOnce());
     std::atomic<bool> allHaveClasses = true;
     RETURN_IF_FAILED(MapRunsAcrossBands(m_inputs, request, out, /*outputs=*/1,
                                         Store::TruncateWrap.With(Store::NaN::Invalid), [&](const Run<double>& run) {

@@ -56,14 +56,13 @@ using Args = PredictUsingRegressionFunctionArguments;
 
 // The definition of a trained regression: the model and its inputs.
 struct RegressionDefinition {
-  String source;           // file or argument, for messages
-  std::int32_t bands = 0;  // number of values that the model needs for each pixel, from all inputs together
+  String source;               // file or argument, for messages
+  std::int32_t bandCount = 0;  // of all inputs together
   std::vector<std::uint8_t> model;
   LearntPacking packing;
-  String dimension;  // by which the slices of multidimensional inputs are matched
-  // For each input, the names of the variables that feed the model, in order.
-  std::vector<std::vector<String>> variables;
-  String structure;  // description of the inputs for messages; each line begins with a line break
+  String matchedDimension;                             // of multidimensional inputs
+  std::vector<std::vector<String>> variablesOfInputs;  // that feed the model, in order
+  String inputDescription;                             // for messages; each line begins with a line break
 };
 
 HRESULT ReadTexts(IJSONArray* json, std::vector<String>& out) {
@@ -84,19 +83,19 @@ HRESULT ReadVariables(const std::vector<DocumentPart>& inputs, std::vector<std::
 }
 
 HRESULT ReadRegressionTrees(const DocumentPart& entry, RegressionDefinition& out) {
-  RETURN_IF_FAILED(entry.Get(u"NumberBands", out.bands));
-  RETURN_IF_FAILED(ReadLearntPacking(entry, out.bands, out.packing));
-  TryGet(entry.Json(), u"DimensionNameUsed", out.dimension);
+  RETURN_IF_FAILED(entry.Get(u"NumberBands", out.bandCount));
+  RETURN_IF_FAILED(ReadLearntPacking(entry, out.bandCount, out.packing));
+  TryGet(entry.Json(), u"DimensionNameUsed", out.matchedDimension);
   ComPtr<IJSONArray> lines;
   if (TryGet(entry.Json(), u"VariableSignature", lines)) {
     std::vector<DocumentPart> inputs;
     RETURN_IF_FAILED(entry.GetParts(u"VariableSignature", inputs));
-    RETURN_IF_FAILED(ReadVariables(inputs, out.variables));
+    RETURN_IF_FAILED(ReadVariables(inputs, out.variablesOfInputs));
   }
   if (constexpr const char16_t* structure = u"InRasterArrayStructureInfo"; TryGet(entry.Json(), structure, lines)) {
     std::vector<String> texts;
     if (Failed(ReadTexts(lines.Get(), texts))) return entry.Refuse(structure, u"has other than texts");
-    for (const String& text : texts) out.structure += u"\n" + text;
+    for (const String& text : texts) out.inputDescription += u"\n" + text;
   }
   return ReadByteArrayAsStrings(entry, out.model);
 }
@@ -117,7 +116,7 @@ constexpr double noData = -9999;
 void KeepCommonValues(const CubeInfo& cube, const RegressionDefinition& definition,
                       const std::vector<String>& variables, bool isFirst, std::vector<DimensionValue>& common) {
   for (const String& name : variables) {
-    const CubeDimension* const dimension = cube.Find(name)->Find(definition.dimension);
+    const CubeDimension* const dimension = cube.Find(name)->Find(definition.matchedDimension);
     const std::vector<DimensionValue> values = dimension ? dimension->values : std::vector<DimensionValue>();
     const auto isMissing = [&](const DimensionValue& value) { return std::ranges::count(values, value) == 0; };
     if (isFirst) common = values;
@@ -158,11 +157,11 @@ class PredictUsingRegressionFunction final : public RasterFunction {
  private:
   HRESULT MatchInputs(const Binding& binding, std::size_t& describingInput);
   HRESULT MatchSlicesOf(const Binding& binding, const CubeInfo& cube, const std::vector<String>& variables);
-  HRESULT ChooseLayers(const Request& request, std::vector<Input>& layers) const;
+  HRESULT SelectRequestedSlice(const Request& request, std::vector<Input>& layers) const;
 
   std::vector<Input> m_inputs;  // one for each variable or ordinary raster that feeds the model
   RegressionDefinition m_definition;
-  std::vector<DimensionValue> m_values;  // of the dimension; empty if all inputs are ordinary rasters
+  std::vector<DimensionValue> m_dimensionValues;  // empty if all inputs are ordinary rasters
   Lazy<std::unique_ptr<const RandomTrees>> m_trees;
 };
 
@@ -182,9 +181,9 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   Output output{.values = ResultValues::NewQuantity, .pixelType = rstF32, .bands = 1, .noData = noData};
   output.grid = m_inputs[describingInput].raster->view.grid;
   RETURN_IF_FAILED(binding.Check(Args::Rasters, JoinExtents(m_inputs, *output.grid)));
-  if (!m_values.empty()) {
-    CubeDimension dimension{m_definition.dimension};
-    dimension.PutValues(m_values);
+  if (!m_dimensionValues.empty()) {
+    CubeDimension dimension{m_definition.matchedDimension};
+    dimension.PutValues(m_dimensionValues);
     output.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {{outputVariable, {std::move(dimension)}}}});
   }
   return binding.Describe(m_inputs[describingInput], output);
@@ -193,12 +192,13 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
 // Checks that the inputs match the training data. `describingInput` becomes the first multidimensional input, whose
 // properties the output gets.
 HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std::size_t& describingInput) {
-  std::vector<std::vector<String>>& variables = m_definition.variables;
+  std::vector<std::vector<String>>& variables = m_definition.variablesOfInputs;
   const auto refuse = [&](const String& fault) {
-    return binding.Refuse(Args::Rasters, E_INVALIDARG,
-                          fault + u" The input raster array structure should be = " + m_definition.structure + u".");
+    return binding.Refuse(
+        Args::Rasters, E_INVALIDARG,
+        fault + u" The input raster array structure should be = " + m_definition.inputDescription + u".");
   };
-  if (m_definition.dimension.empty() && variables.empty()) variables.resize(m_inputs.size());
+  if (m_definition.matchedDimension.empty() && variables.empty()) variables.resize(m_inputs.size());
   if (variables.size() != m_inputs.size())
     return refuse(FormatString(u"Wrong number of input rasters. It is %d but should be %d.",
                                static_cast<std::int32_t>(m_inputs.size()),
@@ -213,7 +213,7 @@ HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std:
       if (!slices || !slices->cube.Find(name))
         return refuse(FormatString(u"MultiDimensional Variable %s not found in input raster(s).", name));
     if (slices && slices->cube.SliceCount() > 0) {
-      if (m_values.empty()) describingInput = layers.size();
+      if (m_dimensionValues.empty()) describingInput = layers.size();
       RETURN_IF_FAILED(MatchSlicesOf(binding, slices->cube, variables[i]));
     }
     for (std::size_t layer = 0; layer < std::max<std::size_t>(variables[i].size(), 1); ++layer) {
@@ -223,40 +223,41 @@ HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std:
     }
   }
   m_inputs = std::move(layers);
-  if (bands != m_definition.bands)
+  if (bands != m_definition.bandCount)
     return refuse(FormatString(u"Wrong total number of bands of input rasters. It is %d but should be %d.", bands,
-                               m_definition.bands));
+                               m_definition.bandCount));
   return S_OK;
 }
 
 HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, const CubeInfo& cube,
                                                       const std::vector<String>& variables) {
-  if (m_definition.dimension.empty() || variables.empty())
+  if (m_definition.matchedDimension.empty() || variables.empty())
     return binding.Refuse(
         Args::Rasters, E_INVALIDARG,
-        m_definition.dimension.empty()
+        m_definition.matchedDimension.empty()
             ? u"The definition lacks DimensionNameUsed and VariableSignature, which name the dimension and variables."
             : u"The model does not accept a multidimensional raster here.");
-  KeepCommonValues(cube, m_definition, variables, m_values.empty(), m_values);
-  return m_values.empty() ? binding.Refuse(Args::Rasters, E_FAIL, u"The rasters have no slices in common.") : S_OK;
+  KeepCommonValues(cube, m_definition, variables, m_dimensionValues.empty(), m_dimensionValues);
+  return m_dimensionValues.empty() ? binding.Refuse(Args::Rasters, E_FAIL, u"The rasters have no slices in common.")
+                                   : S_OK;
 }
 
 // Selects the inputs for one slice of the output: the first one if the caller requests none.
-HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std::vector<Input>& layers) const {
-  CubeDimension dimension{m_definition.dimension, m_values};
+HRESULT PredictUsingRegressionFunction::SelectRequestedSlice(const Request& request, std::vector<Input>& layers) const {
+  CubeDimension dimension{m_definition.matchedDimension, m_dimensionValues};
   const CubeInfo output{.variables = {{outputVariable, {std::move(dimension)}}}};
   const std::vector<Slice> requestedSlices =
       MatchSlices(output, request.reader ? request.reader->view.slices : SliceDefinition()).Slices(1);
   if (requestedSlices.empty()) return E_FAIL;
-  const DimensionValue value = m_values[requestedSlices[0].values[0]];
+  const DimensionValue value = m_dimensionValues[requestedSlices[0].values[0]];
   layers = m_inputs;
   auto layer = layers.begin();
-  for (const std::vector<String>& variables : m_definition.variables) {
+  for (const std::vector<String>& variables : m_definition.variablesOfInputs) {
     if (variables.empty()) ++layer;
     for (const String& variable : variables) {
       ComPtr<Raster>& raster = (layer++)->raster;
       raster = raster->Copy();
-      raster->view.slices = {.entries = {{variable, m_definition.dimension, {value}}}};
+      raster->view.slices = {.entries = {{variable, m_definition.matchedDimension, {value}}}};
       raster->view.slicesAreFixed = true;
     }
   }
@@ -266,13 +267,14 @@ HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std
 HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock& out) const {
   const std::unique_ptr<const RandomTrees>* trees = nullptr;
   RETURN_IF_FAILED(m_trees.Get(trees, [&](std::unique_ptr<const RandomTrees>& newTrees) {
-    return LoadTrees(m_definition.model, m_definition.bands, m_definition.source, newTrees);
+    return LoadTrees(m_definition.model, m_definition.bandCount, m_definition.source, newTrees);
   }));
   std::vector<Input> layers;
-  if (!m_values.empty()) RETURN_IF_FAILED(ChooseLayers(request, layers));
-  return MapRunsAcrossBands<float>(
-      m_values.empty() ? m_inputs : layers, request, out, /*outputs=*/1, Store::TruncateWrap.With(Store::NaN::Invalid),
-      [&](const Run<float>& run) { (*trees)->Predict(run.In(0), run.stride, run.count, run.Out()); });
+  if (!m_dimensionValues.empty()) RETURN_IF_FAILED(SelectRequestedSlice(request, layers));
+  return MapRunsAcrossBands<float>(m_dimensionValues.empty() ? m_inputs : layers, request, out, /*outputs=*/1,
+                                   Store::TruncateWrap.With(Store::NaN::Invalid), [&](const Run<float>& run) {
+                                     (*trees)->Predict(run.In(0), run.stride, run.count, run.Out());
+                                   });
 }
 
 constexpr FunctionClass about{

@@ -36,18 +36,18 @@ class SegmentClassification final : public Classification {
       : m_rasters(rasters), m_definition(definition), m_classifier(std::move(classifier)) {}
 
   HRESULT Bind(const Binding& binding) {
-    m_frame = Args::AddedFrameWidth(binding);
-    if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
-    return m_numbers.Open(binding, m_rasters.first);
+    m_frameWidth = Args::AddedFrameWidth(binding);
+    if (m_frameWidth < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
+    return m_segmentNumbers.Open(binding, m_rasters.first);
   }
 
   // Fixed tiles, because the attributes of a segment depend on the part of it that is read around a block.
   PointPair TileSize() const override { return {1024, 1024}; }
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (std::max(out.Width(), out.Height()) > largestBlock) return E_FAIL;
-    RETURN_IF_FAILED(m_classifier->Prepare());
+    RETURN_IF_FAILED(m_classifier->PrepareOnce());
     bool isDone = false;
-    if (m_numbers.IsOpen()) RETURN_IF_FAILED(ClassifyByNumbers(request, out, isDone));
+    if (m_segmentNumbers.IsOpen()) RETURN_IF_FAILED(ClassifyByNumbers(request, out, isDone));
     return isDone ? S_OK : ClassifyWithinFrame(request, out);
   }
 
@@ -73,13 +73,13 @@ class SegmentClassification final : public Classification {
   const ClassifiedRasters m_rasters;
   const ClassifierDefinition& m_definition;
   const std::unique_ptr<Classifier> m_classifier;
-  InterIndexRaster m_numbers;  // of segments
-  std::int32_t m_frame = 0;    // width in pixels
+  InterIndexRaster m_segmentNumbers;
+  std::int32_t m_frameWidth = 0;  // in pixels
 };
 
 // Without segment numbers, a segment is a connected area of equal pixels inside the frame around the block.
 HRESULT SegmentClassification::ClassifyWithinFrame(const Request& request, PixelBlock& out) const {
-  const Border frame = request.BorderInsideGrid(out, m_frame);
+  const Border frame = request.BorderInsideGrid(out, m_frameWidth);
   ComPtr<PixelBlock> segments, image;
   RETURN_IF_FAILED(ReadSegments(request, out, segments, frame));
   const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
@@ -99,7 +99,7 @@ HRESULT SegmentClassification::ClassifyByNumbers(const Request& request, PixelBl
   ComPtr<PixelBlock> segments;
   RETURN_IF_FAILED(ReadSegments(request, out, segments));
   const auto indexes = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
-  RETURN_IF_FAILED(m_numbers.Read(request, *indexes));
+  RETURN_IF_FAILED(m_segmentNumbers.Read(request, *indexes));
   isDone = ClearOutsideSegments(*segments, *indexes);
   if (!isDone) return S_OK;
 
@@ -112,7 +112,7 @@ HRESULT SegmentClassification::ClassifyByNumbers(const Request& request, PixelBl
   if (numbers.empty()) return S_OK;
 
   PixelBox box;
-  RETURN_IF_FAILED(m_numbers.FindSegments(request, out, numbers, box));
+  RETURN_IF_FAILED(m_segmentNumbers.FindBoxOfSegments(request, out, numbers, box));
   const auto count = static_cast<std::int32_t>(numbers.size()) + 1;  // with index 0, which means no segment
   SegmentAttributes attributes(m_definition.usedAttributes, count);
   RETURN_IF_FAILED(ComputeAttributes(request, box, numbers, attributes));
@@ -129,8 +129,8 @@ HRESULT SegmentClassification::ComputeAttributes(const Request& request, const P
       const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(partSize, box.bottom - top));
       const Request part{left - border, top - border, request.reader, request.grid};
       const auto indexes = PixelBlock::Create(width + 2 * border, height + 2 * border, 1, rstS32);
-      RETURN_IF_FAILED(m_numbers.Read(part, *indexes));
-      if (!NumbersToIndexes(numbers, *indexes)) continue;
+      RETURN_IF_FAILED(m_segmentNumbers.Read(part, *indexes));
+      if (!NumbersToIndexes(numbers, *indexes)) continue;  // none of these segments is here
       ComPtr<PixelBlock> withBorder, image;
       RETURN_IF_FAILED(ReadSegments(part, *indexes, withBorder));
       ClearOutsideSegments(*withBorder, *indexes);
@@ -155,7 +155,7 @@ HRESULT SegmentClassification::Classify(const SegmentAttributes& attributes, std
   m_classifier->Classify({samples.data(), count, count, features}, classes.data());
   for (std::int32_t index = 0; index < count; ++index) {
     double& position = classes[static_cast<std::size_t>(index)];
-    if (!attributes.IsKnown(index)) position = Classifier::undecided;
+    if (!attributes.IsKnown(index)) position = Classifier::noClass;
     else if (position < 0 || position >= static_cast<double>(m_definition.classes.size())) return E_FAIL;
   }
   return MapValues(indexes, request, out, Store::TruncateWrap.With(Store::NaN::Invalid),

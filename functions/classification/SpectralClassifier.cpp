@@ -74,7 +74,7 @@ HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& defin
   return S_OK;
 }
 
-HRESULT RefuseDetectors() {
+HRESULT RefuseMissingStatistics() {
   return ChainError(E_FAIL, {}, Args::BandWeights.name,
                     u"Detectors need BandWeights, BandIsValid, BackgroundCovariance and BackgroundMean of each class.");
 }
@@ -84,18 +84,19 @@ class SpectralClassifier final : public Classifier {
   SpectralClassifier(const ClassifierDefinition& definition, References references)
       : m_isDetector(IsDetector(definition.kind)), m_references(std::move(references)) {
     if (const std::int32_t unclassified = FindUnclassified(definition); unclassified >= 0)
-      m_unclassified = unclassified;
-    for (const std::int32_t index : m_references.classes) m_farthest.push_back(LargestDistance(definition, index));
+      m_unclassifiedClass = unclassified;
+    for (const std::int32_t index : m_references.classes)
+      m_largestDistances.push_back(LargestDistance(definition, index));
   }
 
-  HRESULT Prepare() const override { return m_references.measure ? S_OK : RefuseDetectors(); }
+  HRESULT PrepareOnce() const override { return m_references.measure ? S_OK : RefuseMissingStatistics(); }
 
   void Classify(const Samples& samples, double* classes) const override {
     std::vector<double> nearest(static_cast<std::size_t>(samples.count), std::numeric_limits<double>::infinity());
-    std::fill_n(classes, samples.count, m_unclassified);
+    std::fill_n(classes, samples.count, m_unclassifiedClass);
     m_references.measure->Measure(
         samples, [&](std::size_t reference, std::int64_t first, std::span<const double> values) {
-          const double index = m_references.classes[reference], farthest = m_farthest[reference];
+          const double index = m_references.classes[reference], farthest = m_largestDistances[reference];
           double *const best = nearest.data() + first, *const bestClasses = classes + first;
           for (std::size_t i = 0; i < values.size(); ++i) {
             const double distance = m_isDetector ? 1 - values[i] : values[i];
@@ -117,8 +118,8 @@ class SpectralClassifier final : public Classifier {
 
   const bool m_isDetector;
   const References m_references;
-  double m_unclassified = undecided;  // the class of pixels that are near no reference
-  std::vector<double> m_farthest;     // for each reference
+  double m_unclassifiedClass = noClass;    // for pixels that are near no reference
+  std::vector<double> m_largestDistances;  // of pixels from each reference
 };
 
 class SpectralScores final : public Classification {
@@ -130,18 +131,18 @@ class SpectralScores final : public Classification {
     m_bandCount = static_cast<std::int32_t>(scored.size());
     for (const std::int32_t index : m_references.classes) {
       const auto band = std::ranges::find(scored, index);
-      m_bands.push_back(band == scored.end() ? -1 : static_cast<std::int32_t>(band - scored.begin()));
+      m_bandOfReference.push_back(band == scored.end() ? -1 : static_cast<std::int32_t>(band - scored.begin()));
     }
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (!m_references.measure) return RefuseDetectors();
+    if (!m_references.measure) return RefuseMissingStatistics();
     return MapRunsAcrossBands(m_inputs, request, out, m_bandCount, Store::TruncateWrap, [&](const Run<double>& run) {
       for (std::int32_t band = 0; band < run.outputs; ++band) std::fill_n(run.Out(band), run.count, 0.0);
       m_references.measure->Measure({run.In(0), run.stride, run.count, run.inputs},
                                     [&](std::size_t reference, std::int64_t first, std::span<const double> values) {
-                                      if (m_bands[reference] < 0) return;
-                                      double* const scores = run.Out(m_bands[reference]) + first;
+                                      if (m_bandOfReference[reference] < 0) return;
+                                      double* const scores = run.Out(m_bandOfReference[reference]) + first;
                                       for (std::size_t i = 0; i < values.size(); ++i) {
                                         const double score = SimilarityOf(values[i]);
                                         scores[i] = score > scores[i] ? score : scores[i];
@@ -161,7 +162,7 @@ class SpectralScores final : public Classification {
   const ClassifierKind m_kind;
   const References m_references;
   std::int32_t m_bandCount;
-  std::vector<std::int32_t> m_bands;  // the band of each reference's class; -1 if it has none
+  std::vector<std::int32_t> m_bandOfReference;  // -1 if its class has none
 };
 
 }  // namespace

@@ -30,7 +30,7 @@ struct TargetClassStatistics {
   };
   std::shared_ptr<const Background> background;  // null if the class cannot be detected
   std::vector<double> weights;                   // of the background's bands
-  double scale = 0;                              // of the weighted sum, for CEM and MF
+  double deviationOfSum = 0;                     // how much the weighted sum varies in the background, for CEM and MF
 };
 
 // The arguments for detectors. `weights` and `isValid` have a number for each band of each class.

@@ -39,9 +39,9 @@ static std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std
   return std::make_shared<const Background>(std::move(background));
 }
 
-// Computes `target.scale`, the variation of the weighted sum in the background. For ACE, normalizes the weights
-// instead. Returns false if the class cannot be detected.
-static bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& target) {
+// Computes `target.deviationOfSum`, the variation of the weighted sum in the background. For ACE, normalizes the
+// weights instead. Returns false if the class cannot be detected.
+static bool PrepareDetection(ClassifierKind kind, double tolerance, TargetClassStatistics& target) {
   const Background& background = *target.background;
   const auto count = static_cast<Eigen::Index>(target.weights.size());
   const Eigen::Map<Eigen::VectorXd> weights(target.weights.data(), count);
@@ -56,7 +56,7 @@ static bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& 
   }
   // CEM uses mean squares instead of variances.
   if (kind == ClassifierKind::CEM) variance += std::pow(weights.dot(mean), 2);
-  target.scale = variance > 0 && std::isfinite(variance) ? std::sqrt(variance) : 0;
+  target.deviationOfSum = variance > 0 && std::isfinite(variance) ? std::sqrt(variance) : 0;
   return true;
 }
 
@@ -81,7 +81,7 @@ std::vector<TargetClassStatistics> PrepareTargets(ClassifierKind kind, std::size
     if (bands.empty()) continue;
     if (!background || background->bands != bands) background = MakeBackground(kind, std::move(bands), arrays);
     target.background = background;
-    if (Scale(kind, tolerance, target)) targets[index] = std::move(target);
+    if (PrepareDetection(kind, tolerance, target)) targets[index] = std::move(target);
   }
   return targets;
 }
@@ -155,9 +155,9 @@ class TargetDetection final : public SpectralMeasure {
       const double coherence = sum * sum / distance;
       return distance > leastDistance && coherence >= 0 ? std::min(coherence, 1.0) : 0;
     }
-    // If the sum does not vary, CEM detects nothing and MF is undecided.
-    if (!(target.scale > 0)) return m_kind == ClassifierKind::MF ? 0.5 : 0;
-    return 1 / (1 + std::exp(-sum / target.scale));
+    // If the sum does not vary, CEM detects nothing and MF returns 0.5.
+    if (!(target.deviationOfSum > 0)) return m_kind == ClassifierKind::MF ? 0.5 : 0;
+    return 1 / (1 + std::exp(-sum / target.deviationOfSum));
   }
 
   const ClassifierKind m_kind;

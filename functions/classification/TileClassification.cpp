@@ -45,7 +45,7 @@ class NetworkRunner {
 
     Dimensions dimensions{};
     // Whether the only number for each pixel is a score instead of a class.
-    bool givesFractions = false;
+    bool returnsScores = false;
 
     HRESULT Load(std::span<const std::uint8_t> model) {
       if (m_context == 0) return Fail(u"There is no room for a network.");
@@ -55,7 +55,7 @@ class NetworkRunner {
       const std::int32_t result = m_runner.getDimensions(m_context, &inputWidth, &inputHeight, &bands, &outputWidth,
                                                          &outputHeight, &classes, &paddingX, &paddingY);
       if (result != 0) return Fail(u"The network has no dimensions.");
-      if (classes == 1) DetectFractions();
+      if (classes == 1) DetectScores();
       return S_OK;
     }
 
@@ -70,7 +70,7 @@ class NetworkRunner {
 
    private:
     // Classifies noise to find out whether the network returns scores instead of classes.
-    void DetectFractions() {
+    void DetectScores() {
       Tile noise{dimensions.inputWidth, dimensions.inputHeight, dimensions.bands, {}};
       noise.values.resize(static_cast<std::size_t>(noise.width) * static_cast<std::size_t>(noise.height) *
                           static_cast<std::size_t>(noise.bands));
@@ -81,8 +81,8 @@ class NetworkRunner {
       }
       Result result{dimensions.outputWidth, dimensions.outputHeight};
       constexpr std::int32_t batchSize = 1;
-      givesFractions = Succeeded(Classify(batchSize, noise, result)) &&
-                       std::ranges::any_of(result.values, [](float value) { return value != std::rint(value); });
+      returnsScores = Succeeded(Classify(batchSize, noise, result)) &&
+                      std::ranges::any_of(result.values, [](float value) { return value != std::rint(value); });
     }
 
     const NetworkRunner& m_runner;
@@ -101,14 +101,14 @@ class NetworkRunner {
       return Fail(u"No device can run neural networks.");
     out = m_loaded[digest].lock();
     if (!out) {
-      m_last = nullptr;  // frees its memory for the new network
+      m_lastNetwork = nullptr;  // frees its memory for the new network
       std::erase_if(m_loaded, [](const auto& entry) { return entry.second.expired(); });
       setThreadCount(m_threads);
       const auto network = std::make_shared<Network>(*this);
       RETURN_IF_FAILED(network->Load(model));
       m_loaded[digest] = out = network;
     }
-    m_last = out;
+    m_lastNetwork = out;
     return S_OK;
   }
 
@@ -135,7 +135,7 @@ class NetworkRunner {
   std::int32_t m_device = noDevice;
   std::atomic<std::int32_t> m_threads = 1;
   std::map<String, std::weak_ptr<const Network>> m_loaded;  // by the digests of their models
-  std::shared_ptr<const Network> m_last;
+  std::shared_ptr<const Network> m_lastNetwork;
 };
 
 // Returns the values that become 0 and 1. Wider integers have the range of 16 bits, like in the training of networks.
@@ -186,7 +186,7 @@ class TileClassification final : public Classification {
     RETURN_IF_FAILED(runner.Open(model, m_network));
     m_dimensions = m_network->dimensions;
     if (m_dimensions.classes > m_classCount) return Fail(u"The network has more classes than its definition.");
-    if (m_network->givesFractions)
+    if (m_network->returnsScores)
       return Fail(
           FormatString(u"The network returns one score per pixel. It must return one for each of the %lld classes, or "
                        u"the classes themselves: 0, 1 and so on.",

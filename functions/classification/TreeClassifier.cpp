@@ -11,7 +11,7 @@ class TreeClassifier final : public Classifier {
  public:
   explicit TreeClassifier(const ClassifierDefinition& definition) : m_definition(definition) {}
 
-  HRESULT Prepare() const override {
+  HRESULT PrepareOnce() const override {
     const Trees* trees = nullptr;
     return m_trees.Get(trees, [this](Trees& newTrees) -> HRESULT {
       RETURN_IF_FAILED(LoadTrees(m_definition.modelBytes, m_definition.bandCount, m_definition.source, newTrees));

@@ -7,7 +7,7 @@
 namespace tovi {
 
 // Replaces the slice references in the arguments of a template, also in variables and nested templates.
-static HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std::set<IUnknown*>& seen) {
+static HRESULT ResolveReferences(IUnknown* object, const SliceReferenceResolver& resolve, std::set<IUnknown*>& seen) {
   if (!object || !seen.insert(Query<IUnknown>(object).Get()).second) return S_OK;  // a template may contain itself
   if (const auto nested = Query<IRasterFunctionTemplate>(object)) {
     ComPtr<IUnknown> arguments;
@@ -83,11 +83,11 @@ HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out)
   rstPixelType pixelType = rstUnknown;
   copy->get_PixelType(&pixelType);
   if (pixelType == rstUnknown) copy->put_PixelType(call.pixelType);
-  if (call.prepare) call.prepare(*applied);
+  if (call.prepareCopy) call.prepareCopy(*applied);
   if (call.arguments) RETURN_IF_FAILED(copy.Query<IRasterFunctionVariable>()->UpdateValue(call.arguments));
-  if (call.references) {
+  if (call.resolveReference) {
     std::set<IUnknown*> seen;
-    RETURN_IF_FAILED(ResolveReferences(copy, call.references, seen));
+    RETURN_IF_FAILED(ResolveReferences(copy, call.resolveReference, seen));
   }
   const auto arguments = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
   if (!arguments) return REGDB_E_CLASSNOTREG;

@@ -11,18 +11,18 @@ HRESULT LoadTemplate(TextView text, ComPtr<IRasterFunction>& out);
 // Accepts a function, or a template's JSON, name or file. Returns null for any other value.
 HRESULT ReadTemplate(const Variant& value, ComPtr<IRasterFunction>& out);
 
-// References like "@-1" in a template mean the slice before the current one. `resolve` replaces the text with the
-// raster of that slice, and returns S_FALSE for all other texts.
-using SliceReferences = std::function<HRESULT(Variant& text)>;
+// Replaces a text like "@-1", which means the slice before the current one, with the raster of that slice. Returns
+// S_FALSE for all other texts.
+using SliceReferenceResolver = std::function<HRESULT(Variant& text)>;
 
 struct TemplateCall {
   IRasterFunction* function;  // not modified; E_FAIL if it is not a template
   const char16_t* argument;   // the name of the argument that gets `value`
   Variant value;
   IUnknown* arguments = nullptr;  // the template's variables take their values from here first
-  SliceReferences references = {};
-  std::function<void(IRasterFunctionTemplate&)> prepare = {};  // called with the copy that is applied
-  rstPixelType pixelType = rstUnknown;                         // for templates without an output pixel type
+  SliceReferenceResolver resolveReference = {};
+  std::function<void(IRasterFunctionTemplate&)> prepareCopy = {};  // called before the copy is applied
+  rstPixelType pixelType = rstUnknown;                             // for templates without an output pixel type
 };
 HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out);
 

@@ -33,7 +33,7 @@ class SliceChain {
 
  private:
   HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, ComPtr<Raster>& out,
-                const SliceReferences& references = {}) const;
+                const SliceReferenceResolver& resolveReference = {}) const;
   ComPtr<Raster> OpenSlice() const;
   HRESULT OpenItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const;
   HRESULT OpenImages(const StackedImages::Identifiers& images, const SliceDefinition& slice, ComPtr<Raster>& out) const;
@@ -46,10 +46,10 @@ class SliceChain {
 };
 
 ComPtr<Raster> SliceChain::OpenSlice() const {
-  const ComPtr<Raster> raster = (m_plan.mapped ? m_plan.mapped : m_plan.collection)->Copy();
+  const ComPtr<Raster> raster = (m_plan.afterItemTemplate ? m_plan.afterItemTemplate : m_plan.collection)->Copy();
   if (m_slice != noSlice && m_plan.groups.empty())
-    raster->view.slices = {.entries =
-                               m_plan.output->DefinitionOf(m_plan.slices[static_cast<std::size_t>(m_slice)]).entries};
+    raster->view.slices = {
+        .entries = m_plan.outputCube->DefinitionOf(m_plan.outputSlices[static_cast<std::size_t>(m_slice)]).entries};
   return raster;
 }
 
@@ -58,15 +58,15 @@ HRESULT SliceChain::ApplyToItems(const ComPtr<Raster>& raster, const SliceDefini
   const auto resolve = [&, raster](Variant& text) -> HRESULT {
     const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
     if (!offset) return S_FALSE;
-    if (!m_plan.sources) return E_UNEXPECTED;
+    if (!m_plan.inputSlices) return E_UNEXPECTED;
     m_farthestReference = std::max(m_farthestReference.value_or(0), std::abs(std::int64_t{*offset}));
     ComPtr<Raster> referenced = raster;
     if (m_slice == noSlice) {
       RETURN_IF_FAILED(StepAlongSeries(m_plan.collection, *offset, referenced));
     } else if (!sliceOfImages || *offset != 0) {
-      const CubeInfo& cube = m_plan.sources->cube;
+      const CubeInfo& cube = m_plan.inputSlices->cube;
       const Slice current = sliceOfImages ? MatchSlices(cube, *sliceOfImages).Slices(/*limit=*/1).at(0)
-                                          : m_plan.slices[static_cast<std::size_t>(m_slice)];
+                                          : m_plan.outputSlices[static_cast<std::size_t>(m_slice)];
       referenced = FixSlice(*m_plan.collection, StepFrom(cube, current, *offset));
     }
     text = ValueOf(referenced);
@@ -76,15 +76,15 @@ HRESULT SliceChain::ApplyToItems(const ComPtr<Raster>& raster, const SliceDefini
 }
 
 HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, const Variant& value,
-                          ComPtr<Raster>& out, const SliceReferences& references) const {
+                          ComPtr<Raster>& out, const SliceReferenceResolver& resolveReference) const {
   RasterLogMessage("RCF::ApplyFunction - num of slices: " +
-                   std::to_string(references ? std::max(m_slice, 0) : noSlice));
+                   std::to_string(resolveReference ? std::max(m_slice, 0) : noSlice));
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(ApplyTemplate({.function = function,
                                   .argument = argument,
                                   .value = value,
                                   .arguments = m_arguments,
-                                  .references = references,
+                                  .resolveReference = resolveReference,
                                   .pixelType = function == m_plan.templates.Last() ? m_plan.pixelType : rstUnknown},
                                  dataset));
   out = dataset->FullRaster();
@@ -101,7 +101,7 @@ HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Ra
   SliceDefinition::Entry entry{.variable = {}, .dimension = u"OBJECTID"};
   if (identifier >= 0) entry.dimension = (*table)[identifier].name;
   for (const double item : items) entry.values.push_back({item, item});
-  out = m_plan.items->FullRaster()->Copy();
+  out = m_plan.itemMosaic->FullRaster()->Copy();
   out->view.slices = {.entries = {std::move(entry)}};
   out->view.slicesAreFixed = true;
   return S_OK;
@@ -110,7 +110,7 @@ HRESULT SliceChain::OpenItems(const StackedImages::Identifiers& items, ComPtr<Ra
 // Applies the item template to some images of a slice, with the slice's values on all dimensions.
 HRESULT SliceChain::OpenImages(const StackedImages::Identifiers& images, const SliceDefinition& slice,
                                ComPtr<Raster>& out) const {
-  const auto sliceInfo = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
+  const auto sliceInfo = tovi::Make<MultidimensionalInfo>(Subset(m_plan.inputSlices->cube, slice));
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(OpenItems(images, raster));
   RETURN_IF_FAILED(ApplyFunction(
@@ -132,7 +132,8 @@ HRESULT SliceChain::ListRasters(const Raster& raster, ComPtr<IArray>& out) const
     if (!info) return E_INVALIDARG;
     for (const Slice& source : MatchSlices(info->cube, {}).Slices()) {
       const ComPtr<Raster> whole = FixSlice(raster, {.entries = info->cube.DefinitionOf(source).entries});
-      const std::vector<StackedImages::Identifiers> sets = m_plan.stacks.SetsIn(info->cube, source);
+      const std::vector<StackedImages::Identifiers> sets =
+          m_plan.overlappingImages.SetsWithoutOverlap(info->cube, source);
       if (sets.empty()) RETURN_IF_FAILED(out->Add(whole->Identity()));
       for (const StackedImages::Identifiers& images : sets) {
         ComPtr<Raster> part;
@@ -162,7 +163,7 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
   };
   rasterCount = 0;
   out = OpenSlice();
-  if (m_plan.templates.item && !m_plan.mapped && m_plan.groups.empty()) {
+  if (m_plan.templates.item && !m_plan.afterItemTemplate && m_plan.groups.empty()) {
     if (!m_arguments) RasterLogMessage("RCF::Read - apply item function...");
     RETURN_IF_FAILED(chain(ApplyToItems(out, nullptr, out), Args::ItemFunction));
     if (!m_arguments)
@@ -190,10 +191,11 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
 
 }  // namespace
 
-std::int32_t FullestSlice(const CollectionPlan& plan) {
-  if (!plan.output) return noSlice;
+std::int32_t SliceWithMostRasters(const CollectionPlan& plan) {
+  if (!plan.outputCube) return noSlice;
   if (!plan.templates.aggregation) return 0;
-  const ComPtr<MultidimensionalInfo> sources = (plan.mapped ? plan.mapped : plan.collection)->Slices();
+  const ComPtr<MultidimensionalInfo> sources =
+      (plan.afterItemTemplate ? plan.afterItemTemplate : plan.collection)->Slices();
   std::size_t fullest = 0, most = 0;
   const auto compare = [&](std::size_t slice, std::size_t rasters) {
     if (rasters <= most) return;
@@ -204,13 +206,14 @@ std::int32_t FullestSlice(const CollectionPlan& plan) {
     compare(static_cast<std::size_t>(&group - plan.groups.data()), group.identifiers.size());
   // Counting searches the whole series each time, so long series are sampled.
   constexpr std::size_t mostSamples = 200;
-  const std::size_t step = 1 + plan.slices.size() / mostSamples;
-  for (std::size_t slice = 0; sources && plan.groups.empty() && slice < plan.slices.size(); slice += step) {
-    const SliceSelection joined = MatchSlices(sources->cube, plan.output->DefinitionOf(plan.slices[slice]));
+  const std::size_t step = 1 + plan.outputSlices.size() / mostSamples;
+  for (std::size_t slice = 0; sources && plan.groups.empty() && slice < plan.outputSlices.size(); slice += step) {
+    const SliceSelection joined = MatchSlices(sources->cube, plan.outputCube->DefinitionOf(plan.outputSlices[slice]));
     auto rasters = static_cast<std::size_t>(joined.RasterCount());
-    if (plan.stacks.CountHidden() > 0)
+    if (plan.overlappingImages.CountHiddenImages() > 0)
       for (const Slice& source : joined.Slices())
-        rasters += std::max<std::size_t>(plan.stacks.SetsIn(sources->cube, source).size(), 1) - 1;
+        rasters +=
+            std::max<std::size_t>(plan.overlappingImages.SetsWithoutOverlap(sources->cube, source).size(), 1) - 1;
     compare(slice, rasters);
   }
   return static_cast<std::int32_t>(fullest);
@@ -221,8 +224,8 @@ HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* argu
   return SliceChain(plan, slice, arguments).Make(out, rasterCount);
 }
 
-HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
-                      std::optional<std::int64_t>& farthestReference) {
+HRESULT ApplyItemTemplateToAll(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
+                               std::optional<std::int64_t>& farthestReference) {
   const SliceChain chain(plan, noSlice, arguments);
   RETURN_IF_FAILED(chain.ApplyToItems(plan.collection, nullptr, out));
   farthestReference = chain.FarthestReference();

@@ -17,22 +17,22 @@ struct CollectionTemplates {
 struct CollectionPlan {
   CollectionTemplates templates;
   ComPtr<Raster> collection;
-  ComPtr<MultidimensionalInfo> sources;  // the collection's own slices; null if it has none
-  ComPtr<Raster> mapped;  // the whole collection with the item template applied; null if it is applied slice by slice
-  std::shared_ptr<const CubeInfo> output;  // null for an output without slices
-  std::vector<Slice> slices;               // of the output
-  rstPixelType pixelType = rstUnknown;     // requested by the host
+  ComPtr<MultidimensionalInfo> inputSlices;    // of the collection; null if it has none
+  ComPtr<Raster> afterItemTemplate;            // the whole collection; null if the template is applied slice by slice
+  std::shared_ptr<const CubeInfo> outputCube;  // null for an output without slices
+  std::vector<Slice> outputSlices;
+  rstPixelType pixelType = rstUnknown;  // requested by the host
 
-  StackedImages stacks;           // images that overlap within one slice
-  std::vector<ItemGroup> groups;  // one per slice, if the items of a catalog are grouped
+  StackedImages overlappingImages;  // within one slice
+  std::vector<ItemGroup> groups;    // one per slice, if the items of a catalog are grouped
   ComPtr<IImageCatalog> catalog;
-  ComPtr<BasicRasterDataset> items;  // the mosaic of the selected items
+  ComPtr<BasicRasterDataset> itemMosaic;  // of the selected items
 };
 
 constexpr std::int32_t noSlice = -1;  // means the whole collection
 
 // Returns the slice that joins the most rasters; noSlice for an output without slices.
-std::int32_t FullestSlice(const CollectionPlan& plan);
+std::int32_t SliceWithMostRasters(const CollectionPlan& plan);
 
 // Returns the raster for an output slice, and the number of rasters that were joined for it. The variables of the
 // templates take their values from `arguments`, which is only set during Bind.
@@ -41,7 +41,7 @@ HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* argu
 
 // Applies the item template to the whole collection. `farthestReference` is the largest distance in its slice
 // references, like 1 for "@-1"; empty if it has none.
-HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
-                      std::optional<std::int64_t>& farthestReference);
+HRESULT ApplyItemTemplateToAll(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
+                               std::optional<std::int64_t>& farthestReference);
 
 }  // namespace tovi

@@ -28,7 +28,7 @@ static HRESULT RenameDimensions(const Binding& binding, CubeInfo& cube, Collecti
                          {{u"Raster", Variant(source.dataset->Identity())}, {c_name_MdInfo_RenameDimensionMap, names}}},
                         renamed)));
       source.dataset = renamed->view.Dataset();
-      source.dimensionNames = ObjectOf<IPropertySet>(names);
+      source.newDimensionNames = ObjectOf<IPropertySet>(names);
     }
   return S_OK;
 }

@@ -276,8 +276,8 @@ HRESULT QueryCollection(const Binding& binding, const String& assignedClause, Co
   else options = ObjectOf<IPropertySet>(given);
 
   RETURN_IF_FAILED(ReadQueryGeometry(binding, source.queryGeometry));
-  source.isClipped = TypeOf(source.queryGeometry) == toviGeometryPolygon && !source.serviceName.empty();
-  LogQueryGeometry(source.queryGeometry, source.isClipped);
+  source.clipsToQueryGeometry = TypeOf(source.queryGeometry) == toviGeometryPolygon && !source.serviceName.empty();
+  LogQueryGeometry(source.queryGeometry, source.clipsToQueryGeometry);
   if (clause.empty() && !source.queryGeometry && !options) return S_OK;
 
   RasterLogMessage("RasterCollectionFunction::Bind - set up query filter");
@@ -285,17 +285,17 @@ HRESULT QueryCollection(const Binding& binding, const String& assignedClause, Co
   ComPtr<IEnvelope> extent;
   RETURN_IF_FAILED(binding.Check(Args::RasterCollection, source.catalog->GetExtent(source.filter, &extent)));
   RasterLogMessage("RasterCollectionFunction::Bind - done computing extent");
-  source.extent = CoordsOf(extent);
-  if (source.extent.IsEmpty())
+  source.extentOfItems = CoordsOf(extent);
+  if (source.extentOfItems.IsEmpty())
     return binding.Refuse(Args::RasterCollection, E_FAIL, u"The query selects no item of the catalog.");
   const ComPtr<ISpatialReference> reference = source.dataset->About().reference;
-  RETURN_IF_FAILED(Project(source.extent, ReferenceOf(extent), reference));
+  RETURN_IF_FAILED(Project(source.extentOfItems, ReferenceOf(extent), reference));
   if (!IsArea(source.queryGeometry)) return S_OK;
   ComPtr<IEnvelope> box;
   RETURN_IF_FAILED(source.queryGeometry->get_Envelope(&box));
   WKSEnvelope queried = CoordsOf(box);
   RETURN_IF_FAILED(Project(queried, ReferenceOf(source.queryGeometry), reference));
-  source.queriedExtent = Intersection(source.extent, queried);
+  source.queriedExtent = Intersection(source.extentOfItems, queried);
   return source.queriedExtent.IsEmpty()
              ? binding.Refuse(Args::QueryGeometry, E_FAIL, u"It does not overlap any raster.")
              : S_OK;

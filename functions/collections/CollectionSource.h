@@ -17,13 +17,13 @@ struct CollectionSource {
   // The selection from the catalog; a null filter selects all items. The dataset shows only the selected items.
   ComPtr<QueryFilter> filter;
   ComPtr<IGeometry> queryGeometry;
-  bool isClipped = false;     // whether pixels outside the query geometry are NoData
-  WKSEnvelope extent;         // of the selected items, in the dataset's reference; empty without a filter
-  WKSEnvelope queriedExtent;  // the part of `extent` that the query geometry covers; empty without a geometry
+  bool clipsToQueryGeometry = false;  // makes pixels outside NoData
+  WKSEnvelope extentOfItems;          // in the dataset's reference; empty without a filter
+  WKSEnvelope queriedExtent;  // the part of `extentOfItems` that the query geometry covers; empty without a geometry
 
-  String variable, dimensions;          // of the catalog's slices
-  ComPtr<IPropertySet> dimensionNames;  // maps old names to new ones, if the catalog renames its dimensions
-  bool isMultidimensional = false;      // set it before opening to request a multidimensional collection
+  String variable, dimensions;             // of the catalog's slices
+  ComPtr<IPropertySet> newDimensionNames;  // by the old names, if the catalog renames its dimensions
+  bool isMultidimensional = false;         // set it before opening to request a multidimensional collection
 };
 
 // Opens a raster, a table of rasters, or its name. A single dated image becomes a series if isMultidimensional is set.

@@ -144,13 +144,13 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   m_plan.collection = m_source.dataset->FullRaster()->Copy();
   RasterLogMessage("RasterCollectionFunction::Bind - created full raster");
   RasterLogMessage(m_plan.collection->Slices() ? "RCF::Bind - Have slices" : "RCF::Bind - No slices");
-  if (m_source.isClipped) RETURN_IF_FAILED(ClipToQuery(binding));
-  m_plan.sources = m_plan.collection->Slices();
+  if (m_source.clipsToQueryGeometry) RETURN_IF_FAILED(ClipToQuery(binding));
+  m_plan.inputSlices = m_plan.collection->Slices();
   if (m_source.isMultidimensional) RETURN_IF_FAILED(FindSlices(binding, grouping));
-  if (m_source.catalog && !m_plan.output) binding.WarnIfGiven(Args::Variable, u"the output has no slices.");
+  if (m_source.catalog && !m_plan.outputCube) binding.WarnIfGiven(Args::Variable, u"the output has no slices.");
   if (m_source.catalog && m_plan.groups.empty())
     binding.WarnIfGiven(Args::FilterOptions, u"it only orders the items of a catalog that are joined into groups.");
-  if (m_plan.templates.aggregation && m_plan.groups.empty() && !m_plan.sources)
+  if (m_plan.templates.aggregation && m_plan.groups.empty() && !m_plan.inputSlices)
     return binding.Refuse(
         Args::AggregationFunction, E_INVALIDARG,
         m_source.catalog
@@ -165,7 +165,7 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
   const CollectionMemory& memory = binding.FunctionAs<CollectionMemory>();
   m_source.variable = Args::Variable(binding);
   if (Args::Dimensions.IsGiven(binding)) m_source.dimensions = Args::Dimensions(binding);
-  RETURN_IF_FAILED(QueryCollection(binding, memory.definition, m_source));
+  RETURN_IF_FAILED(QueryCollection(binding, memory.whereClause, m_source));
   RETURN_IF_FAILED(binding.Check(Args::RasterCollection, SelectItems(memory.mosaicOperation, m_source)));
   if (m_source.isMultidimensional) {  // scale and offset are applied to files with slices, too
     ComPtr<Raster> values = m_source.dataset->FullRaster();
@@ -173,7 +173,7 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
     m_source.dataset = values->view.Dataset();
   }
   m_plan.catalog = m_source.catalog;
-  m_plan.items = m_source.dataset;
+  m_plan.itemMosaic = m_source.dataset;
   return S_OK;
 }
 
@@ -214,16 +214,16 @@ HRESULT RasterCollectionFunction::ClipToQuery(const Binding& binding) {
 // largest.
 HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
   ComPtr<Raster> fullest;
-  const std::int32_t slice = FullestSlice(m_plan);
-  RETURN_IF_FAILED(MakeSlice(m_plan, slice, binding.Typed<IRasterFunctionArguments>(), fullest, m_rasterCount));
+  const std::int32_t slice = SliceWithMostRasters(m_plan);
+  RETURN_IF_FAILED(MakeSlice(m_plan, slice, binding.Typed<IRasterFunctionArguments>(), fullest, m_mostRastersInSlice));
   constexpr std::int32_t mostRasters = 10000, fewestChains = 16;  // limits for all cached chains together
-  m_chains = Chains(static_cast<std::size_t>(std::max(mostRasters / std::max(m_rasterCount, 1), fewestChains)));
+  m_chains = Chains(static_cast<std::size_t>(std::max(mostRasters / std::max(m_mostRastersInSlice, 1), fewestChains)));
   m_chains.Put(slice, fullest);
   Input input;
   RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(fullest)), input));
-  const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
-  if (slices && m_plan.sources && m_plan.templates.aggregation)
-    StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
+  const auto slices = m_plan.outputCube ? Make<MultidimensionalInfo>(*m_plan.outputCube) : nullptr;
+  if (slices && m_plan.inputSlices && m_plan.templates.aggregation)
+    StateCellMethods(m_plan.inputSlices->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
   RETURN_IF_FAILED(binding.Describe(input, {.values = ResultValues::SomeFromInput,
                                             .cells = Cells::OfReaderOnAnyMap,
                                             .slices = slices,
@@ -233,12 +233,12 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
     OwnProperties& properties = binding.Variables()[i].properties;
     if (!properties.Text(c_name_MdInfo_Variable_Unit).empty()) continue;
     // The templates may have changed the variable's unit, which is read from one of its slices.
-    const auto firstSlice = std::ranges::find(m_plan.slices, i, &Slice::variable);
+    const auto firstSlice = std::ranges::find(m_plan.outputSlices, i, &Slice::variable);
     const bool isInFullest =
-        firstSlice == m_plan.slices.end() || m_plan.slices[static_cast<std::size_t>(slice)].variable == i;
+        firstSlice == m_plan.outputSlices.end() || m_plan.outputSlices[static_cast<std::size_t>(slice)].variable == i;
     ComPtr<Raster> raster = fullest;
     std::int32_t count = 0;
-    if (!isInFullest && Failed(MakeSlice(m_plan, static_cast<std::int32_t>(firstSlice - m_plan.slices.begin()),
+    if (!isInFullest && Failed(MakeSlice(m_plan, static_cast<std::int32_t>(firstSlice - m_plan.outputSlices.begin()),
                                          binding.Typed<IRasterFunctionArguments>(), raster, count)))
       ClearErrors();
     else if (const String unit = raster->FactsOf(0).unit; !unit.empty())
@@ -250,7 +250,7 @@ HRESULT RasterCollectionFunction::DescribeFullestSlice(Binding& binding) {
 
 // The output keeps the result's cell size, but has the extent of the selected items.
 HRESULT RasterCollectionFunction::PutExtentOfItems(Binding& binding) const {
-  WKSEnvelope extent = m_source.extent;
+  WKSEnvelope extent = m_source.extentOfItems;
   if (extent.IsEmpty()) return S_OK;
   ComPtr<IPnt> size;
   RETURN_IF_FAILED(binding.info->get_CellSize(&size));
@@ -271,7 +271,7 @@ HRESULT RasterCollectionFunction::MakeGroups(const Binding& binding, const Strin
   if (const HRESULT result = GroupItems(*m_source.catalog, m_source.filter, field, m_plan.groups); Failed(result))
     return binding.Refuse(Args::AggregationFunction, result, u"Invalid group field name: " + field);
   const String variable = itemSlices ? itemSlices->variables.front().name : m_source.variable;
-  m_plan.output = std::make_shared<const CubeInfo>(DescribeGroups(m_plan.groups, variable, field));
+  m_plan.outputCube = std::make_shared<const CubeInfo>(DescribeGroups(m_plan.groups, variable, field));
   return S_OK;
 }
 
@@ -281,7 +281,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   if (m_plan.templates.item) {
     RasterLogMessage("RCF::Bind - apply item function...");
     if (const HRESULT result =
-            MapCollection(m_plan, binding.Typed<IRasterFunctionArguments>(), mapped, farthestReference);
+            ApplyItemTemplateToAll(m_plan, binding.Typed<IRasterFunctionArguments>(), mapped, farthestReference);
         Failed(result)) {
       RasterLogMessage("RCF::Bind - Failed to apply item function");
       return binding.Refuse(Args::ItemFunction, result);
@@ -289,13 +289,13 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     RasterLogMessage("RCF::Bind - done (apply item function...), output dataset band count: " +
                      std::to_string(mapped->BandCount()));
   }
-  const ComPtr<MultidimensionalInfo>& sources = m_plan.sources;
+  const ComPtr<MultidimensionalInfo>& sources = m_plan.inputSlices;
   ComPtr<MultidimensionalInfo> info = mapped->Slices();
   // An item template that joins its inputs, like a search for the maximum, is applied slice by slice.
   const bool isJoined =
       farthestReference && sources && (!info || info->cube.SliceCount() != sources->cube.SliceCount());
   if (isJoined) info = sources;
-  else m_plan.mapped = mapped;
+  else m_plan.afterItemTemplate = mapped;
   if (isJoined && m_plan.templates.aggregation)
     return binding.Refuse(
         Args::ItemFunction, E_INVALIDARG,
@@ -307,16 +307,16 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   const auto hasOneSlice = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
   if (farthestReference.value_or(0) > 0 && sources && std::ranges::all_of(sources->cube.variables, hasOneSlice))
     binding.Warn(u"No variable has several slices, so \"@-1\" and \"@1\" are the slice itself.");
-  if (info && sources && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
-    RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, sources->cube));
-  const std::int64_t hidden = m_plan.stacks.CountHidden();
+  if (info && sources && grouping.field.empty() && m_plan.itemMosaic && !m_plan.itemMosaic->About().slices)
+    RETURN_IF_FAILED(m_plan.overlappingImages.Find(*m_source.catalog, m_source.filter, sources->cube));
+  const std::int64_t hidden = m_plan.overlappingImages.CountHiddenImages();
   if (!grouping.field.empty() && m_source.catalog) {
     RETURN_IF_FAILED(MakeGroups(binding, grouping.field, info ? &info->cube : nullptr));
   } else if (!info) {
     return S_OK;
   } else if (grouping.definition) {
     Aggregation settings = ValuesOf(grouping.definition);
-    settings.dimension = AggregatedDimension(info->cube, settings, m_source.dimensionNames);
+    settings.dimension = AggregatedDimension(info->cube, settings, m_source.newDimensionNames);
     settings.isSum = StatisticOf(m_plan.templates.aggregation) == u"sum";
     CubeInfo aggregated;
     String warning;
@@ -333,29 +333,30 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
                             u"The maximum lies before the minimum. \"maximum\": 0 combines recurring times, like "
                             u"months of all years, and allows no minimum.");
     binding.Warn(warning);
-    m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
+    m_plan.outputCube = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
-    m_plan.output = std::make_shared<const CubeInfo>(info->cube);
+    m_plan.outputCube = std::make_shared<const CubeInfo>(info->cube);
     if (hidden > 0)
       binding.Warn(FormatString(
           u"%lld images lie under others of the same slice, and are hidden. Combine them with AggregationFunction.",
           hidden));
   }
-  m_plan.slices = MatchSlices(*m_plan.output, {}).Slices();
-  return m_plan.slices.empty() ? binding.Refuse(Args::RasterCollection, E_INVALIDARG, u"The collection has no slices.")
-                               : S_OK;
+  m_plan.outputSlices = MatchSlices(*m_plan.outputCube, {}).Slices();
+  return m_plan.outputSlices.empty()
+             ? binding.Refuse(Args::RasterCollection, E_INVALIDARG, u"The collection has no slices.")
+             : S_OK;
 }
 
 // ---- Read
 
 // Returns the first slice that the reader requests; noSlice if there is none.
 std::int32_t RasterCollectionFunction::FindSlice(const SliceDefinition& requested) const {
-  const std::vector<Slice> selected = MatchSlices(*m_plan.output, requested).Slices(1);
+  const std::vector<Slice> selected = MatchSlices(*m_plan.outputCube, requested).Slices(1);
   if (selected.empty()) return noSlice;
   const auto isSame = [&](const Slice& slice) {
     return slice.variable == selected[0].variable && slice.index == selected[0].index;
   };
-  return static_cast<std::int32_t>(std::ranges::find_if(m_plan.slices, isSame) - m_plan.slices.begin());
+  return static_cast<std::int32_t>(std::ranges::find_if(m_plan.outputSlices, isSame) - m_plan.outputSlices.begin());
 }
 
 HRESULT RasterCollectionFunction::GetChain(std::int32_t slice, ComPtr<Raster>& out) const {
@@ -372,7 +373,7 @@ HRESULT RasterCollectionFunction::GetChain(std::int32_t slice, ComPtr<Raster>& o
 
 HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) const {
   std::int32_t slice = noSlice;
-  if (m_plan.output) {
+  if (m_plan.outputCube) {
     slice = FindSlice(request.reader ? request.reader->view.slices : SliceDefinition());
     if (slice == noSlice) {
       out.Clear();
@@ -384,13 +385,13 @@ HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) 
   input.argument = Args::RasterCollection;
   input.UseOwnSettings({.options = usualReadOptions | ReadPixelType, .onlyRequestedBands = true});
   constexpr std::int32_t manyRasters = 200;
-  return m_rasterCount > manyRasters ? ReadTiles(input, request, out) : input.Read(request, out);
+  return m_mostRastersInSlice > manyRasters ? ReadTiles(input, request, out) : input.Read(request, out);
 }
 
 // Splits large blocks, because all rasters of the slice are read for each block.
 HRESULT RasterCollectionFunction::ReadTiles(const Input& input, const Request& request, PixelBlock& out) const {
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
-  const std::int64_t costPerPixel = std::int64_t{out.Bands()} * out.BytesPerPixel() * m_rasterCount / 2;
+  const std::int64_t costPerPixel = std::int64_t{out.Bands()} * out.BytesPerPixel() * m_mostRastersInSlice / 2;
   if (out.Count() < 1 || costPerPixel <= most / out.Width() / out.Height()) return input.Read(request, out);
   constexpr std::int32_t largestSide = 512, mostHalvings = 4;
   std::int32_t width = std::min(out.Width(), largestSide), height = std::min(out.Height(), largestSide);

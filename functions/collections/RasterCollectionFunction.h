@@ -11,7 +11,7 @@ namespace tovi {
 struct CollectionMemory {
   virtual ~CollectionMemory() = default;
   CollectionTemplates templates;
-  String definition;        // a where clause
+  String whereClause;
   Variant mosaicOperation;  // how a mosaic combines its items: an operator or its code; empty for the mosaic's own
 };
 
@@ -22,7 +22,7 @@ class RasterCollectionFunction final : public RasterFunction {
 
   const CollectionTemplates& Templates() const { return m_plan.templates; }
   const CollectionSource& Source() const { return m_source; }
-  std::int32_t RasterCount() const { return m_rasterCount; }
+  std::int32_t MostRastersInSlice() const { return m_mostRastersInSlice; }
 
  private:
   using Chains = LastUsed<std::int32_t, ComPtr<Raster>>;
@@ -43,7 +43,7 @@ class RasterCollectionFunction final : public RasterFunction {
 
   CollectionSource m_source;
   CollectionPlan m_plan;
-  std::int32_t m_rasterCount = 0;  // the largest number of rasters that a slice joins
+  std::int32_t m_mostRastersInSlice = 0;  // that it joins
 
   // Caches the chains of slices: a reader requests many blocks of one slice, or all slices for each block.
   mutable std::mutex m_mutex;

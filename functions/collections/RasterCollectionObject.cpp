@@ -18,7 +18,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
     return Guard([&] {
       const auto copy = Make<RasterCollectionObject>(About());
       copy->templates = templates;
-      copy->definition = definition;
+      copy->whereClause = whereClause;
       copy->mosaicOperation = mosaicOperation;
       copy->m_name = m_name;
       copy->m_description = m_description;
@@ -46,11 +46,11 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
     return Guard([&] { mosaicOperation = Variant(value); });
   }
   HRESULT get_Definition(BSTR* out) override {
-    const HRESULT result = CopyToOut(definition, out);
-    return Succeeded(result) && definition.empty() ? S_FALSE : result;
+    const HRESULT result = CopyToOut(whereClause, out);
+    return Succeeded(result) && whereClause.empty() ? S_FALSE : result;
   }
   HRESULT put_Definition(const char16_t* clause) override {
-    return Guard([&] { definition = View(clause); });
+    return Guard([&] { whereClause = View(clause); });
   }
   HRESULT get_AggregationDefinition(IAggregationDefinition** out) override {
     const auto typed = Bound() ? Arguments().Query<IRasterCollectionFunctionArguments>() : nullptr;
@@ -58,7 +58,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
   }
 
   HRESULT get_SliceCount(std::int32_t* out) override {
-    return WhenBound([&](const RasterCollectionFunction& bound) { return SetOut(bound.RasterCount(), out); });
+    return WhenBound([&](const RasterCollectionFunction& bound) { return SetOut(bound.MostRastersInSlice(), out); });
   }
 
   HRESULT get_Catalog(IImageCatalog** out) override {
@@ -87,7 +87,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
 
  protected:
   void PersistOwnFields(Archive& archive) override {
-    archive.Optional(u"Definition", definition);
+    archive.Optional(u"Definition", whereClause);
     archive(u"MosaicOperation", mosaicOperation);
     PersistTemplate(archive, u"ItemFunction", templates.item);
     PersistTemplate(archive, u"AggregationFunction", templates.aggregation);

@@ -87,7 +87,8 @@ class RastersetFunction final : public RasterFunction {
  private:
   static HRESULT ReadArguments(const Binding& binding, RastersetSource& source) {
     const auto typed = binding.Typed<IRastersetFunctionArguments>();
-    RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, typed->get_ProcessingFunction(&source.processing)));
+    RETURN_IF_FAILED(
+        binding.Check(Args::ProcessingFunction, typed->get_ProcessingFunction(&source.processingTemplate)));
     RETURN_IF_FAILED(binding.Check(Args::QueryFilter, typed->get_QueryFilter(&source.filter)));
     source.imageSpace = Args::ImageSpace(binding);
     source.catalogAddress = Args::ImageURI(binding);
@@ -130,16 +131,16 @@ class RastersetFunction final : public RasterFunction {
       object = opened;
     }
     source.catalog = object.Query<BasicTable>();
-    source.single = object.Query<BasicRasterDataset>();
-    if (const auto raster = object.Query<Raster>()) source.single = raster->view.Dataset();
-    if (const auto mosaic = source.single.Query<IMosaicDataset>(); mosaic && !source.catalog) {
+    source.singleRaster = object.Query<BasicRasterDataset>();
+    if (const auto raster = object.Query<Raster>()) source.singleRaster = raster->view.Dataset();
+    if (const auto mosaic = source.singleRaster.Query<IMosaicDataset>(); mosaic && !source.catalog) {
       ComPtr<IFeatureClass> catalog;
       RETURN_IF_FAILED(mosaic->get_Catalog(&catalog));
       source.catalog = catalog.Query<BasicTable>();
-      source.single = nullptr;
+      source.singleRaster = nullptr;
     }
-    first = source.single;
-    return source.catalog || source.single ? S_OK : E_INVALIDARG;
+    first = source.singleRaster;
+    return source.catalog || source.singleRaster ? S_OK : E_INVALIDARG;
   }
 
   // Opens a value that is not a raster as a table. `result` is the error if it is not a table either.
@@ -161,8 +162,8 @@ class RastersetFunction final : public RasterFunction {
     }
     if (source.rasterField < 0) {
       source.rasterField = FindRasterField(fields);
-      source.holdsPaths = source.rasterField >= 0;
-      source.catalog->get_ExtensionProperties(&source.properties);
+      source.rasterFieldHasPaths = source.rasterField >= 0;
+      source.catalog->get_ExtensionProperties(&source.pathProperties);
     }
     VARIANT_BOOL has = VARIANT_FALSE;
     if (const auto attached = source.catalog.Query<IAttachmentTable>();
@@ -174,8 +175,8 @@ class RastersetFunction final : public RasterFunction {
     RastersetSource source = iterator.Source();
     const std::int32_t shape = source.catalog ? source.catalog->TableFields()->IndexOf(toviFieldGeometry) : -1;
     m_reference = shape >= 0 ? (*source.catalog->TableFields())[shape].reference : first->About().reference;
-    iterator.PutGsd(TenCentimetresIn(m_reference));
-    if (!source.processing) return S_OK;
+    iterator.PutGroundSampleDistance(TenCentimetresIn(m_reference));
+    if (!source.processingTemplate) return S_OK;
     ComPtr<BasicRasterDataset> processed;
     RETURN_IF_FAILED(binding.Check(Args::ProcessingFunction, ApplyProcessingFunction(source, *first, processed)));
     first = processed;

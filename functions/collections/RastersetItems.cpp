@@ -22,24 +22,24 @@ static ComPtr<IMapPoint> CenterOf(IGeometry* shape) {
 
 HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDataset& item,
                                 ComPtr<BasicRasterDataset>& out) {
-  const auto prepare = [&](IRasterFunctionTemplate& applied) {
+  const auto prepareCopy = [&](IRasterFunctionTemplate& applied) {
     const auto arguments =
         CallGetter(&applied, &IRasterFunctionTemplate::get_Arguments).Query<IRasterFunctionArguments>();
     if (source.imageSpace != 0 && arguments) arguments->PutValue(u"ImageSpace", Variant(source.imageSpace));
   };
-  return ApplyTemplate({.function = source.processing,
+  return ApplyTemplate({.function = source.processingTemplate,
                         .argument = u"Raster",
                         .value = Variant(item.Identity()),
                         .arguments = source.arguments,
-                        .prepare = prepare},
+                        .prepareCopy = prepareCopy},
                        out);
 }
 
 HRESULT RastersetIterator::Reset() {
   m_rows = nullptr;
   m_attachments = nullptr;
-  m_next = 0;
-  m_identifier = -1;
+  m_nextIndex = 0;
+  m_rowIdentifier = -1;
   m_attribute = {};
   m_address = m_source.catalogAddress;
   return m_source.catalog ? m_source.catalog->Search(m_source.filter, /*recycling=*/VARIANT_FALSE, &m_rows) : S_OK;
@@ -50,18 +50,19 @@ HRESULT RastersetIterator::Next(bool isProcessed, IPropertySet** properties, Com
   out = nullptr;
   Item item;
   if (m_source.catalog) RETURN_IF_FAILED(NextOfCatalog(item));
-  if (m_source.paths && m_next < m_source.paths->size()) {
-    const String& path = (*m_source.paths)[m_next++];
+  if (m_source.paths && m_nextIndex < m_source.paths->size()) {
+    const String& path = (*m_source.paths)[m_nextIndex++];
     RETURN_IF_FAILED(OpenRasterDataset(path, item.dataset));
     item.name = BaseNameOf(path);
-  } else if (!item.dataset && m_next == 0 && m_source.single) {
-    ++m_next;
-    item.dataset = m_source.single;
+  } else if (!item.dataset && m_nextIndex == 0 && m_source.singleRaster) {
+    ++m_nextIndex;
+    item.dataset = m_source.singleRaster;
   }
   if (!item.dataset) return S_FALSE;
   const ComPtr<IPropertySet> described = properties ? Describe(item) : nullptr;
   out = item.dataset;
-  if (isProcessed && m_source.processing) RETURN_IF_FAILED(ApplyProcessingFunction(m_source, *item.dataset, out));
+  if (isProcessed && m_source.processingTemplate)
+    RETURN_IF_FAILED(ApplyProcessingFunction(m_source, *item.dataset, out));
   return properties ? CopyToOut(described, properties) : S_OK;
 }
 
@@ -75,11 +76,11 @@ HRESULT RastersetIterator::NextOfCatalog(Item& item) {
     const HRESULT fetched = m_rows->Next(&next);
     if (fetched != S_OK) return Failed(fetched) ? fetched : S_OK;
     Row& row = *next.Query<Row>();
-    m_identifier = -1;
+    m_rowIdentifier = -1;
     if (!std::in_range<std::int32_t>(row.identifier))
       return ChainError(E_VALUE_32BIT, u"RastersetFunction", NumberToText(row.identifier),
                         u"The identifier does not fit 32 bits.");
-    m_identifier = static_cast<std::int32_t>(row.identifier);
+    m_rowIdentifier = static_cast<std::int32_t>(row.identifier);
     m_shape = nullptr;
     row.get_ShapeCopy(&m_shape);
     item.name = TextOf(row, u"Name");
@@ -96,7 +97,7 @@ HRESULT RastersetIterator::OpenRow(Row& row, Item& item) {
   if (m_source.rasterField < 0) return S_OK;
   Variant value;
   row.get_Value(m_source.rasterField, &value);
-  if (value.vt == VT_BSTR && m_source.holdsPaths && !View(value.bstrVal).empty())
+  if (value.vt == VT_BSTR && m_source.rasterFieldHasPaths && !View(value.bstrVal).empty())
     return OpenPath(row, String(View(value.bstrVal)), item);
   if (value.vt != VT_UNKNOWN) return S_OK;
   ComPtr<Raster> raster;
@@ -113,10 +114,10 @@ HRESULT RastersetIterator::OpenPath(Row& row, const String& path, Item& item) {
     return Failed(result) ? result : S_OK;
   }
   String location;
-  if (m_source.properties) {
+  if (m_source.pathProperties) {
     String prefix, suffix;
-    GetPropertyText(m_source.properties, u"imagePathPrefix", prefix);
-    GetPropertyText(m_source.properties, u"imagePathSuffix", suffix);
+    GetPropertyText(m_source.pathProperties, u"imagePathPrefix", prefix);
+    GetPropertyText(m_source.pathProperties, u"imagePathSuffix", suffix);
     location = prefix + path + suffix;
   } else {
     location = To<String>(ItemSource(*m_source.catalog, row, m_source.rasterField));
@@ -130,7 +131,7 @@ HRESULT RastersetIterator::OpenPath(Row& row, const String& path, Item& item) {
 HRESULT RastersetIterator::NextAttachment(Item& item) {
   if (!m_attachments && m_source.attachments) {
     const auto row = Make<IdentifierSet>();
-    row->values.insert(m_identifier);
+    row->values.insert(m_rowIdentifier);
     RETURN_IF_FAILED(m_source.attachments->GetAttachments(row, /*informationOnly=*/VARIANT_FALSE, &m_attachments));
   }
   ComPtr<IAttachment> attachment;
@@ -148,7 +149,7 @@ HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) c
   attachment.get_ContentType(&contentType);
   const ComPtr<IPropertySet> location = MakePropertySet();
   location->SetProperty(u"Catalog", Variant(m_source.catalog->Identity()));
-  location->SetProperty(u"OID", Variant(m_identifier));
+  location->SetProperty(u"OID", Variant(m_rowIdentifier));
   location->SetProperty(u"AttachmentID", Variant(item.attachmentId));
   location->SetProperty(u"Name", Variant(name.Text()));
   location->SetProperty(u"Contenttype", Variant(contentType.Text()));
@@ -167,17 +168,17 @@ HRESULT RastersetIterator::OpenAttachment(IAttachment& attachment, Item& item) c
 String RastersetIterator::AddressOf(const Item& item) const {
   const std::ptrdiff_t token = FindNoCase(m_address, u"?token=");
   String address = token < 0 ? m_address : m_address.substr(0, static_cast<std::size_t>(token));
-  if (m_identifier < 1) {  // the raster is in no catalog
+  if (m_rowIdentifier < 1) {  // the raster is in no catalog
     BString complete;
     item.dataset->get_CompleteName(&complete);
     address = complete.Text();
-  } else if (!m_source.holdsPaths && !item.attachment.empty()) {
+  } else if (!m_source.rasterFieldHasPaths && !item.attachment.empty()) {
     const bool isService = FindNoCase(address, u"FeatureServer") >= 0;
     address +=
-        isService ? FormatString(u"/%d/attachments/%lld", m_identifier, item.attachmentId) : u"/" + item.attachment;
-  } else if (!m_source.holdsPaths) {
+        isService ? FormatString(u"/%d/attachments/%lld", m_rowIdentifier, item.attachmentId) : u"/" + item.attachment;
+  } else if (!m_source.rasterFieldHasPaths) {
     const bool isWeb = address.starts_with(u"http://") || address.starts_with(u"https://");
-    address += FormatString(isWeb ? u"/%d" : u"/RASTER.OBJECTID=%d", m_identifier);
+    address += FormatString(isWeb ? u"/%d" : u"/RASTER.OBJECTID=%d", m_rowIdentifier);
   }
   if (!address.starts_with(u"http")) std::ranges::replace(address, u'\\', u'/');
   return address;
@@ -187,8 +188,8 @@ ComPtr<IPropertySet> RastersetIterator::Describe(const Item& item) const {
   const ComPtr<IPropertySet> properties = MakePropertySet();
   if (m_source.attributeField >= 0) properties->SetProperty(m_source.attributeName.c_str(), m_attribute);
   properties->SetProperty(u"ImageURI", Variant(AddressOf(item)));
-  properties->SetProperty(u"GSD", Variant(m_source.gsd));
-  properties->SetProperty(u"ImageID", Variant(m_identifier));
+  properties->SetProperty(u"GSD", Variant(m_source.groundSampleDistance));
+  properties->SetProperty(u"ImageID", Variant(m_rowIdentifier));
   if (!item.name.empty()) properties->SetProperty(u"Name", Variant(item.name));
   if (!item.uriHash.empty()) properties->SetProperty(u"UriHash", Variant(item.uriHash));
   if (m_shape)

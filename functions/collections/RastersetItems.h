@@ -9,23 +9,23 @@ namespace tovi {
 
 // The inputs of a raster set: one of the first three members is set.
 struct RastersetSource {
-  ComPtr<BasicRasterDataset> single;
+  ComPtr<BasicRasterDataset> singleRaster;
   ComPtr<BasicTable> catalog;
   std::optional<std::vector<String>> paths;
 
-  ComPtr<IRasterFunction> processing;  // a template, applied to each item
-  ComPtr<IUnknown> arguments;          // the template's variables take their values from here
-  std::int16_t imageSpace = 0;         // if not 0, the value of the template's argument "ImageSpace"
-  double gsd = 1;  // the ground sample distance that is stated for every item: 0.1 metres, in units of the map
+  ComPtr<IRasterFunction> processingTemplate;  // applied to each item
+  ComPtr<IUnknown> arguments;                  // the template's variables take their values from here
+  std::int16_t imageSpace = 0;                 // if not 0, the value of the template's argument "ImageSpace"
+  double groundSampleDistance = 1;             // stated for every item: 0.1 metres, in units of the map
 
   // Only for catalogs.
   ComPtr<IQueryFilter> filter;
-  ComPtr<IPropertySet> properties;  // "imagePathPrefix" and "imagePathSuffix" of its paths
+  ComPtr<IPropertySet> pathProperties;  // "imagePathPrefix" and "imagePathSuffix"
   ComPtr<IAttachmentManager> attachments;
   String catalogAddress;  // the URL from which those of the rasters are derived
   String attributeName;   // the field whose value accompanies each raster
   std::int32_t rasterField = -1, attributeField = -1;
-  bool holdsPaths = false;  // the raster field's values are texts
+  bool rasterFieldHasPaths = false;
 };
 
 // E_FAIL if the function is not a template.
@@ -43,7 +43,7 @@ class RastersetIterator {
   HRESULT Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out);
 
   const RastersetSource& Source() const { return m_source; }
-  void PutGsd(double gsd) { m_source.gsd = gsd; }
+  void PutGroundSampleDistance(double distance) { m_source.groundSampleDistance = distance; }
 
  private:
   struct Item {
@@ -62,11 +62,11 @@ class RastersetIterator {
   RastersetSource m_source;
   ComPtr<ICursor> m_rows;
   ComPtr<IEnumAttachment> m_attachments;  // of the current row
-  std::int32_t m_identifier = -1;         // of the current row
+  std::int32_t m_rowIdentifier = -1;      // of the current row
   ComPtr<IGeometry> m_shape;
   Variant m_attribute;
-  String m_address;        // the path in the current row, or the URL of the catalog
-  std::size_t m_next = 0;  // index in the list of paths; 1 after a single raster was returned
+  String m_address;             // the path in the current row, or the URL of the catalog
+  std::size_t m_nextIndex = 0;  // index in the list of paths; 1 after a single raster was returned
 };
 
 }  // namespace tovi

@@ -89,14 +89,15 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   return S_OK;
 }
 
-std::int64_t StackedImages::CountHidden() const {
+std::int64_t StackedImages::CountHiddenImages() const {
   std::int64_t count = 0;
   for (const auto& [key, sets] : m_sets)
     for (std::size_t set = 1; set < sets.size(); ++set) count += std::ssize(sets[set]);
   return count;
 }
 
-std::vector<StackedImages::Identifiers> StackedImages::SetsIn(const CubeInfo& cube, const Slice& slice) const {
+std::vector<StackedImages::Identifiers> StackedImages::SetsWithoutOverlap(const CubeInfo& cube,
+                                                                          const Slice& slice) const {
   if (m_sets.empty()) return {};
   const CubeVariable& variable = cube.variables[slice.variable];
   for (std::size_t i = 0; i < slice.values.size(); ++i)

@@ -14,9 +14,8 @@ class StackedImages {
   // Searches the items that the filter selects for images that overlap within one of these slices.
   HRESULT Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices);
   // Returns sets of images that do not overlap within a set, like tiles. Empty if none of the slice's images overlap.
-  std::vector<Identifiers> SetsIn(const CubeInfo& cube, const Slice& slice) const;
-  // Returns the number of images that the mosaic hides.
-  std::int64_t CountHidden() const;
+  std::vector<Identifiers> SetsWithoutOverlap(const CubeInfo& cube, const Slice& slice) const;
+  std::int64_t CountHiddenImages() const;
 
  private:
   using SliceKey = std::pair<String, std::vector<double>>;  // the variable, and a value on each dimension

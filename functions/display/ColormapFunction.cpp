@@ -52,7 +52,7 @@ class ColormapFunction final : public RasterFunction {
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
     const rstPixelType type = m_input.PixelType();
     if (!IsReal(type) || (IsInteger(type) && areClasses) || !arguments) return S_OK;
-    const Variant nameOrRamp = arguments->SourceOf(table);
+    const Variant nameOrRamp = arguments->NameOrRampOf(table);
     if (IsEmpty(nameOrRamp)) return S_OK;
     const PixelRange byteRange = QueryMinMax(rstU8);
     const bool areCodes = m_input.raster->FactsOf(0).AreOfCodes();

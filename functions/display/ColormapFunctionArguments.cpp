@@ -46,7 +46,7 @@ ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
 }
 
 // Creates the colours of each argument again, to compare them. So random colours have no source.
-Variant ColormapFunctionArguments::SourceOf(const ColourTable& colours) const {
+Variant ColormapFunctionArguments::NameOrRampOf(const ColourTable& colours) const {
   for (const TextView name :
        {TextView(Colormap), TextView(ColormapName), TextView(ColorRampName), TextView(ColorRamp)}) {
     const Variant source = Value(name);

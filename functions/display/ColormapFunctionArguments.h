@@ -35,7 +35,7 @@ class ColormapFunctionArguments final : public FunctionArguments<IColormapFuncti
   HRESULT get_Colormap(IRasterColormap** out) override;
   HRESULT get_ColorRamp(IColorRamp** out) override { return GetColorRamp(*this, out); }
   // Returns the name or the ramp from which these colours were created; empty if the colours belong to certain values.
-  Variant SourceOf(const ColourTable& colours) const;
+  Variant NameOrRampOf(const ColourTable& colours) const;
 
   // These setters replace all colours that were given before, except "ColorRampName".
   HRESULT put_ColormapName(const char16_t* name) override;

@@ -23,7 +23,7 @@ class ColormapToRGBFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
-    m_repeats = Args::UnmappedAsRandomColor(binding);
+    m_repeatsColours = Args::UnmappedAsRandomColor(binding);
     m_table = ColoursOf(m_input);
     // Codes are whole numbers, even if the pixel type is floating-point.
     if (m_table && IsFloating(m_input.PixelType())) m_input.raster->view.pixelType = rstS32;
@@ -38,7 +38,7 @@ class ColormapToRGBFunction final : public RasterFunction {
     if (!IsInteger(m_input.PixelType())) return RefusePixels(m_input.argument, m_input.PixelType());
     if (!m_table) return CopyToThreeBands(request, out);
     const ColourTable& table = *m_table;
-    if (!m_repeats) return MapToColours(request, out, [&](std::int32_t value) { return table.At(value); });
+    if (!m_repeatsColours) return MapToColours(request, out, [&](std::int32_t value) { return table.At(value); });
     const bool isUnsigned = m_input.PixelType() == rstU32;
     return MapToColours(request, out, [&](std::int32_t value) {
       if (const ColourEntry colour = table.At(value); colour != noColour) return colour;
@@ -66,7 +66,7 @@ class ColormapToRGBFunction final : public RasterFunction {
 
   Input m_input;
   std::optional<ColourTable> m_table;
-  bool m_repeats = false;
+  bool m_repeatsColours = false;
 };
 
 constexpr const char16_t* droppedProperties[] = {c_name_BandProperties, c_name_WavelengthMin, c_name_WavelengthMax,

@@ -73,7 +73,7 @@ class CompositeBandFunction final : public RasterFunction {
   void StateUnits(Binding& binding) const;
 
   std::vector<Input> m_inputs;
-  std::vector<Source> m_sources;  // of each band of the output
+  std::vector<Source> m_sourceOfBand;  // of the output
 };
 
 HRESULT CompositeBandFunction::Bind(Binding& binding) {
@@ -91,7 +91,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
     input.raster->view.grid = grid;
     input.UseOwnSettings({});  // reads all bands
     binding.PassBandProperties(input);
-    for (std::int32_t band = 0; band < input.BandCount(); ++band) m_sources.push_back({i, band});
+    for (std::int32_t band = 0; band < input.BandCount(); ++band) m_sourceOfBand.push_back({i, band});
   }
   binding.PassKeyProperties(m_inputs.front());
   for (const Input& input : m_inputs)  // calibration belongs to a band, but the sun elevation to the whole output
@@ -107,11 +107,11 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
 
 // In formats like netCDF, units belong to variables, and the output has only the variables of the first raster.
 void CompositeBandFunction::StateUnits(Binding& binding) const {
-  for (std::size_t outputBand = 0; outputBand < m_sources.size(); ++outputBand) {
-    const Raster& raster = *m_inputs[m_sources[outputBand].input].raster;
+  for (std::size_t outputBand = 0; outputBand < m_sourceOfBand.size(); ++outputBand) {
+    const Raster& raster = *m_inputs[m_sourceOfBand[outputBand].input].raster;
     const ComPtr<MultidimensionalInfo> slices = raster.Slices();
     const String unit =
-        slices && slices->cube.variables.size() > 1 ? String() : raster.FactsOf(m_sources[outputBand].band).unit;
+        slices && slices->cube.variables.size() > 1 ? String() : raster.FactsOf(m_sourceOfBand[outputBand].band).unit;
     if (!unit.empty()) binding.State(static_cast<std::int32_t>(outputBand), &BandFacts::unit, unit);
   }
 }
@@ -123,7 +123,7 @@ Input CompositeBandFunction::ViewOfAllBands() const {
   RasterView& view = stacked.raster->view;
   view.bands.clear();
   std::vector<Variant> noData;
-  for (const auto& [input, band] : m_sources) {
+  for (const auto& [input, band] : m_sourceOfBand) {
     const RasterView& inputView = m_inputs[input].raster->view;
     view.bands.push_back(inputView.bands[static_cast<std::size_t>(band)]);
     view.pixelType = TypeForBoth(view.pixelType, inputView.pixelType);
@@ -140,11 +140,11 @@ HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) con
   };
   std::vector<RequestedBands> requested(m_inputs.size());
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    if (request.OutputBand(band) >= std::ssize(m_sources)) {
+    if (request.OutputBand(band) >= std::ssize(m_sourceOfBand)) {
       out.Mask(band).SetAllInvalid();
       continue;
     }
-    const Source& source = m_sources[static_cast<std::size_t>(request.OutputBand(band))];
+    const Source& source = m_sourceOfBand[static_cast<std::size_t>(request.OutputBand(band))];
     RequestedBands& requestedOfInput = requested[source.input];
     requestedOfInput.indices.resize(static_cast<std::size_t>(out.Bands()), -1);
     requestedOfInput.indices[static_cast<std::size_t>(band)] = static_cast<std::int32_t>(requestedOfInput.bands.size());

@@ -18,7 +18,7 @@ RangeIndex::RangeIndex(std::span<const Range> ranges) {
 // Labels each piece once. `next` contains for each unlabelled piece its own index, and for each labelled piece the
 // index of a later one, so that further ranges skip it.
 void RangeIndex::LabelPieces(std::span<const Range> ranges) {
-  m_labels.assign(m_edges.size() + 1, none);
+  m_labels.assign(m_edges.size() + 1, noRange);
   std::vector<std::size_t> next(m_labels.size() + 1);
   std::iota(next.begin(), next.end(), 0);
   const auto nextFree = [&](std::size_t piece) {

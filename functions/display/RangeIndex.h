@@ -10,7 +10,7 @@ namespace tovi {
 
 class RangeIndex {
  public:
-  static constexpr std::int32_t none = -1;
+  static constexpr std::int32_t noRange = -1;
 
   // Includes `low`, but not `high`.
   struct Range {
@@ -20,7 +20,7 @@ class RangeIndex {
   // If ranges overlap, the first one is used.
   explicit RangeIndex(std::span<const Range> ranges);
 
-  // Returns the label of the range; `none` for values outside all ranges and for NaN.
+  // Returns the label of the range; `noRange` for values outside all ranges and for NaN.
   std::int32_t Find(double value) const {
     const std::size_t bucket = BucketOf(value);
     std::uint32_t piece = m_firstEdges[bucket];

@@ -54,8 +54,8 @@ class RemapFunction final : public RasterFunction {
   Input m_input;
   PixelPrecision m_precision;
   std::vector<RemapRow> m_ranges;
-  std::optional<RemapTable> m_table;  // used instead of m_ranges
-  std::optional<double> m_unmatched;  // the output for values outside all ranges; if empty, they do not change
+  std::optional<RemapTable> m_table;          // used instead of m_ranges
+  std::optional<double> m_outputIfUnmatched;  // if empty, such values do not change
   bool m_hasGeometries = false;
   std::list<GeometryClipFilter> m_areas;                     // areas of the geometries that are not empty
   Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // per pixel type of the block
@@ -66,10 +66,10 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   m_precision = PixelPrecision(*m_input.raster);
   const bool allowsUnmatched = Args::AllowUnmatched(binding);
   if (!allowsUnmatched) {
-    m_unmatched = outputForNoData;
+    m_outputIfUnmatched = outputForNoData;
   } else if (const Variant value = Args::ReplacementValue(binding);
              IsNumeric(value) && !std::isnan(To<double>(value))) {
-    m_unmatched = To<double>(value);
+    m_outputIfUnmatched = To<double>(value);
   }
 
   std::vector<double> outputs;
@@ -90,8 +90,9 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   // Shapes are in map coordinates, so an image with a geodata transform is remapped after it was transformed.
   const bool needsMap = (hasFeatures || m_hasGeometries) && MovesPixels(m_input.raster->view.transform);
   std::erase_if(outputs, [](double output) { return std::isnan(output); });
-  const bool makesNoData = (m_unmatched && std::isnan(*m_unmatched)) || !Args::NoDataRanges(binding).empty();
-  const bool onlyMakesNoData = outputs.empty() && !m_table && !m_unmatched && !m_hasGeometries;
+  const bool makesNoData =
+      (m_outputIfUnmatched && std::isnan(*m_outputIfUnmatched)) || !Args::NoDataRanges(binding).empty();
+  const bool onlyMakesNoData = outputs.empty() && !m_table && !m_outputIfUnmatched && !m_hasGeometries;
   const rstPixelType type = ChooseType(outputs);
   // Corrected floating-point values are codes only if those of the input are. Other new values may be classes.
   const bool correctsFloats = KeepsQuantity(outputs) && IsFloating(type);
@@ -118,19 +119,19 @@ HRESULT RemapFunction::Bind(Binding& binding) {
 // Whether the output is the same quantity as the input, with some corrected values. This is assumed for a single output
 // value, like 0 for all heights below sea level. Several values may be classes.
 bool RemapFunction::KeepsQuantity(std::span<const double> outputs) const {
-  return !m_table && !m_unmatched && !outputs.empty() &&
+  return !m_table && !m_outputIfUnmatched && !outputs.empty() &&
          std::ranges::adjacent_find(outputs, std::not_equal_to<>()) == outputs.end();
 }
 
 rstPixelType RemapFunction::ChooseType(std::vector<double> outputs) const {
   // If all values are replaced, the output does not need the floating-point type that a quotient of integers has.
   const NarrowType narrow = m_input.raster->view.CommonNarrowType();
-  const rstPixelType input = m_unmatched && narrow.type != rstUnknown ? narrow.type : m_input.PixelType();
-  const bool keepsInput = !m_unmatched || m_hasGeometries || (m_table && m_table->HoldsFeatures());
+  const rstPixelType input = m_outputIfUnmatched && narrow.type != rstUnknown ? narrow.type : m_input.PixelType();
+  const bool keepsInput = !m_outputIfUnmatched || m_hasGeometries || (m_table && m_table->HoldsFeatures());
   if (m_table && keepsInput && m_table->OutputType() != rstUnknown)
     return CommonPixelType(m_table->OutputType(), input);
   if (m_table) return m_table->OutputType();
-  if (m_unmatched && !std::isnan(*m_unmatched)) outputs.push_back(*m_unmatched);
+  if (m_outputIfUnmatched && !std::isnan(*m_outputIfUnmatched)) outputs.push_back(*m_outputIfUnmatched);
   return TypeForOutputs(outputs, input, keepsInput);
 }
 
@@ -167,7 +168,7 @@ HRESULT RemapFunction::MakeMapping(rstPixelType block, std::optional<ValueMappin
   out.emplace(rows, ValueMapping::Rules{.input = m_input.PixelType(),
                                         .block = block,
                                         .precision = m_precision,
-                                        .unmatched = m_hasGeometries ? std::nullopt : m_unmatched,
+                                        .outputIfUnmatched = m_hasGeometries ? std::nullopt : m_outputIfUnmatched,
                                         .firstRowWins = m_hasGeometries});
   return S_OK;
 }

@@ -42,7 +42,7 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   if (m_whereClause == u"#") m_whereClause.clear();  // "#" stands for no condition
   RETURN_IF_FAILED(FindFields(binding));
   std::vector<RemapRow> rows;
-  if (IsReadOnce() && Succeeded(ReadRows(rows))) m_rows = std::move(rows);  // else each read reports the error
+  if (IsReadOnce() && Succeeded(ReadRows(rows))) m_rowsReadOnce = std::move(rows);  // else each read reports the error
   return S_OK;
 }
 
@@ -91,8 +91,8 @@ HRESULT RemapTable::ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(con
 }
 
 HRESULT RemapTable::ReadRows(std::vector<RemapRow>& out) const {
-  if (m_rows) {
-    out = *m_rows;
+  if (m_rowsReadOnce) {
+    out = *m_rowsReadOnce;
     return S_OK;
   }
   return ForEachRow({}, [&](const RemapRow& row, IRow*) -> HRESULT {

@@ -28,7 +28,7 @@ class RemapTable {
 
   ComPtr<ITable> m_table;
   ComPtr<ISpatialReference> m_shapeReference;
-  std::optional<std::vector<RemapRow>> m_rows;  // for a table that is read only once
+  std::optional<std::vector<RemapRow>> m_rowsReadOnce;
   toviRemapTableType m_type = toviRemapAutomatic;
   String m_subFields, m_whereClause;
   std::int32_t m_lowerField = -1, m_upperField = -1, m_outputField = -1;

@@ -90,9 +90,9 @@ class StretchFunction final : public RasterFunction {
 
   Input m_input;
   toviStretchType m_type = toviStretchNone;
-  PixelRange m_output{};
+  PixelRange m_outputRange{};
   std::vector<bool> m_isOpacity;  // per band; opacity is not stretched
-  double m_opaque = 0;            // the output value for full opacity
+  double m_opaqueOutput = 0;      // for full opacity
   double m_deviations = 0, m_lowPercent = 0, m_highPercent = 0;
   bool m_usesGamma = false, m_computesGamma = false, m_mayEstimate = false, m_adaptsToBlocks = false;
   std::vector<double> m_gammas;
@@ -103,7 +103,7 @@ class StretchFunction final : public RasterFunction {
   bool m_hasSlices = false;  // if so, each slice is stretched by its own summary
 
   // For an input without slices.
-  Summaries m_stored;
+  Summaries m_storedSummaries;
   Lazy<Summaries> m_estimate;
 
   LazyBySlice<Curves> m_curves;
@@ -141,7 +141,7 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   ReadSettings(binding);
   const ResultValues values = ChangesPixels() ? ResultValues::NewQuantity : ResultValues::AllFromInput;
   constexpr double fewestShades = 100;  // an output with fewer values, like 0 to 1, is not a picture
-  const bool isPicture = m_output.high - m_output.low >= fewestShades;
+  const bool isPicture = m_outputRange.high - m_outputRange.low >= fewestShades;
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = values,
                                               .givesFractions = ChangesPixels() && !isPicture,
                                               .roundsSilently = true,
@@ -159,16 +159,17 @@ HRESULT StretchFunction::Bind(Binding& binding) {
 
 HRESULT StretchFunction::PrepareOutput(Binding& binding) {
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
-  if (m_type == toviStretchSigmoid && !(m_output.low <= m_output.high)) return binding.Refuse(Args::Max, E_INVALIDARG);
+  if (m_type == toviStretchSigmoid && !(m_outputRange.low <= m_outputRange.high))
+    return binding.Refuse(Args::Max, E_INVALIDARG);
   DescribeValues(binding);
-  m_opaque = IsUnsigned(binding.PixelType()) ? QueryMinMax(binding.PixelType()).high : m_output.high;
+  m_opaqueOutput = IsUnsigned(binding.PixelType()) ? QueryMinMax(binding.PixelType()).high : m_outputRange.high;
   return S_OK;
 }
 
 void StretchFunction::ReadSettings(const Binding& binding) {
   m_type = Args::StretchType(binding);
   if (m_type == toviStretchHistogram) m_type = toviStretchPercentClip;  // another name for it
-  m_output = {Args::Min(binding), Args::Max(binding)};
+  m_outputRange = {Args::Min(binding), Args::Max(binding)};
   binding.Typed<IStretchFunctionArguments>()->get_NumberOfStandardDeviations(&m_deviations);
   m_lowPercent = Args::MinPercent(binding);
   m_highPercent = Args::MaxPercent(binding);
@@ -223,11 +224,11 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   if (m_givenStatistics.empty() && m_type == toviStretchMinimumMaximum && !m_adaptsToBlocks) UseStatedScales();
   m_hasSlices = m_input.raster->Slices() != nullptr;
   if (m_hasSlices) return S_OK;
-  m_stored = StoredSummaries(*m_input.raster);
-  if (NeedsSample(m_stored)) RETURN_IF_FAILED(UseSavedEstimate(binding));
-  if (!m_computesGamma || m_adaptsToBlocks || !std::ranges::any_of(m_stored, HasMean)) return S_OK;
+  m_storedSummaries = StoredSummaries(*m_input.raster);
+  if (NeedsSample(m_storedSummaries)) RETURN_IF_FAILED(UseSavedEstimate(binding));
+  if (!m_computesGamma || m_adaptsToBlocks || !std::ranges::any_of(m_storedSummaries, HasMean)) return S_OK;
   // Computed gammas are stored in the arguments, and so in documents.
-  m_gammas = GammasOf(m_stored, RangesOf(m_stored));
+  m_gammas = GammasOf(m_storedSummaries, RangesOf(m_storedSummaries));
   return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
 }
 
@@ -242,10 +243,11 @@ bool StretchFunction::NeedsSample(const Summaries& stored) const {
   return !isRangeGiven && !std::ranges::all_of(stored, isKnown);
 }
 
-// Uses the saved estimate. It does not replace m_stored, because saving must not change the output's description.
+// Uses the saved estimate. It does not replace m_storedSummaries, because saving must not change the output's
+// description.
 HRESULT StretchFunction::UseSavedEstimate(const Binding& binding) {
   const auto& holders = binding.Memory<StretchObject>();
-  if (holders.size() != m_stored.size()) return S_OK;  // it belongs to another raster
+  if (holders.size() != m_storedSummaries.size()) return S_OK;  // it belongs to another raster
   const Summaries* estimate = nullptr;
   return m_estimate.Get(estimate, [&](Summaries& loaded) -> HRESULT {
     for (const auto& element : holders) {
@@ -262,21 +264,21 @@ HRESULT StretchFunction::UseSavedEstimate(const Binding& binding) {
 // Describes the output's pixel type and statistics: its range, and more if the input's histograms are known.
 void StretchFunction::DescribeValues(Binding& binding) const {
   const rstPixelType input = m_input.PixelType(), requested = binding.PixelType();
-  if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
+  if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_outputRange, input));
   binding.info->put_NoData(m_input.raster->view.noData);
-  binding.DeclareBlackToWhite(m_output);
-  const Summaries known = ReplaceByGiven(m_stored);
-  if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_stored) || !std::ranges::all_of(known, HasHistogram))
-    return PutMinimumMaximum(binding.info, m_output.low, m_output.high);
+  binding.DeclareBlackToWhite(m_outputRange);
+  const Summaries known = ReplaceByGiven(m_storedSummaries);
+  if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_storedSummaries) || !std::ranges::all_of(known, HasHistogram))
+    return PutMinimumMaximum(binding.info, m_outputRange.low, m_outputRange.high);
 
   const bool mayExceedByte = input >= rstU16 || (requested > input && requested >= rstU8);
   const std::size_t bins = mayExceedByte ? 2048 : 256;
-  const Curves curves = MakeCurves(m_stored, /*count=*/0);
+  const Curves curves = MakeCurves(m_storedSummaries, /*count=*/0);
   for (std::size_t band = 0; band < curves.size(); ++band) {
     const BandHistogram& histogram = known[band].histogram;
     std::vector<double> values = BinCentres(histogram);
-    curves[band].Apply(values.data(), std::ssize(values), m_output, values.data());
-    const BandSummary stretched = SummarizeStretched(values, histogram.counts, m_output, bins);
+    curves[band].Apply(values.data(), std::ssize(values), m_outputRange, values.data());
+    const BandSummary stretched = SummarizeStretched(values, histogram.counts, m_outputRange, bins);
     binding.info->put_Statistics(static_cast<std::int32_t>(band), MakeStatistics(stretched.statistics));
     binding.info->put_Histogram(static_cast<std::int32_t>(band), MakeHistogram(stretched.histogram));
   }
@@ -314,7 +316,7 @@ PixelRange StretchFunction::RangeOf(const BandSummary& band, PixelRange otherwis
 std::vector<PixelRange> StretchFunction::RangesOf(const Summaries& pixels) const {
   const PixelRange rangeOfType = QueryMinMax(m_input.PixelType());
   if (m_type == toviStretchNone) return std::vector(pixels.size(), rangeOfType);
-  if (AppliesSigmoidToBytes()) return std::vector(pixels.size(), m_output);
+  if (AppliesSigmoidToBytes()) return std::vector(pixels.size(), m_outputRange);
   std::vector<PixelRange> ranges;
   for (const BandSummary& band : ReplaceByGiven(pixels))
     ranges.push_back(RangeOf(band, ranges.empty() ? rangeOfType : ranges.back()));
@@ -349,7 +351,7 @@ void StretchFunction::PrepareCurves(Curves& curves, std::int64_t count) const {
 
 HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
   out = nullptr;
-  if (m_hasSlices || !NeedsSample(m_stored)) return S_OK;
+  if (m_hasSlices || !NeedsSample(m_storedSummaries)) return S_OK;
   return m_estimate.Get(out, [&](Summaries& estimate) { return Sample(m_input, estimate); });
 }
 
@@ -358,7 +360,7 @@ HRESULT StretchFunction::ComputeCurves(const Input& slice, Curves& out) const {
   if (!m_hasSlices && !m_adaptsToBlocks) {
     const Summaries* estimate = nullptr;
     RETURN_IF_FAILED(GetEstimate(estimate));
-    out = MakeCurves(estimate ? *estimate : m_stored, count);
+    out = MakeCurves(estimate ? *estimate : m_storedSummaries, count);
     return S_OK;
   }
   Summaries pixels;
@@ -411,13 +413,13 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   const Curves& curves = blockCurves.empty() ? *sharedCurves : blockCurves;
 
   // For a block of 8 bits, an output range for 16 bits is divided by 257 = 65535 / 255.
-  const bool shrinks = m_input.PixelType() == rstU16 && out.Type() == rstU8 && 2 * m_output.high > 65535;
+  const bool shrinks = m_input.PixelType() == rstU16 && out.Type() == rstU8 && 2 * m_outputRange.high > 65535;
   const double factor = shrinks ? 1.0 / 257 : 1;
-  const PixelRange output{factor * m_output.low, factor * m_output.high};
+  const PixelRange output{factor * m_outputRange.low, factor * m_outputRange.high};
   const Store rule = Store::RoundSaturate.With(Store::NaN::InvalidInInteger);
   const rstPixelType inputType = m_input.PixelType();
   // The block may have fewer bits than the output.
-  const double opaque = std::min(m_opaque, QueryMinMax(out.Type()).high);
+  const double opaque = std::min(m_opaqueOutput, QueryMinMax(out.Type()).high);
   const double opacityFactor = IsUnsigned(inputType) ? opaque / QueryMinMax(inputType).high : 1;
   return MapRuns(*in, request, out, rule, [&](const Run<double>& run) {
     const auto band = std::min(static_cast<std::size_t>(request.OutputBand(run.band)), curves.size() - 1);

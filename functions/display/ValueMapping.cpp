@@ -40,7 +40,7 @@ double FitOutput(double output, rstPixelType input, rstPixelType block) {
 
 ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules)
     : m_precision(rules.precision), m_index(RangesOf(rows, rules)) {
-  m_outcomes.push_back({rules.unmatched.value_or(0), !rules.unmatched || rows.empty()});
+  m_outcomes.push_back({rules.outputIfUnmatched.value_or(0), !rules.outputIfUnmatched || rows.empty()});
   for (const RemapRow& row : rows) m_outcomes.push_back({row.output, /*keepsValue=*/false});
   for (Outcome& outcome : m_outcomes) {
     outcome.output = outcome.keepsValue ? 0 : FitOutput(outcome.output, rules.input, rules.block);

@@ -30,8 +30,8 @@ class ValueMapping {
  public:
   struct Rules {
     rstPixelType input, block;
-    PixelPrecision precision = {};    // of the input
-    std::optional<double> unmatched;  // the output for values outside all rows; without it, they are kept
+    PixelPrecision precision = {};            // of the input
+    std::optional<double> outputIfUnmatched;  // for values outside all rows; without it, they are kept
     // Which row counts if several hold a value. If false, the last one does if all rows are single values, or ranges of
     // not too many integers, and otherwise the first.
     bool firstRowWins;

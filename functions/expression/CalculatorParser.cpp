@@ -69,8 +69,8 @@ String WhyUnreadable(const String& token, std::span<const String> names) {
 // Converts infix to postfix notation with Dijkstra's shunting-yard algorithm.
 class PostfixConverter {
  public:
-  PostfixConverter(TextView expression, std::span<const String> inputNames, std::vector<Token>& out, String& wrong)
-      : m_expression(expression), m_names(inputNames), m_out(out), m_wrong(wrong) {}
+  PostfixConverter(TextView expression, std::span<const String> inputNames, std::vector<Token>& out, String& errorText)
+      : m_expression(expression), m_names(inputNames), m_out(out), m_errorText(errorText) {}
 
   HRESULT Add(const Piece& piece) {
     const HRESULT result = HandlePiece(piece);
@@ -81,7 +81,7 @@ class PostfixConverter {
 
   HRESULT Finish() {
     PopToParenthesis();
-    return m_stack.empty() ? S_OK : Wrong(E_INVALIDARG, m_stack.back().place, u"This parenthesis is not closed");
+    return m_stack.empty() ? S_OK : Fail(E_INVALIDARG, m_stack.back().place, u"This parenthesis is not closed");
   }
 
  private:
@@ -100,8 +100,8 @@ class PostfixConverter {
     return S_OK;
   }
 
-  HRESULT Wrong(HRESULT code, std::size_t place, TextView what) {
-    m_wrong = PointAt(m_expression, place, what);
+  HRESULT Fail(HRESULT code, std::size_t place, TextView what) {
+    m_errorText = PointAt(m_expression, place, what);
     return code;
   }
 
@@ -138,7 +138,7 @@ class PostfixConverter {
     const OperatorToken* const function = m_stack.back().operation;
     const std::size_t place = m_stack.back().place;
     if (operands != function->arity)
-      return Wrong(
+      return Fail(
           E_FAIL, place,
           FormatString(u"The function %s takes %d operands, not %d", function->text, function->arity, operands));
     Pop();
@@ -149,7 +149,7 @@ class PostfixConverter {
     const auto& [text, place] = piece;
     const bool isNumber = IsNumber(text) && !HasPointAndExponent(text);
     if (!isNumber && std::ranges::find(m_names, text) == m_names.end())
-      return Wrong(E_INVALIDARG, place, WhyUnreadable(text, m_names));
+      return Fail(E_INVALIDARG, place, WhyUnreadable(text, m_names));
     const bool isNegative =
         isNumber && !m_stack.empty() && m_stack.back().operation && m_stack.back().operation->text == unaryMinus;
     if (isNegative) m_stack.pop_back();
@@ -160,7 +160,7 @@ class PostfixConverter {
   const TextView m_expression;
   const std::span<const String> m_names;
   std::vector<Token>& m_out;
-  String& m_wrong;
+  String& m_errorText;
   std::vector<StackEntry> m_stack;
   bool m_followsValue = false;  // whether the next piece directly follows a value
 };
@@ -182,12 +182,12 @@ bool IsNumber(TextView text, double* value) {
   return true;
 }
 
-HRESULT ToPostfix(String& expression, std::span<const String> inputNames, std::vector<Token>& out, String& wrong) {
+HRESULT ToPostfix(String& expression, std::span<const String> inputNames, std::vector<Token>& out, String& errorText) {
   out.clear();
   std::vector<Piece> pieces = SplitPieces(WithPlainSigns(expression));
   MarkUnaryMinus(pieces);
   const String written = std::exchange(expression, Join(pieces, u" ", &Piece::text));
-  PostfixConverter converter(written, inputNames, out, wrong);
+  PostfixConverter converter(written, inputNames, out, errorText);
   for (const Piece& piece : pieces) RETURN_IF_FAILED(converter.Add(piece));
   return converter.Finish();
 }

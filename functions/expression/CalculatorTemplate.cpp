@@ -51,17 +51,17 @@ Variant ValueOfLiteral(TextView text, double number) {
 // Evaluates the postfix expression with nodes instead of numbers.
 class Evaluation {
  public:
-  Evaluation(TextView expression, const std::vector<NamedInput>& inputs, String& wrong)
-      : m_expression(expression), m_wrong(wrong) {
+  Evaluation(TextView expression, const std::vector<NamedInput>& inputs, String& errorText)
+      : m_expression(expression), m_errorText(errorText) {
     for (const auto& [name, value] : inputs) m_nodes.emplace(name, Node{value, 0});
   }
 
   HRESULT Run(std::span<const Token> postfix, ComPtr<IUnknown>& out) {
     for (const Token& token : postfix) RETURN_IF_FAILED(token.operation ? Apply(token) : PushOperand(token));
     if (m_stack.size() != 1) {
-      const auto surplus = std::ranges::find_if(postfix, &Token::followsValue);
-      return Wrong(E_FAIL, surplus == postfix.end() ? 0 : surplus->place,
-                   u"Two values follow each other without an operator between them");
+      const auto surplus = std::ranges::find_if(postfix, &Token::lacksOperatorBefore);
+      return Fail(E_FAIL, surplus == postfix.end() ? 0 : surplus->place,
+                  u"Two values follow each other without an operator between them");
     }
     out = m_nodes.at(m_stack.back()).object;
     return S_OK;
@@ -96,8 +96,8 @@ class Evaluation {
     std::int32_t readers = 0;  // counts a node twice if it reads this one twice
   };
 
-  HRESULT Wrong(HRESULT code, std::size_t place, TextView what) {
-    m_wrong = PointAt(m_expression, place, what);
+  HRESULT Fail(HRESULT code, std::size_t place, TextView what) {
+    m_errorText = PointAt(m_expression, place, what);
     return code;
   }
 
@@ -115,8 +115,8 @@ class Evaluation {
   HRESULT Apply(const Token& token) {
     const OperatorToken& operation = *token.operation;
     if (std::ssize(m_stack) < operation.arity)
-      return Wrong(E_FAIL, token.place,
-                   FormatString(u"%s lacks a value", operation.text == unaryMinus ? u"-" : operation.text));
+      return Fail(E_FAIL, token.place,
+                  FormatString(u"%s lacks a value", operation.text == unaryMinus ? u"-" : operation.text));
     if (operation.code == powerCode) RETURN_IF_FAILED(ConvertExponent(token));
     const std::vector<String> names(m_stack.end() - operation.arity, m_stack.end());
     m_stack.resize(m_stack.size() - names.size());
@@ -155,11 +155,11 @@ class Evaluation {
       levels = std::max(levels, operand.levels + 1);
     }
     if (levels > mostLevels)
-      return Wrong(E_FAIL, token.place, FormatString(u"More than %d operations stand inside each other", mostLevels));
+      return Fail(E_FAIL, token.place, FormatString(u"More than %d operations stand inside each other", mostLevels));
     Call call;
     if (const HRESULT result = MakeCall(operation, operands, call); Failed(result))
-      return Wrong(result, token.place,
-                   FormatString(u"All values of %s except the first must be numbers", operation.text));
+      return Fail(result, token.place,
+                  FormatString(u"All values of %s except the first must be numbers", operation.text));
     if (!operation.builder) PutCommonArguments(call);  // not for functions like slope
     call.function->put_Name(String(operation.text).c_str());
     call.function->put_Description(key.c_str());
@@ -181,7 +181,7 @@ class Evaluation {
   }
 
   const TextView m_expression;
-  String& m_wrong;
+  String& m_errorText;
   std::map<String, Node> m_nodes;  // inputs, numbers and operations, by their text
   std::vector<String> m_stack;
   std::int32_t m_operations = 0;
@@ -231,26 +231,26 @@ ComPtr<IRasterInfo> MakeDefaultRasterInfo(const Grid& grid) {
 }
 
 HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>& inputs,
-                             ComPtr<IRasterFunctionTemplate>& out, String& wrong) {
+                             ComPtr<IRasterFunctionTemplate>& out, String& errorText) {
   out = nullptr;
   if (Trim(expression).empty() || inputs.empty()) return E_INVALIDARG;
   const std::vector<String> names = ListOf(inputs, &NamedInput::name);
   String normalised(expression);
   std::vector<Token> postfix;
-  RETURN_IF_FAILED(ToPostfix(normalised, names, postfix, wrong));
+  RETURN_IF_FAILED(ToPostfix(normalised, names, postfix, errorText));
   if (postfix.empty()) {
-    wrong = u"The expression has no value.";
+    errorText = u"The expression has no value.";
     return E_FAIL;
   }
 
-  Evaluation evaluation(expression, inputs, wrong);
+  Evaluation evaluation(expression, inputs, errorText);
   ComPtr<IUnknown> result;
   if (Failed(evaluation.Run(postfix, result))) return E_FAIL;
   if (const auto number = result.Query<IScalar>())
     if (Failed(MakeConstant(evaluation, *number, result))) return E_FAIL;
   const auto whole = result.Query<IRasterFunctionTemplate>();
   if (!whole) {
-    wrong = u"There is no operation: the expression is only an input.";
+    errorText = u"There is no operation: the expression is only an input.";
     return E_FAIL;
   }
 

@@ -17,10 +17,10 @@ struct NamedInput {
 };
 
 // Equal subexpressions share one node. The template's description contains the normalised expression. After a failure,
-// `wrong` describes the error: E_INVALIDARG for an expression that cannot be parsed, E_FAIL for one that cannot be
+// `errorText` describes the error: E_INVALIDARG for an expression that cannot be parsed, E_FAIL for one that cannot be
 // computed.
 HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>& inputs,
-                             ComPtr<IRasterFunctionTemplate>& out, String& wrong);
+                             ComPtr<IRasterFunctionTemplate>& out, String& errorText);
 // Returns the names of inputs that the template reads more than once, according to its description.
 std::vector<String> RepeatedInputs(IRasterFunctionTemplate& algebra);
 

@@ -31,7 +31,7 @@ bool IsDefinitionText(TextView reference) { return reference.find(u'{') != TextV
 bool IsFile(TextView path) { return FileExists(path) && !IsFolder(path); }
 
 // Returns the index at which the query of a URL begins, or its length.
-std::size_t QueryOf(TextView path) { return std::min(path.find(u'?', 1), path.size()); }
+std::size_t StartOfQuery(TextView path) { return std::min(path.find(u'?', 1), path.size()); }
 
 std::vector<String> NamesIn(TextView folder) {
   std::vector<String> names;
@@ -69,7 +69,7 @@ Model::Model(TextView reference) : path(reference), isInRasterStore(BeginsNoCase
     if (isInUnknownStore) return;
     path = resolved.Text();
   }
-  name = path.substr(0, QueryOf(path));
+  name = path.substr(0, StartOfQuery(path));
   name.erase(0, name.rfind(u'/') + 1);
   const bool isPackage = HasExtension(name, u"jlpk");
   if (isPackage && isInRasterStore) source = Source::StorePackage;
@@ -119,8 +119,8 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
     return GuardOut(out, [&]() -> HRESULT {
       RETURN_IF_FAILED(EnsureCacheRoot());
       const ComPtr<IJSONArrayEx> items = MakeJSONArray();
-      for (const String& name : NamesIn(m_root)) {
-        const String folder = JoinPath(m_root, name);
+      for (const String& name : NamesIn(m_cacheRoot)) {
+        const String folder = JoinPath(m_cacheRoot, name);
         if (!IsFolder(folder)) continue;
         ComPtr<IJSONObject> item;
         RETURN_IF_FAILED(CreateSerializerObject(JoinPath(folder, itemInfoName).c_str(), &item));
@@ -146,7 +146,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
   HRESULT get_ModelCacheFolder(BSTR* out) override {
     return GuardOut(out, [&]() -> HRESULT {
       RETURN_IF_FAILED(EnsureCacheRoot());
-      return CopyToOut(m_root, out);
+      return CopyToOut(m_cacheRoot, out);
     });
   }
 
@@ -155,21 +155,21 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
   HRESULT GetModelFolder(const Model& model, String& out);
   HRESULT Unpack(const Model& model, String& definition);
 
-  String m_root;
-  bool m_hasNoRoot = false;  // the folder could not be created; this is not tried again
+  String m_cacheRoot;
+  bool m_failedToCreateRoot = false;  // this is not tried again
 };
 
 HRESULT DeepLearningModelManager::EnsureCacheRoot() {
-  if (m_hasNoRoot) return E_FAIL;
-  if (!m_root.empty()) return S_OK;
+  if (m_failedToCreateRoot) return E_FAIL;
+  if (!m_cacheRoot.empty()) return S_OK;
   const String documents = DocumentsFolder();
   String root = documents.empty() ? InstallFolder() : JoinPath(JoinPath(documents, u"Merovan"), u"Packages");
   for (const char16_t* name : {u"resources", u"models", u"raster"}) root = JoinPath(root, name);
   if (Failed(MakeFolder(root))) {
-    m_hasNoRoot = true;
+    m_failedToCreateRoot = true;
     return ChainError(E_MODEL_FOLDER, errorContext, root);
   }
-  m_root = root;
+  m_cacheRoot = root;
   return S_OK;
 }
 
@@ -186,7 +186,7 @@ HRESULT DeepLearningModelManager::GetModelFolder(const Model& model, String& out
   RETURN_IF_FAILED(EnsureCacheRoot());
   const String name = model.source == Source::StorePackage ? GetDigest(ToUtf8(model.path)) : model.name;
   if (!IsPlainName(name)) return E_INVALIDARG;
-  out = JoinPath(m_root, name);
+  out = JoinPath(m_cacheRoot, name);
   return S_OK;
 }
 
@@ -196,7 +196,7 @@ HRESULT GetItem(const Model& model, ComPtr<IJSONObject>& item) {
   const String id = model.path.substr(model.path.rfind(u'/') + 1);
   if (Succeeded(PortalHelper::GetItem(id, item))) return S_OK;
   if (FindNoCase(model.path, itemAddress) < 0) return E_INVALIDARG;
-  const bool hasQuery = QueryOf(model.path) < model.path.size();
+  const bool hasQuery = StartOfQuery(model.path) < model.path.size();
   std::vector<char> text;
   RETURN_IF_FAILED(Fetch(model.path + (hasQuery ? u"&f=json" : u"?f=json"), /*header=*/{}, text));
   item = ParseJSONObject(FromUtf8({text.data(), text.size()}));
@@ -207,7 +207,7 @@ HRESULT GetItemData(const Model& model, TextView path) {
   const String id = model.path.substr(model.path.rfind(u'/') + 1);
   const HRESULT result = PortalHelper::GetItemDataAsFile(id, path);
   if (Succeeded(result) || FindNoCase(model.path, itemAddress) < 0) return result;
-  return FetchToFile(String(model.path).insert(QueryOf(model.path), u"/data"), /*header=*/{}, path);
+  return FetchToFile(String(model.path).insert(StartOfQuery(model.path), u"/data"), /*header=*/{}, path);
 }
 
 double TimeOfItem(IJSONObject* item) {

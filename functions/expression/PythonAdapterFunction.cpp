@@ -64,10 +64,10 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   if (Failed(m_module->GetConfiguration(values, &configuration))) return ChainError(E_PYTHON_CONFIGURATION, m_name, {});
   if (Failed(m_module->GetFunctionInfo(&about))) return ChainError(E_PYTHON_FUNCTION_INFO, m_name, {});
   m_configuration = PythonConfiguration(configuration ? configuration : MakePropertySet());
-  m_byReference = m_configuration.Get(u"byRef", false);
+  m_passesPathsOfInputs = m_configuration.Get(u"byRef", false);
   m_padding = std::max(m_configuration.Get(u"Padding", std::int32_t{0}), 0);
-  m_samplingFactor = m_configuration.Get(u"SamplingFactor", 1.0);
-  if (!(m_samplingFactor > 0)) m_samplingFactor = 1;
+  m_inputCellsPerOutputCell = m_configuration.Get(u"SamplingFactor", 1.0);
+  if (!(m_inputCellsPerOutputCell > 0)) m_inputCellsPerOutputCell = 1;
   m_updatesPixels = !m_configuration.Get(u"_noUpdatePixels", false);
   m_onlyRequestedBands = m_configuration.Get(u"SupportsBandSelection", false);
 
@@ -76,7 +76,7 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   ComPtr<IErrorInfo> reason;
   if (Failed(opened)) {
     ChainError(E_PYTHON_SETUP, m_name, {});
-    if (!m_byReference) return E_PYTHON_SETUP;
+    if (!m_passesPathsOfInputs) return E_PYTHON_SETUP;
     GetErrorInfo(&reason);
   }
   RETURN_IF_FAILED(DescribeOutput(binding, values));
@@ -140,14 +140,14 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   // The description of the first input would not fit a variable that the class computes from several inputs.
   if (first && m_inputs.Count() > 1 && binding.Variables().size() == 1)
     binding.Variables()[0].properties.Put(u"description", Variant(m_className));
-  if (m_byReference) binding.info->put_MaximumPyramidLevel(0);
+  if (m_passesPathsOfInputs) binding.info->put_MaximumPyramidLevel(0);
   if (binding.PixelType() != rstUnknown) binding.info->put_PixelType(binding.PixelType());
 
   ComPtr<IRasterInfo3> original;
   RETURN_IF_FAILED(CloneAs<IRasterInfo3>(binding.info.Get(), &original));
   const HRESULT result = m_module->UpdateRasterInfo(arguments, inputs.names, inputs.infos, inputs.keyMetadata,
                                                     inputs.blocks, binding.info);
-  if (Failed(result)) return Chain(result, E_PYTHON_RASTER_INFO);
+  if (Failed(result)) return ChainErrorOfClass(result, E_PYTHON_RASTER_INFO);
   if (first && HasSameCells(original, binding.info)) return S_OK;
 
   rstPixelType type = rstUnknown;
@@ -183,7 +183,7 @@ static void DefineKnownProperties(Binding& binding) {
 HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {
   IRasterInfo3* const stored = binding.FunctionAs<PythonAdapterObject>().StoredInfo();
   if (!stored) return ChainError({.code = E_PYTHON_MODULE, .context = m_name, .file = path});
-  m_missing = ErrorText();
+  m_reasonForPlaceholder = ErrorText();
   rstPixelType type = binding.PixelType();
   if (type == rstUnknown) stored->get_PixelType(&type);
   const auto [dark, light] = CheckerboardValues(type);
@@ -207,15 +207,15 @@ HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& p
 
 // ---- reading
 
-HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT otherwise) const {
+HRESULT PythonAdapterFunction::ChainErrorOfClass(HRESULT code, HRESULT otherwise) const {
   return ChainError(code == E_PYTHON ? code : otherwise, m_name, {});
 }
 
-// Without pixels from Python, returns those of an input. Writers, which have a `view.request`, get an error instead of
-// the placeholder, because a placeholder inside a mosaic may not have been noticed before.
+// Without pixels from Python, returns those of an input. Writers get an error instead of the placeholder, because a
+// placeholder inside a mosaic may not have been noticed before.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
   if (m_placeholder.raster && request.reader && request.reader->view.request)
-    return ChainError(E_PYTHON_MODULE, m_name, {}, m_missing);
+    return ChainError(E_PYTHON_MODULE, m_name, {}, m_reasonForPlaceholder);
   if (m_placeholder.raster) return m_placeholder.Read(request, out);
   for (const PythonInput& input : m_inputs.All())
     if (input.HasPixels()) return input.rasters[0].Read(request, out);
@@ -229,14 +229,14 @@ HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request&
   const auto create = [&] {
     out = PixelBlock::Create(width + 2 * m_padding, height + 2 * m_padding, bands, input.PixelType());
   };
-  if (std::fabs(m_samplingFactor - 1) < tolerance) {
+  if (std::fabs(m_inputCellsPerOutputCell - 1) < tolerance) {
     create();
     return input.Read(request.WithBorder(m_padding, m_padding), *out);
   }
   // Covers the same area in cells of another size. A remainder of a fifth of a cell adds a column or row.
   Grid grid{{request.X(0), request.Y(height), request.X(width), request.Y(0)}, 0, 0, request.grid.reference};
-  grid.columns = width = std::max(static_cast<std::int32_t>(std::floor(width * m_samplingFactor + 0.8)), 1);
-  grid.rows = height = std::max(static_cast<std::int32_t>(std::floor(height * m_samplingFactor + 0.8)), 1);
+  grid.columns = width = std::max(static_cast<std::int32_t>(std::floor(width * m_inputCellsPerOutputCell + 0.8)), 1);
+  grid.rows = height = std::max(static_cast<std::int32_t>(std::floor(height * m_inputCellsPerOutputCell + 0.8)), 1);
   create();
   const ComPtr<Raster> target = (request.reader ? request.reader : input.raster.Get())->Copy();
   target->view.grid = grid;
@@ -246,7 +246,7 @@ HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request&
 // The selection contains names of inputs, or "r1", "r2" and so on for elements of a list.
 HRESULT PythonAdapterFunction::ReadInputBlocks(const Request& request, std::int32_t width, std::int32_t height,
                                                IPropertySet* selection, InputBlocks& out) const {
-  out = {MakeStringArray(), MakeObjectArray(), m_byReference ? MakeVariantArray() : nullptr, {}};
+  out = {MakeStringArray(), MakeObjectArray(), m_passesPathsOfInputs ? MakeVariantArray() : nullptr, {}};
   const NamedValues selected = ValuesOf(selection);
   const auto isSelected = [&](const PythonInput& input, std::size_t element) {
     if (!selection || selected.Find(input.name)) return true;
@@ -260,11 +260,11 @@ HRESULT PythonAdapterFunction::ReadInputBlocks(const Request& request, std::int3
       if (const HRESULT result = ReadInputBlock(input.rasters[i], request, width, height, block); Failed(result))
         return ChainError(result, m_name, input.name);
       list->Add(block.Query<IUnknown>());
-      out.all.push_back(block);
+      out.blocksOfAllInputs.push_back(block);
     }
     if (input.HasPixels() ? CallGetter(list, &IArray::get_Count) == 0 : !isSelected(input, 0)) continue;
     out.names->Add(input.name.c_str());
-    if (m_byReference) out.references->Add(input.reference);
+    if (m_passesPathsOfInputs) out.dataPaths->Add(input.dataPaths);
     else out.blocks->Add(input.isList ? list.Query<IUnknown>() : ElementsOf(list.Get())[0]);
   }
   return S_OK;
@@ -290,7 +290,7 @@ HRESULT PythonAdapterFunction::Read(const Request& request, PixelBlock& out) con
   const auto topLeft = Make<Pnt>(static_cast<double>(request.column), static_cast<double>(request.row));
   ComPtr<IPropertySet> selection;
   const HRESULT selected = m_module->SelectRasters(topLeft, reader, &out, &selection);
-  if (Failed(selected)) return Chain(selected, E_PYTHON_SELECT);
+  if (Failed(selected)) return ChainErrorOfClass(selected, E_PYTHON_SELECT);
 
   TileSize tile{};
   RETURN_IF_FAILED(TileSizeFor(out, tile));
@@ -298,8 +298,8 @@ HRESULT PythonAdapterFunction::Read(const Request& request, PixelBlock& out) con
   if (!isInPlace) out.Clear();
   for (std::int32_t row = 0; row < out.Height(); row += tile.height)
     for (std::int32_t column = 0; column < out.Width(); column += tile.width) {
-      const std::int32_t width = tile.isFixed ? tile.width : std::min(tile.width, out.Width() - column);
-      const std::int32_t height = tile.isFixed ? tile.height : std::min(tile.height, out.Height() - row);
+      const std::int32_t width = tile.hasFullSizeAtEdges ? tile.width : std::min(tile.width, out.Width() - column);
+      const std::int32_t height = tile.hasFullSizeAtEdges ? tile.height : std::min(tile.height, out.Height() - row);
       const Request part{request.column + column, request.row + row, request.reader, request.grid};
       const ComPtr<PixelBlock> block =
           isInPlace ? ComPtr<PixelBlock>(&out) : PixelBlock::Create(width, height, out.Bands(), out.Type());
@@ -318,12 +318,12 @@ HRESULT PythonAdapterFunction::UpdateTile(const Request& whole, const Request& t
   out.Clear();
   out.SetAllValid();
   // The class may still change the masks.
-  for (const ComPtr<PixelBlock>& input : inputs.all) CombineInputMask(*input, out);
+  for (const ComPtr<PixelBlock>& input : inputs.blocksOfAllInputs) CombineInputMask(*input, out);
   const auto topLeft = Make<Pnt>(static_cast<double>(whole.column), static_cast<double>(whole.row));
   const auto reader = const_cast<Raster*>(whole.reader);  // a copy that only this read uses
-  const HRESULT result = m_module->UpdatePixels(inputs.names, inputs.blocks, inputs.references, topLeft, reader,
+  const HRESULT result = m_module->UpdatePixels(inputs.names, inputs.blocks, inputs.dataPaths, topLeft, reader,
                                                 m_configuration.Copy(), &out);
-  return Failed(result) ? Chain(result, E_PYTHON_PIXELS) : result;
+  return Failed(result) ? ChainErrorOfClass(result, E_PYTHON_PIXELS) : result;
 }
 
 // Combines the masks band by band if the numbers of bands are equal. Otherwise it is unknown which bands a value was

@@ -14,8 +14,8 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
-  IPyModule* Module() const { return m_module; }       // null if a placeholder replaces the class
-  const String& Missing() const { return m_missing; }  // why a placeholder replaces the class; otherwise empty
+  IPyModule* Module() const { return m_module; }  // null if a placeholder replaces the class
+  const String& ReasonForPlaceholder() const { return m_reasonForPlaceholder; }  // empty if there is none
   bool IsInImageSpace() const { return m_isInImageSpace; }
   HRESULT GetVectorizationProperties(IPropertySet** out) const;
   HRESULT Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields, IRecordSet** out) const;
@@ -25,12 +25,12 @@ class PythonAdapterFunction final : public RasterFunction {
   struct InputBlocks {
     ComPtr<IStringArray> names;
     ComPtr<IArray> blocks;
-    ComPtr<IVariantArray> references;
-    std::vector<ComPtr<PixelBlock>> all;  // the blocks of all inputs, for their masks
+    ComPtr<IVariantArray> dataPaths;
+    std::vector<ComPtr<PixelBlock>> blocksOfAllInputs;  // for their masks
   };
   struct TileSize {
     std::int32_t width, height;
-    bool isFixed;  // tiles at the edge have the full size, too, and extend beyond the block
+    bool hasFullSizeAtEdges;  // tiles at the edges extend beyond the block
   };
 
   HRESULT BindPlaceholder(Binding& binding, const String& path);
@@ -38,7 +38,7 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT DescribeOutput(Binding& binding, IPropertySet* arguments);
 
   // Adds an error to the chain: E_PYTHON for an exception in the class, `otherwise` for all other failures.
-  HRESULT Chain(HRESULT code, HRESULT otherwise) const;
+  HRESULT ChainErrorOfClass(HRESULT code, HRESULT otherwise) const;
   HRESULT ReadInput(const Request& request, PixelBlock& out) const;
   HRESULT ReadInputBlock(const Input& input, const Request& request, std::int32_t width, std::int32_t height,
                          ComPtr<PixelBlock>& out) const;
@@ -53,11 +53,11 @@ class PythonAdapterFunction final : public RasterFunction {
   PythonConfiguration m_configuration;
   PythonInputs m_inputs;
   Input m_placeholder;
-  String m_missing;
+  String m_reasonForPlaceholder;
   std::optional<GeometryClipFilter> m_extentFilter;  // for an output whose extent is not that of an input
   std::int32_t m_padding = 0;                        // pixels on each side of an input's block
-  double m_samplingFactor = 1;                       // cells of the inputs per cell of the output
-  bool m_byReference = false;                        // the class gets the paths of its inputs instead of their pixels
+  double m_inputCellsPerOutputCell = 1;
+  bool m_passesPathsOfInputs = false;  // instead of their pixels
   bool m_updatesPixels = true, m_onlyRequestedBands = false;
   bool m_isInImageSpace = false, m_processesFullImage = false;
 };
@@ -80,7 +80,7 @@ class PythonAdapterObject final
 
   HRESULT get_Missing(BSTR* out) override {
     const auto bound = Bound();
-    return CopyToOut(bound ? bound->Missing() : String(), out);
+    return CopyToOut(bound ? bound->ReasonForPlaceholder() : String(), out);
   }
 
   HRESULT GetFields(IFields** out) override;

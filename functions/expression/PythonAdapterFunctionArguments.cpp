@@ -85,7 +85,7 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
       if (Get<String>(u"model").empty()) return LoadPythonModule(*this, path, m_module);
       NamedValues written;
       RETURN_IF_FAILED(Extended::ConvertValues(/*inDocument=*/true, written));
-      return SharePythonModule(*this, written, path, m_module);
+      return LoadOrSharePythonModule(*this, written, path, m_module);
     };
     if (const HRESULT result = load(); Failed(result)) {
       DropModule();  // so that the next request tries again
@@ -220,7 +220,7 @@ HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValu
   return S_OK;
 }
 
-HRESULT PythonAdapterFunctionArguments::Restored(HRESULT loaded) {
+HRESULT PythonAdapterFunctionArguments::FinishLoading(HRESULT loaded) {
   RETURN_IF_FAILED(loaded);
   return Guard([&]() -> HRESULT {
     DropModule();

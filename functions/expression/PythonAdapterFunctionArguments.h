@@ -62,10 +62,10 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
   HRESULT GetPathsEx(IItemPathOptions* options, IStringArray** out) override;
 
-  HRESULT Load(IStream* stream) override { return Restored(Extended::Load(stream)); }
-  HRESULT Deserialize(IXMLSerializeData* data) override { return Restored(Extended::Deserialize(data)); }
+  HRESULT Load(IStream* stream) override { return FinishLoading(Extended::Load(stream)); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return FinishLoading(Extended::Deserialize(data)); }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return Restored(Extended::DeserializeJSONObject(options, json));
+    return FinishLoading(Extended::DeserializeJSONObject(options, json));
   }
 
  protected:
@@ -77,9 +77,9 @@ class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<I
   template <class I>
   HRESULT GetDeclared(ComPtr<I>& cached, HRESULT (IPyModule::*getter)(I**), I** out);
   // Visits each argument that is a path, or an object that may contain paths, except the path of the module.
-  void VisitSources(const std::function<void(const String& name, const String& path, IUnknown* object)>& visit);
+  void VisitDataPaths(const std::function<void(const String& name, const String& path, IUnknown* object)>& visit);
   // Called after the arguments were loaded: moves stored values to their members, and makes the module's path absolute.
-  HRESULT Restored(HRESULT loaded);
+  HRESULT FinishLoading(HRESULT loaded);
   void DropModule();
 
   std::recursive_mutex m_mutex;  // several functions may be bound with these arguments at the same time

@@ -183,13 +183,13 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   InputBlocks inputs;
   RETURN_IF_FAILED(ReadInputBlocks(request, static_cast<std::int32_t>(sides[0]), static_cast<std::int32_t>(sides[1]),
                                    /*selection=*/nullptr, inputs));
-  const bool hasData = std::ranges::any_of(inputs.all, [](const ComPtr<PixelBlock>& block) {
+  const bool hasData = std::ranges::any_of(inputs.blocksOfAllInputs, [](const ComPtr<PixelBlock>& block) {
     return CallGetter(block, &PixelBlock::get_HasData) != VARIANT_FALSE;
   });
   if (!hasData) return S_FALSE;
   BString text;
   const HRESULT result = m_module->Vectorize(inputs.names, inputs.blocks, m_configuration.Copy(), &text);
-  if (Failed(result)) return Chain(result, E_PYTHON_VECTORIZE);
+  if (Failed(result)) return ChainErrorOfClass(result, E_PYTHON_VECTORIZE);
   if (text.IsEmpty()) return S_FALSE;
   ComPtr<BasicTable> found;
   const ComPtr<IJSONObject> json = ParseJSONObject(text.Text());

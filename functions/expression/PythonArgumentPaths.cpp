@@ -12,7 +12,7 @@ static bool IsPath(const VARIANT& value) {
 
 // Visits each value that is a path, or an object that may contain paths, except the path of the module and internal
 // values, whose names begin with an underscore.
-void PythonAdapterFunctionArguments::VisitSources(
+void PythonAdapterFunctionArguments::VisitDataPaths(
     const std::function<void(const String& name, const String& path, IUnknown* object)>& visit) {
   ComPtr<IStringArray> names;
   get_Names(&names);
@@ -38,7 +38,7 @@ HRESULT PythonAdapterFunctionArguments::GetPathsEx(IItemPathOptions* options, IS
     RETURN_IF_FAILED(options->get_Folders(&folders));
     std::vector<String> paths, listed;
     if (String module; Succeeded(GetAbsoluteModulePath(*this, module)) && !module.empty()) paths.push_back(module);
-    VisitSources([&](const String&, const String& path, IUnknown* object) {
+    VisitDataPaths([&](const String&, const String& path, IUnknown* object) {
       if (object) QueryDatasetPaths(object, paths);
       else paths.push_back(path);
     });
@@ -67,7 +67,7 @@ HRESULT PythonAdapterFunctionArguments::ReplacePaths(IStringArray* old, IStringA
     String module;
     RETURN_IF_FAILED(GetAbsoluteModulePath(*this, module));
     if (!module.empty()) RETURN_IF_FAILED(put_PythonModule(replace(module).c_str()));
-    VisitSources([&](const String& name, const String& path, IUnknown* object) {
+    VisitDataPaths([&](const String& name, const String& path, IUnknown* object) {
       ComPtr<IUnknown> moved;
       if (!object) PutValue(name.c_str(), Variant(replace(path)));
       else if (Succeeded(CopyWithNewPaths(object, replace, moved)) && moved) PutValue(name.c_str(), Variant(moved));

@@ -12,12 +12,12 @@ namespace tovi {
 static Variant RasterVariant(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
 // Returns where the data of a raster, or of each raster in a list, are stored; empty if unknown.
-static Variant ReferenceTo(const Variant& value) {
+static Variant DataPathsOf(const Variant& value) {
   if (value.vt == VT_BSTR) return value;
   if (const auto list = ObjectOf<IArray>(value)) {
     std::vector<String> paths;
     for (const ComPtr<IUnknown>& element : ElementsOf(list.Get()))
-      if (const Variant path = ReferenceTo(Variant(element)); path.vt == VT_BSTR)
+      if (const Variant path = DataPathsOf(Variant(element)); path.vt == VT_BSTR)
         paths.emplace_back(View(path.bstrVal));
     return MakeStringArray(paths);
   }
@@ -99,7 +99,7 @@ struct PythonInputs::ParameterRequest {
   Variant bands;
   std::vector<double> dataRange;
   std::optional<rstResamplingTypes> resampling;
-  ComPtr<IRasterFunction> processing;  // applied to the raster first
+  ComPtr<IRasterFunction> processingTemplate;  // applied to the raster first
 };
 
 HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfiguration& configuration) {
@@ -124,19 +124,19 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
       continue;
     }
     if (byReference) {
-      if (const Variant path = ReferenceTo(value); !IsEmpty(path))
-        m_inputs.push_back({.name = request.name, .rasters = {}, .isList = isList, .reference = path});
+      if (const Variant path = DataPathsOf(value); !IsEmpty(path))
+        m_inputs.push_back({.name = request.name, .rasters = {}, .isList = isList, .dataPaths = path});
       continue;
     }
     request.bands = configuration.Value((request.name + u"_" + c_name_PAF_ExtractBands).c_str());
     if (IsEmpty(request.bands)) request.bands = configuration.Value(c_name_PAF_ExtractBands);
     request.dataRange = NumbersOf(configuration.Value(u"DataRange"));
     if (resampling != -1) request.resampling = static_cast<rstResamplingTypes>(resampling);
-    if (!isList) request.processing = ObjectOf<IRasterFunction>(binding.arguments.Value(u"ProcessingFunction"));
+    if (!isList) request.processingTemplate = ObjectOf<IRasterFunction>(binding.arguments.Value(u"ProcessingFunction"));
     RETURN_IF_FAILED(isList ? OpenList(binding, request, value) : OpenOne(binding, request, value));
     bool preloads = false;
     GetBoolProperty(record, u"PreloadPixels", preloads);
-    if (preloads && !isList) m_preloaded.push_back(request.name);
+    if (preloads && !isList) m_parametersReadInBind.push_back(request.name);
   }
   if (isComposite) RETURN_IF_FAILED(Compose(binding));
   if (std::ranges::none_of(m_inputs, &PythonInput::isList))
@@ -153,12 +153,12 @@ HRESULT PythonInputs::Prepare(Binding& binding, const ParameterRequest& request,
                               Input& input) const {
   HRESULT result = ExtractBands(binding, label, request.bands, input);
   if (Succeeded(result)) result = RescaleToDataRange(binding, request.dataRange, input);
-  if (Succeeded(result) && request.processing) {
+  if (Succeeded(result) && request.processingTemplate) {
     const auto values = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
     ComPtr<IRasterFunction> function;
     ComPtr<BasicRasterDataset> processed;
     values->PutValue(u"Raster", RasterVariant(input.raster));
-    result = CopyFunction(request.processing, function);
+    result = CopyFunction(request.processingTemplate, function);
     if (Succeeded(result)) result = MakeFunctionDataset(function, values, processed);
     if (Succeeded(result)) result = binding.Open(input.argument, RasterVariant(processed->FullRaster()), input);
   }
@@ -168,7 +168,7 @@ HRESULT PythonInputs::Prepare(Binding& binding, const ParameterRequest& request,
 }
 
 HRESULT PythonInputs::OpenOne(Binding& binding, const ParameterRequest& request, const Variant& value) {
-  PythonInput opened{.name = request.name, .rasters = std::vector<Input>(1), .isList = false, .reference = {}};
+  PythonInput opened{.name = request.name, .rasters = std::vector<Input>(1), .isList = false, .dataPaths = {}};
   if (Failed(binding.Open(request.name.c_str(), value, opened.rasters[0])))
     return binding.Refuse(request.name.c_str(), E_PYTHON_RASTER);
   opened.rasters[0].argument = u"";  // the message names the parameter
@@ -178,7 +178,7 @@ HRESULT PythonInputs::OpenOne(Binding& binding, const ParameterRequest& request,
 }
 
 HRESULT PythonInputs::OpenList(Binding& binding, const ParameterRequest& request, const Variant& value) {
-  PythonInput opened{.name = request.name, .rasters = {}, .isList = true, .reference = {}};
+  PythonInput opened{.name = request.name, .rasters = {}, .isList = true, .dataPaths = {}};
   if (Failed(binding.OpenList(request.name.c_str(), opened.rasters))) {
     // A default value of the class is not in the arguments.
     opened.rasters.assign(1, {});
@@ -200,13 +200,13 @@ HRESULT PythonInputs::Compose(Binding& binding) {
   std::vector<Input> all;
   for (const PythonInput& input : m_inputs) all.insert(all.end(), input.rasters.begin(), input.rasters.end());
   if (all.empty()) return S_OK;
-  PythonInput composite{.name = u"composite", .rasters = std::vector<Input>(1), .isList = false, .reference = {}};
+  PythonInput composite{.name = u"composite", .rasters = std::vector<Input>(1), .isList = false, .dataPaths = {}};
   const rstResamplingTypes resampling = all[0].raster->view.resampling;
   RETURN_IF_FAILED(binding.OpenResult(
       u"composite", {.function = u"CompositeBandFunction", .values = {{u"Rasters", all}}}, composite.rasters[0]));
   composite.rasters[0].raster->view.resampling = resampling;
   m_inputs.assign(1, std::move(composite));
-  m_preloaded.clear();
+  m_parametersReadInBind.clear();
   return S_OK;
 }
 
@@ -235,7 +235,7 @@ HRESULT PythonInputs::Describe(const PythonConfiguration& configuration, Descrip
       metadata->Add(KeyMetadataOf(*element.raster, metadataNames));
     }
     ComPtr<PixelBlock> pixels;
-    if (std::ranges::find(m_preloaded, input.name) != m_preloaded.end()) {
+    if (std::ranges::find(m_parametersReadInBind, input.name) != m_parametersReadInBind.end()) {
       const RasterView& view = input.rasters[0].raster->view;
       pixels = PixelBlock::Create(view.grid.columns, view.grid.rows, input.rasters[0].BandCount(), view.pixelType);
       if (Failed(input.rasters[0].raster->Read(0, 0, *pixels))) pixels = nullptr;

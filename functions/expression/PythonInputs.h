@@ -30,7 +30,7 @@ struct PythonInput {
   String name;
   std::vector<Input> rasters;
   bool isList = false;  // if false, there is at most one raster
-  Variant reference;    // where the data are stored, for a class that opens its inputs itself
+  Variant dataPaths;    // one path or a list, for a class that opens its inputs itself
 
   bool HasPixels() const { return !rasters.empty(); }
 };
@@ -60,7 +60,7 @@ class PythonInputs {
   HRESULT Compose(Binding& binding);
 
   std::vector<PythonInput> m_inputs;
-  std::vector<String> m_preloaded;  // the parameters whose pixels the class requests during Bind
+  std::vector<String> m_parametersReadInBind;
 };
 
 }  // namespace tovi

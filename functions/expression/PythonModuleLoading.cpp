@@ -86,8 +86,8 @@ HRESULT LoadPythonModule(BasicFunctionArguments& arguments, const String& path, 
   return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_INITIALIZE, moduleContext, path) : S_OK;
 }
 
-HRESULT SharePythonModule(BasicFunctionArguments& arguments, const NamedValues& written, const String& path,
-                          ComPtr<IPyModule>& out) {
+HRESULT LoadOrSharePythonModule(BasicFunctionArguments& arguments, const NamedValues& written, const String& path,
+                                ComPtr<IPyModule>& out) {
   const auto store = Create<IKeyedStore>(CLSID_PythonAdapterFunctionMemoizer);
   String key;
   double time = 0;

@@ -16,7 +16,7 @@ HRESULT LoadPythonModule(BasicFunctionArguments& arguments, const String& path, 
 
 // Does the same for a class with a model, which takes long to load: functions with equal arguments share the object
 // until the module's file changes. `written` are the arguments in the form that documents contain.
-HRESULT SharePythonModule(BasicFunctionArguments& arguments, const NamedValues& written, const String& path,
-                          ComPtr<IPyModule>& out);
+HRESULT LoadOrSharePythonModule(BasicFunctionArguments& arguments, const NamedValues& written, const String& path,
+                                ComPtr<IPyModule>& out);
 
 }  // namespace tovi

@@ -24,27 +24,29 @@ struct Parameter {
 struct DistributionInfo {
   Parameter first = {}, second = {};
   rstPixelType pixelType = rstUnknown;
-  bool isRange = false;              // the parameters are the minimum and the maximum
-  const char16_t* spread = nullptr;  // if this parameter is 0, all values are equal
+  bool hasMinimumAndMaximum = false;
+  const char16_t* parameterOfSpread = nullptr;  // if it is 0, all values are equal
 };
 
 DistributionInfo InfoOf(toviRandomDistribution distribution) {
   switch (distribution) {
     case toviRandomUniform01: return {.pixelType = rstF32};
-    case toviRandomUniform: return {{Args::MinimumUniform}, {Args::MaximumUniform}, rstF32, /*isRange=*/true};
+    case toviRandomUniform:
+      return {{Args::MinimumUniform}, {Args::MaximumUniform}, rstF32, /*hasMinimumAndMaximum=*/true};
     case toviRandomUniformInteger:
-      return {{Args::MinimumInteger}, {Args::MaximumInteger}, rstUnknown, /*isRange=*/true};
+      return {{Args::MinimumInteger}, {Args::MaximumInteger}, rstUnknown, /*hasMinimumAndMaximum=*/true};
     case toviRandomNormal:
       return {.first = {Args::NormalMean},
               .second = {Args::StandardDeviation, 0},
               .pixelType = rstF32,
-              .spread = Args::StandardDeviation};
+              .parameterOfSpread = Args::StandardDeviation};
     case toviRandomExponential:
-      return {.first = {Args::ExponentialMean, 0}, .pixelType = rstF32, .spread = Args::ExponentialMean};
+      return {.first = {Args::ExponentialMean, 0}, .pixelType = rstF32, .parameterOfSpread = Args::ExponentialMean};
     case toviRandomPoisson:
-      return {.first = {Args::ExponentialMean, 0}, .pixelType = rstU32, .spread = Args::ExponentialMean};
+      return {.first = {Args::ExponentialMean, 0}, .pixelType = rstU32, .parameterOfSpread = Args::ExponentialMean};
     case toviRandomGamma: return {{Args::Alpha, aboveZero}, {Args::Beta, aboveZero}, rstF32};
-    case toviRandomBinomial: return {.first = {Args::N, 0}, .second = {Args::Probability, 0, 1}, .spread = Args::N};
+    case toviRandomBinomial:
+      return {.first = {Args::N, 0}, .second = {Args::Probability, 0, 1}, .parameterOfSpread = Args::N};
     case toviRandomGeometric: return {.first = {Args::Probability, aboveZero, 1}, .pixelType = rstU32};
     case toviRandomNegativeBinomial: return {{Args::r, aboveZero}, {Args::Probability, aboveZero, 1}, rstU32};
   }
@@ -121,18 +123,18 @@ HRESULT RandomFunction::ReadDistribution(const Binding& binding, rstPixelType& t
         binding.Check(parameter.name, arguments->GetDistributionParameter(index++, parameter.name, &value)));
     // The distribution is undefined for values outside the parameter's range.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
-    if (parameter.name == info.spread && value == 0)
-      binding.Warn(
-          FormatString(u"All pixels are %g. Set %s=10 for different values.", index > 1 ? values[0] : 0, info.spread));
+    if (parameter.name == info.parameterOfSpread && value == 0)
+      binding.Warn(FormatString(u"All pixels are %g. Set %s=10 for different values.", index > 1 ? values[0] : 0,
+                                info.parameterOfSpread));
   }
-  if (info.isRange && values[0] > values[1]) return binding.Refuse(info.second.name, E_INVALIDARG);
-  if (info.isRange && values[0] == values[1])
+  if (info.hasMinimumAndMaximum && values[0] > values[1]) return binding.Refuse(info.second.name, E_INVALIDARG);
+  if (info.hasMinimumAndMaximum && values[0] == values[1])
     binding.Warn(FormatString(u"All pixels are %g. Set %s=%g for different values.", values[0], info.second.name,
                               values[0] + 100));
   m_values = MakeRandomValues(distribution, values[0], values[1]);
 
   if (type == rstUnknown) type = info.pixelType;
-  const bool isSigned = distribution == toviRandomNormal || (info.isRange && values[0] < 0);
+  const bool isSigned = distribution == toviRandomNormal || (info.hasMinimumAndMaximum && values[0] < 0);
   type = std::max(type, isSigned ? rstS8 : rstU8);
   if (distribution == toviRandomUniformInteger && isSigned) type = std::max(type, TypeForRange(values[0], values[1]));
   else if (distribution == toviRandomUniformInteger) type = std::max(type, TypeForMaximum(values[1]));

@@ -49,8 +49,8 @@ using NamedRasters = std::map<String, const Raster*>;
 // NoData value, which no valid pixel has. Empty if neither is the case.
 String WhyMisread(String expression, std::span<const String> names, const NamedRasters& rasters) {
   std::vector<Token> postfix;
-  String wrong;
-  if (Failed(ToPostfix(expression, names, postfix, wrong))) return {};
+  String errorText;
+  if (Failed(ToPostfix(expression, names, postfix, errorText))) return {};
   for (std::size_t i = 2; i < postfix.size(); ++i) {
     if (!postfix[i].operation) continue;
     const TextView operation = postfix[i].operation->text;
@@ -151,6 +151,7 @@ class RasterCalculatorFunction final : public RasterFunction {
   struct NamedValue {
     String name;
     Variant value;  // a number; empty for a raster, which is the next one in m_rasters
+    bool IsRaster() const { return IsEmpty(value); }
   };
   std::vector<NamedValue> m_values;
   std::vector<Input> m_rasters;
@@ -226,21 +227,21 @@ HRESULT RasterCalculatorFunction::FindTemplate(const Binding& binding, ComPtr<IR
   auto raster = m_rasters.begin();
   for (const NamedValue& input : m_values) {
     names.push_back(input.name);
-    if (IsEmpty(input.value)) rasters.emplace(input.name, (raster++)->raster);
+    if (input.IsRaster()) rasters.emplace(input.name, (raster++)->raster);
     inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
   }
   binding.Warn(WhyMisread(expression, names, rasters));
   out = UnpackTemplate(Dereference(binding.arguments.Value(cachedTemplateName)), expression, names);
   if (out) return S_OK;
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});
-  String wrong;
-  if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, wrong); Failed(result)) {
+  String errorText;
+  if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, errorText); Failed(result)) {
     const String name(Trim(expression));
-    const auto other = std::ranges::find_if(
-        m_values, [&](const NamedValue& input) { return IsEmpty(input.value) && input.name != name; });
+    const auto other =
+        std::ranges::find_if(m_values, [&](const NamedValue& input) { return input.IsRaster() && input.name != name; });
     if (std::ranges::count(names, name) > 0 && other != m_values.end())
-      wrong += FormatString(u" Write %s + 0 * %s to get %s on their common cells.", name, other->name, name);
-    return binding.Refuse(Args::Expression, result, wrong);
+      errorText += FormatString(u" Write %s + 0 * %s to get %s on their common cells.", name, other->name, name);
+    return binding.Refuse(Args::Expression, result, errorText);
   }
   if (Variant packed; Succeeded(PackTemplate(*out, expression, names, packed)))
     binding.Typed<IRasterFunctionArguments>()->PutValue(cachedTemplateName, packed);
@@ -249,7 +250,7 @@ HRESULT RasterCalculatorFunction::FindTemplate(const Binding& binding, ComPtr<IR
 
 // Adds a cache node before a raster that the expression uses several times. If the raster is stored from south to
 // north, its dataset has other cells than its view, so the shared grid is set again.
-HRESULT Buffer(const Raster& input, TextView name, Variant& raster) {
+HRESULT AddCacheBefore(const Raster& input, TextView name, Variant& raster) {
   const Call cache = MakeCacheNode(raster);
   ComPtr<BasicRasterDataset> dataset;
   cache.function->put_Name(String(name).c_str());
@@ -306,10 +307,10 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   auto raster = m_rasters.begin();
   for (const NamedValue& input : m_values) {
     Variant value = input.value;
-    if (IsEmpty(value)) {
+    if (input.IsRaster()) {
       const ComPtr<Raster> shown = (raster++)->raster;
       value = Variant(static_cast<IRaster*>(shown));
-      if (std::ranges::count(repeated, input.name) > 0) RETURN_IF_FAILED(Buffer(*shown, cacheName, value));
+      if (std::ranges::count(repeated, input.name) > 0) RETURN_IF_FAILED(AddCacheBefore(*shown, cacheName, value));
     }
     values->SetProperty(input.name.c_str(), value);
   }

@@ -57,15 +57,17 @@ class CellRows {
 
   HRESULT MoveTo(std::int64_t row) {
     if (!m_strip || row < m_stripRow || row >= m_stripRow + m_strip->Height()) RETURN_IF_FAILED(ReadStrip(row));
-    m_first = (row - m_stripRow) * Width();
+    m_firstPixelOfRow = (row - m_stripRow) * Width();
     for (std::int32_t band = 0; band < m_output.Bands(); ++band)
-      LoadPixels(*m_strip, band, m_first, Width(), m_values.data() + band * Width());
+      LoadPixels(*m_strip, band, m_firstPixelOfRow, Width(), m_values.data() + band * Width());
     return S_OK;
   }
   // Columns are counted from the first one under the block.
   const double* Values(std::int32_t band) const { return m_values.data() + band * Width(); }
-  bool AllValid(std::int32_t band) const { return m_strip->Mask(band).AllValid(m_first, Width()); }
-  bool IsValid(std::int32_t band, std::int64_t column) const { return m_strip->Mask(band).IsValid(m_first + column); }
+  bool AllValid(std::int32_t band) const { return m_strip->Mask(band).AllValid(m_firstPixelOfRow, Width()); }
+  bool IsValid(std::int32_t band, std::int64_t column) const {
+    return m_strip->Mask(band).IsValid(m_firstPixelOfRow + column);
+  }
 
  private:
   std::int64_t Width() const { return m_columns.end - m_columns.first; }
@@ -87,8 +89,9 @@ class CellRows {
   const std::int64_t m_endRow;
   const PixelBlock& m_output;
   ComPtr<PixelBlock> m_strip;
-  std::int64_t m_stripRow = 0, m_first = 0;  // the strip's first row, and the current row's first pixel in the strip
-  std::vector<double> m_values;              // of the current row, band after band
+  std::int64_t m_stripRow = 0;         // its first row
+  std::int64_t m_firstPixelOfRow = 0;  // in the strip
+  std::vector<double> m_values;        // of the current row, band after band
 };
 
 // Aggregates the cells under one row of pixels, in each band.

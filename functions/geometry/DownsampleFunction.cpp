@@ -13,7 +13,7 @@ using Args = DownsampleFunctionArguments;
 
 struct Blur {
   std::vector<double> across, down;  // weights, an odd number of each
-  bool isOfAllPixels;                // if false, only the pixels that resampling uses are blurred
+  bool blursAllPixels;               // if false, only the pixels that resampling uses are blurred
 };
 
 std::int32_t RadiusOf(const std::vector<double>& weights) { return static_cast<std::int32_t>(weights.size() / 2); }
@@ -45,8 +45,9 @@ class BlurredDataset final : public NativeRasterDataset {
 
   // Limits the smoothing to the pixels that the view needs for this block.
   HRESULT LimitTo(const RasterView& view, std::int64_t column, std::int64_t row, const PixelBlock& block) {
-    m_sampleRows = block.Height();
-    return Placement(view, m_about.native).Window(column, row, block.Width(), block.Height(), m_samples.emplace());
+    m_rowsOfPositions = block.Height();
+    return Placement(view, m_about.native)
+        .Window(column, row, block.Width(), block.Height(), m_positionsToRead.emplace());
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t>, PixelBlock& block) const override;
@@ -56,9 +57,9 @@ class BlurredDataset final : public NativeRasterDataset {
 
   const Input& m_input;
   const Blur& m_blur;
-  ComPtr<Raster> m_reader;          // on the input's own grid
-  std::optional<Places> m_samples;  // the positions that resampling will read; empty if unknown
-  std::int32_t m_sampleRows = 0;
+  ComPtr<Raster> m_reader;                  // on the input's own grid
+  std::optional<Places> m_positionsToRead;  // by resampling; empty if unknown
+  std::int32_t m_rowsOfPositions = 0;
 };
 
 NeededPixels BlurredDataset::FindNeededPixels(const NativeWindow& window, const PixelBlock& block) const {
@@ -71,9 +72,9 @@ NeededPixels BlurredDataset::FindNeededPixels(const NativeWindow& window, const 
       for (std::int32_t column = columns.first; column < columns.end; ++column)
         needed[static_cast<std::size_t>(row)].push_back(column);
   };
-  for (std::int32_t row = 0; row < m_sampleRows; ++row)
-    for (std::int32_t column = 0; column < m_samples->width; ++column)
-      addAround(m_samples->X(column, row), m_samples->Y(column, row));
+  for (std::int32_t row = 0; row < m_rowsOfPositions; ++row)
+    for (std::int32_t column = 0; column < m_positionsToRead->width; ++column)
+      addAround(m_positionsToRead->X(column, row), m_positionsToRead->Y(column, row));
   return needed;
 }
 
@@ -81,9 +82,10 @@ NeededPixels BlurredDataset::FindNeededPixels(const NativeWindow& window, const 
 HRESULT BlurredDataset::ReadNative(const NativeWindow& window, std::span<const std::int32_t>, PixelBlock& block) const {
   constexpr std::int32_t pixelsOfStrip = 1 << 20;
   const std::int32_t radiusX = RadiusOf(m_blur.across), radiusY = RadiusOf(m_blur.down);
-  const NeededPixels needed = m_samples ? FindNeededPixels(window, block) : NeededPixels();
+  const NeededPixels needed = m_positionsToRead ? FindNeededPixels(window, block) : NeededPixels();
   constexpr double factor = 1;
-  const Smoothing smoothing{m_blur.across, m_blur.down, factor, Store::RoundClamp, m_samples ? &needed : nullptr};
+  const Smoothing smoothing{m_blur.across, m_blur.down, factor, Store::RoundClamp,
+                            m_positionsToRead ? &needed : nullptr};
   std::vector<RowSmoother> smoothers;
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     smoothers.emplace_back(smoothing, block, band, /*first=*/0, /*end=*/block.Height());
@@ -117,7 +119,7 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
   constexpr bool beyondExtent = true;
   if (TakesAllCells(view.resampling)) return raster->Read(request.column, request.row, out, beyondExtent);
   view.pixelType = out.Type();
-  if (blur.isOfAllPixels) return ResampleAtCentres(view, *blurred, request.column, request.row, out);
+  if (blur.blursAllPixels) return ResampleAtCentres(view, *blurred, request.column, request.row, out);
 
   const auto readNeeded = [&](std::int64_t column, std::int64_t row, PixelBlock& block) {
     RETURN_IF_FAILED(blurred->LimitTo(view, column, row, block));
@@ -175,8 +177,8 @@ class DownsampleFunction final : public RasterFunction {
     const bool areMeasured = !view.HoldsSomeCodes();
     if (std::ranges::min(view.Kinds()) != NumberKind::Codes)  // classes keep their own method
       m_input.raster->put_ResampleMethod(Args::ResamplingMethod(binding));
-    m_startFactor = Args::StartBlurAtScaleFactor(binding);
-    m_stopFactor = Args::StopBlurAllAtScaleFactor(binding);
+    m_smallestFactorToBlur = Args::StartBlurAtScaleFactor(binding);
+    m_largestFactorToBlurAll = Args::StopBlurAllAtScaleFactor(binding);
     return binding.Describe(m_input, {.values = areMeasured ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .givesFractions = areMeasured,
@@ -215,9 +217,9 @@ class DownsampleFunction final : public RasterFunction {
         classBands;  // for each band: its index if it holds classes, which stay unblurred, else -1
     for (const BandOf& band : m_input.raster->view.bands)
       classBands.push_back(m_input.raster->view.HoldsCodes(band) ? static_cast<std::int32_t>(classBands.size()) : -1);
-    if (!(largest >= m_startFactor) || std::ranges::min(classBands) >= 0) return m_input.Read(request, out);
+    if (!(largest >= m_smallestFactorToBlur) || std::ranges::min(classBands) >= 0) return m_input.Read(request, out);
     const Blur blur{MakeGaussianWeights(factor.x, inputGrid.columns), MakeGaussianWeights(factor.y, inputGrid.rows),
-                    largest <= m_stopFactor};
+                    largest <= m_largestFactorToBlurAll};
     if (blur.across.size() == 1 && blur.down.size() == 1) return m_input.Read(request, out);
 
     if (MissesInput(request, out)) {
@@ -241,7 +243,7 @@ class DownsampleFunction final : public RasterFunction {
   }
 
   Input m_input;
-  double m_startFactor = 0, m_stopFactor = 0;
+  double m_smallestFactorToBlur = 0, m_largestFactorToBlurAll = 0;
 };
 
 constexpr const char16_t* droppedProperties[] = {c_name_DataType};

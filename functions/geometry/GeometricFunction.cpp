@@ -90,13 +90,13 @@ class GeometricFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    return m_mapsCoordinates ? ReadCoordinates(request, out) : m_input.Read(request, out);
+    return m_returnsCoordinates ? ReadCoordinates(request, out) : m_input.Read(request, out);
   }
 
   IGeodataXform* Transform() const { return m_transform; }
   const Grid& NativeGrid() const { return NativeGridOf(m_input.raster->view); }
   BasicRasterDataset* Dataset() const { return m_input.raster->view.Dataset(); }
-  bool KeepsSensorPixels() const { return m_keepsPixels && ElevationSettingsOf(m_transform); }
+  bool KeepsSensorPixels() const { return m_keepsNativePixels && ElevationSettingsOf(m_transform); }
 
  private:
   HRESULT ChooseTransform(const Binding& binding);
@@ -107,8 +107,8 @@ class GeometricFunction final : public RasterFunction {
 
   Input m_input;
   ComPtr<IGeodataXform> m_transform;  // the function's own copy
-  bool m_mapsCoordinates = false;     // the output's bands are the coordinates in the image, x and y
-  bool m_keepsPixels = false;  // the output is the input's native pixels with the transform, and readers rectify them
+  bool m_returnsCoordinates = false;  // in the image: two bands, x and y
+  bool m_keepsNativePixels = false;   // readers rectify them by the transform
 };
 
 HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
@@ -228,8 +228,8 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ChooseGrid(binding, m_input.raster->view.grid));
   const Grid grid = m_input.raster->view.grid;
 
-  m_mapsCoordinates = Args::asxy(binding);
-  if (m_mapsCoordinates)
+  m_returnsCoordinates = Args::asxy(binding);
+  if (m_returnsCoordinates)
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                       .cells = Cells::OfReaderOnAnyMap,
                                       .pixelType = Forced(rstF64),
@@ -241,11 +241,12 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
   const bool rectifies =
       binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;
-  m_keepsPixels = MovesPixels(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
-  return binding.Describe(m_input, {.values = m_keepsPixels ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
-                                    .cells = rectifies ? Cells::OfReaderOnAnyMap : Cells::OfReader,
-                                    .grid = m_keepsPixels ? std::nullopt : std::optional(grid),
-                                    .onlyRequestedBands = true});
+  m_keepsNativePixels = MovesPixels(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
+  return binding.Describe(m_input,
+                          {.values = m_keepsNativePixels ? ResultValues::AllFromInput : ResultValues::SomeFromInput,
+                           .cells = rectifies ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                           .grid = m_keepsNativePixels ? std::nullopt : std::optional(grid),
+                           .onlyRequestedBands = true});
 }
 
 HRESULT GeometricFunction::ReadCoordinates(const Request& request, PixelBlock& out) const {

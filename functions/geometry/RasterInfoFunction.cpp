@@ -28,7 +28,7 @@ bool AllowsQuickOpen(const BasicFunctionArguments& arguments) {
   return !IsEmpty(value) && To(value, allows) && allows;
 }
 
-bool Overwrites(const BasicFunctionArguments& arguments) {
+bool MapsToStatedExtent(const BasicFunctionArguments& arguments) {
   const Variant value = Args::Overwrite.Value(arguments);
   return (IsInteger(value) || value.vt == VT_BOOL) && To<bool>(value);
 }
@@ -132,8 +132,8 @@ class RasterInfoFunction final : public RasterFunction {
   bool m_hasPlaceholder = false;
   Source m_source;
   std::optional<StatedProperties> m_stated;
-  bool m_overwrites = false, m_opensLate = false;
-  Lazy<Input> m_lateInput;
+  bool m_mapsToStatedExtent = false, m_opensAtFirstRead = false;
+  Lazy<Input> m_inputOpenedByRead;
 };
 
 HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& raster) {
@@ -149,7 +149,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
     m_stated->pixelType = view.pixelType;
     m_stated->noData = view.noData;
   }
-  RETURN_IF_FAILED(binding.Check(Args::RasterInfo, m_stated->ApplyTo(view, m_overwrites)));
+  RETURN_IF_FAILED(binding.Check(Args::RasterInfo, m_stated->ApplyTo(view, m_mapsToStatedExtent)));
   owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
   // An image keeps its native pixels and passes its transform on. Pixels on the map are necessary if other cells are
   // stated, or if the transform only shifts and scales.
@@ -164,7 +164,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
 HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* given) {
   RasterInfoObject& owner = binding.FunctionAs<RasterInfoObject>();
   IRasterInfo3* const cached = owner.CachedInfo();
-  IRasterInfo3* const model = given ? given : cached ? cached : owner.PreviousInfo();
+  IRasterInfo3* const model = given ? given : cached ? cached : owner.OutdatedInfo();
   if (!model)
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG,
                           u"The raster is not open, and RasterInfo does not describe it.");
@@ -174,7 +174,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   if (given && cached) properties.FillGaps(StatedProperties(*cached));
   PutOnMap(properties, *info);
   if (given && cached) CopyPyramidAndStatistics(*cached, *info);
-  if (m_overwrites && !cached) owner.PutCachedInfo(info);
+  if (m_mapsToStatedExtent && !cached) owner.PutCachedInfo(info);
 
   const auto [dark, light] = CheckerboardValues(properties.pixelType);
   constexpr std::int32_t checkerboard = 1;  // value of the constant function's Method
@@ -184,7 +184,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
        {{u"RasterInfo", info}, {u"MinColor", dark}, {u"MaxColor", light}, {u"Method", checkerboard}}},
       m_input));
   m_hasPlaceholder = true;
-  if (!m_opensLate) owner.PutMissing(m_source.MissingText());
+  if (!m_opensAtFirstRead) owner.PutMissingText(m_source.MissingText());
   m_input.raster->view.noData = properties.noData;
   const VARIANT_BOOL onAnyGrid = CallGetter(info, &IRasterInfo::get_ComputesOnAnyGrid);
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::SomeFromInput,
@@ -193,7 +193,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
                                               .onlyRequestedBands = true}));
   CopyPyramidAndStatistics(*info, *binding.info);
   // Sets the error information for hosts, but Bind succeeds.
-  if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
+  if (!m_opensAtFirstRead) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
   return S_OK;
 }
 
@@ -217,9 +217,9 @@ void RasterInfoFunction::OverrideDescription(IRasterInfo3& info) const {
 HRESULT RasterInfoFunction::Bind(Binding& binding) {
   RasterInfoObject& owner = binding.FunctionAs<RasterInfoObject>();
   m_source = Source(binding);
-  owner.PutMissing({});
-  m_opensLate = AllowsQuickOpen(binding);
-  m_overwrites = Overwrites(binding);
+  owner.PutMissingText({});
+  m_opensAtFirstRead = AllowsQuickOpen(binding);
+  m_mapsToStatedExtent = MapsToStatedExtent(binding);
   ComPtr<IRasterInfo3> given;
   if (Args::RasterInfo.IsGiven(binding)) {
     RETURN_IF_FAILED(binding.Check(Args::RasterInfo, CopyOfRasterInfo(Args::RasterInfo.Value(binding), given)));
@@ -228,11 +228,12 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
 
   ComPtr<Raster> raster;
   const bool isImage =
-      DescribesImage(given) || DescribesImage(owner.CachedInfo()) || DescribesImage(owner.PreviousInfo());
-  const HRESULT opened = m_opensLate && !isImage ? S_FALSE : m_source.Open(raster);
+      DescribesImage(given) || DescribesImage(owner.CachedInfo()) || DescribesImage(owner.OutdatedInfo());
+  const HRESULT opened = m_opensAtFirstRead && !isImage ? S_FALSE : m_source.Open(raster);
   if (opened == E_CANCELLED) return opened;
-  if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // after a quick open, the reads report errors
-  if (raster) m_opensLate = false;
+  if (opened == S_OK || (m_opensAtFirstRead && Failed(opened)))
+    ClearErrors();  // after a quick open, the reads report errors
+  if (raster) m_opensAtFirstRead = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
   // By "Overview", hosts request that pixels are rounded and clamped to their type.
   if (IsInteger(binding.arguments.Value(u"Overview"))) SetPixelConverter();
@@ -257,15 +258,16 @@ HRESULT RasterInfoFunction::OpenOnDemand(Input& out) const {
   out.raster = raster->Copy();
   out.argument = Args::Raster;
   RasterView& view = out.raster->view;
-  if (m_stated) RETURN_IF_FAILED(StatedProperties(*m_stated).ApplyTo(view, m_overwrites));
+  if (m_stated) RETURN_IF_FAILED(StatedProperties(*m_stated).ApplyTo(view, m_mapsToStatedExtent));
   out.UseOwnSettings({.onlyRequestedBands = true});
   return S_OK;
 }
 
 HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const {
   const Input* input = &m_input;
-  if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& newInput) { return OpenOnDemand(newInput); }));
-  // A placeholder is only for display, and must not be written into a file. Writers have a `view.request`.
+  if (m_opensAtFirstRead)
+    RETURN_IF_FAILED(m_inputOpenedByRead.Get(input, [this](Input& newInput) { return OpenOnDemand(newInput); }));
+  // A placeholder is only for display, and must not be written into a file.
   const bool isPlaceholder = m_hasPlaceholder && input->raster == m_input.raster;
   if (isPlaceholder && request.reader && request.reader->view.request)
     return ChainError(E_MISSING_RASTER, {}, Args::Raster, m_source.MissingText());

@@ -14,7 +14,7 @@ constexpr const char16_t* fileList = u"_FileList";
 HRESULT RasterInfoObject::StoreDescription(const ComPtr<Raster>& input) {
   if (m_cachedInfo) return S_OK;
   RETURN_IF_FAILED(CopyOfRasterInfo(Variant(static_cast<IRaster*>(input)), m_cachedInfo));
-  m_wantsSnapshot = true;
+  m_storesKeyProperties = true;
   if (const BasicRasterDataset* dataset = input->view.Dataset()) {
     const std::vector<String> files = QueryFileList(dataset->About().path);
     m_files = files.empty() ? nullptr : MakeStringArray(files);
@@ -35,20 +35,20 @@ HRESULT RasterInfoObject::Bind(IUnknown* arguments) {
   return Guard([&]() -> HRESULT {
     const auto values = Query<BasicFunctionArguments>(arguments);
     m_properties = values ? ObjectOf<IPropertySet>(values->Value(cachedProperties)) : nullptr;
-    m_wantsSnapshot = false;
+    m_storesKeyProperties = false;
     const HRESULT result = BasicFunction::Bind(arguments);
-    if (!m_wantsSnapshot) return result;
+    if (!m_storesKeyProperties) return result;
     if (Failed(result)) {
       m_cachedInfo = nullptr;  // otherwise the next input would get this description
       return result;
     }
-    SnapshotKeyProperties();
+    StoreKeyProperties();
     return values->PutValue(cachedProperties, Variant(m_properties));
   });
 }
 
 HRESULT RasterInfoObject::Update() {
-  m_previousInfo = std::exchange(m_cachedInfo, nullptr);
+  m_outdatedInfo = std::exchange(m_cachedInfo, nullptr);
   return BasicFunction::Update();
 }
 
@@ -97,7 +97,7 @@ void RasterInfoObject::MakeBandSets() {
   m_properties->SetProperty(c_name_BandProperties, Variant(sets));
 }
 
-void RasterInfoObject::SnapshotKeyProperties() {
+void RasterInfoObject::StoreKeyProperties() {
   const auto fill = [&](std::int32_t band, const ComPtr<IPropertySet>& set) {
     for (const auto& [name, value] :
          CollectNamedValues([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }))
@@ -106,7 +106,7 @@ void RasterInfoObject::SnapshotKeyProperties() {
   m_properties = MakePropertySet();
   fill(wholeRaster, m_properties);
   MakeBandSets();
-  for (std::int32_t band = 0; const ComPtr<IPropertySet> set = StoredSet(band); ++band) fill(band, set);
+  for (std::int32_t band = 0; const ComPtr<IPropertySet> set = StoredPropertiesOf(band); ++band) fill(band, set);
 }
 
 // Whether a TIFF file states more overview levels than possible. They are then not stored, but computed by reads.
@@ -123,7 +123,8 @@ HRESULT RasterInfoObject::GetBandProperty(const char16_t* name, std::int32_t ban
   if (View(name).empty()) return E_INVALIDARG;
   if (!out) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    if (const auto set = StoredSet(band); set && set->GetProperty(name, out) == S_OK && !IsEmpty(*out)) return S_OK;
+    if (const auto set = StoredPropertiesOf(band); set && set->GetProperty(name, out) == S_OK && !IsEmpty(*out))
+      return S_OK;
     if (band == wholeRaster && EqualNoCase(name, c_name_RealPyramidLevel) && HasNoRealPyramid())
       return VariantCopy(out, Variant(0));
     return BasicFunction::GetBandProperty(name, band, out);
@@ -135,7 +136,7 @@ HRESULT RasterInfoObject::SetBandProperty(const char16_t* name, std::int32_t ban
   return Guard([&] {
     if (!m_properties) m_properties = MakePropertySet();
     if (band != wholeRaster && !ObjectOf<IArray>(PropertyOf(m_properties, c_name_BandProperties))) MakeBandSets();
-    const ComPtr<IPropertySet> set = StoredSet(band);
+    const ComPtr<IPropertySet> set = StoredPropertiesOf(band);
     return set && Succeeded(set->SetProperty(name, value)) ? S_OK : S_FALSE;
   });
 }
@@ -143,7 +144,7 @@ HRESULT RasterInfoObject::SetBandProperty(const char16_t* name, std::int32_t ban
 HRESULT RasterInfoObject::RemoveBandProperty(const char16_t* name, std::int32_t band) {
   if (View(name).empty()) return E_INVALIDARG;
   return Guard([&] {
-    if (const ComPtr<IPropertySet> set = StoredSet(band)) set->RemoveProperty(name);
+    if (const ComPtr<IPropertySet> set = StoredPropertiesOf(band)) set->RemoveProperty(name);
     return BasicFunction::RemoveBandProperty(name, band);
   });
 }
@@ -151,7 +152,7 @@ HRESULT RasterInfoObject::RemoveBandProperty(const char16_t* name, std::int32_t 
 HRESULT RasterInfoObject::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
   if (!names || !values) return E_POINTER;
   return Guard([&] {
-    NamedValues all = ValuesOf(StoredSet(band));
+    NamedValues all = ValuesOf(StoredPropertiesOf(band));
     all.Merge(CollectNamedValues([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }));
     return CopyToOut(all, names, values);
   });

@@ -13,9 +13,9 @@ class RasterInfoObject final
 
   // For Bind: the last description of the input, and the one that Update has marked as outdated.
   IRasterInfo3* CachedInfo() const { return m_cachedInfo; }
-  IRasterInfo3* PreviousInfo() const { return m_previousInfo; }
+  IRasterInfo3* OutdatedInfo() const { return m_outdatedInfo; }
   void PutCachedInfo(IRasterInfo3* info) { m_cachedInfo = info; }
-  void PutMissing(const String& text) { m_missing = text; }  // empty if the input is not missing
+  void PutMissingText(const String& text) { m_missingText = text; }  // empty if the input is not missing
   // Stores the description, the files and, after Bind, the key properties of the input, if none are stored yet.
   HRESULT StoreDescription(const ComPtr<Raster>& input);
   // Whether the transform differs from that of the last Bind, so that the dataset's stored properties are outdated.
@@ -28,7 +28,7 @@ class RasterInfoObject final
 
   HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return SetOut(VARIANT_FALSE, out); }
   HRESULT Reserved() override { return S_FALSE; }
-  HRESULT get_Missing(BSTR* out) override { return CopyToOut(m_missing, out); }
+  HRESULT get_Missing(BSTR* out) override { return CopyToOut(m_missingText, out); }
 
   HRESULT SaveProperties(IPropertySet* set) override;
   HRESULT LoadProperties(IPropertySet* set) override;
@@ -44,19 +44,19 @@ class RasterInfoObject final
   void PersistOwnFields(Archive& archive) override;
 
  private:
-  ComPtr<IPropertySet> StoredSet(std::int32_t band) const {  // null when there is none
+  ComPtr<IPropertySet> StoredPropertiesOf(std::int32_t band) const {  // null when there is none
     return band == wholeRaster ? m_properties : PropertiesOfBand(m_properties, band);
   }
   void MakeBandSets();
-  void SnapshotKeyProperties();
+  void StoreKeyProperties();
   bool HasNoRealPyramid() const;
 
-  ComPtr<IRasterInfo3> m_cachedInfo, m_previousInfo;
+  ComPtr<IRasterInfo3> m_cachedInfo, m_outdatedInfo;
   ComPtr<IGeodataXform> m_lastTransform;
   ComPtr<IStringArray> m_files;
   ComPtr<IPropertySet> m_properties;  // the properties of the bands are a list of sets, named "BandProperties"
-  String m_missing;
-  bool m_wantsSnapshot = false;  // set by StoreDescription: this Bind then also stores the input's key properties
+  String m_missingText;
+  bool m_storesKeyProperties = false;  // in this Bind; set by StoreDescription
 };
 
 }  // namespace tovi

@@ -55,6 +55,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT OpenFeatures(const Binding& binding);
   HRESULT FindClassField(const Binding& binding);
   HRESULT FindFractions();
+  bool BurnsIdentifiers() const { return m_classField < 0; }
   HRESULT ReadQueryFilter(const Binding& binding);
   HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& pattern) const;
   HRESULT DescribeByRaster(Binding& binding) const;
@@ -66,7 +67,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   ComPtr<IFeatureClass> m_features;
   ComPtr<Fields> m_fields;
   ComPtr<ISpatialReference> m_reference;  // of the features
-  std::int32_t m_classField = -1;         // -1: identifiers are burned
+  std::int32_t m_classField = -1;         // -1 if there is none
   toviFieldType m_classType = toviFieldOID;
   bool m_hasFractions = false;  // whether values have fractions, and so are not classes
   bool m_hasLongCodes = false;  // whether codes need more than 32 bits
@@ -140,7 +141,7 @@ HRESULT RasterizeFeatureClassFunction::ReadQueryFilter(const Binding& binding) {
 
 HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const char16_t* argument,
                                                       IRasterInfo3& pattern) const {
-  rstPixelType type = m_classField < 0 ? rstS32 : PixelTypeOfKind(KindOfField(m_classType));
+  rstPixelType type = BurnsIdentifiers() ? rstS32 : PixelTypeOfKind(KindOfField(m_classType));
   if (type == rstUnknown) type = rstS32;
   ComPtr<IEnvelope> extent, bounds;
   pattern.get_Extent(&extent);
@@ -220,12 +221,12 @@ HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const Pixe
 // Returns S_FALSE if the feature has no class.
 HRESULT RasterizeFeatureClassFunction::ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const {
   Variant value(IdentifierOf(feature));
-  if (m_classField >= 0) RETURN_IF_FAILED(feature.get_Value(m_classField, &value));
+  if (!BurnsIdentifiers()) RETURN_IF_FAILED(feature.get_Value(m_classField, &value));
   const std::optional<double> number = NumberIn(value);
   if (!number) return S_FALSE;
   if (value.vt == VT_BSTR) value = Variant(*number);
   const auto refuse = [&](HRESULT code) {
-    return ChainError(code, {}, m_classField < 0 ? Args::FeatureClass.name : Args::ClassIndexField.name,
+    return ChainError(code, {}, BurnsIdentifiers() ? Args::FeatureClass.name : Args::ClassIndexField.name,
                       FormatString(u"The value %s does not fit a pixel.", To<String>(value)));
   };
   std::int64_t whole = 0;

@@ -63,7 +63,7 @@ HRESULT StatedProperties::MapNativeExtent(const RasterView& view) {
 
 // If there is a transform, the stated reference only declares its map coordinates. Otherwise, the raster is reprojected
 // to the stated reference or, if it has no reference, gets this one.
-HRESULT StatedProperties::PlaceOnMap(RasterView& view, bool overwrites) const {
+HRESULT StatedProperties::PlaceOnMap(RasterView& view, bool mapsToStatedExtent) const {
   if (transform) {
     ComPtr<IGeodataXform> copy;
     RETURN_IF_FAILED(CopyTransform(transform, copy));
@@ -72,7 +72,7 @@ HRESULT StatedProperties::PlaceOnMap(RasterView& view, bool overwrites) const {
     view.grid.extent = NativeGridOf(view).extent;
     return MovesPixels(copy) ? TransformExtent(*copy, toviNativeToMap, view.grid.extent) : S_OK;
   }
-  if (!reference || overwrites) return S_OK;
+  if (!reference || mapsToStatedExtent) return S_OK;
   if (!IsValidSpatialReference(view.grid.reference) && !MovesPixels(view.transform))
     PutTransform(view, MakeIdentityTransform(reference));
   RETURN_IF_FAILED(ProjectRaster(view.grid.extent, view.grid.reference, reference));
@@ -80,9 +80,9 @@ HRESULT StatedProperties::PlaceOnMap(RasterView& view, bool overwrites) const {
   return S_OK;
 }
 
-HRESULT StatedProperties::ApplyTo(RasterView& view, bool overwrites) {
-  if (overwrites) RETURN_IF_FAILED(MapNativeExtent(view));
-  RETURN_IF_FAILED(PlaceOnMap(view, overwrites));
+HRESULT StatedProperties::ApplyTo(RasterView& view, bool mapsToStatedExtent) {
+  if (mapsToStatedExtent) RETURN_IF_FAILED(MapNativeExtent(view));
+  RETURN_IF_FAILED(PlaceOnMap(view, mapsToStatedExtent));
   if (!extent.IsEmpty()) view.grid.extent = extent;
   constexpr double rounding = 0.6;  // a remainder of two fifths of a cell adds a column or row
   if (HasCell()) RETURN_IF_FAILED(CutIntoCells(view.grid.extent, cell, view.grid.reference, rounding, view.grid));

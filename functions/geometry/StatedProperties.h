@@ -12,9 +12,9 @@ struct StatedProperties {
   bool HasCell() const { return cell.x > 0 && cell.y > 0; }
   // Fills missing properties from an earlier description of the raster. Extents and transform are replaced together.
   void FillGaps(const StatedProperties& known);
-  // Changes a view that has bands. With `overwrites`, its native extent is first mapped to the stated one, and the
-  // stated transform, extent and cell size are updated accordingly.
-  HRESULT ApplyTo(RasterView& view, bool overwrites);
+  // Changes a view that has bands. With `mapsToStatedExtent`, its native extent is first mapped to the stated one, and
+  // the stated transform, extent and cell size are updated accordingly.
+  HRESULT ApplyTo(RasterView& view, bool mapsToStatedExtent);
 
   // Missing properties are null, empty, 0 or unknown.
   ComPtr<ISpatialReference> reference;
@@ -27,7 +27,7 @@ struct StatedProperties {
 
  private:
   HRESULT MapNativeExtent(const RasterView& view);
-  HRESULT PlaceOnMap(RasterView& view, bool overwrites) const;
+  HRESULT PlaceOnMap(RasterView& view, bool mapsToStatedExtent) const;
 };
 
 }  // namespace tovi

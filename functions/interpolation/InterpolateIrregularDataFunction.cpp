@@ -34,7 +34,7 @@ constexpr const char16_t* surfaceProperty = u"_TIN";
 struct ClippedSurface {
   std::shared_ptr<Surface> surface;
   std::optional<GeometryClipFilter> clipFilter;
-  double middle = 0;  // mean of its smallest and largest longitude
+  double middleLongitude = 0;
 };
 
 constexpr double fullTurn = 360;
@@ -100,19 +100,19 @@ struct SlicePoints {
 struct DatedPoints {
   std::vector<ScatteredPoint> points;
   std::vector<double> dates;
-  std::vector<std::size_t> byDate;  // their indices, sorted by date
+  std::vector<std::size_t> indicesByDate;
 
   // Returns the points whose date matches the query, in the table's order.
   std::vector<ScatteredPoint> Select(const SqlQuery& query) const {
     std::vector<std::size_t> indices;
-    for (std::size_t first = 0, end = 0; first < byDate.size(); first = end) {
-      const double date = dates[byDate[first]];
-      while (end < byDate.size() && dates[byDate[end]] == date) ++end;
+    for (std::size_t first = 0, end = 0; first < indicesByDate.size(); first = end) {
+      const double date = dates[indicesByDate[first]];
+      while (end < indicesByDate.size() && dates[indicesByDate[end]] == date) ++end;
       const Variant value = Variant::Date(date);
       const VARIANT* const only = &value;
       if (query.Evaluate({&only, 1}))
-        indices.insert(indices.end(), byDate.begin() + static_cast<std::ptrdiff_t>(first),
-                       byDate.begin() + static_cast<std::ptrdiff_t>(end));
+        indices.insert(indices.end(), indicesByDate.begin() + static_cast<std::ptrdiff_t>(first),
+                       indicesByDate.begin() + static_cast<std::ptrdiff_t>(end));
     }
     std::ranges::sort(indices);
     std::vector<ScatteredPoint> selected;
@@ -167,12 +167,12 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   double m_radius = 0, m_minimum = 0, m_maximum = 0;
   PointPair m_cell;
   bool m_hasExtentOfPoints = false;  // the extent is that of the points, because none was given
-  ComPtr<IGeometry> m_area;          // the area to which surfaces are clipped
+  ComPtr<IGeometry> m_clipArea;      // of surfaces
   String m_surfacePath;              // path of the stored surface; empty if it is not stored
-  String m_identity;                 // identifies the data that the surface is made from
+  String m_idOfPointData;
 
   mutable std::atomic<bool> m_hasReadSlice{false};
-  mutable Lazy<DatedPoints> m_dated;
+  mutable Lazy<DatedPoints> m_pointsOfAllSlices;
   mutable std::mutex m_mutex;
   mutable std::deque<std::shared_ptr<const SlicePoints>> m_slices;  // the most recently read ones
 };
@@ -217,7 +217,7 @@ HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding) {
   }
   if (Succeeded(result) && !area && shapes != toviGeometryPolygon)
     return binding.Refuse(Args::MaskFC, E_INVALIDARG, WhyNoAreas(value));
-  if (Succeeded(result) && area) result = ProjectShape(area, m_query.reference, m_area);
+  if (Succeeded(result) && area) result = ProjectShape(area, m_query.reference, m_clipArea);
   return Failed(result) ? binding.Refuse(Args::MaskFC, result) : S_OK;
 }
 
@@ -249,7 +249,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   m_radius = Args::Radius(binding);
   m_query.reach = SearchDistance();
   m_surfacePath = SurfacePathOf(binding);
-  if (!m_surfacePath.empty() && Failed(IdentifySource(binding, m_identity))) m_surfacePath.clear();
+  if (!m_surfacePath.empty() && Failed(IdentifySource(binding, m_idOfPointData))) m_surfacePath.clear();
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::Where, MakeQueryFilter({.whereClause = m_query.whereClause})));
   // Hosts do not cache the output if this is 0.
@@ -286,13 +286,13 @@ HRESULT InterpolateIrregularDataFunction::ReadDatedPoints(DatedPoints& out) cons
     return ChainError(result, {}, Args::PointFeatureClass);
   out.points = std::move(found.points);
   out.dates = std::move(found.further[0]);
-  out.byDate.resize(out.points.size());
-  std::iota(out.byDate.begin(), out.byDate.end(), std::size_t{0});
-  std::erase_if(out.byDate, [&](std::size_t i) {
+  out.indicesByDate.resize(out.points.size());
+  std::iota(out.indicesByDate.begin(), out.indicesByDate.end(), std::size_t{0});
+  std::erase_if(out.indicesByDate, [&](std::size_t i) {
     const double value = out.points[i].z;
     return std::isnan(out.dates[i]) || !(value >= m_minimum && value <= m_maximum);
   });
-  std::ranges::sort(out.byDate, {}, [&](std::size_t i) { return std::pair(out.dates[i], i); });
+  std::ranges::sort(out.indicesByDate, {}, [&](std::size_t i) { return std::pair(out.dates[i], i); });
   return S_OK;
 }
 
@@ -303,15 +303,16 @@ bool InterpolateIrregularDataFunction::ReadsAllSlicesTogether(const SqlQuery& qu
   const bool selectsByDate = query.IsValid() && query.Columns().size() == 1;
   if (!selectsByDate || !m_hasReadSlice.exchange(true)) return false;
   std::int64_t count = 0;
-  return m_dated.IfBuilt() || (Succeeded(m_source.features->FeatureCount(nullptr, &count)) && count <= mostPoints);
+  return m_pointsOfAllSlices.IfBuilt() ||
+         (Succeeded(m_source.features->FeatureCount(nullptr, &count)) && count <= mostPoints);
 }
 
 HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const {
   SqlQuery sliceQuery(slice.whereClause);
-  if (sliceQuery.Columns() == std::vector{m_source.timeName}) sliceQuery.SetColumnTypes(std::array{toviFieldDate});
+  if (sliceQuery.Columns() == std::vector{m_source.timeFieldName}) sliceQuery.SetColumnTypes(std::array{toviFieldDate});
   if (ReadsAllSlicesTogether(sliceQuery)) {
     const DatedPoints* all = nullptr;
-    RETURN_IF_FAILED(m_dated.Get(all, [&](DatedPoints& newPoints) { return ReadDatedPoints(newPoints); }));
+    RETURN_IF_FAILED(m_pointsOfAllSlices.Get(all, [&](DatedPoints& newPoints) { return ReadDatedPoints(newPoints); }));
     out = all->Select(sliceQuery);
     return S_OK;
   }
@@ -348,10 +349,10 @@ HRESULT InterpolateIrregularDataFunction::BuildSurface(const SlicePoints& slice,
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(slice, points));
   if (CoversGlobe(m_query.extent, m_query.reference)) KeepOneRegion(points);
-  out.area = m_area;
+  out.area = m_clipArea;
   out.extent = m_query.extent;
   out.reference = m_query.reference;
-  out.source = m_identity;
+  out.source = m_idOfPointData;
   return out.triangles.Build(std::move(points));
 }
 
@@ -371,7 +372,7 @@ HRESULT InterpolateIrregularDataFunction::LoadOrBuildSurface(const SlicePoints& 
       return ChainError(E_FAIL, {}, Args::TempPath, u"Another process is building the surface.");
     std::this_thread::sleep_for(pause);
   }
-  if (Succeeded(LoadSurface(m_surfacePath, out)) && out.source == m_identity) {
+  if (Succeeded(LoadSurface(m_surfacePath, out)) && out.source == m_idOfPointData) {
     // A stored surface for another part of the map is neither used nor replaced: it contains points around that part,
     // which do not belong here, and other processes still use it.
     if (out.extent == m_query.extent && !NeedProjecting(out.reference, m_query.reference)) return S_OK;
@@ -392,7 +393,7 @@ HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, c
     const bool isStored = !m_surfacePath.empty() && slice.whereClause.empty();
     RETURN_IF_FAILED(isStored ? LoadOrBuildSurface(slice, *newSurface.surface)
                               : BuildSurface(slice, *newSurface.surface));
-    newSurface.middle = MiddleOf(newSurface.surface->triangles.Nodes());
+    newSurface.middleLongitude = MiddleOf(newSurface.surface->triangles.Nodes());
     if (newSurface.surface->area) newSurface.clipFilter.emplace(newSurface.surface->area, toviClippingOutside);
     return S_OK;
   });
@@ -426,7 +427,7 @@ std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(con
   String clause;
   if (raster && m_source.timeField >= 0)
     clause = ConstructQueryExpression(raster->view.slices, /*cube=*/nullptr, /*fields=*/nullptr,
-                                      {.hasVariableField = false, .timeField = m_source.timeName});
+                                      {.hasVariableField = false, .timeField = m_source.timeFieldName});
   const std::lock_guard lock(m_mutex);
   for (const auto& slice : m_slices)
     if (slice->whereClause == clause) return slice;
@@ -448,7 +449,7 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
     RETURN_IF_FAILED(GetSurface(*slice, clipped));
     ToPlane toPlane;  // converts positions to the copy of the world that contains the surface
     if (CoversGlobe(m_query.extent, m_query.reference))
-      toPlane = [middle = clipped->middle](const WKSPoint& onMap) {
+      toPlane = [middle = clipped->middleLongitude](const WKSPoint& onMap) {
         return WKSPoint{onMap.x - fullTurn * std::round((onMap.x - middle) / fullTurn), onMap.y};
       };
     RETURN_IF_FAILED(GridSurface(clipped->surface->triangles, m_method, place, out, toPlane));

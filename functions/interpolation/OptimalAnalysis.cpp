@@ -24,8 +24,8 @@ HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid
   const double widest = goesAroundWorld ? (grid.columns - 1) / 2 : grid.columns;  // each cell counts only once
   m_columnReach = static_cast<std::int32_t>(std::min(std::ceil(reachInLengths * m_columnsPerLength), widest));
   m_rowReach = static_cast<std::int32_t>(std::min(std::ceil(reachInLengths * m_rowsPerLength), grid.rows + 0.0));
-  m_alongColumns = CorrelationsUpTo(m_columnReach, m_columnsPerLength);
-  m_alongRows = CorrelationsUpTo(m_rowReach, m_rowsPerLength);
+  m_correlationByColumns = CorrelationsUpTo(m_columnReach, m_columnsPerLength);
+  m_correlationByRows = CorrelationsUpTo(m_rowReach, m_rowsPerLength);
   m_cells = std::move(cells);
   std::int32_t side = 1;
   do {
@@ -69,10 +69,11 @@ void OptimalAnalysis::SortIntoStrips() {
   const std::int32_t height = std::max(m_rowReach, 1);
   std::ranges::sort(m_cells, {},
                     [height](const ObservedCell& c) { return std::tuple(c.row / height, c.column, c.row); });
-  m_strips = {0};
+  m_firstCellOfStrip = {0};
   for (std::size_t i = 0; i < m_cells.size(); ++i)
-    while (m_strips.size() <= static_cast<std::size_t>(m_cells[i].row / height)) m_strips.push_back(i);
-  m_strips.push_back(m_cells.size());
+    while (m_firstCellOfStrip.size() <= static_cast<std::size_t>(m_cells[i].row / height))
+      m_firstCellOfStrip.push_back(i);
+  m_firstCellOfStrip.push_back(m_cells.size());
 }
 
 // Calls use(first, end, turn) for ranges that include all cells within reach of a part of the map, and few others. Add
@@ -80,7 +81,8 @@ void OptimalAnalysis::SortIntoStrips() {
 template <class Use>
 void OptimalAnalysis::ForEachRun(double firstColumn, double lastColumn, double firstRow, double lastRow,
                                  const Use& use) const {
-  const std::int32_t height = std::max(m_rowReach, 1), strips = static_cast<std::int32_t>(m_strips.size()) - 1;
+  const std::int32_t height = std::max(m_rowReach, 1),
+                     strips = static_cast<std::int32_t>(m_firstCellOfStrip.size()) - 1;
   const auto stripOf = [&](double row) {
     return static_cast<std::int32_t>(std::clamp(std::floor(row / height), -1.0, strips + 0.0));
   };
@@ -89,8 +91,10 @@ void OptimalAnalysis::ForEachRun(double firstColumn, double lastColumn, double f
   for (std::int32_t turn = -m_columnsAroundWorld; turn <= m_columnsAroundWorld;
        turn += std::max(m_columnsAroundWorld, 1))
     for (std::int32_t strip = firstStrip; strip <= lastStrip; ++strip) {
-      const auto begin = m_cells.begin() + static_cast<std::ptrdiff_t>(m_strips[static_cast<std::size_t>(strip)]);
-      const auto end = m_cells.begin() + static_cast<std::ptrdiff_t>(m_strips[static_cast<std::size_t>(strip) + 1]);
+      const auto begin =
+          m_cells.begin() + static_cast<std::ptrdiff_t>(m_firstCellOfStrip[static_cast<std::size_t>(strip)]);
+      const auto end =
+          m_cells.begin() + static_cast<std::ptrdiff_t>(m_firstCellOfStrip[static_cast<std::size_t>(strip) + 1]);
       const auto place = [turn](const ObservedCell& cell) { return cell.column + double{0} + turn; };
       const auto first = std::ranges::lower_bound(begin, end, firstColumn - m_columnReach, {}, place);
       const auto last = std::ranges::upper_bound(first, end, lastColumn + m_columnReach, {}, place);
@@ -121,9 +125,10 @@ HRESULT OptimalAnalysis::Multiply(const double* numbers, double* products) const
             for (std::size_t k = first; k < end; ++k) {
               const std::int32_t rows = std::abs(m_cells[k].row - cell.row);
               if (rows <= m_rowReach)
-                sum += m_alongRows[static_cast<std::size_t>(rows)] *
-                       m_alongColumns[static_cast<std::size_t>(std::abs(m_cells[k].column + turn - cell.column))] *
-                       numbers[k];
+                sum +=
+                    m_correlationByRows[static_cast<std::size_t>(rows)] *
+                    m_correlationByColumns[static_cast<std::size_t>(std::abs(m_cells[k].column + turn - cell.column))] *
+                    numbers[k];
             }
           });
       products[i] = sum;

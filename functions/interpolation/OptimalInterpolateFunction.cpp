@@ -63,7 +63,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
   HRESULT ComputeAnalysis(const Input& background, const Input& variances, DimensionValue time,
                           OptimalAnalysis& out) const;
 
-  Input m_background, m_variances;
+  Input m_background, m_backgroundVarianceRaster;
   PointSource m_source;
   PointQuery m_query;
   double m_backgroundVariance = variesByPlace, m_observationVariance = variesByPlace;
@@ -79,7 +79,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
 HRESULT OptimalInterpolateFunction::OpenBackgroundVariance(const Binding& binding) {
   if (m_backgroundVariance != variesByPlace) return S_OK;
   const Variant value = Args::BackgroundVarianceRaster.Value(binding);
-  if (!IsConstant(value)) return binding.Open(Args::BackgroundVarianceRaster, m_variances);
+  if (!IsConstant(value)) return binding.Open(Args::BackgroundVarianceRaster, m_backgroundVarianceRaster);
   return To(Dereference(value), m_backgroundVariance) ? S_OK
                                                       : binding.Refuse(Args::BackgroundVarianceRaster, E_INVALIDARG);
 }
@@ -224,7 +224,7 @@ HRESULT OptimalInterpolateFunction::ComputeAnalysis(const Input& background, con
 HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out) const {
   if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
   out.Clear();
-  const Input slice = m_background.SliceOf(request), variances = m_variances.SliceOf(request);
+  const Input slice = m_background.SliceOf(request), variances = m_backgroundVarianceRaster.SliceOf(request);
   std::shared_ptr<const OptimalAnalysis> analysis;
   RETURN_IF_FAILED(m_analyses.Get({slice.raster, (variances.raster ? variances : slice).raster}, analysis,
                                   [&](OptimalAnalysis& newAnalysis) {
@@ -232,7 +232,7 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
                                   }));
   const auto background = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64),
              errors = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64);
-  RETURN_IF_FAILED(ReadBackground(m_background, m_variances, request, *background, *errors));
+  RETURN_IF_FAILED(ReadBackground(m_background, m_backgroundVarianceRaster, request, *background, *errors));
 
   // The cell centres of an overview are between those of the raster itself.
   const Grid& grid = slice.raster->view.grid;

@@ -38,7 +38,7 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
     return binding.Refuse(points.name, E_VALUE_FIELD,
                           u"The points have no Z coordinates. Set ValueField to the field with the values.");
   timeField = fields->IndexOf(toviFieldDate);
-  if (timeField >= 0) timeName = (*fields)[timeField].name;
+  if (timeField >= 0) timeFieldName = (*fields)[timeField].name;
   return S_OK;
 }
 

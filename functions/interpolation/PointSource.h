@@ -14,7 +14,7 @@ struct PointSource {
   ComPtr<ISpatialReference> reference;
   std::int32_t valueField = -1;  // if negative, the points' heights are the values
   std::int32_t timeField = -1;   // the first date field
-  String timeName;
+  String timeFieldName;
 
   // Rejects sources without points, and points without a value. `values` determines which values count.
   HRESULT Open(const Binding& binding, const ArgumentRow& points, TextView valueName, NumberColumn values);

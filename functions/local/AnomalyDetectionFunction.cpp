@@ -140,7 +140,7 @@ class Scorer {
       : m_settings(settings),
         m_samples(samples),
         m_bands(static_cast<int>(samples.rows())),
-        m_pixels(pixels),
+        m_pixelsOfTile(pixels),
         m_means(pixels * static_cast<std::size_t>(m_bands)),
         m_scatters(pixels * static_cast<std::size_t>(m_bands * (m_bands + 1) / 2)),
         m_mean(m_bands),
@@ -178,9 +178,9 @@ class Scorer {
   }
 
  private:
-  double& Mean(int band, std::size_t i) { return m_means[static_cast<std::size_t>(band) * m_pixels + i]; }
+  double& Mean(int band, std::size_t i) { return m_means[static_cast<std::size_t>(band) * m_pixelsOfTile + i]; }
   double& Scatter(int a, int b, std::size_t i) {  // requires b <= a
-    return m_scatters[static_cast<std::size_t>(a * (a + 1) / 2 + b) * m_pixels + i];
+    return m_scatters[static_cast<std::size_t>(a * (a + 1) / 2 + b) * m_pixelsOfTile + i];
   }
 
   // For RXD, returns the squared Mahalanobis distance of the pixel from the mean.
@@ -204,7 +204,7 @@ class Scorer {
   const Settings& m_settings;
   const Matrix& m_samples;
   const int m_bands;
-  const std::size_t m_pixels;  // of the tile
+  const std::size_t m_pixelsOfTile;
   std::vector<double> m_means, m_scatters;
   Vector m_mean, m_centre;
   Matrix m_scatter, m_inverse;

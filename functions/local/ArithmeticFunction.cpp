@@ -148,7 +148,7 @@ class ArithmeticFunction final : public RasterFunction {
   Input m_first, m_second;
   toviRasterArithmeticOperation m_operation = toviArithmeticSum;
   rstPixelType m_workType = rstUnknown;
-  PixelRange m_range{};  // Results are clamped to it. Steps of an expression have the range of F64.
+  PixelRange m_resultRange{};  // Results are clamped to it. Steps of an expression have the range of F64.
   bool m_isToleranceAbsolute = false;
   double m_tolerance = 0;
 };
@@ -206,7 +206,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     };
     WarnOfCutResults(binding, {0, std::pow(highest(m_first, first), highest(m_second, second))});
   }
-  m_range = QueryMinMax(binding.Part() == ExpressionPart::Step ? rstF64 : binding.PixelType());
+  m_resultRange = QueryMinMax(binding.Part() == ExpressionPart::Step ? rstF64 : binding.PixelType());
   if (m_operation != toviArithmeticRemainder)
     for (Input* input : {&m_first, &m_second}) input->KeepFractions();
   return S_OK;
@@ -215,9 +215,9 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
 HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const {
   const auto map = [&](const auto& formula, Store::NaN nan = Store::NaN::Keep) {
     if (IsInteger(out.Type()))
-      return MapValues({m_first, m_second}, request, out, Store::RoundClamp.Within(m_range).With(nan), formula);
+      return MapValues({m_first, m_second}, request, out, Store::RoundClamp.Within(m_resultRange).With(nan), formula);
     return MapValues({m_first, m_second}, request, out, Store::RoundClamp.With(nan),
-                     [=, range = m_range](double a, double b) {
+                     [=, range = m_resultRange](double a, double b) {
                        return Limited(formula(a, b), range, std::max(std::fabs(a), std::fabs(b)) == Store::infinity);
                      });
   };

@@ -176,15 +176,17 @@ class ClipFunction final : public RasterFunction {
   HRESULT SelectByRaster(const Request& request, BitMask& kept) const;
 
   Input m_input;
-  Input m_clipping;
+  Input m_clippingRaster;
   std::unique_ptr<GeometryClipFilter> m_filter;  // used if there is no clipping raster
-  std::int32_t m_type = toviClippingOutside;
+  std::int32_t m_clippingType = toviClippingOutside;
 };
 
 HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
-  RETURN_IF_FAILED(
-      binding.Open(Args::ClippingRaster, m_clipping, {.isOptional = true, .onlyFirstBand = true, .isMask = true}));
-  return m_clipping.raster && m_clipping.BandCount() == 0 ? binding.Refuse(m_clipping.argument, E_BAND_COUNT) : S_OK;
+  RETURN_IF_FAILED(binding.Open(Args::ClippingRaster, m_clippingRaster,
+                                {.isOptional = true, .onlyFirstBand = true, .isMask = true}));
+  return m_clippingRaster.raster && m_clippingRaster.BandCount() == 0
+             ? binding.Refuse(m_clippingRaster.argument, E_BAND_COUNT)
+             : S_OK;
 }
 
 // Reduces the output to the cells that the extent touches. If it touches none, the output is not changed, and `cells`
@@ -225,7 +227,7 @@ HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
     surroundings->Expand(1.5, 1.5, /*asRatio=*/VARIANT_TRUE);
     nearbyPart = CutShape(area, surroundings);
   }
-  m_filter = std::make_unique<GeometryClipFilter>(nearbyPart, m_type);
+  m_filter = std::make_unique<GeometryClipFilter>(nearbyPart, m_clippingType);
   return NeedProjecting(reference, grid.reference) && !ThreadTransformation(reference, grid.reference) ? E_FAIL : S_OK;
 }
 
@@ -235,9 +237,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenClippingRaster(binding));
   ComPtr<IGeometry> given, area;
   const Variant geometryArgument = Args::ClippingGeometry.Value(binding);
-  if (m_clipping.raster) {
-    RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
-    CopyMissingReference(m_clipping.raster, m_input.raster);
+  if (m_clippingRaster.raster) {
+    RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clippingRaster}));
+    CopyMissingReference(m_clippingRaster.raster, m_input.raster);
   } else {
     RETURN_IF_FAILED(binding.Check(Args::ClippingGeometry, typed->get_ClippingGeometry(&given)));
     area = CollectAreas(given);
@@ -269,8 +271,8 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     if ((!given || IsExtentAlone(binding)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);
   }
 
-  m_type = Args::ClippingType(binding);
-  if (m_clipping.raster) return S_OK;
+  m_clippingType = Args::ClippingType(binding);
+  if (m_clippingRaster.raster) return S_OK;
   if (!area)
     return requestedExtent && !given
                ? binding.Refuse(Args::Extent, E_INVALIDARG,
@@ -278,7 +280,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
                                     ? u"It does not overlap the raster."
                                     : u"It does not overlap the raster. Add EPSG:4326 if it is in degrees.")
                : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(geometryArgument) : String());
-  if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
+  if (m_clippingType == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   return binding.Check(Args::ClippingGeometry, MakeFilter(area));
 }
 
@@ -292,18 +294,18 @@ HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& kept) const 
 // The area consists of all cells that are valid and not 0. Complex cells only have to be valid, and ClippingType does
 // not apply to them.
 HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& kept) const {
-  const auto cells = PixelBlock::Create(kept.GetWidth(), kept.GetHeight(), 1, m_clipping.PixelType());
-  RETURN_IF_FAILED(m_clipping.Read(request, *cells));
+  const auto cells = PixelBlock::Create(kept.GetWidth(), kept.GetHeight(), 1, m_clippingRaster.PixelType());
+  RETURN_IF_FAILED(m_clippingRaster.Read(request, *cells));
   if (IsReal(cells->Type())) MaskValue(*cells, /*band=*/0, /*value=*/0, /*hasValue=*/true, /*nanToo=*/false);
   kept.Copy(cells->Mask(0), 0, 0, 0, 0, kept.GetWidth(), kept.GetHeight());
   if (!IsReal(cells->Type())) return S_OK;
-  if (m_type == toviClippingInside) kept.Invert();
+  if (m_clippingType == toviClippingInside) kept.Invert();
   return S_OK;
 }
 
 HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   OwnMask kept(out.Width(), out.Height());
-  RETURN_IF_FAILED(m_clipping.raster ? SelectByRaster(request, kept) : SelectByArea(request, kept));
+  RETURN_IF_FAILED(m_clippingRaster.raster ? SelectByRaster(request, kept) : SelectByArea(request, kept));
   if (!kept.AnyValid()) {
     out.Clear();
     return S_OK;

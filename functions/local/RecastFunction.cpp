@@ -84,7 +84,7 @@ class VariableUpdater {
   std::vector<String> Unused() const {
     std::vector<String> names;
     for (const auto& [name, value] : ValuesOf(m_values))
-      if (!m_used.contains(MakeLower(name))) names.push_back(name);
+      if (!m_usedNames.contains(MakeLower(name))) names.push_back(name);
     return names;
   }
 
@@ -110,7 +110,7 @@ class VariableUpdater {
     const BString name = CallGetter(variable, &IRasterFunctionVariable::get_Name);
     const Variant value = Dereference(PropertyOf(m_values, name.Get()));
     if (IsEmpty(value)) return false;
-    m_used.insert(MakeLower(name.Text()));
+    m_usedNames.insert(MakeLower(name.Text()));
     variable->put_Value(value);
     variable->put_IsFixed(VARIANT_TRUE);
     return true;
@@ -122,7 +122,7 @@ class VariableUpdater {
     bool found = false;
     const auto replace = [&](const Variant& value, const auto& put) {
       const String path = value.vt == VT_BSTR ? String(View(value.bstrVal)) : PathOfName(value);
-      const auto [known, isNew] = m_files.try_emplace(path);
+      const auto [known, isNew] = m_chainsByPath.try_emplace(path);
       if (isNew)
         if (const ComPtr<IUnknown> chain = ReadChain(path); chain && PutValues(chain)) known->second = chain;
       if (!known->second) return;
@@ -147,8 +147,8 @@ class VariableUpdater {
   }
 
   const ComPtr<IPropertySet> m_values;
-  std::set<String> m_used;                     // in lower case
-  std::map<String, ComPtr<IUnknown>> m_files;  // the chains by path; null if a file has no such variable
+  std::set<String> m_usedNames;                       // in lower case
+  std::map<String, ComPtr<IUnknown>> m_chainsByPath;  // null if a file has no such variable
 };
 
 class RecastFunction final : public RasterFunction {

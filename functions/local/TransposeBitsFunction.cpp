@@ -53,8 +53,8 @@ class TransposeBitsFunction final : public RasterFunction {
   Input m_input;
   std::vector<Move> m_moves = {{0, 0}};
   // Provides the bits to which none is moved: the fill raster if there is one, else the constant.
-  Input m_fill;
-  std::uint32_t m_constant = 0;
+  Input m_fillRaster;
+  std::uint32_t m_fillConstant = 0;
   bool m_inverts = false;
 };
 
@@ -93,21 +93,22 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(BindMoves(binding));
     WarnOfLostBits(binding);
   } else {
-    m_fill = m_input;  // the host passed a raster instead of arguments: its pixels do not change
+    m_fillRaster = m_input;  // the host passed a raster instead of arguments: its pixels do not change
   }
   RasterLogMessage("TransposeBitsFunction::Bind - pixel type = " + std::to_string(inputType));
   return S_OK;
 }
 
 HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
-  m_constant = static_cast<std::uint32_t>(Args::ConstantFillValue(binding));
+  m_fillConstant = static_cast<std::uint32_t>(Args::ConstantFillValue(binding));
   if (Args::ConstantFillCheck(binding)) return S_OK;
   m_inverts = Args::Invert(binding);
-  RETURN_IF_FAILED(binding.Open(Args::FillRaster, m_fill, {.isOptional = true}));
-  if (m_fill.raster && m_fill.BandCount() != 1 && m_fill.BandCount() < m_input.BandCount())
+  RETURN_IF_FAILED(binding.Open(Args::FillRaster, m_fillRaster, {.isOptional = true}));
+  if (m_fillRaster.raster && m_fillRaster.BandCount() != 1 && m_fillRaster.BandCount() < m_input.BandCount())
     return binding.Refuse(Args::FillRaster, E_BAND_COUNT);
-  if (m_fill.BandCount() == 1)  // it is used for all bands
-    m_fill.raster = m_fill.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(m_input.BandCount())));
+  if (m_fillRaster.BandCount() == 1)  // it is used for all bands
+    m_fillRaster.raster =
+        m_fillRaster.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(m_input.BandCount())));
   return S_OK;
 }
 
@@ -127,8 +128,9 @@ HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
 }
 
 void TransposeBitsFunction::WarnOfLostBits(const Binding& binding) const {
-  const bool hasConstant = !m_fill.raster && static_cast<std::int32_t>(m_constant) > 0;  // -1 sets all bits of any type
-  std::uint32_t bits = hasConstant ? m_constant : 0;
+  const bool hasConstant =
+      !m_fillRaster.raster && static_cast<std::int32_t>(m_fillConstant) > 0;  // -1 sets all bits of any type
+  std::uint32_t bits = hasConstant ? m_fillConstant : 0;
   for (const Move& move : m_moves) bits |= 1u << move.to;
   WarnOfCutResults(binding, {0, std::min<double>(bits, QueryMinMax(rstS32).high)});  // 32 bits fit into S32
 }
@@ -141,8 +143,8 @@ HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) con
   }
   std::vector<Operand> operands = {m_input};
   ComPtr<PixelBlock> fill;  // in the input's type
-  if (m_fill.raster) {
-    RETURN_IF_FAILED(m_fill.ReadNewBlock(request, out, out.Bands(), m_input.PixelType(), fill));
+  if (m_fillRaster.raster) {
+    RETURN_IF_FAILED(m_fillRaster.ReadNewBlock(request, out, out.Bands(), m_input.PixelType(), fill));
     operands.emplace_back(*fill);
   }
   const std::uint32_t outputBits = ~0u >> (32 - 8 * PixelSize(out.Type()));  // bits of an output pixel
@@ -155,8 +157,8 @@ HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) con
 ALSO_FOR_AVX2 void TransposeBitsFunction::Transpose(const Run<double>& run, std::uint32_t outputBits) const {
   std::uint32_t bits[pixelsPerRun], results[pixelsPerRun];
   std::transform(run.In(0), run.In(0) + run.count, bits, BitsOf);
-  if (m_fill.raster) std::transform(run.In(1), run.In(1) + run.count, results, BitsOf);
-  else std::fill_n(results, run.count, m_constant);
+  if (m_fillRaster.raster) std::transform(run.In(1), run.In(1) + run.count, results, BitsOf);
+  else std::fill_n(results, run.count, m_fillConstant);
   for (const auto [from, to] : m_moves)
     for (std::int64_t i = 0; i < run.count; ++i)
       results[i] = (results[i] & ~(1u << to)) | ((bits[i] >> from & 1) << to);

@@ -59,7 +59,7 @@ class BlendFunction final : public RasterFunction {
   std::int32_t m_radius = 5;
   // The foreground's opacity band, if it is the only band that the background lacks.
   std::int32_t m_missingOpacity = noBand;
-  WKSEnvelope m_extent;  // as requested; the output's extent consists of whole cells
+  WKSEnvelope m_unroundedExtent;  // the output's extent consists of whole cells
 };
 
 // If one raster is in red, green and blue, and the other has a single band, this band is converted, too: classes to
@@ -87,15 +87,16 @@ HRESULT BlendFunction::ConvertToColours(const Binding& binding) {
 
 HRESULT BlendFunction::ChooseExtent(const Binding& binding, const Grid& cells) {
   if (const auto requestedExtent = Args::Extent(binding)) {
-    m_extent = CoordsOf(requestedExtent);
+    m_unroundedExtent = CoordsOf(requestedExtent);
     if (NeedProjecting(ReferenceOf(requestedExtent), cells.reference))
-      return Project(m_extent, ReferenceOf(requestedExtent), cells.reference);
+      return Project(m_unroundedExtent, ReferenceOf(requestedExtent), cells.reference);
     return S_OK;
   }
-  m_extent = cells.extent;
+  m_unroundedExtent = cells.extent;
   if (!m_background.raster) return S_OK;
   const double x = m_radius * cells.CellWidth(), y = m_radius * cells.CellHeight();
-  m_extent = {m_extent.xmin - x, m_extent.ymin - y, m_extent.xmax + x, m_extent.ymax + y};
+  m_unroundedExtent = {m_unroundedExtent.xmin - x, m_unroundedExtent.ymin - y, m_unroundedExtent.xmax + x,
+                       m_unroundedExtent.ymax + y};
   return S_OK;
 }
 
@@ -112,8 +113,9 @@ HRESULT BlendFunction::Bind(Binding& binding) {
 
   Grid grid;
   RETURN_IF_FAILED(binding.Check(Args::Extent, ChooseExtent(binding, cells)));
-  if (!(m_extent.Width() > 0 && m_extent.Height() > 0)) return binding.Refuse(Args::Extent, E_INVALIDARG);
-  if (Failed(CutIntoCells(m_extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
+  if (!(m_unroundedExtent.Width() > 0 && m_unroundedExtent.Height() > 0))
+    return binding.Refuse(Args::Extent, E_INVALIDARG);
+  if (Failed(CutIntoCells(m_unroundedExtent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Extent, E_CELL_SIZE, tooManyCells);
   RETURN_IF_FAILED(SharePacking(binding, {&m_foreground, &m_background}));
   const std::int32_t opacity = FindOpacity(*m_foreground.raster);
@@ -152,10 +154,10 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
     RETURN_IF_FAILED(m_background.ReadNewBlock(request, out, out.Bands(), m_background.PixelType(), background));
 
   // A reader with another grid may request pixels outside the extent.
-  const double firstColumn = std::floor((m_extent.xmin - request.X(0)) / request.grid.CellWidth());
-  const double lastColumn = std::ceil((m_extent.xmax - request.X(0)) / request.grid.CellWidth());
-  const double firstRow = std::floor((request.Y(0) - m_extent.ymax) / request.grid.CellHeight());
-  const double lastRow = std::ceil((request.Y(0) - m_extent.ymin) / request.grid.CellHeight());
+  const double firstColumn = std::floor((m_unroundedExtent.xmin - request.X(0)) / request.grid.CellWidth());
+  const double lastColumn = std::ceil((m_unroundedExtent.xmax - request.X(0)) / request.grid.CellWidth());
+  const double firstRow = std::floor((request.Y(0) - m_unroundedExtent.ymax) / request.grid.CellHeight());
+  const double lastRow = std::ceil((request.Y(0) - m_unroundedExtent.ymin) / request.grid.CellHeight());
   const double opaque = IsInteger(type) ? QueryMinMax(type).high : 1;
   const auto backgroundAt = [&](At at) {
     const std::int64_t pixel = std::int64_t{at.row} * out.Width() + at.column;

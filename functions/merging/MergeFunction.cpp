@@ -38,10 +38,10 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
   using FunctionObject::FunctionObject;
 
   HRESULT GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) override;
-  HRESULT get_Text(BSTR* out) override { return CopyToOut(m_text, out); }
-  HRESULT put_Text(const char16_t* text) override { return SetMember(m_text, View(text)); }
-  HRESULT get_Object(IUnknown** out) override { return CopyToOut(m_object, out); }
-  HRESULT putref_Object(IUnknown* object) override { return SetMember(m_object, object); }
+  HRESULT get_Text(BSTR* out) override { return CopyToOut(m_textOfHost, out); }
+  HRESULT put_Text(const char16_t* text) override { return SetMember(m_textOfHost, View(text)); }
+  HRESULT get_Object(IUnknown** out) override { return CopyToOut(m_objectOfHost, out); }
+  HRESULT putref_Object(IUnknown* object) override { return SetMember(m_objectOfHost, object); }
   HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) override;
   HRESULT get_FootprintFeatureClass(IFeatureClass** out) override;
 
@@ -57,24 +57,24 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
 
  protected:
   void PersistOwnFields(Archive& archive) override {
-    if (archive.form == Archive::Stream) archive(u"FeatureCount", m_count);
+    if (archive.form == Archive::Stream) archive(u"FeatureCount", m_featureCount);
   }
 
  private:
   HRESULT Merge(IEnumRecordSet* sets, IRecordSet** out) const;
   HRESULT CloseQuery(HRESULT result) {
     m_recordSets = nullptr;
-    m_source = nullptr;
+    m_functionOfItem = nullptr;
     return result;
   }
 
-  String m_text;  // only stored for the host, like m_object
-  ComPtr<IUnknown> m_object;
+  String m_textOfHost;  // only stored, like m_objectOfHost
+  ComPtr<IUnknown> m_objectOfHost;
   // The number of all features, after the first get_Count without a filter; 0 if the catalog does not state it.
-  std::int64_t m_count = noCount;
-  ComPtr<IEnumRecordSet2> m_recordSets;      // null if no query is running
-  ComPtr<IVectorizationFunction2> m_source;  // the function that returns the features of `m_item`
-  std::int64_t m_item = -1;                  // the identifier of the item whose features are being read
+  std::int64_t m_featureCount = noCount;
+  ComPtr<IEnumRecordSet2> m_recordSets;              // null if no query is running
+  ComPtr<IVectorizationFunction2> m_functionOfItem;  // returns the item's features
+  std::int64_t m_itemIdentifier = -1;                // of the item whose features are being read
 };
 
 // ---- Bind
@@ -268,23 +268,23 @@ HRESULT MergeObject::NextRow(IRowValues* row) {
   if (!m_recordSets) return E_PENDING;
   return Guard([&]() -> HRESULT {
     while (true) {
-      if (m_source) {
-        const HRESULT result = m_source->NextRow(row);
+      if (m_functionOfItem) {
+        const HRESULT result = m_functionOfItem->NextRow(row);
         if (Failed(result)) return CloseQuery(result);
         if (result == S_OK) {
           ComPtr<IFields> fields;
           std::int32_t field = -1;  // for the identifier of the item
           if (row && Succeeded(row->get_Fields(&fields))) fields->FindField(u"TrajectoryID", &field);
-          if (field >= 0) row->put_Value(field, Variant(m_item));
+          if (field >= 0) row->put_Value(field, Variant(m_itemIdentifier));
           return S_OK;
         }
       }
       ComPtr<IRow> item;
       ComPtr<IVectorizationFunction> source;
-      m_source = nullptr;
+      m_functionOfItem = nullptr;
       if (const HRESULT result = m_recordSets->NextFunction(&item, &source); result != S_OK) return CloseQuery(result);
-      item->get_OID(&m_item);
-      m_source = source.Query<IVectorizationFunction2>();
+      item->get_OID(&m_itemIdentifier);
+      m_functionOfItem = source.Query<IVectorizationFunction2>();
     }
   });
 }
@@ -294,14 +294,14 @@ HRESULT MergeObject::get_Count(std::int64_t* out) {
   if (!m_recordSets) return CloseQuery(E_INVALIDARG);
   const VARIANT_BOOL isFiltered = CallGetter(m_recordSets, &IEnumRecordSet2::get_IsFiltered);
   *out = noCount;
-  if (m_count >= 1 && !isFiltered) {
-    *out = m_count;
+  if (m_featureCount >= 1 && !isFiltered) {
+    *out = m_featureCount;
     return CloseQuery(S_OK);
   }
   std::int64_t sum = 0;
   const bool isKnown = m_recordSets->SumField(u"Count", &sum) == S_OK;
   if (isKnown) *out = sum;
-  if (!isFiltered) m_count = isKnown ? sum : 0;
+  if (!isFiltered) m_featureCount = isKnown ? sum : 0;
   return CloseQuery(S_OK);
 }
 
@@ -330,7 +330,7 @@ constexpr FunctionClass about{
     .name = u"MergeFunction",
     .description = u"Merge a collection of features sets",
     .help = u"Merges the vector features that functions found in many rasters.",
-    .documentVersion = 300,
+    .documentVersion = 300,  // the one after 11
     .isListedForUsers = false,
 };
 

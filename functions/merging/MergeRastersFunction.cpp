@@ -51,7 +51,7 @@ struct Part {
   Variant source;
   WKSEnvelope extent = {};  // in the output's reference
   ComPtr<IGeometry> footprint = {};
-  Input bound = {};  // the input as Bind prepared it, but without its raster, which is opened again
+  Input inputWithoutRaster = {};  // as Bind prepared it; its raster is opened again
   Lazy<Input> input = {};
 };
 
@@ -91,9 +91,9 @@ class MergeRastersFunction final : public RasterFunction {
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   bool m_takesFirstSlices = false, m_renewsSources = false;
   OpacityBand m_opacity;
-  ComPtr<Raster> m_first;       // all rasters are read with its scale and offset, and its NoData
-  bool m_keepsClasses = false;  // instead of converting them to colours
-  bool m_haveSameFacts = true;  // scale, offset and units of all rasters are equal
+  ComPtr<Raster> m_firstRaster;  // all rasters are read with its scale and offset, and its NoData
+  bool m_keepsClasses = false;   // instead of converting them to colours
+  bool m_haveSameFacts = true;   // scale, offset and units of all rasters are equal
 };
 
 // Saves the results of Bind, so that a loaded function only opens the rasters that it reads.
@@ -306,19 +306,19 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(CloneAs<IRasterInfo3>(loaded.info.Get(), &binding.info));
     if (hasSeveralRasters && m_operator == rstMosaicSum) WarnOfLimitedSums(binding, type, m_parts.size());
     for (std::size_t i = 0; i < m_parts.size(); ++i) m_parts[i].extent = loaded.extents[i];
-    m_first = first.raster->Copy();
+    m_firstRaster = first.raster->Copy();
   } else {
     m_keepsClasses = SharesClasses();
     RETURN_IF_FAILED(OpenParts(binding, inputs));
     m_opacity = OpacityOf(*inputs.front().raster);
     RETURN_IF_FAILED(Describe(binding, inputs));
-    m_first = inputs.front().raster->Copy();
+    m_firstRaster = inputs.front().raster->Copy();
   }
   RETURN_IF_FAILED(PutGivenStatistics(binding));
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     if (m_renewsSources) {
-      m_parts[i].bound = inputs[i];
-      m_parts[i].bound.raster = nullptr;
+      m_parts[i].inputWithoutRaster = inputs[i];
+      m_parts[i].inputWithoutRaster.raster = nullptr;
       continue;
     }
     const Input* opened = nullptr;
@@ -336,8 +336,8 @@ HRESULT MergeRastersFunction::PrepareInput(const Part& part, const Input& opened
   out = opened;
   out.raster = opened.raster->Copy();
   // A raster that is opened later has its own scale and offset, and its own terrain height.
-  RETURN_IF_FAILED(ConvertToPackingOf(*m_first, *out.raster));
-  RETURN_IF_FAILED(ShareTerrain(std::vector{m_first->Copy(), out.raster}));
+  RETURN_IF_FAILED(ConvertToPackingOf(*m_firstRaster, *out.raster));
+  RETURN_IF_FAILED(ShareTerrain(std::vector{m_firstRaster->Copy(), out.raster}));
   out.argument = Args::Rasters;
   out.UseOwnSettings({.onlyRequestedBands = m_opacity.band == noBand});
   if (part.footprint) out.raster->view.filter = std::make_shared<FootprintFilter>(part.footprint);
@@ -346,7 +346,7 @@ HRESULT MergeRastersFunction::PrepareInput(const Part& part, const Input& opened
 
 HRESULT MergeRastersFunction::Open(const Part& part, const Input*& out) const {
   return part.input.Get(out, [&](Input& newInput) -> HRESULT {
-    Input opened = part.bound;
+    Input opened = part.inputWithoutRaster;
     if (m_renewsSources) RETURN_IF_FAILED(RenewRasterInfos(part.source));
     RETURN_IF_FAILED(OpenWithColours(part.source, opened.raster));
     return PrepareInput(part, opened, newInput);
