@@ -31,7 +31,7 @@ VariablePath ParseVariablePath(const String& path) {
     slice->isUnpacked = false;  // ReadValues applies the scale and the offset
     return {slice->file, {}, slice};
   }
-  const String name = ResolveItem(path);  // of a GDAL subdataset
+  const String name = ResolveItem(path);
   const std::size_t begin = name.find(u":\""), end = name.find(u"\":", begin + 2);
   if (begin == String::npos || end == String::npos) return {path};
   return {name.substr(begin + 2, end - begin - 2), name.substr(std::max(name.rfind(u':'), end + 1) + 1)};
@@ -333,12 +333,11 @@ HRESULT SwathFunction::FindLookup(const BlockTask& task, const PixelBlock& out, 
   const SwathLookup::Block block{place.grid, place.column, place.row, out.Width(), out.Height()};
   const auto build = [&](SwathLookup& newLookup) -> HRESULT {
     std::vector<SwathPart> parts;
-    RETURN_IF_FAILED(LoadCoordinates(windows, parts));
+    RETURN_IF_FAILED(LoadCoordinates(windows, parts));  // without values, so cells get their numbers instead
     if (method != toviSwathBilinear)
       RETURN_IF_FAILED(
           newLookup.FindNearest(block, m_coordinates->Columns(), [&](const BlockPlace& at, PixelBlock& numbers) {
-            return GridPixels(box, parts, {.place = at, .isNearest = true},
-                              numbers);  // parts without values give numbers
+            return GridPixels(box, parts, {.place = at, .isNearest = true}, numbers);
           }));
     return method == toviSwathNearest
                ? S_OK
