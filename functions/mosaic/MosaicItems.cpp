@@ -62,8 +62,8 @@ MosaicItems::MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionA
   if (!arguments) return;
   m_seamlineArgument = arguments->Value(u"Seamline");
   m_dodgingTableArgument = arguments->Value(u"DodgingTable");
-  if (const Variant level = arguments->Value(u"SigmoidID"); level.vt == VT_I4)
-    m_sigmoidStrength = std::max(0, level.lVal);
+  if (const Variant strength = arguments->Value(u"SigmoidID"); strength.vt == VT_I4)
+    m_sigmoidStrength = std::max(0, strength.lVal);
 }
 
 HRESULT MosaicItems::OpenSeamlines() { return OpenTableArgument(m_seamlineArgument, m_seamlines); }

@@ -78,7 +78,7 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double requested) {
   for (std::size_t i = 0; i < positions.size(); ++i) {
     if (std::fabs(positions[i] - requested) <= (dimension.IsTime() ? sameTime : 0)) return {slice(i), slice(i)};
     if (positions[i] < requested) continue;
-    if (i == 0) return {Neighbours::none, i, 0, positions[i] - requested};  // NoData, even for the nearest slice
+    if (i == 0) return {Neighbours::none, i, 0, positions[i] - requested};  // the missing slice counts as the nearest
     return {slice(i - 1), slice(i), requested - positions[i - 1], positions[i] - positions[i - 1]};
   }
   return {};

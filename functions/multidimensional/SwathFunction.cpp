@@ -70,7 +70,7 @@ class SwathFunction final : public RasterFunction {
   HRESULT LoadValues(const Slice& slice, std::span<SwathPart> parts) const;
 
   Input m_input;
-  std::shared_ptr<const CubeFile> m_fileWithSlices;  // null if the output is a single slice
+  std::shared_ptr<const CubeFile> m_fileWithSlices;  // null unless the whole variable is shown
   toviSwathMethod m_method = toviSwathNearest;       // or `methodOfReader`, for the resampling method of the reader
   CubeArray m_array;
   std::shared_ptr<const SwathPlaces> m_coordinates;

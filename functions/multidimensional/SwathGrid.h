@@ -50,7 +50,7 @@ class SwathMeasuring {
   const std::uint64_t m_sampleInterval;  // only one cell in so many is measured
   std::int32_t m_nextRow = 0;            // first row of the next part
   bool m_hasAxisCoordinates = false;
-  std::pair<double, double> m_longitudeRange{infinite, -infinite}, m_latitudeRange{infinite, -infinite};  // the range
+  std::pair<double, double> m_longitudeRange{infinite, -infinite}, m_latitudeRange{infinite, -infinite};
   double m_firstEast = infinite, m_lastWest = -infinite;  // the range from Greenwich to Greenwich, over the date line
   SwathGeometry m_measures;
 
@@ -59,7 +59,7 @@ class SwathMeasuring {
   // Differences of longitude between neighbours in a row, and of latitude between those in a column.
   std::vector<double> m_longitudeSteps, m_latitudeSteps;
   std::vector<double> m_columnLongitudes, m_rowLatitudes;  // of the first cell with coordinates
-  PointPair m_largestDeviation{0, 0};                      // the largest difference of any cell from these
+  PointPair m_largestDeviation{0, 0};                      // of any cell from these
 
   static constexpr double infinite = std::numeric_limits<double>::infinity();
 };
