@@ -63,9 +63,11 @@ HRESULT ItemCollections::MakeArguments(ComPtr<IRasterFunctionArguments>& out) co
 void ItemCollections::PutFieldValues(Row& row, IRasterFunctionArguments& arguments) const {
   for (const FieldVariable& variable : m_variables) {
     Variant value, earlier;
-    if (variable.field < 0 || (!variable.key.empty() && !EqualNoCase(TextIn(row, m_tagField), variable.key))) continue;
+    if (variable.field < 0 ||
+        (!variable.tagOfItem.empty() && !EqualNoCase(TextIn(row, m_tagField), variable.tagOfItem)))
+      continue;
     row.get_Value(variable.field, &value);
-    if (variable.collects) {
+    if (variable.listsAllItems) {
       arguments.GetValue(variable.name.c_str(), &earlier);
       auto list = ObjectOf<IVariantArray>(earlier);
       if (!list) list = MakeVariantArray();
@@ -123,7 +125,7 @@ HRESULT ItemCollections::MakeRasters(ICursor& rows, std::int32_t mostItems, std:
       break;
     }
     Row& row = *next.Query<Row>();
-    if (!IsDrawn(WholeNumber(row, category, toviItemPrimary))) continue;
+    if (!IsDrawn(IntegerOrDefault(row, category, toviItemPrimary))) continue;
     const HRESULT added = Add(row);
     RETURN_IF_FAILED(added);
     if (added == S_OK) ++accepted;

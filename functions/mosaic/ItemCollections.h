@@ -30,9 +30,9 @@ class ItemCollections {
   // A variable of the template whose value comes from a field.
   struct FieldVariable {
     String name;
-    String key;  // tag of the item whose value is used; empty for any item
+    String tagOfItem;  // from which the value comes; empty for any item
     std::int32_t field;
-    bool collects;  // whether its value is a list of the values of all items
+    bool listsAllItems;  // its value is a list with a value for each item
   };
 
   void FindFields();

@@ -34,7 +34,7 @@ ComPtr<ISpatialReference> ReferenceOfShapes(const Fields& fields) {
   return shape < 0 ? nullptr : fields[shape].reference;
 }
 
-std::int32_t WholeNumber(IRow& row, std::int32_t field, std::int32_t otherwise) {
+std::int32_t IntegerOrDefault(IRow& row, std::int32_t field, std::int32_t otherwise) {
   Variant value;
   if (field >= 0 && row.get_Value(field, &value) == S_OK && !IsEmpty(value)) To(value, otherwise);
   return otherwise;

@@ -23,7 +23,7 @@ struct ItemFields {
 
 ComPtr<ISpatialReference> ReferenceOfShapes(const Fields& fields);  // null if there are no shapes
 // Returns the integer in a field of the row, or `otherwise` if there is none.
-std::int32_t WholeNumber(IRow& row, std::int32_t field, std::int32_t otherwise);
+std::int32_t IntegerOrDefault(IRow& row, std::int32_t field, std::int32_t otherwise);
 
 enum ItemCategory : std::int32_t { toviItemPrimary = 1 };
 // Whether items of this category are ever drawn: 0, 5 and 254 mark hidden items.

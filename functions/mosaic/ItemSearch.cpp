@@ -10,7 +10,7 @@ namespace tovi {
 
 constexpr std::int32_t ownCellSizePreference = 4;  // searches with the mosaic's own cell size, whatever is requested
 // How much finer cells count against an item, compared with coarser ones; by level preference.
-constexpr double finerFactors[] = {0.5, 1.0, 0.01, 0.99, 0.01};
+constexpr double finerCellPenalties[] = {0.5, 1.0, 0.01, 0.99, 0.01};
 constexpr std::int32_t nearestLevel = 1;  // a mode of FindLevel
 constexpr std::size_t mostTags = 99;
 constexpr std::size_t mostListedValues = 1000;
@@ -40,7 +40,7 @@ static void LogFailure(const char* what, HRESULT code, const String* sortFields,
 }
 
 // Restricts a filter to rows with these identifiers; no effect if the set is null.
-static void RestrictTo(IIdentifierSet* identifiers, QueryFilter::Terms& terms) {
+static void RestrictToIdentifiers(IIdentifierSet* identifiers, QueryFilter::Terms& terms) {
   const auto more = Query<IdentifierSet>(identifiers);
   if (!more) return;
   const auto earlier = terms.identifiers.Query<IdentifierSet>();
@@ -169,7 +169,7 @@ void ItemSearch::PutBaseValue(MosaicSort& sort) const {
 // Finds the point to which distances are measured: the `viewpoint` is the place that is viewed. The `viewerPoint` is
 // from where it is viewed. False if there is no such point.
 bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) const {
-  WKSPoint point = m_corner;
+  WKSPoint point = m_mosaicCorner;
   double z = noCoordinate;
   if (m_settings.method == toviMosaicViewpoint) {
     if (!m_settings.viewpoint) return false;
@@ -217,8 +217,8 @@ bool ItemSearch::PrepareSort(const ItemQuery& query, double cellSize, bool compa
   if (cellSize > 0 && m_fields.lowPS >= 0) {
     sort.lowPSField = m_fields.lowPS;
     sort.cellSize = cellSize;
-    sort.finerFactor = finerFactors[std::clamp(query.levelPreference, 0, 4)];
-    sort.tolerance = m_settings.cellSizeTolerance;
+    sort.finerCellPenalty = finerCellPenalties[std::clamp(query.cellSizePreference, 0, 4)];
+    sort.cellSizeTolerance = m_settings.cellSizeTolerance;
   }
   switch (m_settings.method) {
     case toviMosaicSeamline:
@@ -250,12 +250,12 @@ bool ItemSearch::PrepareSort(const ItemQuery& query, double cellSize, bool compa
 HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
   return GuardOut(out, [&]() -> HRESULT {
     QueryFilter::Terms terms = TermsOf(query.filter);
-    RestrictTo(m_settings.filterDefinition, terms);
-    RestrictTo(m_settings.extraFilterDefinition, terms);
+    RestrictToIdentifiers(m_settings.filterDefinition, terms);
+    RestrictToIdentifiers(m_settings.extraFilterDefinition, terms);
     const auto itemTemplate = m_settings.itemFunction.Query<IRasterFunctionTemplate>();
     terms.whereClause =
         CombineQueryExpression(terms.whereClause, MakeTagClause(*m_catalog->TableFields(), itemTemplate));
-    const PointPair cell = query.levelPreference == ownCellSizePreference ? m_cellSize : query.cellSize;
+    const PointPair cell = query.cellSizePreference == ownCellSizePreference ? m_mosaicCellSize : query.cellSize;
     const double cellSize = (cell.x + cell.y) * 0.5;
     const String requestedClause = terms.whereClause;
     String clause;
@@ -270,8 +270,9 @@ HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
       return result;
     }
     const auto sort = Make<MosaicSort>();
-    const bool hasRules = PrepareSort(query, cellSize, fields.ends_with(u"CenterZ"), *sort);
-    const HRESULT result = SortRows(m_catalog, filter, fields, hasRules ? sort.Get() : nullptr, out, IsReversed(query));
+    const bool hasMethodFields = PrepareSort(query, cellSize, fields.ends_with(u"CenterZ"), *sort);
+    const HRESULT result =
+        SortRows(m_catalog, filter, fields, hasMethodFields ? sort.Get() : nullptr, out, IsReversed(query));
     if (Failed(result)) LogFailure("Search sort", result, &fields, clause, requestedClause);
     return result;
   });

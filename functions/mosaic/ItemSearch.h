@@ -12,8 +12,8 @@ struct ItemQuery {
   IQueryFilter* filter;  // not modified
   PointPair cellSize;    // in the catalog's units; negative for any
   // How much items with finer cells are preferred to items with coarser cells, if no item has the requested cell size:
-  // an index of `finerFactors` in ItemSearch.cpp, from 0 to 4.
-  std::int32_t levelPreference = 0;
+  // an index of `finerCellPenalties` in ItemSearch.cpp, from 0 to 4.
+  std::int32_t cellSizePreference = 0;
   WKSEnvelope area;  // the whole requested area, in the catalog's coordinates; empty if there is none
   rstMosaicOperatorType operatorType = rstMosaicFirst;
 };
@@ -25,8 +25,8 @@ class ItemSearch {
       : m_catalog(std::move(catalog)),
         m_fields(*m_catalog->TableFields(), settings),
         m_settings(settings),
-        m_cellSize(cellSize),
-        m_corner(corner) {}
+        m_mosaicCellSize(cellSize),
+        m_mosaicCorner(corner) {}
 
   // Returns the where clause for items that are shown at a cell size: "MinPS <= 30 AND MaxPS > 30". E_INVALIDARG if the
   // list of locked items contains anything but integers.
@@ -45,8 +45,8 @@ class ItemSearch {
   ComPtr<BasicTable> m_catalog;
   ItemFields m_fields;
   const MosaicSettings& m_settings;
-  PointPair m_cellSize;
-  WKSPoint m_corner;
+  PointPair m_mosaicCellSize;
+  WKSPoint m_mosaicCorner;
 };
 
 // Returns the names for a clause's list, separated by quotes and commas, without the outermost quotes: a','b

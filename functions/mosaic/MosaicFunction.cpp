@@ -126,44 +126,47 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
         u"Its rasters have several spatial references, but its footprints none, so some may be missing. To place "
         u"all, create the index with gdaltindex -t_srs EPSG:4326.");
   const bool isBoundaryGiven = Args::Boundary.IsGiven(binding);
-  const Variant boundary = isBoundaryGiven ? Args::Boundary.Value(binding) : Variant(memory.boundary);
+  const Variant boundary = isBoundaryGiven ? Args::Boundary.Value(binding) : Variant(memory.boundaryOfHost);
   RETURN_IF_FAILED(binding.Check(Args::Boundary, PutBoundary(boundary, *settings, layout)));
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);
-  if (!layout.isTypeStated) m_source.items->PutPixelType(layout.pixelType);
+  if (!layout.isTypeInRasterInfo) m_source.items->PutPixelType(layout.pixelType);
   WKSEnvelope extent = layout.grid.extent;
-  m_source.ownCellSize = {layout.grid.CellWidth(), layout.grid.CellHeight()};
-  ProjectCellSize(layout.grid.reference, CatalogReference(), m_source.ownCellSize.x, m_source.ownCellSize.y);
+  m_source.cellSizeInCatalogUnits = {layout.grid.CellWidth(), layout.grid.CellHeight()};
+  ProjectCellSize(layout.grid.reference, CatalogReference(), m_source.cellSizeInCatalogUnits.x,
+                  m_source.cellSizeInCatalogUnits.y);
   if (Succeeded(Project(extent, layout.grid.reference, CatalogReference())))
-    m_source.corner = {extent.xmin, extent.ymax};
+    m_source.upperLeftCorner = {extent.xmin, extent.ymax};
   // Pixels of an item may lie outside its footprint, whose edges are straight.
-  if (layout.sample) m_source.overhang = OverhangOf(layout.sample->view.grid, CatalogReference());
+  if (layout.firstSample)
+    m_source.overhang = OverhangBeyondFootprint(layout.firstSample->view.grid, CatalogReference());
   ReportMissingOrder(*m_source.items->Catalog(), *settings);
 
   Input sample;
-  sample.raster = layout.sample;
+  sample.raster = layout.firstSample;
   if (sample.raster) binding.PassBandProperties(sample);
   ComPtr<IUnknown> slices = CallGetter(info, &IRasterInfo3::get_MdInfo);
   layout.slices = InformationOf(slices);
   const auto outputSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
   const bool givesMeans = joinsSeveral && settings->Operator() == rstMosaicMean;
-  RETURN_IF_FAILED(binding.Describe(
-      {.values = ResultValuesOf(settings->Operator(), layout.kinds),
-       .cells = Cells::OfReaderOnAnyMap,
-       .pixelType = layout.pixelType,
-       .givesFractions = givesMeans && !(layout.sample && IsImage(*layout.sample)),
-       .bands = layout.bandCount,
-       .grid = layout.grid,
-       .slices = outputSlices,
-       .kinds = layout.kinds,
-       .noData = layout.noData,
-       .pixelDecision = PixelDecisionOf(settings->Operator(), layout.joinsFirst && !settings->clipsToFootprint),
-       // Opacity is computed from the other bands: an item is opaque only where these have pixels.
-       .onlyRequestedBands = m_source.items->Opacity().band == noBand}));
-  if (layout.sample && givesMeans) binding.WarnOfMeans(*layout.sample);
+  RETURN_IF_FAILED(
+      binding.Describe({.values = ResultValuesOf(settings->Operator(), layout.kinds),
+                        .cells = Cells::OfReaderOnAnyMap,
+                        .pixelType = layout.pixelType,
+                        .givesFractions = givesMeans && !(layout.firstSample && IsImage(*layout.firstSample)),
+                        .bands = layout.bandCount,
+                        .grid = layout.grid,
+                        .slices = outputSlices,
+                        .kinds = layout.kinds,
+                        .noData = layout.noData,
+                        .pixelDecision = PixelDecisionOf(settings->Operator(),
+                                                         layout.joinsBeforeResampling && !settings->clipsToFootprint),
+                        // Opacity is computed from the other bands: an item is opaque only where these have pixels.
+                        .onlyRequestedBands = m_source.items->Opacity().band == noBand}));
+  if (layout.firstSample && givesMeans) binding.WarnOfMeans(*layout.firstSample);
   if (layout.bandCount == 1 && AreOfInput(ResultValuesOf(settings->Operator()))) binding.SetClasses(layout.classes);
-  if (joinsSeveral) binding.SetJoinedFacts(layout.joined.Facts());
+  if (joinsSeveral) binding.SetJoinedFacts(layout.commonFacts.Facts());
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     binding.Warn(
@@ -173,7 +176,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   }
   for (const String& warning : m_source.items->TakeWarnings()) binding.Warn(warning);
   const MosaicItems& items = *m_source.items;
-  if (const std::int32_t most = items.BandsOfLargerItem(); !layout.isBandCountStated)
+  if (const std::int32_t most = items.BandsOfLargerItem(); !layout.isBandCountInRasterInfo)
     WarnOfFewerBands(binding, most, items.BandsWithoutOpacity(),
                      items.Opacity().band == noBand
                          ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)

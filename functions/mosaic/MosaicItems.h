@@ -15,16 +15,19 @@ namespace tovi {
 // What a block requests from an item.
 struct ItemRequest {
   PointPair cellSize = {};                   // of the block
-  double catalogCellSize = 0;                // the same in the catalog's units; 0 if only the original raster is needed
+  double catalogCellSize = 0;                // the same in the catalog's units; 0 if there is no block
   ISpatialReference* reference = nullptr;    // of the block
   std::span<const std::int32_t> bands = {};  // of the item, one for each band of the block; empty for all bands
   rstMosaicOperatorType operatorType = rstMosaicFirst;
+
+  // Returns whether the item is needed as it is stored, without the mosaic's function and clipping.
+  bool WantsOriginal() const { return !(catalogCellSize > 0); }
 };
 
 struct PreparedItem {
   ComPtr<Raster> raster;       // a separate view of the item, still on the item's own grid
   WKSEnvelope extent;          // limited to the bounding box of its footprint, in its own spatial reference
-  ComPtr<IGeometry> area;      // to which it was clipped, in the block's spatial reference; null if it was not
+  ComPtr<IGeometry> clipArea;  // in the block's spatial reference; null if the item was not clipped
   std::int32_t seamWidth = 0;  // in pixels; 0 if it is not blended
   std::int32_t seamType = toviSeamInside;
 };
@@ -49,23 +52,23 @@ class MosaicItems {
   HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
   // Sets the number of bands of the mosaic; 0 if it is still unknown. Items with a colormap are converted to as many
   // bands.
-  void PutBandCount(std::int32_t bands) { m_bandCount = bands; }
-  // Sets whether items with a colormap remain a single band while that number is unknown.
-  void KeepClasses(bool areKept) { m_keepsClasses = areKept; }
+  void PutBandCount(std::int32_t bands) { m_bandCountOfMosaic = bands; }
+  // Sets whether items with a colormap remain a single band while the band count is unknown.
+  void KeepClassesOfSamples(bool areKept) { m_samplesKeepClasses = areKept; }
   // Sets which of the bands is opacity; noBand if there is none.
   void PutOpacity(const OpacityBand& opacity) { m_opacity = opacity; }
   OpacityBand Opacity() const { return m_opacity.value_or(OpacityBand()); }
-  std::int32_t BandsWithoutOpacity() const { return m_bandCount - (Opacity().band == noBand ? 0 : 1); }
+  std::int32_t BandsWithoutOpacity() const { return m_bandCountOfMosaic - (Opacity().band == noBand ? 0 : 1); }
   // Returns the raster with the mosaic's number of bands, and with its opacity in the mosaic's opacity band.
   ComPtr<Raster> MatchBands(const ComPtr<Raster>& raster) const;
-  // Sets the raster whose scale and offset all items get, and its NoData value if they have none.
-  void PutModel(ComPtr<Raster> model) { m_model = std::move(model); }
+  // Sets the raster whose packing (scale and offset) all items get, and its NoData value if they have none.
+  void PutPackingModel(ComPtr<Raster> model) { m_packingModel = std::move(model); }
   // Sets the mosaic's pixel type. Items with values that it cannot hold are reported, unless it is rstUnknown.
-  void PutPixelType(rstPixelType type) { m_pixelType = type; }
+  void PutPixelType(rstPixelType type) { m_pixelTypeOfMosaic = type; }
   // Returns the number of bands, without opacity, of an item that has more than the mosaic; 0 if there is none.
   std::int32_t BandsOfLargerItem() const { return m_bandsOfLargerItem; }
   // Reports only the first sentence about each subject.
-  void ReportFirst(TextView subject, const String& sentence) const;
+  void ReportOncePerSubject(TextView subject, const String& sentence) const;
   // Returns the warnings about items that were opened during Bind. Further ones are logged.
   std::vector<String> TakeWarnings();
   void CloseAll() const;       // so that all items are opened again
@@ -83,11 +86,11 @@ class MosaicItems {
     std::shared_ptr<const RowValues> values;
     ComPtr<IUnknown> function, arguments;
     bool isBalanced;
-    bool isMeasured;  // read as measured values, and not with the scale and offset that all items share
+    bool isUnpacked;  // else its values have the scale and offset that all items share
     bool operator==(const Key& other) const {
       return identifier == other.identifier && IsEqual(source, other.source) && values == other.values &&
              function.Get() == other.function.Get() && arguments.Get() == other.arguments.Get() &&
-             isBalanced == other.isBalanced && isMeasured == other.isMeasured;
+             isBalanced == other.isBalanced && isUnpacked == other.isUnpacked;
     }
   };
   struct KeyHash {
@@ -97,11 +100,11 @@ class MosaicItems {
     std::mutex mutex;
     HRESULT result = E_PENDING;
     ComPtr<Raster> raster;
-    bool isCompared = false;  // whether the item was compared with earlier ones
+    bool wasComparedWithOthers = false;
   };
   struct ComparedItems {  // the items with which a new one is compared
     GeoreferenceCheck georeferences;
-    JoinedRasters joined;
+    JoinedRasters commonFacts;
   };
   struct Balancer {
     ComPtr<IDodgingEngine> engine;
@@ -112,9 +115,10 @@ class MosaicItems {
   };
 
   std::shared_ptr<Entry> EntryFor(Key key) const;
-  HRESULT OpenLikeModel(Variant& source, ComPtr<Raster>& out) const;
+  HRESULT OpenInPackingOfModel(Variant& source, ComPtr<Raster>& out) const;
   HRESULT OpenUncached(Row& row, const Variant& sourceInRow, const MosaicSettings& settings, bool appliesFunction,
                        ComPtr<Raster>& out) const;
+  bool IsBandCountKnown() const { return m_bandCountOfMosaic > 0; }
   bool ShowsColours() const { return BandsWithoutOpacity() == 3; }
   HRESULT ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& source, ComPtr<Raster>& out) const;
   Variant GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate, String& name) const;
@@ -125,7 +129,7 @@ class MosaicItems {
   // Reports only the first message with this format.
   template <class... Parts>
   void ReportOnce(const char16_t* format, const Parts&... parts) const {
-    ReportFirst(format, FormatString(format, parts...));
+    ReportOncePerSubject(format, FormatString(format, parts...));
   }
   void ReportMisplacement(Row& row, const Raster& item) const;
   void ReportDifferences(Row& row, const ComPtr<Raster>& item) const;
@@ -133,22 +137,22 @@ class MosaicItems {
   HRESULT ClipItem(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
 
   ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
-  Variant m_seamlineSource, m_dodgingSource;
-  std::int32_t m_sigmoidLevel = 0;  // strength of a sigmoid that is applied after balancing; 0 for none
-  std::int32_t m_bandCount = 0;
+  Variant m_seamlineArgument, m_dodgingTableArgument;
+  std::int32_t m_sigmoidStrength = 0;  // of a sigmoid that is applied after balancing; 0 for none
+  std::int32_t m_bandCountOfMosaic = 0;
   std::optional<OpacityBand> m_opacity;  // empty until an item was opened
-  rstPixelType m_pixelType = rstUnknown;
-  ComPtr<Raster> m_model;
+  rstPixelType m_pixelTypeOfMosaic = rstUnknown;
+  ComPtr<Raster> m_packingModel;
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
-  bool m_keepsClasses = false;
-  const bool m_readerKeepsClasses = ClassesInMosaics::AreKept();  // as requested when the mosaic was bound
+  bool m_samplesKeepClasses = false;
+  const bool m_nestedMosaicsKeepClasses = ClassesInMosaics::AreKept();  // if this one keeps them
   bool m_isBound = false;
   mutable std::vector<String> m_warnings;                               // collected until Bind ends
   mutable std::set<String, StringLess> m_reportedSubjects;              // subjects of earlier reports
   mutable std::map<String, ComparedItems, StringLess> m_comparedItems;  // by variable
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;
-  mutable LastUsed<Key, std::shared_ptr<Entry>, KeyHash> m_entries;
+  mutable LastUsed<Key, std::shared_ptr<Entry>, KeyHash> m_openedRasters;
 };
 
 }  // namespace tovi

@@ -10,17 +10,16 @@ struct MosaicLayout {
   std::int32_t bandCount = 0;
   rstPixelType pixelType = rstUnknown;
   Variant noData;
-  ComPtr<IGeometry> boundary;    // the area to which the output is clipped; null if it is the extent
-  bool sharesReference = false;  // the items have the output's spatial reference
-  // The first of the `samples`. All items are assumed to have its bands. Null if none can be opened.
-  ComPtr<Raster> sample;
+  ComPtr<IGeometry> boundary;           // the area to which the output is clipped; null if it is the extent
+  bool itemsShareReference = false;     // the items have the output's spatial reference
+  ComPtr<Raster> firstSample;           // all items are assumed to have its bands; null if none can be opened
   std::vector<ComPtr<Raster>> samples;  // the first few items that were opened
-  bool isTypeStated = false;            // if false, it is a type that can hold the values of the samples
-  bool isBandCountStated = false;
-  std::vector<NumberKind> kinds;  // for each band, from the samples
-  SharedClasses classes;          // of the samples, unless they are converted to colours
-  bool joinsFirst = false;        // samples are combined on the output's cells before readers interpolate
-  JoinedRasters joined;           // the properties that the samples share
+  bool isTypeInRasterInfo = false;      // if false, it is a type that can hold the values of the samples
+  bool isBandCountInRasterInfo = false;
+  std::vector<NumberKind> kinds;       // for each band, from the samples
+  SharedClasses classes;               // of the samples, unless they are converted to colours
+  bool joinsBeforeResampling = false;  // items are combined on the output's cells before readers interpolate
+  JoinedRasters commonFacts;           // of the samples
   // The cell size of the finest sample, if the output uses the much larger cells of the first sample; else 0.
   PointPair finerCell;
   // For a catalog whose items are slices; null if a block shows all items of its area.
@@ -44,7 +43,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
 
 // Returns how far an item may extend beyond a footprint made of its four corners. The footprint's edges are straight in
 // the catalog's spatial reference, but not in the item's.
-PointPair OverhangOf(const Grid& item, ISpatialReference* catalogReference);
+PointPair OverhangBeyondFootprint(const Grid& item, ISpatialReference* catalogReference);
 
 // Clips the layout to an area. An area as large as the extent has no effect. An area without a spatial reference gets
 // the layout's.

@@ -35,19 +35,19 @@ RasterProfile ProfileRead(const Request& request, const PixelBlock& block) {
                           grid.CellWidth(), grid.CellHeight());
 }
 
-RasterProfile ProfileOutline(const WKSEnvelope& outline, const PointPair& catalogCell) {
+RasterProfile ProfileAfterFindingExtent(const WKSEnvelope& mosaicExtent, const PointPair& catalogCell) {
   return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read.2 (clipExt = %s, ProjCelSize = [%f, %f])",
-                          outline, catalogCell.x, catalogCell.y);
+                          mosaicExtent, catalogCell.x, catalogCell.y);
 }
 
-RasterProfile ProfileWindow(const ItemWindow& window) {
+RasterProfile ProfileAfterFindingWindow(const ItemWindow& window) {
   const WKSEnvelope& extent = window.extent;
   return MakeProfileScope(readScope, __LINE__,
                           u"MosaicFunction::Read.3 (MinMax = [%f - %f, %f - %f], nx = %f, ny = %f)", extent.xmin,
                           extent.xmax, extent.ymin, extent.ymax, window.width, window.height);
 }
 
-RasterProfile ProfilePart(const ItemWindow& window, const PixelBlock& block) {
+RasterProfile ProfileMakingPart(const ItemWindow& window, const PixelBlock& block) {
   return MakeProfileScope(readScope, __LINE__,
                           u"MosaicFunction::Read NewExtent(nx = %f, ny = %f, nBlkCols = %f, nBlkRows = %f)",
                           window.width, window.height, block.Width(), block.Height());
@@ -58,19 +58,19 @@ RasterProfile ProfileSearch(const PointPair& catalogCell) {
                           catalogCell.x, catalogCell.y);
 }
 
-RasterProfile ProfileItem(std::int32_t number) {
+RasterProfile ProfilePreparingAndJoining(std::int32_t number) {
   if (RasterLogIsEnabled()) RasterLogMessage("MosaicFunction: Read mosaic " + std::to_string(number));
   return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read Mosaic(%d)", number);
 }
 
-RasterProfile ProfileImage(std::int64_t identifier) {
+RasterProfile ProfilePreparing(std::int64_t identifier) {
   if (RasterLogIsEnabled())
     RasterLogMessage("MosaicFunction: Read mosaic - getImage, oid = " + std::to_string(identifier));
   return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read Mosaic GetImage(%d)",
                           static_cast<std::int32_t>(identifier));
 }
 
-RasterProfile ProfileRaster(std::int64_t identifier, ItemStep step) {
+RasterProfile ProfileItemStep(std::int64_t identifier, ItemStep step) {
   const char16_t* const format = step == ItemStep::Prepare        ? u"MosaicFunction::GetRaster (%d)"
                                  : step == ItemStep::OpenUncached ? u"MosaicFunction::GetRaster MISS (%d)"
                                                                   : u"MosaicFunction::GetRaster HIT (%d)";
@@ -86,6 +86,7 @@ RasterProfile ProfileClipping() {
   return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()");
 }
 
+// For administrators of the host, while RasterLogMessage is for developers.
 void LogMosaicError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
 
 // Returns why the method cannot order items; empty if it can.

@@ -10,15 +10,15 @@ namespace tovi {
 // Reading a block. The next two are the rest of this step, after the mosaic's extent and its window in the block were
 // found.
 RasterProfile ProfileRead(const Request& request, const PixelBlock& block);
-RasterProfile ProfileOutline(const WKSEnvelope& outline, const PointPair& catalogCell);
-RasterProfile ProfileWindow(const ItemWindow& window);
-RasterProfile ProfilePart(const ItemWindow& window, const PixelBlock& block);  // creating a block for the window
-RasterProfile ProfileSearch(const PointPair& catalogCell);                     // searching the catalog
-RasterProfile ProfileItem(std::int32_t number);       // preparing one raster and adding it to the mosaic
-RasterProfile ProfileImage(std::int64_t identifier);  // only preparing it
+RasterProfile ProfileAfterFindingExtent(const WKSEnvelope& mosaicExtent, const PointPair& catalogCell);
+RasterProfile ProfileAfterFindingWindow(const ItemWindow& window);
+RasterProfile ProfileMakingPart(const ItemWindow& window, const PixelBlock& block);  // creating a block for the window
+RasterProfile ProfileSearch(const PointPair& catalogCell);                           // searching the catalog
+RasterProfile ProfilePreparingAndJoining(std::int32_t number);  // preparing one raster and adding it to the mosaic
+RasterProfile ProfilePreparing(std::int64_t identifier);        // only preparing it
 // Steps of MosaicItems: preparing an item, and within that opening its raster, or finding it in the cache.
 enum class ItemStep { Prepare, OpenUncached, UseCached };
-RasterProfile ProfileRaster(std::int64_t identifier, ItemStep step);
+RasterProfile ProfileItemStep(std::int64_t identifier, ItemStep step);
 RasterProfile ProfileJoining(const ItemWindow& target);  // only adding its pixels
 RasterProfile ProfileClipping();                         // clipping the result
 

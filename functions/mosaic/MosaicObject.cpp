@@ -19,7 +19,7 @@ HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
     const auto copy = Make<MosaicObject>(About());
     const MosaicSettings own = settings->HostSettings();
     copy->settings->Change([&](MosaicSettings& ofCopy) { ofCopy = own; });
-    copy->boundary = boundary;
+    copy->boundaryOfHost = boundaryOfHost;
     copy->m_name = m_name;
     copy->m_description = m_description;
     out = copy;
@@ -43,7 +43,7 @@ void MosaicObject::PersistOwnFields(Archive& archive) {
   if (!archive.reads && bound) get_RasterInfo(&info);
   archive(u"RasterInfo", info);
   MosaicSettings own = settings->HostSettings();
-  if (!archive.reads && bound) own.sharesReference = bound->Source().layout.sharesReference;
+  if (!archive.reads && bound) own.itemsShareReference = bound->Source().layout.itemsShareReference;
   own.Persist(archive);
   if (!archive.reads) return;
   loadedInfo = info;
@@ -191,7 +191,7 @@ HRESULT MosaicObject::get_Boundary(IGeometry** out) {
 }
 // The output's extent depends on the boundary, so the function is bound again.
 HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
-  boundary = geometryOrTable;
+  boundaryOfHost = geometryOrTable;
   if (const auto arguments = Arguments().Query<BasicFunctionArguments>())
     RETURN_IF_FAILED(arguments->PutValue(MosaicFunctionArguments::Boundary, Variant(geometryOrTable)));
   return Bound() ? BasicFunction::Update() : S_OK;

@@ -19,7 +19,7 @@ class MosaicFunction final : public RasterFunction {
   const ComPtr<BasicTable>& Catalog() const { return m_source.items->Catalog(); }
   ComPtr<ISpatialReference> CatalogReference() const { return ReferenceOfShapes(*Catalog()->TableFields()); }
   ItemSearch SearchFor(const MosaicSettings& settings) const {
-    return {Catalog(), settings, m_source.ownCellSize, m_source.corner};
+    return {Catalog(), settings, m_source.cellSizeInCatalogUnits, m_source.upperLeftCorner};
   }
 
  private:
@@ -43,7 +43,7 @@ struct MosaicMemory {
   virtual ~MosaicMemory() = default;
   std::shared_ptr<SharedSettings> settings = std::make_shared<SharedSettings>();
   ComPtr<IRasterInfo3> loadedInfo;  // describes the output until the first Bind after it was loaded
-  ComPtr<IUnknown> boundary;        // set by the host
+  ComPtr<IUnknown> boundaryOfHost;  // null if the host has set none
   bool reopensCatalog = false;      // whether the next Bind opens the catalog again, because the host called Update
 };
 
@@ -169,7 +169,7 @@ class MosaicObject final
   std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override;
 
   HRESULT get_SourceTable(ITable** out) override { return get_Catalog(out); }
-  bool IsEdited() const override { return settings->IsChanged() || boundary || m_wasCatalogEdited; }
+  bool IsEdited() const override { return settings->IsChanged() || boundaryOfHost || m_wasCatalogEdited; }
 
  protected:
   void PersistOwnFields(Archive& archive) override;

@@ -36,9 +36,9 @@ std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* shared) {
   return own;
 }
 
-// Returns ItemQuery::levelPreference, an index that tells how much finer items are preferred: like overviews, they are
-// used up to a certain part of the way to the next coarser cell size.
-std::int32_t LevelPreference(const Raster* reader) {
+// Returns an index that tells how much finer items are preferred: like overviews, they are used up to a certain part of
+// the way to the next coarser cell size.
+std::int32_t CellSizePreferenceOf(const Raster* reader) {
   if (!reader || reader->view.overviewStep > 0.9) return 0;
   return reader->view.overviewStep > 0.1 ? 1 : 3;
 }
@@ -76,15 +76,15 @@ HRESULT MosaicReader::Fill() {
   const RasterProfile reading = ProfileRead(m_request, m_block);
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
-  const RasterProfile placing = ProfileOutline(m_outline, m_catalogCell);
+  const RasterProfile placing = ProfileAfterFindingExtent(m_mosaicExtent, m_catalogCell);
   if (!hasPixels) return S_OK;
-  const RasterProfile showing = ProfileWindow(m_window);
-  MakePart();
+  const RasterProfile showing = ProfileAfterFindingWindow(m_window);
+  MakeWindowPixels();
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(m_source.times->query.Measure([&] { return Search(&rows); }));
   RETURN_IF_FAILED(m_source.times->mosaic.Measure([&] { return Compose(*rows); }));
-  if (m_part != &m_block)
-    CopyWindow(*m_part, 0, 0, m_block, m_window.column, m_window.row, m_window.width, m_window.height);
+  if (m_windowPixels != &m_block)
+    CopyWindow(*m_windowPixels, 0, 0, m_block, m_window.column, m_window.row, m_window.width, m_window.height);
   return ClipToAreas();
 }
 
@@ -92,32 +92,32 @@ HRESULT MosaicReader::Fill() {
 
 HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   const Grid &grid = m_request.grid, &own = m_source.layout.grid;
-  m_cell = m_catalogCell = {grid.CellWidth(), grid.CellHeight()};
+  m_readerCell = m_catalogCell = {grid.CellWidth(), grid.CellHeight()};
   m_catalogReference = ReferenceOfShapes(*m_source.items->Catalog()->TableFields());
   // The extent may be outside the globe.
   if (Failed(ProjectCellSize(grid.extent, grid.reference, m_catalogReference, m_catalogCell)))
     ProjectCellSize(grid.reference, m_catalogReference, m_catalogCell.x, m_catalogCell.y);
   WKSEnvelope extent = own.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, own.reference, grid.reference));
-  m_outline = extent;
+  m_mosaicExtent = extent;
   hasPixels = PlaceItem(PartOf(m_request.Extent(m_block), m_request.grid.reference, extent), m_request.Extent(m_block),
-                        m_cell.x, m_cell.y, m_window);
+                        m_readerCell.x, m_readerCell.y, m_window);
   m_catalogExtent = m_window.extent;
   RETURN_IF_FAILED(ProjectVisible(m_catalogExtent, grid.reference, m_catalogReference));
   hasPixels = hasPixels && !m_catalogExtent.IsEmpty();
-  m_unfinished = m_window;
-  m_unfinished.column = m_unfinished.row = 0;
+  m_changeableWindow = m_window;
+  m_changeableWindow.column = m_changeableWindow.row = 0;
   for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.OutputBand(band));
   return S_OK;
 }
 
 // The window gets a separate block unless it fills the requested one.
-void MosaicReader::MakePart() {
-  m_part = &m_block;
+void MosaicReader::MakeWindowPixels() {
+  m_windowPixels = &m_block;
   if (m_window.width == m_block.Width() && m_window.height == m_block.Height()) return;
-  const RasterProfile step = ProfilePart(m_window, m_block);
-  m_part = PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
-  m_part->Clear();
+  const RasterProfile step = ProfileMakingPart(m_window, m_block);
+  m_windowPixels = PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
+  m_windowPixels->Clear();
 }
 
 // Seamlines are only drawn for candidates.
@@ -129,7 +129,7 @@ HRESULT MosaicReader::Search(ICursor** out) const {
   const RasterProfile step = ProfileSearch(m_catalogCell);
   // Items are ordered for the reader's whole extent, and selected by the bounding boxes of their footprints. So a pixel
   // has the same items in every block.
-  WKSEnvelope searched = m_catalogExtent, whole = Intersection(m_request.grid.extent, m_outline);
+  WKSEnvelope searched = m_catalogExtent, whole = Intersection(m_request.grid.extent, m_mosaicExtent);
   RETURN_IF_FAILED(ProjectVisible(whole, m_request.grid.reference, m_catalogReference));
   const PointPair& overhang = m_source.overhang;
   searched = {searched.xmin - overhang.x, searched.ymin - overhang.y, searched.xmax + overhang.x,
@@ -137,10 +137,11 @@ HRESULT MosaicReader::Search(ICursor** out) const {
   const ComPtr<QueryFilter> filter = MakeQueryFilter({.whereClause = String(CandidateClause()),
                                                       .geometry = MakeEnvelope(searched, m_catalogReference),
                                                       .relation = toviEnvelopesIntersect});
-  const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
+  const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.cellSizeInCatalogUnits,
+                          m_source.upperLeftCorner);
   const HRESULT result = search.Run({.filter = filter,
                                      .cellSize = m_catalogCell,
-                                     .levelPreference = LevelPreference(m_request.reader),
+                                     .cellSizePreference = CellSizePreferenceOf(m_request.reader),
                                      .area = whole,
                                      .operatorType = m_settings.Operator()},
                                     out);
@@ -155,19 +156,21 @@ HRESULT MosaicReader::MakeOperator() {
   m_operatorObject = MakeMosaicOperator(m_operator);
   if (m_operator == rstMosaicCustom && m_settings.customOperator &&
       Failed(CloneAs(m_settings.customOperator.Get(), &m_operatorObject))) {
-    m_objectMutex = MutexOf(m_settings.customOperator);
-    m_objectLock = std::unique_lock(*m_objectMutex);
+    m_operatorMutex = MutexOf(m_settings.customOperator);
+    m_operatorLock = std::unique_lock(*m_operatorMutex);
     m_operatorObject = m_settings.customOperator;
   }
-  return m_operatorObject ? m_operatorObject->Init(m_part->Bands(), m_part->Width(), m_part->Height()) : S_OK;
+  return m_operatorObject
+             ? m_operatorObject->Init(m_windowPixels->Bands(), m_windowPixels->Width(), m_windowPixels->Height())
+             : S_OK;
 }
 
 HRESULT MosaicReader::Compose(ICursor& rows) {
   RETURN_IF_FAILED(MakeOperator());
-  m_slices = SlicesOfItems();
+  m_slicesOfItems = SlicesOfItems();
   // If bands have different holes, a later item may still fill those of any band.
-  m_holes.emplace(*m_part, BoundingBoxAroundHoles::AllBands);
-  const ItemRequest request{.cellSize = m_cell,
+  m_holes.emplace(*m_windowPixels, BoundingBoxAroundHoles::AllBands);
+  const ItemRequest request{.cellSize = m_readerCell,
                             .catalogCellSize = (m_catalogCell.x + m_catalogCell.y) / 2,
                             .reference = m_request.grid.reference,
                             .bands = m_bands,
@@ -177,7 +180,7 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
       ItemCollections(*m_source.items, m_settings, request).MakeRasters(rows, MostRasters(), groups);
   RETURN_IF_FAILED(grouped);
   RETURN_IF_FAILED(grouped == S_OK ? ComposeGroups(groups) : ComposeItems(rows, request));
-  if (!m_settings.fallbackRaster || m_isDone || IsFull()) return S_OK;
+  if (!m_settings.fallbackRaster || m_isDone || HasNoHolesLeft()) return S_OK;
   const ComPtr<Raster> fallback = m_source.items->MatchBands(m_settings.fallbackRaster);
   return ComposeRaster(*ChooseBands(*fallback, m_bands), nullptr, rstMosaicFirst);
 }
@@ -185,17 +188,17 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
 HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
   for (const ComPtr<Raster>& group : groups) {
     if (m_isDone || IsLimitReached()) break;
-    const RasterProfile step = ProfileItem(m_composed);
+    const RasterProfile step = ProfilePreparingAndJoining(m_composedCount);
     RETURN_IF_FAILED(ComposeRaster(*group, nullptr, m_operator));
-    m_isDone = m_operator == rstMosaicFirst && IsFull();
+    m_isDone = m_operator == rstMosaicFirst && HasNoHolesLeft();
   }
   return S_OK;
 }
 
 HRESULT MosaicReader::ComposeItems(ICursor& rows, const ItemRequest& request) {
-  m_uncovered = MakePolygon(m_window.extent, m_request.grid.reference);
+  m_uncoveredArea = MakePolygon(m_window.extent, m_request.grid.reference);
   while (!m_isDone) {
-    const RasterProfile step = ProfileItem(m_composed);
+    const RasterProfile step = ProfilePreparingAndJoining(m_composedCount);
     ComPtr<IRow> next;
     const HRESULT fetched = m_source.times->fetch.Measure([&] { return rows.Next(&next); });
     RETURN_IF_FAILED(fetched);
@@ -204,7 +207,7 @@ HRESULT MosaicReader::ComposeItems(ICursor& rows, const ItemRequest& request) {
     const HRESULT prepared = Prepare(*next.Query<Row>(), request, item);
     RETURN_IF_FAILED(prepared);
     if (prepared != S_OK) continue;
-    const bool hasHardEdge = m_operator == rstMosaicBlend && item.area && item.seamWidth < 1;
+    const bool hasHardEdge = m_operator == rstMosaicBlend && item.clipArea && item.seamWidth < 1;
     RETURN_IF_FAILED(ComposeRaster(*item.raster, &item, hasHardEdge ? rstMosaicLast : m_operator));
     if (m_operator == rstMosaicFirst) m_isDone = HidesFurtherItems(item);
   }
@@ -213,8 +216,8 @@ HRESULT MosaicReader::ComposeItems(ICursor& rows, const ItemRequest& request) {
 
 // S_FALSE for an item that shows nothing. This includes rasters that cannot be opened, which have been reported.
 HRESULT MosaicReader::Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const {
-  if (!IsDrawn(WholeNumber(row, m_fields.category, toviItemPrimary))) return S_FALSE;
-  const RasterProfile step = ProfileImage(row.identifier);
+  if (!IsDrawn(IntegerOrDefault(row, m_fields.category, toviItemPrimary))) return S_FALSE;
+  const RasterProfile step = ProfilePreparing(row.identifier);
   const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, out);
   if (prepared == E_VALUE_32BIT) return prepared;
   if (prepared != S_OK || IsHidden(row, out)) return S_FALSE;
@@ -224,10 +227,10 @@ HRESULT MosaicReader::Prepare(Row& row, const ItemRequest& request, PreparedItem
 
 // Whether this item and the previous ones hide all further items.
 bool MosaicReader::HidesFurtherItems(const PreparedItem& item) {
-  if (m_settings.checksHoles || !m_settings.clipsToFootprint || !item.area) return IsFull();
-  m_uncovered = SubtractAreas(m_uncovered, UniteAreas(item.area));
-  m_usesUncovered = true;
-  return AreaOf(m_uncovered) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
+  if (m_settings.checksHoles || !m_settings.clipsToFootprint || !item.clipArea) return HasNoHolesLeft();
+  m_uncoveredArea = SubtractAreas(m_uncoveredArea, UniteAreas(item.clipArea));
+  m_footprintsDecideVisibility = true;
+  return AreaOf(m_uncoveredArea) < m_settings.minimumPixelContribution * m_readerCell.x * m_readerCell.y;
 }
 
 std::int32_t MosaicReader::MostRasters() const {
@@ -237,31 +240,33 @@ std::int32_t MosaicReader::MostRasters() const {
 
 bool MosaicReader::IsLimitReached() const {
   const std::int32_t most = MostRasters();
-  if (most < 0 || m_composed < most) return false;
+  if (most < 0 || m_composedCount < most) return false;
   LogTooManyRasters(most);
   return true;
 }
 
 // Whether the previous footprints leave too little of this item's footprint visible.
 bool MosaicReader::IsHidden(Row& row, const PreparedItem& item) const {
-  if (!m_usesUncovered) return false;
-  ComPtr<IGeometry> shape = item.area;
+  if (!m_footprintsDecideVisibility) return false;
+  ComPtr<IGeometry> shape = item.clipArea;
   if (!shape && (Failed(row.get_ShapeCopy(&shape)) || !shape ||
                  Failed(ProjectShape(ComPtr(shape), m_request.grid.reference, shape))))
     return false;
-  return AreaOf(IntersectAreas(UniteAreas(shape), m_uncovered)) <
-         m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
+  return AreaOf(IntersectAreas(UniteAreas(shape), m_uncoveredArea)) <
+         m_settings.minimumPixelContribution * m_readerCell.x * m_readerCell.y;
 }
 
-bool MosaicReader::IsFull() {
+// If there are holes, only the window around them can still change.
+bool MosaicReader::HasNoHolesLeft() {
   const OpacityBand opacity = m_source.items->Opacity();
-  const ComPtr<PixelBlock> opaquePixels = opacity.band == noBand ? m_part : WithoutTranslucent(*m_part, opacity);
-  if (m_holes->Compute(opaquePixels, m_part->Width(), m_part->Height()) != S_OK) return true;
+  const ComPtr<PixelBlock> opaquePixels =
+      opacity.band == noBand ? m_windowPixels : WithoutTranslucent(*m_windowPixels, opacity);
+  if (m_holes->Compute(opaquePixels, m_windowPixels->Width(), m_windowPixels->Height()) != S_OK) return true;
   const BoundingBoxAroundHoles::Box& holes = m_holes->Holes();
-  m_unfinished.column = holes.firstColumn;
-  m_unfinished.row = holes.firstRow;
-  m_unfinished.width = holes.lastColumn + 1 - holes.firstColumn;
-  m_unfinished.height = holes.lastRow + 1 - holes.firstRow;
+  m_changeableWindow.column = holes.firstColumn;
+  m_changeableWindow.row = holes.firstRow;
+  m_changeableWindow.width = holes.lastColumn + 1 - holes.firstColumn;
+  m_changeableWindow.height = holes.lastRow + 1 - holes.firstRow;
   return false;
 }
 
@@ -281,18 +286,18 @@ HRESULT MosaicReader::FindTargetWindow(const Raster& raster, const PreparedItem*
                                        ItemWindow& out) const {
   WKSEnvelope extent = item ? item->extent : raster.view.grid.extent;
   RETURN_IF_FAILED(ProjectVisible(extent, raster.view.grid.reference, m_request.grid.reference));
-  if (item && item->area) {
+  if (item && item->clipArea) {
     ComPtr<IEnvelope> box;
-    RETURN_IF_FAILED(item->area->get_Envelope(&box));
+    RETURN_IF_FAILED(item->clipArea->get_Envelope(&box));
     extent = PartOf(extent, m_request.grid.reference, CoordsOf(box));
   }
   extent = PartOf(m_window.extent, m_request.grid.reference, extent);
-  if (!PlaceItem(extent, m_window.extent, m_cell.x, m_cell.y, out)) return S_FALSE;
+  if (!PlaceItem(extent, m_window.extent, m_readerCell.x, m_readerCell.y, out)) return S_FALSE;
   if (type != rstMosaicFirst) return S_OK;
-  const std::int32_t right = std::min(out.column + out.width, m_unfinished.column + m_unfinished.width);
-  const std::int32_t bottom = std::min(out.row + out.height, m_unfinished.row + m_unfinished.height);
-  out.column = std::max(out.column, m_unfinished.column);
-  out.row = std::max(out.row, m_unfinished.row);
+  const std::int32_t right = std::min(out.column + out.width, m_changeableWindow.column + m_changeableWindow.width);
+  const std::int32_t bottom = std::min(out.row + out.height, m_changeableWindow.row + m_changeableWindow.height);
+  out.column = std::max(out.column, m_changeableWindow.column);
+  out.row = std::max(out.row, m_changeableWindow.row);
   out.width = right - out.column;
   out.height = bottom - out.row;
   return out.width > 0 && out.height > 0 ? S_OK : S_FALSE;
@@ -311,7 +316,7 @@ ComPtr<Raster> MosaicReader::ViewOnGrid(const Raster& raster) const {
     const bool hasSeveralVariables = slices && slices->cube.variables.size() > 1;  // each with its own NumberKind
     view.takesNearest = showsItems && !hasSeveralVariables && m_source.layout.HoldsCodes();
     view.resampling = reader.resampling;
-    if (!view.slicesAreFixed && !m_slices.entries.empty()) view.slices = m_slices;
+    if (!view.slicesAreFixed && !m_slicesOfItems.entries.empty()) view.slices = m_slicesOfItems;
   }
   return Make<Raster>(std::move(view));
 }
@@ -319,14 +324,14 @@ ComPtr<Raster> MosaicReader::ViewOnGrid(const Raster& raster) const {
 HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& target, const RasterView& raster) const {
   const auto seam = m_operatorObject.Query<IMosaicBlend>();
   seam->PutBands(raster);
-  if (item.area) RETURN_IF_FAILED(seam->put_Width(item.seamWidth));
+  if (item.clipArea) RETURN_IF_FAILED(seam->put_Width(item.seamWidth));
   RETURN_IF_FAILED(seam->put_Type(item.seamType));
-  RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_outline)));
-  return seam->SetItem(target.width, target.height, MakeEnvelope(target.extent), item.area);
+  RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_mosaicExtent)));
+  return seam->SetItem(target.width, target.height, MakeEnvelope(target.extent), item.clipArea);
 }
 
 // Pixels without data are not opaque, so that the next item is visible there.
-void MosaicReader::LimitOpacity(PixelBlock& item) const {
+void MosaicReader::MakeInvalidPixelsTransparent(PixelBlock& item) const {
   const std::int32_t opacity = m_source.items->Opacity().band;
   if (opacity == noBand || opacity >= item.Bands()) return;
   OwnMask validPixels(item.Width(), item.Height());
@@ -340,19 +345,20 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   const HRESULT placed = FindTargetWindow(raster, item, type, target);
   if (placed != S_OK) return Failed(placed) ? placed : S_OK;
   // The first raster is read directly into the part if it fills it.
-  const bool isAlone = m_composed == 0 && (type == rstMosaicLast || !m_operatorObject) &&
-                       target.width == m_part->Width() && target.height == m_part->Height();
+  const bool isAlone = m_composedCount == 0 && (type == rstMosaicLast || !m_operatorObject) &&
+                       target.width == m_windowPixels->Width() && target.height == m_windowPixels->Height();
   const auto pixels =
-      isAlone ? m_part : PixelBlock::Create(target.width, target.height, m_part->Bands(), m_part->Type());
+      isAlone ? m_windowPixels
+              : PixelBlock::Create(target.width, target.height, m_windowPixels->Bands(), m_windowPixels->Type());
   RETURN_IF_FAILED(ViewOnGrid(raster)->Read(m_request.column + m_window.column + target.column,
                                             m_request.row + m_window.row + target.row, *pixels, /*readsOutside=*/true));
-  LimitOpacity(*pixels);
+  MakeInvalidPixelsTransparent(*pixels);
   if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, target, raster.view));
   const RasterProfile step = ProfileJoining(target);
   if (!isAlone)
-    RETURN_IF_FAILED(
-        ComposeBlock(*pixels, target.column, target.row, *m_part, type, m_operatorObject, m_source.items->Opacity()));
-  ++m_composed;
+    RETURN_IF_FAILED(ComposeBlock(*pixels, target.column, target.row, *m_windowPixels, type, m_operatorObject,
+                                  m_source.items->Opacity()));
+  ++m_composedCount;
   return S_OK;
 }
 
@@ -363,7 +369,8 @@ HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
   std::int32_t identifier = -1;
   image.get_ItemID(&identifier);
   identifiers->values.insert(identifier);
-  const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
+  const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.cellSizeInCatalogUnits,
+                          m_source.upperLeftCorner);
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
   RETURN_IF_FAILED(search.Run({.filter = MakeQueryFilter({.identifiers = identifiers}), .cellSize = {-1, -1}}, &rows));

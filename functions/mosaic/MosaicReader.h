@@ -41,9 +41,9 @@ struct MosaicSource {
   MosaicLayout layout;
   std::shared_ptr<MosaicItems> items;
   std::shared_ptr<const GeometryClipFilter> boundary;  // null if there is none
-  PointPair ownCellSize;                               // of the mosaic, in the catalog's units
-  WKSPoint corner;                                     // the mosaic's upper left one, in the catalog's coordinates
-  PointPair overhang;  // how far items may extend beyond their footprints, see OverhangOf
+  PointPair cellSizeInCatalogUnits;                    // of the mosaic
+  WKSPoint upperLeftCorner;                            // of the mosaic, in the catalog's coordinates
+  PointPair overhang;  // how far items may extend beyond their footprints, see OverhangBeyondFootprint
   std::shared_ptr<ReadTimes> times = std::make_shared<ReadTimes>();
 };
 
@@ -61,14 +61,14 @@ class MosaicReader {
 
  private:
   HRESULT FindWindow(bool& hasPixels);
-  void MakePart();
+  void MakeWindowPixels();
   TextView CandidateClause() const;
   HRESULT Search(ICursor** out) const;
   HRESULT MakeOperator();
   HRESULT Compose(ICursor& rows);
   HRESULT ComposeItems(ICursor& rows, const ItemRequest& request);
   HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
-  void LimitOpacity(PixelBlock& item) const;
+  void MakeInvalidPixelsTransparent(PixelBlock& item) const;
   // `item` is null if the raster is not a single item.
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type);
   // Reads one item in its own pixels, for a request whose grid is that of the item's image.
@@ -79,7 +79,7 @@ class MosaicReader {
   bool IsLimitReached() const;
   bool IsHidden(Row& row, const PreparedItem& item) const;
   bool HidesFurtherItems(const PreparedItem& item);
-  bool IsFull();
+  bool HasNoHolesLeft();
 
   SliceDefinition SlicesOfItems() const;
   HRESULT FindTargetWindow(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
@@ -94,24 +94,24 @@ class MosaicReader {
   PixelBlock& m_block;
   const ItemFields m_fields;
 
-  WKSEnvelope m_outline;            // of the mosaic, in the reader's reference
-  PointPair m_cell, m_catalogCell;  // cell size of the reader, and the same in the catalog's units
-  ItemWindow m_window;              // the part of the block inside the mosaic
+  WKSEnvelope m_mosaicExtent;             // in the reader's spatial reference
+  PointPair m_readerCell, m_catalogCell;  // the reader's cell size, in its own units and in those of the catalog
+  ItemWindow m_window;                    // the part of the block inside the mosaic
   ComPtr<ISpatialReference> m_catalogReference;
   WKSEnvelope m_catalogExtent;  // extent of the window in the catalog's coordinates; empty if it is outside the globe
   std::vector<std::int32_t> m_bands;
-  ComPtr<PixelBlock> m_part;  // the pixels of the window
-  SliceDefinition m_slices;   // for multidimensional items
+  ComPtr<PixelBlock> m_windowPixels;  // the block itself if the window fills it
+  SliceDefinition m_slicesOfItems;    // for multidimensional items
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   ComPtr<IMosaicOperator> m_operatorObject;
-  std::shared_ptr<std::recursive_mutex> m_objectMutex;  // of an operator that all blocks have to share
-  std::unique_lock<std::recursive_mutex> m_objectLock;
+  std::shared_ptr<std::recursive_mutex> m_operatorMutex;  // of an operator that all blocks have to share
+  std::unique_lock<std::recursive_mutex> m_operatorLock;
   std::optional<BoundingBoxAroundHoles> m_holes;
-  ItemWindow m_unfinished;        // the part of the window that can still change
-  ComPtr<IGeometry> m_uncovered;  // the area that no footprint has covered so far
-  bool m_usesUncovered = false;   // else holes in the pixels decide
-  bool m_isDone = false;          // further items cannot change anything
-  std::int32_t m_composed = 0;    // number of rasters that were added to the part so far
+  ItemWindow m_changeableWindow;              // the part of m_window that further items can change
+  ComPtr<IGeometry> m_uncoveredArea;          // the area that no footprint has covered so far
+  bool m_footprintsDecideVisibility = false;  // and not holes in the pixels
+  bool m_isDone = false;                      // further items cannot change anything
+  std::int32_t m_composedCount = 0;           // number of rasters that were composed so far
 };
 
 }  // namespace tovi

@@ -46,7 +46,7 @@ void MosaicSettings::Persist(Archive& archive) {
   if (version >= 4) archive(u"ClipGeometry", clipGeometry);
   if (version >= 6) archive(u"FilterDefinition", filterDefinition);
   if (version >= 7) PersistFlag(archive, u"ClipToBoundary", clipsToBoundary);
-  if (version >= 8) PersistFlag(archive, u"SameSpatialReference", sharesReference);
+  if (version >= 8) PersistFlag(archive, u"SameSpatialReference", itemsShareReference);
   if (version >= 9) PersistFlag(archive, u"CheckHoles", checksHoles);
   if (version == 10 && archive.form == Archive::Stream) archive(u"Reserved", unusedFlag);
 }

@@ -8,7 +8,7 @@
 namespace tovi {
 
 struct MosaicSettings {
-  // ---- selection of items
+  // ---- selection of items. Of these settings, only `whereClause` also affects the extent and the bands of the mosaic.
   String whereClause = {}, extraWhereClause = {};
   ComPtr<IIdentifierSet> filterDefinition = {}, extraFilterDefinition = {};
   String lockFieldName = {}, lockRasterIds = {};  // the identifiers, separated by commas
@@ -54,7 +54,7 @@ struct MosaicSettings {
   double maxCellSizeX = -1, maxCellSizeY = -1;
   bool storedFlag = true;
   ComPtr<IUnknown> footprintSymbol = {}, geoTransformation = {};
-  bool sharesReference = false;  // whether the items had the mosaic's spatial reference when it was saved
+  bool itemsShareReference = false;  // whether the items had the mosaic's spatial reference when it was saved
 
   // Seamlines are always blended.
   rstMosaicOperatorType Operator() const { return method == toviMosaicSeamline ? rstMosaicBlend : operatorType; }

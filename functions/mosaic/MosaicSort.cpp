@@ -48,12 +48,12 @@ std::int64_t MosaicSort::RankOf(std::int64_t identifier) const {
 // separate items. The steps start at the requested size: if items were compared with each other, their order would
 // depend on the other items in a block.
 double MosaicSort::MisfitOf(double size) const {
-  const double step = std::log1p(tolerance), logRatio = size > 0 ? std::log(size / cellSize) : 0;
+  const double step = std::log1p(cellSizeTolerance), logRatio = size > 0 ? std::log(size / cellSize) : 0;
   constexpr double roundingError = 1e-9;
   const double steps = std::ceil(std::fabs(logRatio) / step - roundingError) - 1;  // 0 if practically equal
   if (!(steps > 0)) return 0;
   const double middle = cellSize * std::exp(std::copysign((steps + 0.5) * step, logRatio));
-  return middle > cellSize ? middle - cellSize : (cellSize - middle) * finerFactor;
+  return middle > cellSize ? middle - cellSize : (cellSize - middle) * finerCellPenalty;
 }
 
 double MosaicSort::SquaredDistanceTo(double x, double y) const {
@@ -81,7 +81,7 @@ int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t fi
   }
   if (field == distanceField) return CompareNumbers(DistanceOf(a), DistanceOf(b));
   const double x = NumberOf(a), y = NumberOf(b);
-  if (field == lowPSField && tolerance > 0) return CompareNumbers(MisfitOf(x), MisfitOf(y));
+  if (field == lowPSField && cellSizeTolerance > 0) return CompareNumbers(MisfitOf(x), MisfitOf(y));
   if (field == sortValueField) return CompareNumbers(x, y);
   if (field == xField) {
     m_x1 = x;

@@ -18,9 +18,9 @@ class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBa
   double baseValue = 0;  // values of the distance field are compared with this one
   // The same for dates. If it is NaN, dates are compared as numbers.
   double baseDate = std::numeric_limits<double>::quiet_NaN();
-  double cellSize = 0;     // the requested cell size
-  double finerFactor = 0;  // how strongly cells that are finer than `cellSize` count against an item
-  double tolerance = 0;    // relative difference up to which cell sizes are equivalent
+  double cellSize = 0;           // the requested cell size
+  double finerCellPenalty = 0;   // how strongly cells that are finer than `cellSize` count against an item
+  double cellSizeTolerance = 0;  // relative difference up to which cell sizes are equivalent
   // The positions of the catalog's fields ZOrder, with which a host puts single items on top, SOrder, the order of
   // items with seamlines, and LowPS, their cell sizes.
   std::int32_t zOrderField = -1, sOrderField = -1, distanceField = -1, lowPSField = -1;

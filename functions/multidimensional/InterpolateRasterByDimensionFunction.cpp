@@ -60,7 +60,7 @@ void AddValues(CubeVariable& variable, const SliceDefinition::Entry& entry) {
 struct Neighbours {
   static constexpr std::size_t none = SIZE_MAX;
   std::size_t lower = none, upper = none;  // equal when the input has the value
-  double numerator = 0, denominator = 0;   // their quotient is the weight of the upper one
+  double fromLower = 0, lowerToUpper = 0;  // distances from the lower one: of the value, and of the upper one
 };
 
 Neighbours FindNeighbours(const CubeDimension& dimension, double requested) {
@@ -78,7 +78,7 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double requested) {
   for (std::size_t i = 0; i < positions.size(); ++i) {
     if (std::fabs(positions[i] - requested) <= (dimension.IsTime() ? sameTime : 0)) return {slice(i), slice(i)};
     if (positions[i] < requested) continue;
-    if (i == 0) return {Neighbours::none, i, 0, positions[i] - requested};
+    if (i == 0) return {Neighbours::none, i, 0, positions[i] - requested};  // the missing slice counts as the nearest
     return {slice(i - 1), slice(i), requested - positions[i - 1], positions[i] - positions[i - 1]};
   }
   return {};
@@ -110,7 +110,7 @@ class InterpolateRasterByDimensionFunction final : public RasterFunction {
   HRESULT Interpolate(const Selection& selection, std::size_t dimension, const Request& request, PixelBlock& out) const;
 
   Input m_input;
-  CubeInfo m_slices, m_output;
+  CubeInfo m_inputSlices, m_outputSlices;
   bool m_isNearest = false, m_ignoresNoData = false, m_holdsDirections = false;
 };
 
@@ -126,24 +126,25 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
   if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
-  m_slices = m_output = slices->cube;
+  m_inputSlices = m_outputSlices = slices->cube;
 
   SliceDefinition definition;  // describes the slices to be made
-  RETURN_IF_FAILED(binding.Check(Args::DimensionDefinition, ReadDefinition(Args::DimensionDefinition(binding), m_slices,
-                                                                           definition, SlicesAre::Made)));
-  if (const String reason = NoSuchSlices(m_slices, definition); !reason.empty())
+  RETURN_IF_FAILED(
+      binding.Check(Args::DimensionDefinition,
+                    ReadDefinition(Args::DimensionDefinition(binding), m_inputSlices, definition, SlicesAre::Made)));
+  if (const String reason = NoSuchSlices(m_inputSlices, definition); !reason.empty())
     return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION, reason);
   for (const SliceDefinition::Entry& entry : definition.entries)
-    for (CubeVariable& variable : m_output.variables)
-      if (IsAnyVariable(entry.variable) || entry.variable == variable.name || m_output.variables.size() == 1)
+    for (CubeVariable& variable : m_outputSlices.variables)
+      if (IsAnyVariable(entry.variable) || entry.variable == variable.name || m_outputSlices.variables.size() == 1)
         AddValues(variable, entry);
-  if (!definition.entries.empty()) m_output = Subset(m_output, definition);
-  if (m_output.variables.empty()) return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION);
+  if (!definition.entries.empty()) m_outputSlices = Subset(m_outputSlices, definition);
+  if (m_outputSlices.variables.empty()) return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION);
   return binding.Describe(m_input,
                           {.values = method == toviSliceLinear && !m_holdsDirections ? ResultValues::SameQuantity
                                                                                      : ResultValues::SomeFromInput,
                            .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
-                           .slices = Make<MultidimensionalInfo>(m_output),
+                           .slices = Make<MultidimensionalInfo>(m_outputSlices),
                            .onlyRequestedBands = true,
                            .choosesSlices = true});
 }
@@ -152,7 +153,7 @@ Neighbours InterpolateRasterByDimensionFunction::ChooseNeighbours(const CubeDime
                                                                   double requested) const {
   Neighbours neighbours = FindNeighbours(dimension, requested);
   if (!m_isNearest || neighbours.lower == neighbours.upper) return neighbours;
-  const bool isLowerNearer = neighbours.denominator - neighbours.numerator > neighbours.numerator;
+  const bool isLowerNearer = neighbours.lowerToUpper - neighbours.fromLower > neighbours.fromLower;
   const std::size_t nearest = isLowerNearer ? neighbours.lower : neighbours.upper;
   return {nearest, nearest};
 }
@@ -160,13 +161,13 @@ Neighbours InterpolateRasterByDimensionFunction::ChooseNeighbours(const CubeDime
 // Reads the first slice that the reader requests, or interpolates if it requests a value between slices.
 HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, PixelBlock& out) const {
   const SliceDefinition requestedSlices = request.reader ? request.reader->view.slices : SliceDefinition();
-  const std::vector<Slice> first = MatchSlices(m_output, requestedSlices).Slices(1);
-  const CubeVariable* variable = first.empty() ? m_output.Find(requestedSlices.VariableName()) : nullptr;
-  if (!variable) variable = &m_output.variables[first.empty() ? 0 : first[0].variable];
-  Selection selection{*m_slices.Find(variable->name)};
+  const std::vector<Slice> first = MatchSlices(m_outputSlices, requestedSlices).Slices(1);
+  const CubeVariable* variable = first.empty() ? m_outputSlices.Find(requestedSlices.VariableName()) : nullptr;
+  if (!variable) variable = &m_outputSlices.variables[first.empty() ? 0 : first[0].variable];
+  Selection selection{*m_inputSlices.Find(variable->name)};
   for (const CubeDimension& dimension : selection.variable.dimensions) {
-    double requested =
-        first.empty() ? requestedSlices.PositionOn(dimension.name) : m_output.PositionOf(first[0], dimension.name);
+    double requested = first.empty() ? requestedSlices.PositionOn(dimension.name)
+                                     : m_outputSlices.PositionOf(first[0], dimension.name);
     // The first value, if the reader selects none.
     if (std::isnan(requested)) requested = PositionOf(PlacesOf(dimension)(dimension.values.front()));
     selection.neighbours.push_back(ChooseNeighbours(dimension, requested));
@@ -222,11 +223,11 @@ HRESULT InterpolateRasterByDimensionFunction::Interpolate(const Selection& selec
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       areDirections[static_cast<std::size_t>(band)] = ShowsDirections(*rasterOfVariable, request.OutputBand(band));
   }
-  const auto interpolate = [&, isSingle = type == rstF32](double a, double b, At at) {
+  const auto interpolate = [&, isFloat32 = type == rstF32](double a, double b, At at) {
     if (areDirections[static_cast<std::size_t>(at.band)])
-      return DirectionBetween(a, b, neighbours.numerator / neighbours.denominator);
-    const double difference = isSingle ? static_cast<float>(b - a) : b - a;
-    return difference / neighbours.denominator * neighbours.numerator + a;
+      return DirectionBetween(a, b, neighbours.fromLower / neighbours.lowerToUpper);
+    const double difference = isFloat32 ? static_cast<float>(b - a) : b - a;
+    return difference / neighbours.lowerToUpper * neighbours.fromLower + a;
   };
   if (!m_ignoresNoData) return MapValues({*lower, *upper}, request, out, rule, interpolate);
   return MapValues({InvalidAsNaN(*lower), InvalidAsNaN(*upper)}, request, out, rule, [&](double a, double b, At at) {

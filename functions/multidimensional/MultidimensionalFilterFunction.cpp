@@ -71,20 +71,20 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       if (const ComPtr<Raster> variable = OpenVariableRaster(*m_input.raster, output->cube.variables[0].name))
         m_input.raster->view = variable->view;
 
-    m_isOrdinary = Args::Dimensionless(binding) && output->cube.SliceCount() < 2;
-    if (m_isOrdinary) {  // the band then states the unit of the slice
+    m_hasNoDimensions = Args::Dimensionless(binding) && output->cube.SliceCount() < 2;
+    if (m_hasNoDimensions) {  // the band then states the unit of the slice
       m_input.raster->view.slices = m_filter;
       m_input.raster->view.slicesAreFixed = true;
     }
     if (const Variant dataType = m_input.raster->Property(c_name_DataType); !IsEmpty(dataType))
       binding.DefineKeyProperty(c_name_DataType, dataType);
     binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
-    if (m_isOrdinary) return binding.Describe(m_input, {.values = ResultValues::SomeFromInput, .slices = nullptr});
+    if (m_hasNoDimensions) return binding.Describe(m_input, {.values = ResultValues::SomeFromInput, .slices = nullptr});
     if (Args::Dimensionless(binding)) binding.WarnIfGiven(Args::Dimensionless, u"Filter selects more than one slice.");
     RETURN_IF_FAILED(Rename(binding, *output));
-    if (!m_variables.empty()) {
+    if (!m_renamedVariables.empty()) {
       const ComPtr<IPropertySet> map = MakePropertySet();
-      for (const NamePair& name : m_variables) map->SetProperty(name.output.c_str(), Variant(name.input));
+      for (const NamePair& name : m_renamedVariables) map->SetProperty(name.output.c_str(), Variant(name.input));
       binding.DefineKeyProperty(c_name_MdInfo_RenameVariableMap, Variant(map));
     }
     return binding.Describe(m_input, {.values = ResultValues::SomeFromInput, .slices = output});
@@ -95,9 +95,9 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     RestoreInputNames(requested);
     // If the requested slices are not among the filtered ones, the latter are read. A raster without slices always
     // reads its only one.
-    if (m_isOrdinary || !Intersect(requested, m_filter, requested)) requested = m_filter;
+    if (m_hasNoDimensions || !Intersect(requested, m_filter, requested)) requested = m_filter;
     requested.index = SliceDefinition::noIndex;
-    if (m_isAggregate)
+    if (m_marksAsAggregated)
       for (SliceDefinition::Entry& entry : requested.entries) {
         entry.properties = MakePropertySet();
         entry.properties->SetProperty(Args::isAggregate, Variant(true));
@@ -124,23 +124,23 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       RasterLogMessage("MultidimensionalFilterFunc::Bind - failed with no mdim info");
       return binding.Refuse(Args::Filter, E_EMPTY_SELECTION);
     }
-    m_isAggregate = Args::isAggregate(binding);
+    m_marksAsAggregated = Args::isAggregate(binding);
     return S_OK;
   }
 
   HRESULT Rename(Binding& binding, MultidimensionalInfo& info) {
     const auto& arguments = binding.arguments;
     if (Args::RenameVariableMap.IsGiven(arguments) || Args::RenameDimensionMap.IsGiven(arguments)) {
-      m_variables = ReadNamePairs(Args::RenameVariableMap(arguments));
-      m_dimensions = ReadNamePairs(Args::RenameDimensionMap(arguments));
-      for (const NamePair& name : m_variables)
+      m_renamedVariables = ReadNamePairs(Args::RenameVariableMap(arguments));
+      m_renamedDimensions = ReadNamePairs(Args::RenameDimensionMap(arguments));
+      for (const NamePair& name : m_renamedVariables)
         if (const String reason = NoSuchVariable(info.cube, name.input); !reason.empty())
           return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG, reason);
-      for (const NamePair& name : m_dimensions)
+      for (const NamePair& name : m_renamedDimensions)
         if (const String reason = NoSuchDimension(info.cube, name.input); !reason.empty())
           return binding.Refuse(Args::RenameDimensionMap, E_INVALIDARG, reason);
       if (!RenameVariables(info.cube)) return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG);
-      for (const auto& [output, input] : m_dimensions)
+      for (const auto& [output, input] : m_renamedDimensions)
         RETURN_IF_FAILED(binding.Check(Args::RenameDimensionMap,
                                        info.RenameDimension(/*variable=*/u"*", input.c_str(), output.c_str())));
       return S_OK;
@@ -150,7 +150,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       const String name = variable.properties.Text(u"TemplateName");
       if (!IsAnyVariable(variable.name) || name.empty() || info.cube.Find(name)) continue;
       variable.name = name;
-      m_variables.push_back({name, u"*"});
+      m_renamedVariables.push_back({name, u"*"});
     }
     return S_OK;
   }
@@ -161,34 +161,34 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     std::vector<CubeVariable> output;
     std::size_t found = 0;
     for (CubeVariable& variable : cube.variables) {
-      const auto renamed = std::ranges::find(m_variables, variable.name, &NamePair::input);
-      if (renamed != m_variables.end()) {
+      const auto renamed = std::ranges::find(m_renamedVariables, variable.name, &NamePair::input);
+      if (renamed != m_renamedVariables.end()) {
         variable.name = renamed->output;
         ++found;
-      } else if (std::ranges::find(m_variables, variable.name, &NamePair::output) != m_variables.end()) {
+      } else if (std::ranges::find(m_renamedVariables, variable.name, &NamePair::output) != m_renamedVariables.end()) {
         continue;
       }
       output.push_back(std::move(variable));
     }
     cube.variables = std::move(output);
-    return found == m_variables.size();
+    return found == m_renamedVariables.size();
   }
 
   void RestoreInputNames(SliceDefinition& definition) const {
     for (SliceDefinition::Entry& entry : definition.entries) {
-      const auto variable = std::ranges::find(m_variables, entry.variable, &NamePair::output);
-      if (variable != m_variables.end()) entry.variable = variable->input;
+      const auto variable = std::ranges::find(m_renamedVariables, entry.variable, &NamePair::output);
+      if (variable != m_renamedVariables.end()) entry.variable = variable->input;
       const auto isDimension = [&](const NamePair& name) { return EqualNoCase(name.output, entry.dimension); };
-      const auto dimension = std::ranges::find_if(m_dimensions, isDimension);
-      if (dimension != m_dimensions.end()) entry.dimension = dimension->input;
+      const auto dimension = std::ranges::find_if(m_renamedDimensions, isDimension);
+      if (dimension != m_renamedDimensions.end()) entry.dimension = dimension->input;
     }
   }
 
   Input m_input;
   SliceDefinition m_filter;  // in the input's names; no entry: all slices
-  std::vector<NamePair> m_variables, m_dimensions;
-  bool m_isAggregate = false;
-  bool m_isOrdinary = false;  // the output has no slices
+  std::vector<NamePair> m_renamedVariables, m_renamedDimensions;
+  bool m_marksAsAggregated = false;
+  bool m_hasNoDimensions = false;  // of the output
 };
 
 constexpr FunctionClass about{

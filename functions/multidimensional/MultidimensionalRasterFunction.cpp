@@ -110,8 +110,8 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     RasterOpenOptions options;  // for all files that this read opens
     options.SetOption(u"GDAL_NETCDF_OPEN_HTTP_URLS", u"YES");
-    if (m_stacks && request.reader && !IsMosaicEdited() && m_stacks->CanRead(request.reader->view.slices))
-      if (const HRESULT result = m_stacks->Read(request, out); result != S_FALSE) return result;
+    if (m_directReader && request.reader && !IsMosaicEdited() && m_directReader->CanRead(request.reader->view.slices))
+      if (const HRESULT result = m_directReader->Read(request, out); result != S_FALSE) return result;
     const String variable = request.reader ? request.reader->view.slices.VariableName() : String();
     const VariablePacking packing = m_catalog ? m_catalog->PackingOf(variable) : VariablePacking();
     if (!packing.NeedsUnpacking()) return m_input.Read(request, out);  // the stored values are the measured ones
@@ -119,12 +119,12 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   }
 
   bool ReadsSeries(const RasterView& view) const {
-    return m_stacks && !IsMosaicEdited() && m_stacks->CanRead(view.slices);
+    return m_directReader && !IsMosaicEdited() && m_directReader->CanRead(view.slices);
   }
-  const ComPtr<BasicTable>& Catalog() const { return m_table; }
+  const ComPtr<BasicTable>& Catalog() const { return m_catalogTable; }
   ComPtr<IRasterFunction> Mosaic() const {
     ComPtr<IRasterFunction> function;
-    if (const auto dataset = m_table ? Query<IFunctionRasterDataset>(m_input.raster->view.Dataset()) : nullptr)
+    if (const auto dataset = m_catalogTable ? Query<IFunctionRasterDataset>(m_input.raster->view.Dataset()) : nullptr)
       dataset->get_Function(&function);
     return function;
   }
@@ -182,7 +182,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     if (!reference) return E_INVALIDARG;
     BString text;
     RETURN_IF_FAILED(reference->get_WellKnownText(&text));
-    m_reference = text.Text();
+    m_givenReference = text.Text();
     return S_OK;
   }
 
@@ -190,7 +190,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     RasterOpenOptions options;
     options.SetOption(u"GRIB_AUTO_OPEN_SUBDATASETS", u"NO");
     options.SetOption(u"GDAL_NETCDF_OPEN_HTTP_URLS", u"YES");
-    return OpenCubeDataset(m_path, {.variables = variables, .spatialReference = m_reference}, out);
+    return OpenCubeDataset(m_path, {.variables = variables, .spatialReference = m_givenReference}, out);
   }
 
   // Keeps only the variables with these names, or all if there are none. Ignores case.
@@ -225,7 +225,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   HRESULT BindCatalog(Binding& binding, const std::vector<String>& variables) {
     const CatalogSources sources{.files = FilesAt(m_path),
                                  .variables = variables,
-                                 .spatialReference = m_reference,
+                                 .spatialReference = m_givenReference,
                                  .method = Args::InterpolationMethod(binding),
                                  .cellSize = Args::InterpolationCellsize(binding)};
     CatalogRefresh& refresh = binding.FunctionAs<CatalogRefresh>();
@@ -241,16 +241,16 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     }
     refresh.isRequested = false;
     for (const String& warning : m_catalog->Warnings()) binding.Warn(warning);
-    m_stacks.emplace(m_catalog);
+    m_directReader.emplace(m_catalog);
     CubeInfo cube = m_catalog->Info();
     RETURN_IF_FAILED(ChooseVariables(binding, variables, cube));
-    m_table = m_catalog->MakeTable();
+    m_catalogTable = m_catalog->MakeTable();
     const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
     RETURN_IF_FAILED(info->put_PixelType(m_catalog->PixelType()));
     RETURN_IF_FAILED(info->put_MdInfo(Make<MultidimensionalInfo>(cube)->Identity()));
     RETURN_IF_FAILED(binding.OpenResult(Args::Raster,
                                         {u"MosaicFunction",
-                                         {{u"Catalog", Variant(m_table->Identity())},
+                                         {{u"Catalog", Variant(m_catalogTable->Identity())},
                                           {u"RasterInfo", Variant(info)},
                                           {u"MosaicMethod", Variant(std::int32_t{toviMosaicNone})},
                                           {u"MosaicOperator", Variant(std::int32_t{rstMosaicFirst})},
@@ -279,11 +279,11 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }
 
-  String m_path, m_reference;  // m_reference overrides that of the file
+  String m_path, m_givenReference;  // the given reference overrides that of the file
   Input m_input;
   std::shared_ptr<const SliceCatalog> m_catalog;  // null for a source that is read directly
-  std::optional<SliceStacks> m_stacks;            // reads the catalog's slices without the mosaic, which is faster
-  ComPtr<BasicTable> m_table;
+  std::optional<SliceStacks> m_directReader;      // reads the catalog's slices without the mosaic, which is faster
+  ComPtr<BasicTable> m_catalogTable;
 };
 
 class MultidimensionalRasterObject final

@@ -85,9 +85,9 @@ class PrincipalComponentAnalysisFunction final : public RasterFunction {
 
   Input m_input;
   bool m_showsComponents = false;
-  std::size_t m_seriesLength = 0, m_count = 0;  // numbers of slices and of components
-  Matrix m_eigenvectors;                        // one row for each component
-  Matrix m_loadings;                            // one row for each cell of their map
+  std::size_t m_seriesLength = 0, m_componentCount = 0;  // numbers of slices and of components
+  Matrix m_eigenvectors;                                 // one row for each component
+  Matrix m_loadings;                                     // one row for each cell of their map
   std::int64_t m_mapRows = 0, m_mapColumns = 0;
   String m_variable, m_dimension;
 };
@@ -102,7 +102,7 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
   if (count < 1 || count > slices) return binding.Refuse(Args::NumOfPC, E_INVALIDARG);
   m_showsComponents = mode == toviShowsComponents;
   m_seriesLength = static_cast<std::size_t>(slices);
-  m_count = static_cast<std::size_t>(count);
+  m_componentCount = static_cast<std::size_t>(count);
 
   CubeInfo output;
   RETURN_IF_FAILED(ChooseSlices(binding, output));
@@ -162,7 +162,7 @@ HRESULT PrincipalComponentAnalysisFunction::ReadComponents(const Binding& bindin
   Matrix means, covariances;  // the means are only checked, because the series are not centred
   RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, m_seriesLength, numbersOfSlice, means));
   RETURN_IF_FAILED(FillMatrix(binding, Args::CovMat, m_seriesLength, m_seriesLength, covariances));
-  return FindLeadingEigenvectors(std::move(covariances), m_count, m_eigenvectors);
+  return FindLeadingEigenvectors(std::move(covariances), m_componentCount, m_eigenvectors);
 }
 
 HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding, double& mapCellSize) {
@@ -177,11 +177,12 @@ HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding,
   mapCellSize = isSample ? cellSize : 0;
   m_mapRows = static_cast<std::int64_t>(rows);
   m_mapColumns = static_cast<std::int64_t>(columns);
-  return FillMatrix(binding, Args::CovMat, static_cast<std::size_t>(m_mapRows * m_mapColumns), m_count, m_loadings);
+  return FillMatrix(binding, Args::CovMat, static_cast<std::size_t>(m_mapRows * m_mapColumns), m_componentCount,
+                    m_loadings);
 }
 
 HRESULT PrincipalComponentAnalysisFunction::Read(const Request& request, PixelBlock& out) const {
-  if (static_cast<std::size_t>(out.Bands()) > m_count) return E_INVALIDARG;
+  if (static_cast<std::size_t>(out.Bands()) > m_componentCount) return E_INVALIDARG;
   if (!m_showsComponents) return ShowLoadings(request, out);
   // A series with a missing slice has no scores.
   const auto project = [this](std::span<const double> values, std::span<double> scores) {

@@ -64,12 +64,12 @@ class CatalogBuilder {
     ComPtr<ISpatialReference> reference = {};
   };
 
-  // Facts about a variable in all files. `file` is the first one, whose unit and cells are used.
+  // Facts about a variable in all files. The output has the unit and the cells of the first file.
   struct VariableFacts {
-    String file, unit;
-    String unitDifference = {};                  // a message if another file has another unit
+    String firstFile, firstUnit;
+    String warningOfOtherUnit = {};              // empty if all files have the same unit
     std::vector<VariablePacking> packings = {};  // of each file in which the variable is on a regular grid
-    Grid cells = {};                             // of the first of these files
+    Grid firstGrid = {};                         // of the first of these files
     std::vector<String> filesWithOtherCells = {};
     bool isIrregular = false;
   };
@@ -90,7 +90,7 @@ class CatalogBuilder {
   CubeInfo m_cube;
   std::vector<Item> m_items;
   std::map<String, VariableFacts> m_variables;  // by their names
-  std::vector<String> m_unused;                 // files without any requested variable
+  std::vector<String> m_filesWithoutVariables;  // without any requested one
   std::vector<String> m_warnings;
   ComPtr<ISpatialReference> m_reference;  // of the footprints
   rstPixelType m_type = rstUnknown;
@@ -126,11 +126,11 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   }
   const String unitText = about.properties.Text(c_name_MdInfo_Variable_Unit);
   VariableFacts& facts = m_variables.try_emplace(about.name, VariableFacts{file.Path(), unitText}).first->second;
-  if (facts.unitDifference.empty() && !AreSameUnits(facts.unit, unitText))
-    facts.unitDifference =
+  if (facts.warningOfOtherUnit.empty() && !AreSameUnits(facts.firstUnit, unitText))
+    facts.warningOfOtherUnit =
         FormatString(u"%s: The unit of %s is %s there, but %s in %s. The joined values have no unit.", file.Path(),
                      about.name, unitText.empty() ? String(u"unknown") : unitText,
-                     facts.unit.empty() ? String(u"unknown") : facts.unit, facts.file);
+                     facts.firstUnit.empty() ? String(u"unknown") : facts.firstUnit, facts.firstFile);
   if (!m_reference) m_reference = place.reference;
   RETURN_IF_FAILED(Project(place.extent, place.reference, m_reference));
   const ComPtr<IGeometry> footprint = MakePolygon(place.extent, m_reference);
@@ -143,7 +143,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
               .path = PathOf(file, slice),
               .extent = place.extent,
               .footprint = footprint,
-              .isPlaced = isSwath || array.isPlaced,
+              .isGeoreferenced = isSwath || array.isPlaced,
               .time = array.time,
               .isLasting = array.isLasting};
     for (std::size_t i = 0; i < about.dimensions.size(); ++i)
@@ -159,9 +159,9 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   facts.isIrregular = facts.isIrregular || isSwath;
   m_type = m_type == rstUnknown ? type : CommonPixelType(m_type, type);
   if (isSwath) return S_OK;
-  if (facts.packings.empty()) facts.cells = array.grid;
+  if (facts.packings.empty()) facts.firstGrid = array.grid;
   facts.packings.push_back({array.packing, array.fillValues.empty() ? std::nan("") : array.fillValues[0]});
-  if (!HaveCommonCells(facts.cells, array.grid)) facts.filesWithOtherCells.push_back(file.Path());
+  if (!HaveCommonCells(facts.firstGrid, array.grid)) facts.filesWithOtherCells.push_back(file.Path());
   return S_OK;
 }
 
@@ -191,7 +191,7 @@ HRESULT CatalogBuilder::AddFile(const String& path) {
     else failure = result;
   }
   if (shown.variables.empty()) {
-    if (Succeeded(failure)) m_unused.push_back(file->Path());
+    if (Succeeded(failure)) m_filesWithoutVariables.push_back(file->Path());
     return failure;
   }
   ClearErrors();
@@ -379,7 +379,7 @@ RowValues CatalogBuilder::ValuesOf(const Item& item, const Fields& fields) const
     if (const std::int32_t field = fields.IndexOf(name); field >= 0)
       values[static_cast<std::size_t>(field)] = std::move(value);
   };
-  if (item.isPlaced || !m_reference) put(c_name_ShapeField, Variant(item.footprint));
+  if (item.isGeoreferenced || !m_reference) put(c_name_ShapeField, Variant(item.footprint));
   put(c_name_GroupField, Variant(item.group));
   put(c_name_Variable, Variant(item.variable));
   if (!item.raster) put(u"Path", Variant(ToText(item.path)));
@@ -424,17 +424,17 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
   }
   out.m_fields = MakeCatalogFields();
   out.m_warnings = std::move(m_warnings);
-  if (!m_unused.empty())
-    out.m_warnings.push_back(SummarizeFiles(m_unused) + u": None of the chosen variables is there.");
+  if (!m_filesWithoutVariables.empty())
+    out.m_warnings.push_back(SummarizeFiles(m_filesWithoutVariables) + u": None of the chosen variables is there.");
   for (const Item& item : m_items)
     out.m_rows.emplace(std::ssize(out.m_rows) + 1, std::make_shared<const RowValues>(ValuesOf(item, *out.m_fields)));
   for (const auto& [variable, facts] : m_variables) {
     if (!facts.filesWithOtherCells.empty())
       out.m_warnings.push_back(SummarizeFiles(facts.filesWithOtherCells) + u": Cells of " + variable +
-                               u" are brought to those of " + facts.file + u".");
+                               u" are brought to those of " + facts.firstFile + u".");
     const CubeVariable* const joined = m_cube.Find(variable);
-    if (facts.unitDifference.empty() || !joined) continue;
-    out.m_warnings.push_back(facts.unitDifference);
+    if (facts.warningOfOtherUnit.empty() || !joined) continue;
+    out.m_warnings.push_back(facts.warningOfOtherUnit);
     for (const AttributeGroup& names : unitOfVariable)
       for (const char16_t* name : names) joined->properties.Set()->RemoveProperty(name);
   }

@@ -27,10 +27,10 @@ class SliceCatalog {
     SlicePath path;
     WKSEnvelope extent;
     ComPtr<IGeometry> footprint;  // outline of the extent
-    bool isPlaced;                // false if only its columns and rows are known
-    double time;                  // for a variable without a time dimension; NaN if unknown
-    bool isLasting;               // the slice is valid at any time
-    ComPtr<IUnknown> raster;      // for an irregular grid: names the dataset that resamples it to a regular one
+    bool isGeoreferenced;
+    double time;              // for a variable without a time dimension; NaN if unknown
+    bool isLasting;           // the slice is valid at any time
+    ComPtr<IUnknown> raster;  // for an irregular grid: names the dataset that resamples it to a regular one
     std::vector<std::pair<String, DimensionValue>> dimensions;
 
     const DimensionValue* Find(TextView dimension) const {  // null if the file lacks the dimension

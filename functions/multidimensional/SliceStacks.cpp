@@ -11,7 +11,7 @@
 
 namespace tovi {
 
-// Items of the same file and variable are consecutive, in the order of its slices.
+// A stack consists of all slices of a variable in one file. Their items are consecutive, in the order of the slices.
 SliceStacks::SliceStacks(std::shared_ptr<const SliceCatalog> catalog) : m_catalog(std::move(catalog)) {
   for (const CubeVariable& variable : m_catalog->Info().variables)
     m_variables.emplace_back().slices.resize(
@@ -35,31 +35,31 @@ void SliceStacks::AddSlice(const SliceCatalog::Item& item, const SliceInStack& s
   for (const CubeDimension& dimension : variable->dimensions) {
     const DimensionValue* const value = item.Find(dimension.name);
     if (!value) {
-      slicesOfVariable.isUnique = false;
+      slicesOfVariable.isEachInOneFile = false;
       return;
     }
     const std::vector<std::size_t> found = dimension.Match(*value);
     if (found.empty()) return;
     index = index * dimension.values.size() + found.front();
   }
-  if (slicesOfVariable.slices[index].index >= 0) slicesOfVariable.isUnique = false;
+  if (slicesOfVariable.slices[index].index >= 0) slicesOfVariable.isEachInOneFile = false;
   slicesOfVariable.slices[index] = slice;
 }
 
 bool SliceStacks::CanRead(const SliceDefinition& slices) const {
   const SliceSelection selection = MatchSlices(m_catalog->Info(), slices);
-  return selection.variables.size() == 1 && m_variables[selection.variables[0].variable].isUnique;
+  return selection.variables.size() == 1 && m_variables[selection.variables[0].variable].isEachInOneFile;
 }
 
 // The slices to read from one file are all combinations of some values on each dimension, so one definition selects
 // them.
-static SliceDefinition DefinitionOf(const CubeVariable& variable, const std::vector<std::int32_t>& indices) {
+static SliceDefinition DefinitionOf(const CubeVariable& variable, const std::vector<std::int32_t>& indicesInStack) {
   SliceDefinition definition;
   std::size_t step = 1;  // distance from one value of the dimension to the next
   for (std::size_t d = variable.dimensions.size(); d-- > 0;) {
     const CubeDimension& dimension = variable.dimensions[d];
     std::vector<bool> isSelected(dimension.values.size());
-    for (const std::int32_t index : indices)
+    for (const std::int32_t index : indicesInStack)
       isSelected[static_cast<std::size_t>(index) / step % isSelected.size()] = true;
     step *= isSelected.size();
     SliceDefinition::Entry entry{variable.name, dimension.name};
@@ -91,7 +91,7 @@ HRESULT SliceStacks::Open(const Stack& stack, const StackPart& part, const Pixel
   RasterView& view = source.raster->view;
   view.slicesAreFixed = true;
   if (const ComPtr<MultidimensionalInfo>& info = view.Dataset()->About().slices)
-    view.slices = DefinitionOf(info->cube.variables[0], part.indices);
+    view.slices = DefinitionOf(info->cube.variables[0], part.indicesInStack);
   if (out.SeriesLength() > 1) {
     view.pixelType = out.Type();
     view.hasNaNGaps = true;
@@ -101,14 +101,14 @@ HRESULT SliceStacks::Open(const Stack& stack, const StackPart& part, const Pixel
 
 // Sorts the slices, because the file's dimensions may have another order than the catalog's.
 SliceStacks::StackPart SliceStacks::Sorted(const StackPart& part) {
-  if (std::ranges::is_sorted(part.indices)) return part;
-  std::vector<std::size_t> order(part.indices.size());
+  if (std::ranges::is_sorted(part.indicesInStack)) return part;
+  std::vector<std::size_t> order(part.indicesInStack.size());
   std::iota(order.begin(), order.end(), std::size_t{0});
-  std::ranges::sort(order, {}, [&](std::size_t i) { return part.indices[i]; });
+  std::ranges::sort(order, {}, [&](std::size_t i) { return part.indicesInStack[i]; });
   StackPart sorted;
   for (const std::size_t i : order) {
-    sorted.indices.push_back(part.indices[i]);
-    sorted.positions.push_back(part.positions[i]);
+    sorted.indicesInStack.push_back(part.indicesInStack[i]);
+    sorted.positionsInSeries.push_back(part.positionsInSeries[i]);
   }
   return sorted;
 }
@@ -124,8 +124,8 @@ static void FillWithNoData(PixelBlock& out) {
 }
 
 // Copies some slices of a window into the series of a block.
-static void CopySlices(const PixelBlock& from, std::span<const std::int32_t> positions, const ItemWindow& window,
-                       PixelBlock& out) {
+static void CopySlices(const PixelBlock& from, std::span<const std::int32_t> positionsInSeries,
+                       const ItemWindow& window, PixelBlock& out) {
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     VisitPixelType(out.Type(), [&]<class T>(T) {
       const BitMask isThere = from.Mask(band);
@@ -136,7 +136,7 @@ static void CopySlices(const PixelBlock& from, std::span<const std::int32_t> pos
         mask.SetValid(pixel);
         const T* const values = from.Pixels<T>(band) + i * from.SeriesLength();
         T* const series = out.Pixels<T>(band) + pixel * out.SeriesLength();
-        for (std::size_t k = 0; k < positions.size(); ++k) series[positions[k]] = values[k];
+        for (std::size_t k = 0; k < positionsInSeries.size(); ++k) series[positionsInSeries[k]] = values[k];
       }
     });
 }
@@ -151,16 +151,16 @@ HRESULT SliceStacks::ReadStackPart(const Input& source, const StackPart& part, b
   ItemWindow window;
   const bool isThere = PlaceItem(PartOf(block, request.grid.reference, extent), block, request.grid.CellWidth(),
                                  request.grid.CellHeight(), window);
-  const auto length = static_cast<std::int32_t>(part.indices.size());
+  const auto length = static_cast<std::int32_t>(part.indicesInStack.size());
   if (length == out.SeriesLength() && window.width == out.Width() && window.height == out.Height() &&
-      std::ranges::is_sorted(part.positions))
+      std::ranges::is_sorted(part.positionsInSeries))
     return source.Read(request, out);
   if (isFirst) FillWithNoData(out);
   if (!isThere) return S_OK;
   const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type(), length);
   RETURN_IF_FAILED(
       source.Read({request.column + window.column, request.row + window.row, request.reader, request.grid}, *pixels));
-  if (out.SeriesLength() > 1) CopySlices(*pixels, part.positions, window, out);
+  if (out.SeriesLength() > 1) CopySlices(*pixels, part.positionsInSeries, window, out);
   else CopyWindow(*pixels, 0, 0, out, window.column, window.row, window.width, window.height);
   return S_OK;
 }
@@ -178,8 +178,8 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     const SliceInStack& slice =
         stored[static_cast<std::size_t>(std::max(slices[static_cast<std::size_t>(i)].index, 0))];
     if (slice.index < 0) continue;
-    parts[slice.stack].indices.push_back(slice.index);
-    parts[slice.stack].positions.push_back(i);
+    parts[slice.stack].indicesInStack.push_back(slice.index);
+    parts[slice.stack].positionsInSeries.push_back(i);
   }
   if (parts.empty()) FillWithNoData(out);
   for (auto part = parts.begin(); part != parts.end(); ++part) {

@@ -29,12 +29,12 @@ class SliceStacks {
     std::int32_t index = -1;  // of the slice in the stack; -1 if no file has it
   };
   struct VariableSlices {
-    bool isUnique = true;  // each slice is in only one file
+    bool isEachInOneFile = true;
     std::vector<SliceInStack> slices;
   };
-  // Slices of one stack, and their positions in the series that is read.
+  // Slices of one stack, and where the series that is read needs them.
   struct StackPart {
-    std::vector<std::int32_t> indices, positions;
+    std::vector<std::int32_t> indicesInStack, positionsInSeries;
   };
 
   static StackPart Sorted(const StackPart& part);

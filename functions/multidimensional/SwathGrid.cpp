@@ -115,7 +115,7 @@ void SwathMeasuring::AddCells(const CellCoordinates& part) {
     if (difference > 0) all.push_back(difference);
   };
   // The next part begins with the last row of this one.
-  const std::int32_t end = m_row + part.rows < m_rows ? part.rows - 1 : part.rows;
+  const std::int32_t end = m_nextRow + part.rows < m_rows ? part.rows - 1 : part.rows;
   for (std::int32_t r = 0; r < end; ++r) {
     double rowLatitude = std::nan("");
     for (std::int32_t c = 0; c < part.columns; ++c) {
@@ -124,26 +124,26 @@ void SwathMeasuring::AddCells(const CellCoordinates& part) {
       double& columnLongitude = m_columnLongitudes[static_cast<std::size_t>(c)];
       if (std::isnan(columnLongitude)) columnLongitude = at.x;
       if (std::isnan(rowLatitude)) rowLatitude = at.y;
-      m_deviation = {std::max(m_deviation.x, std::fabs(LongitudeDifference(columnLongitude, at.x))),
-                     std::max(m_deviation.y, std::fabs(at.y - rowLatitude))};
+      m_largestDeviation = {std::max(m_largestDeviation.x, std::fabs(LongitudeDifference(columnLongitude, at.x))),
+                            std::max(m_largestDeviation.y, std::fabs(at.y - rowLatitude))};
       if (at.x >= 0 && at.x < halfCircle) m_firstEast = std::min(m_firstEast, at.x);
       else m_lastWest = std::max(m_lastWest, at.x < 0 ? at.x + wholeCircle : at.x);
       if (r + 1 < part.rows && c + 1 < part.columns && std::fabs(at.y) > polarLatitude &&
           IsPoleBetween(part, c + 1, r + 1))
-        ExtendRange(m_latitudes, {std::copysign(poleLatitude, at.y)});
+        ExtendRange(m_latitudeRange, {std::copysign(poleLatitude, at.y)});
 
       // Selects the measured cells by a hash of their number, because the distances in every n-th column or row may not
       // be typical.
-      const auto number = static_cast<std::uint64_t>(std::int64_t{m_row + r} * part.columns + c);
+      const auto number = static_cast<std::uint64_t>(std::int64_t{m_nextRow + r} * part.columns + c);
       if ((number * 0x9E3779B97F4A7C15 >> 32) % m_sampleInterval != 0) continue;
       if (c + 1 < part.columns) {
         const WKSPoint next = PlaceOf(part, c + 1, r);
-        add(m_across, DegreesBetween(at, next));
+        add(m_distancesAcross, DegreesBetween(at, next));
         add(m_longitudeSteps, std::fabs(LongitudeDifference(at.x, next.x)));
       }
       if (r + 1 < part.rows) {
         const WKSPoint next = PlaceOf(part, c, r + 1);
-        add(m_down, DegreesBetween(at, next));
+        add(m_distancesDown, DegreesBetween(at, next));
         add(m_latitudeSteps, std::fabs(next.y - at.y));
       }
     }
@@ -152,39 +152,40 @@ void SwathMeasuring::AddCells(const CellCoordinates& part) {
 }
 
 void SwathMeasuring::Add(const CellCoordinates& part) {
-  ExtendRange(m_longitudes, part.longitudes);
-  ExtendRange(m_latitudes, part.latitudes);
-  if (const std::int32_t middle = m_rows / 2 - m_row; middle >= 0 && middle < part.rows)
-    m_measures.isClosed = IsRowClosed(part, middle);
+  ExtendRange(m_longitudeRange, part.longitudes);
+  ExtendRange(m_latitudeRange, part.latitudes);
+  if (const std::int32_t middle = m_rows / 2 - m_nextRow; middle >= 0 && middle < part.rows)
+    m_measures.isClosedAroundGlobe = IsRowClosed(part, middle);
   m_hasAxisCoordinates = part.hasAxisCoordinates;
   for (const std::int32_t row : {0, part.rows - 1}) {
-    const bool isOutermost = m_row + row == 0 || m_row + row == m_rows - 1;
+    const bool isOutermost = m_nextRow + row == 0 || m_nextRow + row == m_rows - 1;
     if (m_hasAxisCoordinates || !isOutermost || !IsRowFolded(part, row)) continue;
-    m_measures.foldedRow = m_row + row;
+    m_measures.foldedRow = m_nextRow + row;
     const double y = part.Latitude(part.columns / 4, row);
     if (std::fabs(y) > polarLatitude)
-      ExtendRange(m_latitudes, {std::copysign(poleLatitude, y)});  // the pole lies on the fold
+      ExtendRange(m_latitudeRange, {std::copysign(poleLatitude, y)});  // the pole lies on the fold
   }
   if (m_hasAxisCoordinates) AddAxisCoordinates(part);
   else AddCells(part);
-  m_row += part.rows - 1;
+  m_nextRow += part.rows - 1;
 }
 
 SwathGeometry SwathMeasuring::Result() {
   SwathGeometry measures = m_measures;
-  auto [left, right] = m_longitudes;
-  const auto [bottom, top] = m_latitudes;
+  auto [left, right] = m_longitudeRange;
+  const auto [bottom, top] = m_latitudeRange;
   if (!m_hasAxisCoordinates) {
     constexpr double median = 0.5, usual = 0.95;  // quantiles
     constexpr double jump = 4;                    // times the usual distance: such cells are not neighbours
     constexpr double straight = 0.01, muchNarrower = 0.9;
-    const double across = Quantile(m_across, median), down = Quantile(m_down, median);
+    const double across = Quantile(m_distancesAcross, median), down = Quantile(m_distancesDown, median);
     const PointPair steps{Quantile(m_longitudeSteps, median), Quantile(m_latitudeSteps, median)};
-    measures.isRectilinear = m_rows > 2 && m_deviation.x < straight * steps.x && m_deviation.y < straight * steps.y;
+    measures.isRectilinear =
+        m_rows > 2 && m_largestDeviation.x < straight * steps.x && m_largestDeviation.y < straight * steps.y;
     // Square cells, about as many as the swath has.
     const double side = across > 0 && down > 0 ? std::sqrt(across * down) : std::max(across, down);
     measures.spacing = measures.isRectilinear ? steps : PointPair{side, side};
-    measures.usualDistance = std::max(Quantile(m_across, usual), Quantile(m_down, usual));
+    measures.usualDistance = std::max(Quantile(m_distancesAcross, usual), Quantile(m_distancesDown, usual));
     measures.maximumDistance = jump * measures.usualDistance;
     if (m_firstEast <= m_lastWest && m_lastWest - m_firstEast < muchNarrower * (right - left)) {
       left = m_firstEast;
@@ -435,7 +436,7 @@ HRESULT FindBetweenCells(std::span<const SwathPart> parts, const SwathGeometry& 
         return;
       for (const PixelsOfPlane& plane : planes) plane.Find(corners, extent, onPixel);
     };
-    const std::int32_t end = measures.isClosed ? places.columns : places.columns - 1;
+    const std::int32_t end = measures.isClosedAroundGlobe ? places.columns : places.columns - 1;
     const std::int32_t last = places.columns - 1, folded = measures.foldedRow - window.firstRow;
     for (std::int32_t r = window.top; r < window.bottom; ++r)
       for (const auto& [left, right] : window.columns)

@@ -21,8 +21,8 @@ struct SwathGeometry {
   double maximumDistance = std::numeric_limits<double>::infinity();  // cells farther apart than this are not neighbours
   // A row whose left half is adjacent to its right half, like at the Arctic seam of ocean models; -1 for none.
   std::int32_t foldedRow = -1;
-  bool isClosed = false;       // closed around the globe: the last column is next to the first
-  bool isRectilinear = false;  // columns are meridians, and rows parallels
+  bool isClosedAroundGlobe = false;  // the last column is next to the first
+  bool isRectilinear = false;        // columns are meridians, and rows parallels
 };
 
 // Polar stereographic projection, which preserves the shapes of small areas.
@@ -48,18 +48,18 @@ class SwathMeasuring {
 
   const std::int32_t m_rows;
   const std::uint64_t m_sampleInterval;  // only one cell in so many is measured
-  std::int32_t m_row = 0;                // first row of the next part
+  std::int32_t m_nextRow = 0;            // first row of the next part
   bool m_hasAxisCoordinates = false;
-  std::pair<double, double> m_longitudes{infinite, -infinite}, m_latitudes{infinite, -infinite};  // the range
+  std::pair<double, double> m_longitudeRange{infinite, -infinite}, m_latitudeRange{infinite, -infinite};
   double m_firstEast = infinite, m_lastWest = -infinite;  // the range from Greenwich to Greenwich, over the date line
   SwathGeometry m_measures;
 
   // Distances of neighbours in a row and in a column, in degrees on the ground.
-  std::vector<double> m_across, m_down;
+  std::vector<double> m_distancesAcross, m_distancesDown;
   // Differences of longitude between neighbours in a row, and of latitude between those in a column.
   std::vector<double> m_longitudeSteps, m_latitudeSteps;
   std::vector<double> m_columnLongitudes, m_rowLatitudes;  // of the first cell with coordinates
-  PointPair m_deviation{0, 0};                             // the largest difference of any cell from these
+  PointPair m_largestDeviation{0, 0};                      // of any cell from these
 
   static constexpr double infinite = std::numeric_limits<double>::infinity();
 };

@@ -13,8 +13,8 @@ bool SwathLookup::Block::IsSame(const Block& other) const {
 }
 
 std::size_t SwathLookup::Bytes() const {
-  return m_nearest.size() * sizeof(std::int64_t) + m_neighbours.size() * sizeof(Neighbours) +
-         m_first.size() * sizeof(std::size_t);
+  return m_nearestCells.size() * sizeof(std::int64_t) + m_neighbours.size() * sizeof(Neighbours) +
+         m_firstNeighbours.size() * sizeof(std::size_t);
 }
 
 void SwathLookup::ExtendWindow(std::int64_t cell) {
@@ -37,7 +37,7 @@ HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns,
   const BitMask isFound = numbers->Mask(0);
   for (std::int64_t i = 0; i < numbers->Count(); ++i) {
     const std::int64_t cell = isFound.IsValid(i) ? static_cast<std::int64_t>(numbers->Pixels<double>(0)[i]) : -1;
-    m_nearest.push_back(cell);
+    m_nearestCells.push_back(cell);
     if (cell >= 0) ExtendWindow(cell);
   }
   return S_OK;
@@ -61,12 +61,12 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
     return S_OK;
   }));
   std::ranges::stable_sort(m_neighbours, {}, &Neighbours::pixel);
-  m_first.resize(static_cast<std::size_t>(std::int64_t{m_block.width} * m_block.height) + 1);
+  m_firstNeighbours.resize(static_cast<std::size_t>(std::int64_t{m_block.width} * m_block.height) + 1);
   for (const Neighbours& four : m_neighbours) {
-    ++m_first[static_cast<std::size_t>(four.pixel) + 1];
+    ++m_firstNeighbours[static_cast<std::size_t>(four.pixel) + 1];
     for (const std::int64_t cell : four.cells) ExtendWindow(cell);
   }
-  for (std::size_t i = 1; i < m_first.size(); ++i) m_first[i] += m_first[i - 1];
+  for (std::size_t i = 1; i < m_firstNeighbours.size(); ++i) m_firstNeighbours[i] += m_firstNeighbours[i - 1];
   return S_OK;
 }
 
@@ -79,7 +79,7 @@ static std::int32_t GapsIn(std::span<const T> series) {
 
 template <class Cell, class T>
 std::int32_t SwathLookup::FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
-  const std::int64_t nearest = m_nearest.empty() ? -1 : m_nearest[static_cast<std::size_t>(pixel)];
+  const std::int64_t nearest = m_nearestCells.empty() ? -1 : m_nearestCells[static_cast<std::size_t>(pixel)];
   if (nearest < 0) std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
   else std::copy_n(cells.Pixels<Cell>(0) + PositionInWindow(nearest) * series.size(), series.size(), series.data());
   return GapsIn<T>(series);
@@ -91,7 +91,7 @@ std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pix
   FillFromNearest<double>(cells, pixel, series);
   const auto place = static_cast<std::size_t>(pixel);
   // If the swath covers the pixel twice, the last value is used.
-  for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
+  for (std::size_t k = m_firstNeighbours[place]; k < m_firstNeighbours[place + 1]; ++k) {
     std::array<const double*, 4> values;
     std::ranges::transform(m_neighbours[k].cells, values.begin(), [&](std::int64_t cell) {
       return cells.Pixels<double>(0) + PositionInWindow(cell) * series.size();
@@ -116,8 +116,8 @@ HRESULT SwathLookup::Fill(const PixelBlock& cells, std::int32_t firstSlice, rstP
         if (pixel % width == 0 && IsCancelled()) return E_CANCELLED;
         const std::span series(out.Pixels<T>(0) + pixel * out.SeriesLength() + firstSlice,
                                static_cast<std::size_t>(count));
-        const std::int32_t gaps =
-            m_first.empty() ? FillFromNearest<T>(cells, pixel, series) : FillFromFour(cells, pixel, type, series);
+        const std::int32_t gaps = m_firstNeighbours.empty() ? FillFromNearest<T>(cells, pixel, series)
+                                                            : FillFromFour(cells, pixel, type, series);
         if (gaps < count) mask.SetValid(pixel);
         if (gaps > 0 && !std::isnan(missing))
           for (T& value : series) value = value == value ? value : static_cast<T>(missing);

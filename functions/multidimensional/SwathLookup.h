@@ -58,10 +58,10 @@ class SwathLookup {
   std::int64_t m_columns = 1;
   CubeWindow m_window{};
 
-  std::vector<std::int64_t> m_nearest;  // the cell of each pixel; -1 for none
+  std::vector<std::int64_t> m_nearestCells;  // for each pixel; -1 for none
 
   std::vector<Neighbours> m_neighbours;  // ordered by pixel; if a swath covers a pixel twice, the last ones are used
-  std::vector<std::size_t> m_first;      // for each pixel, the position of its first neighbours; then the end
+  std::vector<std::size_t> m_firstNeighbours;  // for each pixel, a position in m_neighbours; then the end
 };
 
 }  // namespace tovi

@@ -51,14 +51,14 @@ HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::share
   out = shared->places.lock();
   if (out) return S_OK;
   const auto newPlaces = std::make_shared<SwathPlaces>();
-  RETURN_IF_FAILED(newPlaces->m_reader.Open(file, array));
+  RETURN_IF_FAILED(newPlaces->m_coordinateReader.Open(file, array));
   RETURN_IF_FAILED(newPlaces->MeasureCells());
   shared->places = out = newPlaces;
   return S_OK;
 }
 
 HRESULT SwathPlaces::MeasureCells() {
-  m_rowsOfPart = TilesOf(std::min(m_reader.RowsOfChunk(), Rows())) * tileSize;
+  m_rowsOfPart = TilesOf(std::min(m_coordinateReader.RowsOfChunk(), Rows())) * tileSize;
   SwathMeasuring measuring(Columns(), Rows());
   RETURN_IF_FAILED(MeasureParts(measuring));
   if (HasAxisCoordinates() || !m_measures.isRectilinear) return S_OK;
@@ -67,7 +67,7 @@ HRESULT SwathPlaces::MeasureCells() {
   if (std::ranges::any_of(axes.longitudes, isMissing) || std::ranges::any_of(axes.latitudes, isMissing)) return S_OK;
   // From here on, ReadRows returns the coordinates of the axes. They differ slightly from those of the cells.
   m_axisCoordinates = std::move(axes);
-  m_extents.clear();
+  m_tileExtents.clear();
   SwathMeasuring again(Columns(), Rows());
   return MeasureParts(again);
 }
@@ -91,7 +91,7 @@ HRESULT SwathPlaces::MeasureParts(SwathMeasuring& measuring) {
 }
 
 HRESULT SwathPlaces::ReadRows(std::int32_t first, std::int32_t count, CellCoordinates& out) const {
-  if (!m_axisCoordinates) return m_reader.Read(first, count, out);
+  if (!m_axisCoordinates) return m_coordinateReader.Read(first, count, out);
   out = *m_axisCoordinates;
   out.rows = count;
   out.latitudes.assign(m_axisCoordinates->latitudes.begin() + first,
@@ -112,7 +112,7 @@ void SwathPlaces::AddExtents(const CellCoordinates& part) {
           extent = {std::min(extent.xmin, x), std::min(extent.ymin, y), std::max(extent.xmax, x),
                     std::max(extent.ymax, y)};
         }
-      m_extents.push_back(extent);
+      m_tileExtents.push_back(extent);
     }
 }
 
@@ -126,8 +126,8 @@ std::vector<SwathWindow> SwathPlaces::FindCells(const WKSEnvelope& box) const {
                        .top = row - firstRow,
                        .bottom = std::min(row + tileSize, Rows()) - firstRow};
     for (std::int32_t tile = 0; tile < across; ++tile) {
-      if (!Overlaps(m_extents[static_cast<std::size_t>(row / tileSize) * static_cast<std::size_t>(across) +
-                              static_cast<std::size_t>(tile)],
+      if (!Overlaps(m_tileExtents[static_cast<std::size_t>(row / tileSize) * static_cast<std::size_t>(across) +
+                                  static_cast<std::size_t>(tile)],
                     box))
         continue;
       const std::int32_t left = tile * tileSize, right = std::min(left + tileSize, Columns());
@@ -140,12 +140,12 @@ std::vector<SwathWindow> SwathPlaces::FindCells(const WKSEnvelope& box) const {
 }
 
 HRESULT SwathPlaces::Read(const SwathWindow& window, std::shared_ptr<const CellCoordinates>& out) const {
-  return m_parts.Get<CellCoordinates>(static_cast<std::size_t>(window.firstRow), out,
-                                      [&](CellCoordinates& newPart, std::size_t& bytes) -> HRESULT {
-                                        RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, newPart));
-                                        bytes = (newPart.longitudes.size() + newPart.latitudes.size()) * sizeof(double);
-                                        return S_OK;
-                                      });
+  return m_cachedParts.Get<CellCoordinates>(
+      static_cast<std::size_t>(window.firstRow), out, [&](CellCoordinates& newPart, std::size_t& bytes) -> HRESULT {
+        RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, newPart));
+        bytes = (newPart.longitudes.size() + newPart.latitudes.size()) * sizeof(double);
+        return S_OK;
+      });
 }
 
 }  // namespace tovi

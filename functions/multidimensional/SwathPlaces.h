@@ -12,11 +12,11 @@ class SwathPlaces {
   // once. Returns E_GEOLOCATION if the file does not state the coordinates.
   static HRESULT Open(const String& file, const CubeArray& array, std::shared_ptr<const SwathPlaces>& out);
 
-  std::int32_t Columns() const { return m_reader.Columns(); }
-  std::int32_t Rows() const { return m_reader.Rows(); }
+  std::int32_t Columns() const { return m_coordinateReader.Columns(); }
+  std::int32_t Rows() const { return m_coordinateReader.Rows(); }
   // Returns whether all cells of a column have the same longitude, and all cells of a row the same latitude. Some files
   // store the coordinates of all cells even then.
-  bool HasAxisCoordinates() const { return m_axisCoordinates || m_reader.HasAxisCoordinates(); }
+  bool HasAxisCoordinates() const { return m_axisCoordinates || m_coordinateReader.HasAxisCoordinates(); }
   const SwathGeometry& Measures() const { return m_measures; }  // extent and distances of the cells
 
   // Returns the cells that may be in the box, and cells that may have a part of the box between them and their
@@ -33,12 +33,12 @@ class SwathPlaces {
   HRESULT ReadRows(std::int32_t first, std::int32_t count, CellCoordinates& out) const;
   void AddExtents(const CellCoordinates& part);
 
-  CellCoordinateReader m_reader;
+  CellCoordinateReader m_coordinateReader;
   std::optional<CellCoordinates> m_axisCoordinates;  // if the file states the places of all cells of a rectilinear grid
   SwathGeometry m_measures;
-  std::int32_t m_rowsOfPart = 0;       // a multiple of the rows of a tile
-  std::vector<WKSEnvelope> m_extents;  // of tiles of cells, row by row; empty if no cell of the tile has a place
-  PartCache m_parts, m_lookups;
+  std::int32_t m_rowsOfPart = 0;           // a multiple of the rows of a tile
+  std::vector<WKSEnvelope> m_tileExtents;  // of tiles of cells, row by row; empty if no cell of the tile has a place
+  PartCache m_cachedParts, m_lookups;
 };
 
 }  // namespace tovi

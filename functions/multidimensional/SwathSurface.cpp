@@ -98,7 +98,7 @@ HRESULT SwathSurface::Build(const CellCoordinates& places, const std::vector<dou
   m_surroundsPole = SurroundsPole(places);
   if (!m_surroundsPole) {
     m_outline = OutlineOf(places);
-    return m_map.Build(MakeLongitudesContinuous(PointsOf(places, values)));
+    return m_trianglesOnMap.Build(MakeLongitudesContinuous(PointsOf(places, values)));
   }
   const std::vector<ScatteredPoint> all = PointsOf(places, values);
   RETURN_IF_FAILED(BuildHalf(all, poleLatitude, m_north));
@@ -111,8 +111,8 @@ HRESULT SwathSurface::Grid(toviInterpolationMethod method, const BlockPlace& pla
     RETURN_IF_FAILED(AddSurface(m_north, method, place, block, ToNorth));
     return AddSurface(m_south, method, place, block, ToSouth);
   }
-  if (m_map.Nodes().empty()) return S_OK;
-  const auto [left, right] = std::ranges::minmax(m_map.Nodes(), {}, &ScatteredPoint::x);
+  if (m_trianglesOnMap.Nodes().empty()) return S_OK;
+  const auto [left, right] = std::ranges::minmax(m_trianglesOnMap.Nodes(), {}, &ScatteredPoint::x);
   const double width = place.grid.CellWidth();
   const double first = place.grid.extent.xmin + static_cast<double>(place.column) * width;
   for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
@@ -120,7 +120,7 @@ HRESULT SwathSurface::Grid(toviInterpolationMethod method, const BlockPlace& pla
     tovi::Grid shifted = place.grid;
     shifted.extent.xmin += turn;
     shifted.extent.xmax += turn;
-    RETURN_IF_FAILED(AddSurface(m_map, method, {shifted, place.column, place.row}, block));
+    RETURN_IF_FAILED(AddSurface(m_trianglesOnMap, method, {shifted, place.column, place.row}, block));
   }
   MaskOutside(m_outline, place, block);
   return S_OK;

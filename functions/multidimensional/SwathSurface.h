@@ -12,7 +12,7 @@ class SwathSurface {
   HRESULT Grid(toviInterpolationMethod method, const BlockPlace& place, PixelBlock& block) const;
 
  private:
-  Triangulation m_map;              // in longitudes and latitudes
+  Triangulation m_trianglesOnMap;   // in longitudes and latitudes
   std::vector<WKSPoint> m_outline;  // of the swath; triangles on the map are ignored outside of it
   // If the swath surrounds a pole, each half of the globe has its own plane that touches its pole, because longitudes
   // have no order there.

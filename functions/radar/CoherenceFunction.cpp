@@ -64,7 +64,8 @@ class CoherenceFunction final : public RadarFunction {
                 const Part& part) const;
 
   Input m_secondary;
-  std::int32_t m_columns = 10, m_rows = 2;  // of the window; if even, it has one more after the pixel than before it
+  // An even window has one column or row more after the pixel than before it.
+  std::int32_t m_windowColumns = 10, m_windowRows = 2;
 };
 
 HRESULT CoherenceFunction::Bind(Binding& binding) {
@@ -82,8 +83,9 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
 
   binding.DefineKeyProperty(c_name_Unit, u"Coherence");
-  binding.DefineProcessingHistory(m_image, u"Coherence",
-                                  MakePropertySet({{u"RangeWindowSize", m_columns}, {u"AzimuthWindowSize", m_rows}}));
+  binding.DefineProcessingHistory(
+      m_image, u"Coherence",
+      MakePropertySet({{u"RangeWindowSize", m_windowColumns}, {u"AzimuthWindowSize", m_windowRows}}));
   return S_OK;
 }
 
@@ -100,16 +102,16 @@ HRESULT CoherenceFunction::ReadWindowSize(const Binding& binding) {
   const double columns = std::trunc(sizes[0]), rows = std::trunc(sizes[sizes.size() == 1 ? 0 : 1]);
   if (!(columns >= 1 && columns <= maximumSize && rows >= 1 && rows <= maximumSize))
     return binding.Refuse(Args::WindowSize, E_INVALIDARG);
-  m_columns = static_cast<std::int32_t>(columns);
-  m_rows = static_cast<std::int32_t>(rows);
+  m_windowColumns = static_cast<std::int32_t>(columns);
+  m_windowRows = static_cast<std::int32_t>(rows);
   return S_OK;
 }
 
 HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Type() != rstF32 && out.Type() != rstComplexF32 && out.Type() != rstComplexF64) return E_NOTIMPL;
-  if (!IsComplex(m_image.PixelType()) || !IsSampleType(m_image.PixelType()))
+  if (!IsComplex(m_image.PixelType()) || !IsSupportedSampleType(m_image.PixelType()))
     return ChainError(E_NOTIMPL, {}, Args::Raster, u"The image must be complex.");
-  const Border border(m_columns / 2, m_rows / 2);
+  const Border border(m_windowColumns / 2, m_windowRows / 2);
   ComPtr<PixelBlock> first, second;
   const rstPixelType type = TypeForReading(m_image.PixelType(), m_secondary.PixelType());
   RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), type, first, border));
@@ -135,12 +137,14 @@ HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
 void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& second, PixelBlock& out, std::int32_t band,
                                  const Part& part) const {
   // Where the first pixel's window begins; the blocks begin half a window before the pixel.
-  const std::int32_t left = part.column + m_columns / 2 - (m_columns - 1) / 2, top = m_rows / 2 - (m_rows - 1) / 2;
+  const std::int32_t left = part.column + m_windowColumns / 2 - (m_windowColumns - 1) / 2,
+                     top = m_windowRows / 2 - (m_windowRows - 1) / 2;
   const auto width = static_cast<std::size_t>(part.endColumn - part.column);
-  const std::size_t count = width + static_cast<std::size_t>(m_columns) - 1, rowSize = count * sumCount;
-  std::vector<double> products(rowSize * static_cast<std::size_t>(m_rows)), columnSums(rowSize), sums(width * sumCount);
+  const std::size_t count = width + static_cast<std::size_t>(m_windowColumns) - 1, rowSize = count * sumCount;
+  std::vector<double> products(rowSize * static_cast<std::size_t>(m_windowRows)), columnSums(rowSize),
+      sums(width * sumCount);
   const auto productsOf = [&](std::int32_t row) {
-    return products.data() + rowSize * static_cast<std::size_t>(row % m_rows);
+    return products.data() + rowSize * static_cast<std::size_t>(row % m_windowRows);
   };
   const BitMask mask = first.Mask(band);
   const auto multiply = [&](std::int32_t row) {
@@ -157,7 +161,7 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
 
   BitMask validity = out.Mask(band);
   for (std::int32_t row = part.row; row < part.endRow; ++row) {
-    const std::int32_t begin = row + top, end = begin + m_rows;
+    const std::int32_t begin = row + top, end = begin + m_windowRows;
     for (std::int32_t productRow = row == part.row ? begin : end - 1; productRow < end; ++productRow)
       multiply(productRow);
     std::ranges::fill(columnSums, 0);
@@ -165,11 +169,11 @@ void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& seco
       Add(productsOf(productRow), rowSize, columnSums.data());
     std::ranges::fill(sums, 0);
     for (std::size_t sum = 0; sum < sumCount; ++sum)
-      for (std::size_t column = 0; column < static_cast<std::size_t>(m_columns); ++column)
+      for (std::size_t column = 0; column < static_cast<std::size_t>(m_windowColumns); ++column)
         Add(columnSums.data() + sum * count + column, width, sums.data() + sum * width);
 
     std::int64_t pixel = std::int64_t{row} * out.Width() + part.column;
-    std::int64_t centre = std::int64_t{row + m_rows / 2} * first.Width() + part.column + m_columns / 2;
+    std::int64_t centre = std::int64_t{row + m_windowRows / 2} * first.Width() + part.column + m_windowColumns / 2;
     for (std::size_t i = 0; i < width; ++i, ++pixel, ++centre) {
       const auto sum = [&](Sum which) { return sums[which * width + i]; };
       const double maximum = std::sqrt(sum(FirstPower) * sum(SecondPower));

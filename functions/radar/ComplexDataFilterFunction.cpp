@@ -33,7 +33,7 @@ constexpr double noData = -9999;
 
 // The pixels along one axis of a block that one square provides. All positions are relative to the block.
 struct Piece {
-  std::int32_t square;  // where the square begins
+  std::int32_t squareStart;
   std::int32_t first, end;
 };
 
@@ -85,22 +85,22 @@ class ComplexDataFilterFunction final : public RadarFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  std::int32_t m_inner = 8, m_outer = 64;  // widths of the squares: of the part that is kept, and of the whole
+  std::int32_t m_innerWidth = 8, m_outerWidth = 64;  // of the part of each square that is kept, and of the whole square
   double m_alpha = 0.5;
 };
 
 HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   const rstPixelType type = m_image.PixelType();
-  if (!IsComplex(type) || !IsSampleType(type)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
+  if (!IsComplex(type) || !IsSupportedSampleType(type)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
   if (Args::Method(binding) != 0) return binding.Refuse(Args::Method, E_INVALIDARG);
-  m_inner = Args::InnerBlockWidth(binding) / 2 * 2;
-  m_outer = Args::OuterBlockWidth(binding);
+  m_innerWidth = Args::InnerBlockWidth(binding) / 2 * 2;
+  m_outerWidth = Args::OuterBlockWidth(binding);
   constexpr std::int32_t maximumWidth = 1 << 10;  // each thread needs 70 MB for such squares
-  if (m_outer < 1 || m_outer > maximumWidth || !std::has_single_bit(static_cast<std::uint32_t>(m_outer)))
+  if (m_outerWidth < 1 || m_outerWidth > maximumWidth || !std::has_single_bit(static_cast<std::uint32_t>(m_outerWidth)))
     return binding.Refuse(Args::OuterBlockWidth, E_INVALIDARG,
                           u"It must be a power of two, like 32 or 64, up to 1024.");
-  if (m_inner < 2 || m_inner > m_outer)
+  if (m_innerWidth < 2 || m_innerWidth > m_outerWidth)
     return binding.Refuse(Args::InnerBlockWidth, E_INVALIDARG, u"It must be between 2 and OuterBlockWidth.");
   const double alpha = Args::SmoothAlpha(binding);
   m_alpha = alpha < 1 ? std::max(alpha, 0.0) : 1;
@@ -111,48 +111,48 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   binding.DefineProcessingHistory(m_image, u"ComplexDataFilter",
                                   MakePropertySet({{u"FilterType", u"GOLDSTEIN_PHASE_FILTER"},
                                                    {u"Alpha", m_alpha},
-                                                   {u"InnerWindowSize", m_inner},
-                                                   {u"OuterWindowSize", m_outer}}));
+                                                   {u"InnerWindowSize", m_innerWidth},
+                                                   {u"OuterWindowSize", m_outerWidth}}));
   return S_OK;
 }
 
 // Filtered samples are multiplied by the number of samples in a square, which does not affect the phase. Integers are
 // divided by it, because they would overflow.
 HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out) const {
-  if (!IsSampleType(out.Type())) return E_NOTIMPL;
-  const std::int32_t width = out.Width(), height = out.Height(), margin = (m_outer - m_inner) / 2;
-  const Border border = margin + m_inner;  // squares may begin before the block, and end after it
+  if (!IsSupportedSampleType(out.Type())) return E_NOTIMPL;
+  const std::int32_t width = out.Width(), height = out.Height(), margin = (m_outerWidth - m_innerWidth) / 2;
+  const Border border = margin + m_innerWidth;  // squares may begin before the block, and end after it
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(m_image.ReadNewBlock(request, out, out.Bands(), m_image.PixelType(), in, border));
 
-  const std::vector<Piece> across = CutIntoPieces(request.column, width, request.grid.columns, m_inner);
-  const std::vector<Piece> down = CutIntoPieces(request.row, height, request.grid.rows, m_inner);
+  const std::vector<Piece> across = CutIntoPieces(request.column, width, request.grid.columns, m_innerWidth);
+  const std::vector<Piece> down = CutIntoPieces(request.row, height, request.grid.rows, m_innerWidth);
   const rstPixelType part = RealPixelType(out.Type());
   const bool isInteger = part == rstS16 || part == rstS32;
-  const double scale = isInteger ? 1.0 / m_outer / m_outer : 1;
+  const double scale = isInteger ? 1.0 / m_outerWidth / m_outerWidth : 1;
   MaskInfinite(*in);  // a single one would make every square around it invalid
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).Copy(in->Mask(band), 0, 0, border.left, border.above, width, height);
     const BitMask mask = out.Mask(band);
     RETURN_IF_FAILED(ParallelWork(std::ssize(down), [&](std::int64_t first, std::int64_t end) -> HRESULT {
-      SquaresInRow squares(m_outer, m_inner, m_alpha);
+      SquaresInRow squares(m_outerWidth, m_innerWidth, m_alpha);
       for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {
         const Piece& rows = down[i];
         std::int32_t strip = 0, endOfStrip = std::numeric_limits<std::int32_t>::min();
         for (const Piece& columns : across) {
           if (IsCancelled()) return E_CANCELLED;
-          if (columns.square + m_outer > endOfStrip) {
-            strip = columns.square;
-            endOfStrip = std::min(strip + 2 * m_outer, across.back().square + m_outer);
-            squares.Load(*in, band, strip + m_inner, rows.square + m_inner, endOfStrip - strip);
+          if (columns.squareStart + m_outerWidth > endOfStrip) {
+            strip = columns.squareStart;
+            endOfStrip = std::min(strip + 2 * m_outerWidth, across.back().squareStart + m_outerWidth);
+            squares.Load(*in, band, strip + m_innerWidth, rows.squareStart + m_innerWidth, endOfStrip - strip);
           }
-          squares.Filter(columns.square - strip);
+          squares.Filter(columns.squareStart - strip);
           VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
             for (std::int32_t y = rows.first; y < rows.end; ++y)
               for (std::int32_t x = columns.first; x < columns.end; ++x)
                 if (const std::int64_t pixel = std::int64_t{y} * width + x; mask.IsValid(pixel))
-                  StoreSample(squares.At(x - columns.square, y - rows.square), scale, IsComplex(out.Type()), pixel,
-                              out.Pixels<T>(band));
+                  StoreSample(squares.At(x - columns.squareStart, y - rows.squareStart), scale, IsComplex(out.Type()),
+                              pixel, out.Pixels<T>(band));
           });
         }
       }

@@ -74,16 +74,16 @@ class ComplexMultilookFunction final : public RadarFunction {
   void Add(const PixelBlock& in, std::int32_t band, std::int64_t firstPixel, std::span<Look> looks) const;
   void StoreLooks(std::span<const Look> looks, PixelBlock& out, std::int32_t band, std::int64_t firstPixel) const;
 
-  std::int32_t m_rows = 1, m_columns = 1;  // of a window
+  std::int32_t m_windowRows = 1, m_windowColumns = 1;
   bool m_hasClasses = false;
   double m_noData = 0;
-  Grid m_grid;  // of the output
+  Grid m_outputGrid;
 };
 
 HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  m_rows = Args::AzimuthFactor(binding);
-  m_columns = Args::RangeFactor(binding);
+  m_windowRows = Args::AzimuthFactor(binding);
+  m_windowColumns = Args::RangeFactor(binding);
   m_hasClasses = !m_image.raster->view.HasMeans() && IsReal(m_image.PixelType());
   m_noData = m_hasClasses ? 0 : -9999;
   RETURN_IF_FAILED(DescribeWindows(binding));
@@ -96,8 +96,9 @@ HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Check(nullptr, binding.info->put_PixelType(type)));
   RETURN_IF_FAILED(binding.Check(nullptr, binding.info->put_NoData(noData)));
 
-  binding.DefineProcessingHistory(m_image, u"ComplexMultilook",
-                                  MakePropertySet({{u"RangeFactor", m_columns}, {u"AzimuthFactor", m_rows}}));
+  binding.DefineProcessingHistory(
+      m_image, u"ComplexMultilook",
+      MakePropertySet({{u"RangeFactor", m_windowColumns}, {u"AzimuthFactor", m_windowRows}}));
   return S_OK;
 }
 
@@ -108,29 +109,30 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   ComPtr<IGeodataXform> transform;
   RadarUtil::RemoveGeodataXform(view, std::addressof(transform));
   const Grid& own = view.grid;
-  if (m_rows < 1 || m_rows > own.rows) return binding.Refuse(Args::AzimuthFactor, E_INVALIDARG);
-  if (m_columns < 1 || m_columns > own.columns) return binding.Refuse(Args::RangeFactor, E_INVALIDARG);
+  if (m_windowRows < 1 || m_windowRows > own.rows) return binding.Refuse(Args::AzimuthFactor, E_INVALIDARG);
+  if (m_windowColumns < 1 || m_windowColumns > own.columns) return binding.Refuse(Args::RangeFactor, E_INVALIDARG);
 
-  m_grid = {own.extent, own.columns / m_columns, own.rows / m_rows, own.reference};
+  m_outputGrid = {own.extent, own.columns / m_windowColumns, own.rows / m_windowRows, own.reference};
   const bool isOnMap = transform || IsValidSpatialReference(own.reference);
-  const PointPair cell{own.CellWidth() * (isOnMap ? m_columns : 1), own.CellHeight() * (isOnMap ? m_rows : 1)};
-  m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
-  m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
+  const PointPair cell{own.CellWidth() * (isOnMap ? m_windowColumns : 1),
+                       own.CellHeight() * (isOnMap ? m_windowRows : 1)};
+  m_outputGrid.extent.xmax = m_outputGrid.extent.xmin + m_outputGrid.columns * cell.x;
+  m_outputGrid.extent.ymin = m_outputGrid.extent.ymax - m_outputGrid.rows * cell.y;
   // The reader's grid and resampling are those of the output, and do not apply to the smaller cells of the input.
   m_image.UseOwnSettings({.options = IgnoreReaderSettings, .onlyRequestedBands = true});
   RETURN_IF_FAILED(
       binding.Describe(m_image, {.values = m_hasClasses ? ResultValues::SomeFromInput : ResultValues::SameQuantity,
                                  .cells = Cells::Own,
-                                 .grid = m_grid,
+                                 .grid = m_outputGrid,
                                  .onlyRequestedBands = true}));
-  return binding.Check(Args::Raster, transform ? PlaceOnMap(binding, *transform, m_grid) : S_OK);
+  return binding.Check(Args::Raster, transform ? PlaceOnMap(binding, *transform, m_outputGrid) : S_OK);
 }
 
 HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) const {
   if (!IsSupported(out.Type()) || !IsSupported(m_image.PixelType()) || out.SeriesLength() != 1) return E_NOTIMPL;
   if (IsComplex(out.Type()) && !IsComplex(m_image.PixelType())) return E_INVALIDARG;
-  if (!IsSameSpatialReference(request.grid.reference, m_grid.reference)) return E_INVALIDARG;
-  const auto place = RadarUtil::AdjustTLC(request, {m_grid.extent.xmin, m_grid.extent.ymax});
+  if (!IsSameSpatialReference(request.grid.reference, m_outputGrid.reference)) return E_INVALIDARG;
+  const auto place = RadarUtil::AdjustTLC(request, {m_outputGrid.extent.xmin, m_outputGrid.extent.ymax});
   const Request inOutput{place.column, place.row, request.reader, request.grid};
   return ParallelRows(
       out, [&](std::int32_t firstRow, std::int32_t endRow) { return ReadRows(inOutput, out, firstRow, endRow); });
@@ -141,8 +143,8 @@ HRESULT ComplexMultilookFunction::ReadRows(const Request& request, PixelBlock& o
                                            std::int32_t endRow) const {
   // The part of the rows that lies in the output.
   const std::int64_t left = std::clamp<std::int64_t>(-request.column, 0, out.Width());
-  const std::int64_t right = std::clamp<std::int64_t>(m_grid.columns - request.column, left, out.Width());
-  const std::int64_t width = (right - left) * m_columns;
+  const std::int64_t right = std::clamp<std::int64_t>(m_outputGrid.columns - request.column, left, out.Width());
+  const std::int64_t width = (right - left) * m_windowColumns;
   if (!std::in_range<std::int32_t>(width)) return E_OUTOFMEMORY;
 
   constexpr std::int64_t pixelsOfStrip = std::int64_t{1} << 20;
@@ -150,11 +152,11 @@ HRESULT ComplexMultilookFunction::ReadRows(const Request& request, PixelBlock& o
   std::int64_t stripRow = 0;
   std::vector<Look> looks(static_cast<std::size_t>((right - left) * out.Bands()));
   const auto ofBand = [&](std::int32_t band) { return std::span(looks).subspan((right - left) * band, right - left); };
-  const std::int64_t end = std::min<std::int64_t>(request.row + endRow, m_grid.rows) * m_rows;
+  const std::int64_t end = std::min<std::int64_t>(request.row + endRow, m_outputGrid.rows) * m_windowRows;
   for (std::int32_t row = firstRow; row < endRow; ++row) {
     for (Look& look : looks) look.Reset();
-    const std::int64_t first = (request.row + row) * m_rows;
-    for (std::int64_t from = std::max<std::int64_t>(first, 0); width > 0 && from < std::min(first + m_rows, end);
+    const std::int64_t first = (request.row + row) * m_windowRows;
+    for (std::int64_t from = std::max<std::int64_t>(first, 0); width > 0 && from < std::min(first + m_windowRows, end);
          ++from) {
       if (!strip || from >= stripRow + strip->Height()) {
         if (IsCancelled()) return E_CANCELLED;
@@ -162,7 +164,7 @@ HRESULT ComplexMultilookFunction::ReadRows(const Request& request, PixelBlock& o
         stripRow = from;
         strip = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(rows), out.Bands(),
                                    m_image.PixelType());
-        const Request part{(request.column + left) * m_columns, from, request.reader, request.grid};
+        const Request part{(request.column + left) * m_windowColumns, from, request.reader, request.grid};
         RETURN_IF_FAILED(m_image.Read(part, *strip));
       }
       for (std::int32_t band = 0; band < out.Bands(); ++band)
@@ -181,12 +183,12 @@ HRESULT ComplexMultilookFunction::ReadRows(const Request& request, PixelBlock& o
 void ComplexMultilookFunction::Add(const PixelBlock& in, std::int32_t band, std::int64_t firstPixel,
                                    std::span<Look> looks) const {
   const BitMask mask = in.Mask(band);
-  const bool allValid = mask.AllValid(firstPixel, std::ssize(looks) * m_columns);
+  const bool allValid = mask.AllValid(firstPixel, std::ssize(looks) * m_windowColumns);
   const auto addToLooks = [&](const auto& add) {
     std::int64_t pixel = firstPixel;
     for (Look& look : looks) {
       Sum sum = look.sum;  // a copy, which can stay in registers
-      for (const std::int64_t end = pixel + m_columns; pixel < end; ++pixel)
+      for (const std::int64_t end = pixel + m_windowColumns; pixel < end; ++pixel)
         if (allValid || mask.IsValid(pixel)) add(pixel, sum, look);
       look.sum = sum;
     }
@@ -215,7 +217,7 @@ void ComplexMultilookFunction::Add(const PixelBlock& in, std::int32_t band, std:
 // A window with fewer than half of its pixels becomes invalid. A mean equal to the NoData value is changed slightly.
 void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBlock& out, std::int32_t band,
                                           std::int64_t firstPixel) const {
-  const std::int64_t minimumCount = std::max<std::int64_t>(std::int64_t{m_rows} * m_columns / 2, 1);
+  const std::int64_t minimumCount = std::max<std::int64_t>(std::int64_t{m_windowRows} * m_windowColumns / 2, 1);
   BitMask mask = out.Mask(band);
   VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
     constexpr bool isFloating = std::is_floating_point_v<T>;

@@ -115,7 +115,7 @@ class CoregistrationFunction final : public RadarFunction {
   HRESULT ReadPart(const Request& request, const Part& part, PixelBlock& out) const;
 
   Input m_reference, m_mapping;
-  WKSPoint m_corner{};  // the upper left one of the reference image
+  WKSPoint m_cornerOfReference{};  // the upper left one of the reference image
 };
 
 HRESULT CoregistrationFunction::Bind(Binding& binding) {
@@ -143,7 +143,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
   RadarUtil::RemoveGeodataXform(m_image.raster->view);
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
   m_image.UseOwnSettings({.options = IgnoreReaderSettings});  // its pixels are not on the reader's grid
-  m_corner = RadarUtil::CornerOf(*m_reference.raster->view.Dataset());
+  m_cornerOfReference = RadarUtil::CornerOf(*m_reference.raster->view.Dataset());
 
   binding.PassKeyProperties(m_image);
   binding.PassBandProperties(m_image);
@@ -161,7 +161,7 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
   const auto offsets = PixelBlock::Create(part.width, part.height, 2, rstF64);
   RETURN_IF_FAILED(m_mapping.Read(window, *offsets));
   const BitMask isMapped = offsets->Mask(0);
-  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(window, m_corner);
+  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(window, m_cornerOfReference);
   std::vector<WKSPoint> points(static_cast<std::size_t>(offsets->Count()));
   WKSEnvelope box{INFINITY, INFINITY, -INFINITY, -INFINITY};
   for (std::int64_t i = 0; i < isMapped.Count(); ++i) {

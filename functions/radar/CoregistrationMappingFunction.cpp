@@ -75,13 +75,13 @@ class CoregistrationMappingFunction final : public RadarFunction {
   // `m_image` is the reference, because the output has its pixels.
   Input m_secondary;
   ComPtr<Raster> m_elevation;
-  bool m_isAboveSea = false;  // heights are above sea level, else above the ellipsoid
+  bool m_areHeightsAboveSea = false;  // else above the ellipsoid
   ComPtr<IGeodataXform> m_referenceTransform, m_secondaryTransform;
   WKSPoint m_corner{};
-  bool m_isSicd = false;                            // the azimuth direction is then across the image, and not down
-  RadarUtil::S1Bursts m_bursts, m_secondaryBursts;  // both without bursts, or neither
-  bool m_countsContinuousLines = false;             // the secondary transform uses lines of a continuous image
-  std::int32_t m_burstOffset = 0;  // burst b of the reference shows the same ground as burst b + offset
+  bool m_isSicd = false;  // the azimuth direction is then across the image, and not down
+  RadarUtil::S1Bursts m_referenceBursts, m_secondaryBursts;  // both without bursts, or neither
+  bool m_countsContinuousLines = false;                      // the secondary transform uses lines of a continuous image
+  std::int32_t m_secondaryBurstOffset = 0;  // burst b of the reference shows the same ground as burst b + offset
 };
 
 HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
@@ -130,12 +130,12 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
 }
 
 HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
-  m_isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, m_elevation.Get(), m_image.raster->view.grid);
+  m_areHeightsAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, m_elevation.Get(), m_image.raster->view.grid);
   ComPtr<Raster> heights = m_elevation;
   RETURN_IF_FAILED(ConvertToMetres(binding, Args::DEM, heights));
   const auto makeModel = [&](const Input& image) {
     return RadarUtil::GetSARXform2(image.raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, heights,
-                                   m_isAboveSea, /*constantZ=*/SARSysCnst::DOUBLE_NAN);
+                                   m_areHeightsAboveSea, /*constantZ=*/SARSysCnst::DOUBLE_NAN);
   };
   const auto refuse = [&](const Input& image) {
     return binding.Refuse(image.argument, E_FAIL, u"The product does not tell from where the image was taken.");
@@ -153,7 +153,7 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
     if (model->InitializeFromProperties(m_secondary.raster->view.Dataset()) == S_OK) {
       RETURN_IF_FAILED(model->putref_PairedXform(m_referenceTransform));
       RETURN_IF_FAILED(settings->put_ElevationRaster(heights));
-      RETURN_IF_FAILED(settings->put_CorrectGeoid(ToVariantBool(m_isAboveSea)));
+      RETURN_IF_FAILED(settings->put_CorrectGeoid(ToVariantBool(m_areHeightsAboveSea)));
       m_secondaryTransform = model.Query<IGeodataXform>();
     }
   } else {
@@ -185,12 +185,12 @@ HRESULT CoregistrationMappingFunction::PairBursts(const Binding& binding) {
   SARLineTimes ofReference, ofSecondary;
   if (Failed(ofReference.Initialize(*m_image.raster))) return binding.Refuse(Args::ReferenceRaster, E_FAIL);
   if (Failed(ofSecondary.Initialize(*m_secondary.raster))) return binding.Refuse(Args::Raster, E_FAIL);
-  m_bursts = ofReference.Bursts();
+  m_referenceBursts = ofReference.Bursts();
   m_secondaryBursts = ofSecondary.Bursts();
-  if ((m_bursts.burstCount == 0) != (m_secondaryBursts.burstCount == 0))
+  if ((m_referenceBursts.burstCount == 0) != (m_secondaryBursts.burstCount == 0))
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"Only one of the two images consists of bursts.");
-  if (m_isSicd) m_bursts = m_secondaryBursts = {};  // its bursts are not stacked
-  if (m_bursts.burstCount == 0) return S_OK;
+  if (m_isSicd) m_referenceBursts = m_secondaryBursts = {};  // its bursts are not stacked
+  if (m_referenceBursts.burstCount == 0) return S_OK;
 
   const std::int32_t columns = m_secondary.raster->view.Dataset()->About().native.columns;
   std::vector<WKSPoint> centres;
@@ -207,10 +207,11 @@ HRESULT CoregistrationMappingFunction::PairBursts(const Binding& binding) {
   double sum = 0, count = 0;
   for (std::size_t burst = 0; burst < centres.size(); ++burst) {
     if (centres[burst].IsEmpty()) continue;
-    sum += (centreOf(burst) + centres[burst].y) / m_bursts.linesPerBurst;
+    sum += (centreOf(burst) + centres[burst].y) / m_referenceBursts.linesPerBurst;
     ++count;
   }
-  m_burstOffset = count > 0 ? static_cast<std::int32_t>(std::round(sum / count)) : m_secondaryBursts.burstCount;
+  m_secondaryBurstOffset =
+      count > 0 ? static_cast<std::int32_t>(std::round(sum / count)) : m_secondaryBursts.burstCount;
   return S_OK;
 }
 
@@ -221,7 +222,7 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
     RETURN_IF_FAILED(binding.Check(image->argument, RadarUtil::GetProductID(*image->raster, product)));
     settings->SetProperty(name, Variant(product));
   }
-  settings->SetProperty(u"geoid", Variant(ToVariantBool(m_isAboveSea)));
+  settings->SetProperty(u"geoid", Variant(ToVariantBool(m_areHeightsAboveSea)));
   if (m_elevation) {
     settings->SetProperty(u"DEM", Variant(FileNameOf(*m_elevation)));
   } else {
@@ -241,14 +242,16 @@ void CoregistrationMappingFunction::CollectPixels(RadarUtil::ImagePlace place, s
   if (line < 0 || line >= image.rows) return;
   std::int64_t left = 0, right = image.columns - 1;
   std::int32_t secondaryBurst = -1;
-  if (m_bursts.burstCount > 0) {
-    const std::int64_t burst = line / m_bursts.linesPerBurst;
-    const auto b = static_cast<std::size_t>(burst), l = static_cast<std::size_t>(line % m_bursts.linesPerBurst);
-    secondaryBurst = static_cast<std::int32_t>(burst) + m_burstOffset;
-    if (secondaryBurst < 0 || secondaryBurst >= m_secondaryBursts.burstCount || m_bursts.firstValidSamples[b][l] < 0)
+  if (m_referenceBursts.burstCount > 0) {
+    const std::int64_t burst = line / m_referenceBursts.linesPerBurst;
+    const auto b = static_cast<std::size_t>(burst),
+               l = static_cast<std::size_t>(line % m_referenceBursts.linesPerBurst);
+    secondaryBurst = static_cast<std::int32_t>(burst) + m_secondaryBurstOffset;
+    if (secondaryBurst < 0 || secondaryBurst >= m_secondaryBursts.burstCount ||
+        m_referenceBursts.firstValidSamples[b][l] < 0)
       return;
-    left = std::max<std::int64_t>(left, m_bursts.firstValidSamples[b][l]);
-    right = std::min<std::int64_t>(right, m_bursts.lastValidSamples[b][l]);
+    left = std::max<std::int64_t>(left, m_referenceBursts.firstValidSamples[b][l]);
+    right = std::min<std::int64_t>(right, m_referenceBursts.lastValidSamples[b][l]);
   }
   for (std::int32_t column = first; column < end; ++column) {
     const std::int64_t imageColumn = place.column + column;

@@ -129,7 +129,8 @@ void CopyRows(const PixelBlock& in, std::int32_t band, std::int32_t row, PixelBl
 // Reads consecutive lines of a burst together.
 HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
   const rstPixelType type = m_image.PixelType();
-  if (!IsSampleType(type) || !IsSampleType(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type))) return E_NOTIMPL;
+  if (!IsSupportedSampleType(type) || !IsSupportedSampleType(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type)))
+    return E_NOTIMPL;
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   const auto sources = ListOf(out.Height(), [&](std::int32_t row) { return SourceOf(request.row + row); });
   for (std::int32_t row = 0, end = 0; row < out.Height(); row = end) {

@@ -88,17 +88,17 @@ ALSO_FOR_AVX2 void FourierTransforms::Run(const Lanes* in, Lanes* out, std::size
 SquaresInRow::SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha)
     : m_outer(static_cast<std::size_t>(outer)),
       m_inner(static_cast<std::size_t>(inner)),
-      m_groups(GroupsOf(m_outer)),
+      m_laneGroups(GroupsOf(m_outer)),
       m_alpha(alpha),
       m_transforms(m_outer),
-      m_spectrum(m_groups * m_outer),
-      m_magnitudes((m_outer + 2 * neighboursPerSide) * m_groups * lanes),
-      m_sums(m_groups * lanes + 2 * neighboursPerSide),
-      m_weights(m_outer * m_groups * lanes),
-      m_part(m_inner),
+      m_spectrum(m_laneGroups * m_outer),
+      m_magnitudes((m_outer + 2 * neighboursPerSide) * m_laneGroups * lanes),
+      m_sums(m_laneGroups * lanes + 2 * neighboursPerSide),
+      m_weights(m_outer * m_laneGroups * lanes),
+      m_centreColumns(m_inner),
       m_lines(GroupsOf(m_inner) * m_outer),
       m_result(GroupsOf(m_inner) * m_inner) {
-  m_inverseWeights.resize(m_groups * lanes);  // the padding after the square stays 0
+  m_inverseWeights.resize(m_laneGroups * lanes);  // the padding after the square stays 0
   for (std::size_t i = 0; i < m_outer; ++i) {
     double sum = 0;
     for (std::size_t j = 0; j <= 2 * neighboursPerSide; ++j)
@@ -110,10 +110,10 @@ SquaresInRow::SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha)
 void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row,
                         std::int32_t columns) {
   const auto width = static_cast<std::size_t>(columns);
-  m_columns.resize(m_groups * width);
-  m_isEmpty.assign(width, true);
+  m_columnSpectra.resize(m_laneGroups * width);
+  m_isColumnEmpty.assign(width, true);
   const BitMask mask = in.Mask(band);
-  std::vector<Lanes> samples(m_outer), spectra(m_groups * lanes);
+  std::vector<Lanes> samples(m_outer), spectra(m_laneGroups * lanes);
   VisitPixelType(RealPixelType(in.Type()), [&]<class T>(T) {
     const T* const pixels = in.Pixels<T>(band);
     for (std::size_t left = 0; left < width; left += lanes) {
@@ -130,11 +130,11 @@ void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t co
           largest[i] = std::max({largest[i], std::fabs(line.real[i]), std::fabs(line.imaginary[i])});
         }
       }
-      for (std::size_t i = 0; i < count; ++i) m_isEmpty[left + i] = largest[i] == 0;
+      for (std::size_t i = 0; i < count; ++i) m_isColumnEmpty[left + i] = largest[i] == 0;
       m_transforms.Run(samples.data(), spectra.data(), 0, m_outer);
-      for (std::size_t group = 0; group < m_groups; ++group)
+      for (std::size_t group = 0; group < m_laneGroups; ++group)
         for (std::size_t i = 0; i < count; ++i) {
-          Lanes& to = m_columns[group * width + left + i];
+          Lanes& to = m_columnSpectra[group * width + left + i];
           for (std::size_t j = 0; j < lanes; ++j) {
             to.real[j] = spectra[group * lanes + j].real[i];
             to.imaginary[j] = spectra[group * lanes + j].imaginary[i];
@@ -146,8 +146,8 @@ void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t co
 
 // Computes the magnitudes of the spectrum: a row for each horizontal frequency, and rows of zeros before and after.
 ALSO_FOR_AVX2 void SquaresInRow::ComputeMagnitudes() {
-  const std::size_t width = m_groups * lanes;
-  for (std::size_t group = 0; group < m_groups; ++group)
+  const std::size_t width = m_laneGroups * lanes;
+  for (std::size_t group = 0; group < m_laneGroups; ++group)
     for (std::size_t u = 0; u < m_outer; ++u) {
       const Lanes& value = m_spectrum[group * m_outer + u];
       double* const magnitudes = &m_magnitudes[(u + neighboursPerSide) * width + group * lanes];
@@ -160,7 +160,7 @@ ALSO_FOR_AVX2 void SquaresInRow::ComputeMagnitudes() {
 // instead of wrapping around. Returns the highest mean.
 ALSO_FOR_AVX2 double SquaresInRow::Smooth() {
   constexpr auto w = neighbourWeights;
-  const std::size_t width = m_groups * lanes;
+  const std::size_t width = m_laneGroups * lanes;
   double maximum[lanes] = {};
   double* const __restrict sums = m_sums.data();
   const double* const __restrict inverseWeights = m_inverseWeights.data();
@@ -181,13 +181,13 @@ ALSO_FOR_AVX2 double SquaresInRow::Smooth() {
 }
 
 ALSO_FOR_AVX2 void SquaresInRow::ApplyWeights(double maximum) {
-  const std::size_t width = m_groups * lanes;
+  const std::size_t width = m_laneGroups * lanes;
   const double scale = 1 / maximum;
   if (m_alpha == 0.5)
     for (double& weight : m_weights) weight = std::sqrt(weight * scale);
   else
     for (double& weight : m_weights) weight = std::pow(weight * scale, m_alpha);
-  for (std::size_t group = 0; group < m_groups; ++group)
+  for (std::size_t group = 0; group < m_laneGroups; ++group)
     for (std::size_t u = 0; u < m_outer; ++u) {
       Lanes& value = m_spectrum[group * m_outer + u];
       const double* const weights = &m_weights[u * width + group * lanes];
@@ -200,12 +200,12 @@ ALSO_FOR_AVX2 void SquaresInRow::ApplyWeights(double maximum) {
 }
 
 void SquaresInRow::Filter(std::int32_t column) {
-  const auto left = static_cast<std::size_t>(column), width = m_isEmpty.size();
-  const auto isEmpty = m_isEmpty.begin() + column;
+  const auto left = static_cast<std::size_t>(column), width = m_isColumnEmpty.size();
+  const auto isEmpty = m_isColumnEmpty.begin() + column;
   double maximum = 0;
   if (!std::all_of(isEmpty, isEmpty + static_cast<std::ptrdiff_t>(m_outer), std::identity())) {
-    for (std::size_t group = 0; group < m_groups; ++group)
-      m_transforms.Run(&m_columns[group * width + left], &m_spectrum[group * m_outer], 0, m_outer);
+    for (std::size_t group = 0; group < m_laneGroups; ++group)
+      m_transforms.Run(&m_columnSpectra[group * width + left], &m_spectrum[group * m_outer], 0, m_outer);
     ComputeMagnitudes();
     maximum = Smooth();
   }
@@ -215,14 +215,14 @@ void SquaresInRow::Filter(std::int32_t column) {
   }
   ApplyWeights(maximum);
   const std::size_t margin = (m_outer - m_inner) / 2, end = margin + m_inner;
-  for (std::size_t group = 0; group < m_groups; ++group) {
-    m_transforms.Run(&m_spectrum[group * m_outer], m_part.data(), margin, end);
+  for (std::size_t group = 0; group < m_laneGroups; ++group) {
+    m_transforms.Run(&m_spectrum[group * m_outer], m_centreColumns.data(), margin, end);
     const std::size_t count = std::min(lanes, m_outer - group * lanes);
     for (std::size_t x = 0; x < m_inner; ++x)
       for (std::size_t i = 0; i < count; ++i) {
         Lanes& line = m_lines[x / lanes * m_outer + group * lanes + i];
-        line.real[x % lanes] = m_part[x].real[i];
-        line.imaginary[x % lanes] = m_part[x].imaginary[i];
+        line.real[x % lanes] = m_centreColumns[x].real[i];
+        line.imaginary[x % lanes] = m_centreColumns[x].imaginary[i];
       }
   }
   for (std::size_t group = 0; group < GroupsOf(m_inner); ++group)

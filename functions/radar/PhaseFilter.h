@@ -48,17 +48,18 @@ class SquaresInRow {
   double Smooth();
   void ApplyWeights(double maximum);
 
-  const std::size_t m_outer, m_inner, m_groups;  // m_groups: the number of Lanes along a side
+  const std::size_t m_outer, m_inner, m_laneGroups;  // the last one is the number of Lanes along a side
   const double m_alpha;
   FourierTransforms m_transforms;
-  std::vector<bool> m_isEmpty;    // for each column of the strip
-  std::vector<Lanes> m_columns;   // transformed columns of the strip, by group of vertical frequencies, then by column
+  std::vector<bool> m_isColumnEmpty;  // for each column of the strip
+  std::vector<Lanes>
+      m_columnSpectra;            // transformed columns of the strip, by group of vertical frequencies, then by column
   std::vector<Lanes> m_spectrum;  // by group of vertical frequencies, then by horizontal frequency
   std::vector<double> m_inverseWeights, m_magnitudes, m_sums, m_weights;
   // Steps of the inverse transform, with real and imaginary parts swapped:
-  std::vector<Lanes> m_part;    // the centre's columns, for one group of vertical frequencies
-  std::vector<Lanes> m_lines;   // by group of the centre's columns, then by vertical frequency
-  std::vector<Lanes> m_result;  // by group of the centre's columns, then by row
+  std::vector<Lanes> m_centreColumns;  // the centre's columns, for one group of vertical frequencies
+  std::vector<Lanes> m_lines;          // by group of the centre's columns, then by vertical frequency
+  std::vector<Lanes> m_result;         // by group of the centre's columns, then by row
 };
 
 }  // namespace tovi

@@ -67,21 +67,21 @@ class AngleGrid {
     for (const Variant& point : ElementsOf(points))
       if (!TryGet(ObjectOf<IJSONObject>(point), u"incidenceAngle", angles.emplace_back())) return false;
     constexpr double offset = 0.5;
-    m_grid = TiePointGrid::NewTiePointGrid(
+    m_angleGrid = TiePointGrid::NewTiePointGrid(
         offset, offset, static_cast<double>(*columns) / (*width - 1), static_cast<double>(*rows) / (*height - 1),
         static_cast<std::uint64_t>(*height), static_cast<std::uint64_t>(*width), static_cast<std::uint64_t>(*rows),
         static_cast<std::uint64_t>(*columns), SARUtilString::ToString(SARSysCnst::STR_INCIDENCE_ANGLE),
         SARUtilString::ToString(SARSysCnst::STR_DEGREES), std::move(angles));
     m_isDescending = EqualNoCase(keys.Text(u"SAR_Product_PassDirection").value_or(String()), u"DESCENDING");
-    return m_grid.has_value();
+    return m_angleGrid.has_value();
   }
   double At(std::int64_t column, std::int64_t row) const {
-    return m_isDescending ? m_grid->GetPixelValueAt(row, m_grid->GetRasterWidth() - column - 1)
-                          : m_grid->GetPixelValueAt(m_grid->GetRasterHeight() - row - 1, column);
+    return m_isDescending ? m_angleGrid->GetPixelValueAt(row, m_angleGrid->GetRasterWidth() - column - 1)
+                          : m_angleGrid->GetPixelValueAt(m_angleGrid->GetRasterHeight() - row - 1, column);
   }
 
  private:
-  std::optional<TiePointGrid> m_grid;
+  std::optional<TiePointGrid> m_angleGrid;
   bool m_isDescending = false;
 };
 
@@ -153,37 +153,37 @@ class RadarCalibrationFunction final : public RadarFunction {
   void ComputeTerms(std::int64_t column, std::int64_t row, std::span<double> out) const;
 
   Satellite m_satellite = Satellite::None;
-  std::int32_t m_type = toviNoCalibration;
+  std::int32_t m_calibration = toviNoCalibration;
   RCMCalibrator m_calibrator;  // for satellites with tables
 
   // For all other satellites: power × factor, then multiplied or divided by the term.
   double m_factor = 1;
   Term m_term = Term::None;
-  bool m_divides = false, m_holdsPowers = false;
+  bool m_dividesByTerm = false, m_holdsPowers = false;
   bool m_makesAmplitudes = false;  // if a complex output is read as real numbers
   WKSPoint m_corner{};
   // Source of the term: the first of these that exists.
-  std::optional<ScaleFactors> m_scale;
-  std::optional<AngleGrid> m_grid;
-  std::optional<RangeAngles> m_range;
+  std::optional<ScaleFactors> m_scalePolynomial;
+  std::optional<AngleGrid> m_angleGrid;
+  std::optional<RangeAngles> m_rangeAngles;
   double m_sceneAngle = 0;
 };
 
 HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  m_type = Args::CalibrationType(binding);
+  m_calibration = Args::CalibrationType(binding);
   m_satellite = SatelliteNamed(SensorOf(m_image));
   RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
-  const bool isUnchanged = m_type == toviNoCalibration && m_satellite == Satellite::WithTables;
+  const bool isUnchanged = m_calibration == toviNoCalibration && m_satellite == Satellite::WithTables;
   RETURN_IF_FAILED(DescribePower(binding, m_image, /*changesSamples=*/!isUnchanged));
-  if (m_type == toviNoCalibration)
+  if (m_calibration == toviNoCalibration)
     WarnOfNoCalibration(binding, m_satellite == Satellite::WithTables ? u"stay as they are"
                                                                       : u"become powers in the scale of the product");
   if (m_satellite == Satellite::WithTables) {
     if (isUnchanged) return S_OK;
     RETURN_IF_FAILED(RefuseClippedImage(binding, m_image));
     HRESULT result = m_calibrator.Init(*m_image.raster);
-    if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(m_type);
+    if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(m_calibration);
     if (Failed(result))
       return binding.Refuse(Args::Raster, result, u"The product has no calibration table for these pixels.");
   } else if (m_satellite != Satellite::None) {
@@ -191,7 +191,7 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
     m_holdsPowers = HoldsPowers(*m_image.raster);
     m_makesAmplitudes = binding.PixelType() == rstComplexF32;
   }
-  RecordCalibration(binding, m_image, m_type);
+  RecordCalibration(binding, m_image, m_calibration);
   return S_OK;
 }
 
@@ -203,9 +203,9 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
   const String productType = keys.Text(u"SAR_Product_ProductType").value_or(String());
   const auto isProduct = [&](const char16_t* type) { return EqualNoCase(productType, type); };
   if (isProduct(u"SICD")) {
-    if (m_type < toviBetaNought || m_type > toviGammaNought) return S_OK;
+    if (m_calibration < toviBetaNought || m_calibration > toviGammaNought) return S_OK;
     m_term = Term::ScalePolynomial;
-    const HRESULT result = m_scale.emplace().Read(keys, m_type);
+    const HRESULT result = m_scalePolynomial.emplace().Read(keys, m_calibration);
     return Failed(result) ? binding.Refuse(Args::Raster, result) : RefuseClippedImage(binding, m_image);
   }
 
@@ -217,24 +217,24 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
       isCapella ? isProduct(u"GEO") || isProduct(u"GEC") : m_satellite == Satellite::WithFactor && isProduct(u"GRD");
   ChooseTerm(isSigma);
   if (Failed(FindAngles(keys))) return binding.Refuse(Args::Raster, E_FAIL, u"The product has no incidence angles.");
-  return m_grid || m_range ? RefuseClippedImage(binding, m_image) : S_OK;
+  return m_angleGrid || m_rangeAngles ? RefuseClippedImage(binding, m_image) : S_OK;
 }
 
 // Chooses the term that converts between the quantity of the samples and the requested one: beta nought is sigma / sin
 // and gamma / tan.
 void RadarCalibrationFunction::ChooseTerm(bool isSigma) {
-  m_divides = isSigma;
-  if (m_type == toviBetaNought && isSigma) m_term = Term::Sine;
-  if (m_type == toviSigmaNought && !isSigma) m_term = Term::Sine;
-  if (m_type == toviGammaNought) m_term = isSigma ? Term::Cosine : Term::Tangent;
+  m_dividesByTerm = isSigma;
+  if (m_calibration == toviBetaNought && isSigma) m_term = Term::Sine;
+  if (m_calibration == toviSigmaNought && !isSigma) m_term = Term::Sine;
+  if (m_calibration == toviGammaNought) m_term = isSigma ? Term::Cosine : Term::Tangent;
 }
 
 HRESULT RadarCalibrationFunction::FindAngles(const SARProperties& keys) {
-  if (m_satellite == Satellite::WithFactor) return m_term == Term::None ? S_OK : m_range.emplace().Read(keys);
+  if (m_satellite == Satellite::WithFactor) return m_term == Term::None ? S_OK : m_rangeAngles.emplace().Read(keys);
   const std::optional<double> sceneAngle = keys.Number(u"SAR_Product_IncidenceAngle");
   if (!sceneAngle) return E_FAIL;
   m_sceneAngle = *sceneAngle;
-  if (m_satellite == Satellite::Paz && m_term != Term::None && !m_grid.emplace().Read(keys)) m_grid.reset();
+  if (m_satellite == Satellite::Paz && m_term != Term::None && !m_angleGrid.emplace().Read(keys)) m_angleGrid.reset();
   return S_OK;
 }
 
@@ -242,7 +242,7 @@ HRESULT RadarCalibrationFunction::Read(const Request& request, PixelBlock& out) 
   if (m_satellite == Satellite::None)
     return ChainError(E_FAIL, {}, Args::Raster, u"Radar calibration does not support this sensor.");
   if (m_satellite != Satellite::WithTables) return ReadWithFactor(request, out);
-  return m_type == toviNoCalibration ? m_image.Read(request, out) : m_calibrator.Read(m_image, request, out);
+  return m_calibration == toviNoCalibration ? m_image.Read(request, out) : m_calibrator.Read(m_image, request, out);
 }
 
 HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBlock& out) const {
@@ -253,10 +253,10 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
 
   std::vector<double> columnTerms;
-  if (m_term != Term::None && !m_scale && !m_grid)
+  if (m_term != Term::None && !m_scalePolynomial && !m_angleGrid)
     for (std::int32_t i = 0; i < out.Width(); ++i)
-      columnTerms.push_back(TermOfAngle(m_term, m_range ? m_range->At(place.column + i) : m_sceneAngle));
-  const bool failsAtZero = m_divides || m_satellite == Satellite::Paz;
+      columnTerms.push_back(TermOfAngle(m_term, m_rangeAngles ? m_rangeAngles->At(place.column + i) : m_sceneAngle));
+  const bool failsAtZero = m_dividesByTerm || m_satellite == Satellite::Paz;
   const bool makesAmplitudes = m_makesAmplitudes && !IsComplex(out.Type());
 
   const bool isFromIntegers = IsInteger(RealPixelType(m_image.PixelType()));
@@ -273,7 +273,7 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
       if (failsAtZero)
         for (std::size_t i = 0; i < count; ++i)
           if (terms[i] == 0 && run.IsValid(i)) return E_FAIL;
-      if (m_divides)
+      if (m_dividesByTerm)
         for (std::size_t i = 0; i < count; ++i) power[i] /= terms[i];
       else
         for (std::size_t i = 0; i < count; ++i) power[i] *= terms[i];
@@ -287,7 +287,7 @@ HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBl
 // Computes the terms that differ from pixel to pixel, for a part of a row.
 void RadarCalibrationFunction::ComputeTerms(std::int64_t column, std::int64_t row, std::span<double> out) const {
   for (double& term : out) {
-    term = m_scale ? m_scale->At(column, row) : TermOfAngle(m_term, m_grid->At(column, row));
+    term = m_scalePolynomial ? m_scalePolynomial->At(column, row) : TermOfAngle(m_term, m_angleGrid->At(column, row));
     ++column;
   }
 }

@@ -63,7 +63,7 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
   return S_OK;
 }
 
-bool IsSampleType(rstPixelType type) {
+bool IsSupportedSampleType(rstPixelType type) {
   return IsComplex(type) ? type >= rstComplexF32 && type <= rstComplexS32
                          : type == rstS16 || type == rstS32 || type == rstF32 || type == rstF64;
 }

@@ -52,7 +52,7 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
                             const ComPtr<IPropertySet>& settings);
 
 // Returns whether functions for complex images and their magnitudes support this type.
-bool IsSampleType(rstPixelType type);
+bool IsSupportedSampleType(rstPixelType type);
 // Makes infinite and NaN samples invalid.
 void MaskInfinite(PixelBlock& block);
 // Returns the type in which samples of a complex image are computed: rstComplexF64 if the image has this type, and

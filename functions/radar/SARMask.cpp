@@ -76,7 +76,7 @@ HRESULT MaskBuilder::FindPixelSize(IGeodataXform* transform, PointPair& out) con
 }
 
 HRESULT MaskBuilder::PlaceImage() {
-  constexpr const char16_t* model = SARSysCnst::SAR_SENSOR_MODEL_RGZERO;
+  constexpr const char16_t* model = SARSysCnst::SAR_SENSOR_MODEL_RGZERO;  // the only one
   constexpr double pixelsOfElevationCell = 3;
   if (m_sources.isGeocoded) return S_OK;
   BasicRasterDataset* const dataset = m_sources.image->view.Dataset();
@@ -86,8 +86,9 @@ HRESULT MaskBuilder::PlaceImage() {
     elevation = m_sources.elevation->Copy();
     Grid& grid = elevation->view.grid;
     PointPair pixel, cell = CellOf(grid);
+    // The `!` is intended. It only affects this estimate of the pixel size.
     const auto withoutElevation =
-        RadarUtil::GetSARXform2(dataset, model, /*elevation=*/nullptr, !m_sources.correctsGeoid, /*constantZ=*/0);
+        RadarUtil::GetSARXform2(dataset, model, /*elevation=*/nullptr, !m_sources.areHeightsAboveSea, /*constantZ=*/0);
     if (withoutElevation && Succeeded(withoutElevation->put_SpatialReference(grid.reference)) &&
         Succeeded(FindPixelSize(withoutElevation, pixel)))
       cell = {std::max(cell.x, pixelsOfElevationCell * pixel.x), std::max(cell.y, pixelsOfElevationCell * pixel.y)};
@@ -95,7 +96,7 @@ HRESULT MaskBuilder::PlaceImage() {
   }
   // Pixels without elevation are sea, so their height is 0. NaN would stand for the height that the product states,
   // that of the ground at the image's centre, which could move a coast below mountains by a kilometre.
-  m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid,
+  m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.areHeightsAboveSea,
                                         /*constantZ=*/0);
   if (!m_transform) return ChainError(E_FAIL, {}, u"Raster", u"The product does not state the position of its image.");
   return m_transform->put_SpatialReference(m_reference);
@@ -129,6 +130,8 @@ HRESULT MaskBuilder::ToImage(const SARMask::BurstLines& lines, ComPtr<IGeometry>
           if (lines.offsets.empty()) return S_OK;
           for (WKSPoint& point : part) {
             if (point.IsEmpty()) continue;
+            // The centre of row r is at -r in the image, but at -r - 0.5 on the lines of the mask. Columns are not
+            // moved.
             const double row = 0.5 - point.y;
             point.y = -row - static_cast<double>(lines.offsets[lines.BurstOf(static_cast<std::int64_t>(row))]);
           }
@@ -193,7 +196,7 @@ HRESULT MaskBuilder::Classify(const Raster& heights, std::int64_t column, std::i
     cellHeights.push_back(block->Pixels<double>(0)[i]);
     cells.push_back(&out.At(c, r));
   }
-  if (!m_sources.correctsGeoid && !cellHeights.empty()) {
+  if (!m_sources.areHeightsAboveSea && !cellHeights.empty()) {
     RETURN_IF_FAILED(Project(places, m_reference, WorldReference()));
     std::vector<double> x, y;
     for (const WKSPoint& place : places) {
@@ -333,8 +336,8 @@ HRESULT SARMask::Build(const SARMaskSources& sources) {
     return ChainError(E_FAIL, {}, u"DEM", u"A mask needs an elevation model or a feature class.");
   m_masksInside = sources.features && sources.masksInside;
   m_mapReference = sources.mapReference;
-  m_lines = LinesOf(sources.bursts);
-  m_corner = RadarUtil::CornerOf(*sources.image->view.Dataset());
+  m_burstLines = LinesOf(sources.bursts);
+  m_cornerOfImage = RadarUtil::CornerOf(*sources.image->view.Dataset());
 
   MaskBuilder builder(sources);
   RETURN_IF_FAILED(builder.PlaceImage());
@@ -350,7 +353,7 @@ HRESULT SARMask::Build(const SARMaskSources& sources) {
     }
     RETURN_IF_FAILED(builder.OutlineLand(cells, area));
   }
-  RETURN_IF_FAILED(builder.ToImage(m_lines, area));
+  RETURN_IF_FAILED(builder.ToImage(m_burstLines, area));
   m_area.emplace(area);
   return S_OK;
 }
@@ -358,7 +361,7 @@ HRESULT SARMask::Build(const SARMaskSources& sources) {
 HRESULT SARMask::Select(const Request& request, BitMask& validPixels) const {
   if (m_cells) return SelectByCells(request, validPixels);
   validPixels.SetAllInvalid();
-  if (!m_lines.offsets.empty()) {
+  if (!m_burstLines.offsets.empty()) {
     SelectInBursts(request, validPixels);
   } else {
     m_area->ForEachRun(request.grid, request.column, request.row, validPixels.GetWidth(), validPixels.GetHeight(),
@@ -371,16 +374,17 @@ HRESULT SARMask::Select(const Request& request, BitMask& validPixels) const {
 }
 
 void SARMask::SelectInBursts(const Request& request, BitMask& validPixels) const {
-  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
+  // column and row of the block's first pixel in the whole image
+  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_cornerOfImage);
   const std::int32_t width = validPixels.GetWidth(), height = validPixels.GetHeight();
   const Grid lines{{0, -1, 1, 0}, 1, 1, nullptr};  // cells of 1 × 1, and rows downwards from 0
   for (std::int32_t row = 0; row < height;) {
-    const std::size_t burst = m_lines.BurstOf(place.row + row);
-    const std::int64_t end = static_cast<std::int64_t>(burst + 1) * m_lines.linesPerBurst - place.row;
-    const bool isLast = burst + 1 == m_lines.offsets.size();
+    const std::size_t burst = m_burstLines.BurstOf(place.row + row);
+    const std::int64_t end = static_cast<std::int64_t>(burst + 1) * m_burstLines.linesPerBurst - place.row;
+    const bool isLast = burst + 1 == m_burstLines.offsets.size();
     const std::int32_t rows =
         isLast ? height - row : static_cast<std::int32_t>(std::min<std::int64_t>(end, height)) - row;
-    m_area->ForEachRun(lines, place.column, place.row + row + m_lines.offsets[burst], width, rows,
+    m_area->ForEachRun(lines, place.column, place.row + row + m_burstLines.offsets[burst], width, rows,
                        [&](std::int32_t line, std::int32_t first, std::int32_t endColumn) {
                          validPixels.SetValid(first, row + line, endColumn - first, 1);
                        });

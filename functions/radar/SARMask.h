@@ -15,7 +15,7 @@ struct SARMaskSources {
   bool isGeocoded = false;                 // the image's pixels are on the map
   ComPtr<ISpatialReference> mapReference;  // spatial reference of the image on the map
   ComPtr<Raster> elevation;                // or null
-  bool correctsGeoid = false;              // the elevation is above sea level, else above the ellipsoid
+  bool areHeightsAboveSea = false;         // of the elevation; else they are above the ellipsoid
   ComPtr<IFeatureClass> features;          // or null; polygons that replace the land
   bool masksInside = false;                // masks the inside of the polygons
 };
@@ -48,8 +48,8 @@ class SARMask {
   std::optional<PolygonRasterizer> m_area;  // in the image's own coordinates
   bool m_masksInside = false;
   ComPtr<ISpatialReference> m_mapReference;
-  BurstLines m_lines;
-  WKSPoint m_corner;  // of the whole image
+  BurstLines m_burstLines;
+  WKSPoint m_cornerOfImage;  // the upper left one
 };
 
 }  // namespace tovi

@@ -70,7 +70,7 @@ HRESULT SARMaskingFunction::OpenFeatures(const Binding& binding) {
 
 void SARMaskingFunction::RecordMasking(Binding& binding, const String& product) const {
   const ComPtr<IPropertySet> settings =
-      MakePropertySet({{u"Raster", product}, {u"geoid", ToVariantBool(m_sources.correctsGeoid)}});
+      MakePropertySet({{u"Raster", product}, {u"geoid", ToVariantBool(m_sources.areHeightsAboveSea)}});
   if (m_sources.elevation) settings->SetProperty(u"DEM", Variant(FileNameOf(*m_sources.elevation)));
   binding.DefineProcessingHistory(m_image, u"SARMasking", settings);
 }
@@ -79,7 +79,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   Input elevation;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   RETURN_IF_FAILED(binding.Open(Args::DEM, elevation, {.isOptional = true, .onlyFirstBand = true}));
-  m_sources.correctsGeoid =
+  m_sources.areHeightsAboveSea =
       AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.onlyRequestedBands = true}));

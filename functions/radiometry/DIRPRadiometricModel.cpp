@@ -123,7 +123,8 @@ class DIRPRadiometricModel final : public RadiometricModel {
       row = std::clamp(row, 0.0, height - 1.0);
       const std::size_t place =
           static_cast<std::size_t>(row) * static_cast<std::size_t>(width) + static_cast<std::size_t>(column);
-      run.Out()[i] = m_quantity & QuantityTemperature ? InUnit(image->celsius[place], m_unit) : image->counts[place];
+      run.Out()[i] =
+          m_quantity & QuantityTemperature ? InUnit(image->celsius[place], m_temperatureUnit) : image->counts[place];
     }
     return S_OK;
   }

@@ -106,27 +106,27 @@ double MeanOfKnown(const std::array<double, 4>& numbers, const std::array<double
 DarkestOfTiles::DarkestOfTiles(std::int32_t tiles, std::int32_t tileSide)
     : m_tiles(tiles),
       m_tileSide(tileSide),
-      m_keptPixels(static_cast<std::size_t>(CountFaulty(std::int64_t{tileSide} * tileSide) + 1)),
+      m_keptPixelsOfTile(static_cast<std::size_t>(CountFaulty(std::int64_t{tileSide} * tileSide) + 1)),
       m_results(static_cast<std::size_t>(tiles) * static_cast<std::size_t>(tiles)) {}
 
 void DarkestOfTiles::Add(Tile& tile, double value) {
   ++tile.pixels;
   if (value >= tile.limit) return;
   tile.lowestValues.push_back(value);
-  if (tile.lowestValues.size() < 2 * m_keptPixels) return;
-  const auto last = tile.lowestValues.begin() + static_cast<std::ptrdiff_t>(m_keptPixels) - 1;
+  if (tile.lowestValues.size() < 2 * m_keptPixelsOfTile) return;
+  const auto last = tile.lowestValues.begin() + static_cast<std::ptrdiff_t>(m_keptPixelsOfTile) - 1;
   std::ranges::nth_element(tile.lowestValues, last);
   tile.limit = *last;
-  tile.lowestValues.resize(m_keptPixels);
+  tile.lowestValues.resize(m_keptPixelsOfTile);
 }
 
 void DarkestOfTiles::AddRows(const PixelBlock& colours) {
   std::vector<double> dark(static_cast<std::size_t>(m_tileSide));
   std::int64_t pixel = 0;
-  for (std::int32_t y = 0; y < colours.Height(); ++y, ++m_row)
+  for (std::int32_t y = 0; y < colours.Height(); ++y, ++m_nextRow)
     for (std::int32_t column = 0; column < m_tiles; ++column, pixel += m_tileSide) {
       FindDarkest(colours, pixel, m_tileSide, {1, 1, 1}, dark.data());
-      Tile& tile = m_results[static_cast<std::size_t>(m_row / m_tileSide * m_tiles + column)];
+      Tile& tile = m_results[static_cast<std::size_t>(m_nextRow / m_tileSide * m_tiles + column)];
       for (const double value : dark)
         if (value != infinity) Add(tile, value);
     }
@@ -183,7 +183,7 @@ DarkChannel::DarkChannel(std::int32_t width, std::int32_t height, const Window& 
       m_columns((width - 1 + window.left) / window.cellSide - m_radius + 1),
       m_rows((height - 1 + window.above) / window.cellSide - m_radius + 1),
       m_minima(static_cast<std::size_t>(m_columns) * static_cast<std::size_t>(m_rows)),
-      m_sinceBorder(static_cast<std::size_t>(m_columns), infinity) {}
+      m_minimaSinceBorder(static_cast<std::size_t>(m_columns), infinity) {}
 
 void DarkChannel::AddRows(const PixelBlock& colours) {
   const std::int32_t side = m_window.cellSide, columns = m_columns + 2 * m_radius;
@@ -204,7 +204,7 @@ void DarkChannel::AddRows(const PixelBlock& colours) {
 // exactly one. Its minimum follows from that of the rows above the border and that of the rows since then, and both are
 // updated row by row. The last border is at the block's last row, so that no row below the block must be kept.
 void DarkChannel::AddCellRow(std::vector<double>& cells) {
-  const std::int32_t row = m_row++, height = 2 * m_radius + 1;
+  const std::int32_t row = m_nextRow++, height = 2 * m_radius + 1;
   if (row >= m_rows + 2 * m_radius) return;
   FindWindowMinima(cells, static_cast<std::size_t>(height));
   const auto width = static_cast<std::size_t>(m_columns);
@@ -213,10 +213,10 @@ void DarkChannel::AddCellRow(std::vector<double>& cells) {
   if (row < m_rows && (m_rows - 1 - row) % height == 0) {
     for (std::int32_t above = row - 2; above >= std::max(row - height, 0); --above)
       PutMinima(minima(above), minima(above + 1), width);
-    std::ranges::fill(m_sinceBorder, infinity);
+    std::ranges::fill(m_minimaSinceBorder, infinity);
   }
-  PutMinima(m_sinceBorder.data(), cells.data(), width);
-  if (row >= 2 * m_radius) PutMinima(minima(row - 2 * m_radius), m_sinceBorder.data(), width);
+  PutMinima(m_minimaSinceBorder.data(), cells.data(), width);
+  if (row >= 2 * m_radius) PutMinima(minima(row - 2 * m_radius), m_minimaSinceBorder.data(), width);
 }
 
 void SubtractHazeLayer(PixelBlock& colours, const DarkChannel& layer, bool returnsHaze) {

@@ -31,8 +31,8 @@ class DarkestOfTiles {
   void Add(Tile& tile, double value);
 
   const std::int32_t m_tiles, m_tileSide;
-  const std::size_t m_keptPixels;  // of each tile
-  std::int32_t m_row = 0;
+  const std::size_t m_keptPixelsOfTile;
+  std::int32_t m_nextRow = 0;
   std::vector<Tile> m_results;
 };
 // The darkest colour of a tile is the haze at its centre. Between the centres, the haze is interpolated.
@@ -69,9 +69,9 @@ class DarkChannel {
 
   const Window m_window;
   const std::int32_t m_radius, m_columns, m_rows;  // in cells; columns and rows are those of the block
-  std::int32_t m_row = 0;                          // the next one, counted from the first strip
+  std::int32_t m_nextRow = 0;                      // the next one, counted from the first strip
   std::vector<double> m_minima;                    // the minimum around each cell of the block, so far
-  std::vector<double> m_sinceBorder;               // minima of the last rows in each column, see AddCellRow
+  std::vector<double> m_minimaSinceBorder;         // minima of the last rows in each column, see AddCellRow
 };
 
 void SubtractHazeLayer(PixelBlock& colours, const DarkChannel& layer, bool returnsHaze);

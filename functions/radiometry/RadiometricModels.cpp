@@ -40,7 +40,7 @@ class BasicRadiometricModel final : public RadiometricModel {
     SetSupported(u"Basic", QuantityDigitalNumber, QuantityDigitalNumber);
     std::int32_t type = 0;
     const Variant stated = PropertyOf(properties, u"DigitalNumberPixelType");
-    if (!IsEmpty(stated) && To(stated, type)) m_numberType = static_cast<rstPixelType>(type);
+    if (!IsEmpty(stated) && To(stated, type)) m_rawValueType = static_cast<rstPixelType>(type);
     return S_OK;
   }
 };
@@ -162,7 +162,7 @@ class AltumRadiometricModel final : public RedEdgeRadiometricModel {
   HRESULT Measure(const Request& request, const Run<double>& run) const override {
     if (!(m_quantity & QuantityTemperature)) return RedEdgeRadiometricModel::Measure(request, run);
     for (std::int64_t i = 0; i < run.count; ++i)
-      run.Out()[i] = InUnit(run.In(0)[i] * 0.01 - zeroCelsius, m_unit);  // hundredths of a kelvin
+      run.Out()[i] = InUnit(run.In(0)[i] * 0.01 - zeroCelsius, m_temperatureUnit);  // hundredths of a kelvin
     return S_OK;
   }
 };
@@ -174,7 +174,7 @@ class RJPEGRadiometricModel final : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override {
     m_emissivity = NumberIn(properties, u"Emissivity").value_or(1);
-    m_reflected = NumberIn(properties, u"ReflectedApparentTemperature").value_or(20);
+    m_reflectedCelsius = NumberIn(properties, u"ReflectedApparentTemperature").value_or(20);
     const std::pair<const char16_t*, double*> constants[] = {
         {u"PlanckR1", &m_r1}, {u"PlanckB", &m_b}, {u"PlanckF", &m_f}, {u"PlanckO", &m_o}, {u"PlanckR2", &m_r2}};
     for (const auto& [name, constant] : constants) {
@@ -188,18 +188,18 @@ class RJPEGRadiometricModel final : public RadiometricModel {
 
   HRESULT Measure(const Request&, const Run<double>& run) const override {
     // A body also reflects radiation from its surroundings. The lower its emissivity, the more it reflects.
-    const double reflected = m_r1 / (m_r2 * (std::exp(m_b / (m_reflected + zeroCelsius)) - m_f)) - m_o;
+    const double reflected = m_r1 / (m_r2 * (std::exp(m_b / (m_reflectedCelsius + zeroCelsius)) - m_f)) - m_o;
     for (std::int64_t i = 0; i < run.count; ++i) {
       double count = run.In(0)[i];
       if (m_emissivity != 1) count = (count - (1 - m_emissivity) * reflected) / m_emissivity;
       const double kelvin = m_b / std::log(m_r1 / (m_r2 * (count + m_o)) + m_f);
-      run.Out()[i] = InUnit(kelvin - zeroCelsius, m_unit);
+      run.Out()[i] = InUnit(kelvin - zeroCelsius, m_temperatureUnit);
     }
     return S_OK;
   }
 
  private:
-  double m_emissivity = 1, m_reflected = 20;  // the latter in degrees Celsius
+  double m_emissivity = 1, m_reflectedCelsius = 20;
   double m_r1 = 0, m_b = 0, m_f = 0, m_o = 0, m_r2 = 0;
 };
 
@@ -211,7 +211,7 @@ class WIRISRadiometricModel final : public RadiometricModel {
   }
   HRESULT Measure(const Request&, const Run<double>& run) const override {
     // Raw values are in fortieths of a degree Celsius, from -100 on.
-    for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = InUnit(run.In(0)[i] / 40 - 100, m_unit);
+    for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = InUnit(run.In(0)[i] / 40 - 100, m_temperatureUnit);
     return S_OK;
   }
 };
@@ -224,20 +224,20 @@ std::unique_ptr<RadiometricModel> MakeModel() {
 }  // namespace
 
 HRESULT RadiometricModel::SetQuantityType(std::int32_t quantity) {
-  if (quantity != QuantityDigitalNumber && !(quantity & m_supported)) return E_RADIOMETRIC_QUANTITY;
+  if (quantity != QuantityDigitalNumber && !(quantity & m_supportedQuantities)) return E_RADIOMETRIC_QUANTITY;
   m_quantity = quantity;
   return S_OK;
 }
 
 HRESULT RadiometricModel::SetTemperatureUnits(std::int32_t unit) {
   if (unit < toviCelsius || unit > toviKelvin) return E_RADIOMETRIC_QUANTITY;
-  m_unit = static_cast<TemperatureUnit>(unit);
+  m_temperatureUnit = static_cast<TemperatureUnit>(unit);
   return S_OK;
 }
 
 void RadiometricModel::SetSupported(const char16_t* name, std::int32_t quantities, std::int32_t chosen) {
   m_name = name;
-  m_supported = quantities;
+  m_supportedQuantities = quantities;
   m_quantity = chosen;
 }
 

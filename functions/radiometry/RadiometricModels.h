@@ -29,12 +29,12 @@ class RadiometricModel {
   // Reads the camera's properties, which all models except the basic one need. Reports a missing one.
   virtual HRESULT Init(IPropertySet* properties) = 0;
   const char16_t* GetName() const { return m_name; }
-  std::int32_t GetSupportedQuantityTypes() const { return m_supported; }
+  std::int32_t GetSupportedQuantityTypes() const { return m_supportedQuantities; }
   std::int32_t GetQuantityType() const { return m_quantity; }
   HRESULT SetQuantityType(std::int32_t quantity);  // E_RADIOMETRIC_QUANTITY if the model does not support it
-  TemperatureUnit GetTemperatureUnits() const { return m_unit; }
+  TemperatureUnit GetTemperatureUnits() const { return m_temperatureUnit; }
   HRESULT SetTemperatureUnits(std::int32_t unit);
-  rstPixelType GetOutputPixelType() const { return m_quantity == QuantityDigitalNumber ? m_numberType : rstF32; }
+  rstPixelType GetOutputPixelType() const { return m_quantity == QuantityDigitalNumber ? m_rawValueType : rstF32; }
   // Returns whether the model reads the measured pixels from the image file, because GDAL cannot read them. Those of
   // the input are then not used.
   virtual bool ReadsTheFileItself() const { return false; }
@@ -53,9 +53,9 @@ class RadiometricModel {
   void SetSupported(const char16_t* name, std::int32_t quantities, std::int32_t chosen);
 
   const char16_t* m_name = u"";
-  std::int32_t m_supported = 0, m_quantity = 0;
-  TemperatureUnit m_unit = toviCelsius;
-  rstPixelType m_numberType = rstU16;  // of raw values
+  std::int32_t m_supportedQuantities = 0, m_quantity = 0;
+  TemperatureUnit m_temperatureUnit = toviCelsius;
+  rstPixelType m_rawValueType = rstU16;
 };
 
 // Creates the model that the property "Model" names. If it is missing or unknown, the model returns raw values.

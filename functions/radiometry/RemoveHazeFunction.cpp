@@ -126,8 +126,8 @@ class RemoveHazeFunction final : public RasterFunction {
   toviHazeMethod m_method = toviHazeTileMinimum;
   std::int32_t m_windowSize = 1;
   double m_blackValue = 0;  // which the dark channel method subtracts from the pixels
-  LazyBySlice<Airlight> m_lights;
-  LazyBySlice<std::vector<double>> m_darkest;  // the darkest colours of the tiles
+  LazyBySlice<Airlight> m_airlights;
+  LazyBySlice<std::vector<double>> m_darkestOfTiles;
 };
 
 HRESULT RemoveHazeFunction::Bind(Binding& binding) {
@@ -208,7 +208,7 @@ HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t
   const Request place{column, row, &image, image.view.grid};
   const ComPtr<Raster> key = image.Copy();
   key->view.request = {place.X(0), place.Y(side), place.X(side), place.Y(0)};
-  return m_darkest.Get({key}, out, [&](std::vector<double>& result) -> HRESULT {
+  return m_darkestOfTiles.Get({key}, out, [&](std::vector<double>& result) -> HRESULT {
     constexpr std::int32_t pixelsAtOnce = 1 << 18;  // because a tile can be the whole image
     const std::int32_t rows = std::max(pixelsAtOnce / side, 1);
     DarkestOfTiles darkest(tiles, m_windowSize);
@@ -279,7 +279,7 @@ HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image
   if (m_method == toviHazeDarkChannel) {
     const Input slice = m_input.SliceOf(request);
     RETURN_IF_FAILED(
-        m_lights.Get({slice.raster}, light, [&](Airlight& result) { return EstimateAirlight(slice, result); }));
+        m_airlights.Get({slice.raster}, light, [&](Airlight& result) { return EstimateAirlight(slice, result); }));
     for (std::size_t i = 0; i < window.factors.size() && *light; ++i) window.factors[i] = 1 / (**light)[i];
   }
   DarkChannel dark(image.Width(), image.Height(), window);

@@ -52,7 +52,7 @@ class RegionGrower {
   HRESULT Grow(const PixelBlock& layout, GrownRegion& out);
 
  private:
-  enum Cell : std::uint8_t { Outside, Free, InRegion };  // free: similar to the seed, but not yet in the region
+  enum Cell : std::uint8_t { Outside, SimilarToSeed, InRegion };
   struct Square {
     CellRange cells;
     std::vector<std::uint8_t> states;  // of its cells, row by row
@@ -107,28 +107,28 @@ HRESULT RegionGrower::Open(const PixelBlock& layout, Square& square) const {
       }
       std::uint8_t* const states = square.Row(row);
       for (std::int64_t column = begin; column < end; ++column)
-        states[column] = distances[static_cast<std::size_t>(column)] < limit ? Free : Outside;
+        states[column] = distances[static_cast<std::size_t>(column)] < limit ? SimilarToSeed : Outside;
       if (valid.AllValid(first, width)) continue;
       for (std::int64_t column = begin; column < end; ++column)
         if (!valid.IsValid(first + column)) states[column] = Outside;
     }
   });
   // The seed belongs to its region, whatever the threshold.
-  if (cells.Has(m_seed.column, m_seed.row)) square.Row(m_seed.row)[m_seed.column - cells.left] = Free;
+  if (cells.Has(m_seed.column, m_seed.row)) square.Row(m_seed.row)[m_seed.column - cells.left] = SimilarToSeed;
   return S_OK;
 }
 
-// Adds the free cells of a run to the region, with the free cells connected to them in the same row. Adds the cells
+// Adds the similar cells of a run to the region, with those connected to them in the same row. Adds the cells
 // around them to `m_cellsToCheck`.
 void RegionGrower::AddToRegion(Square& square, const Run& run) {
   const CellRange& cells = square.cells;
   std::uint8_t* const states = square.Row(run.row);
   const auto stateOf = [&](std::int64_t column) -> std::uint8_t& { return states[column - cells.left]; };
   for (std::int64_t column = run.begin; column < run.end; ++column) {
-    if (stateOf(column) != Free) continue;
+    if (stateOf(column) != SimilarToSeed) continue;
     std::int64_t begin = column, end = column + 1;
-    while (begin > cells.left && stateOf(begin - 1) == Free) --begin;
-    while (end < cells.right && stateOf(end) == Free) ++end;
+    while (begin > cells.left && stateOf(begin - 1) == SimilarToSeed) --begin;
+    while (end < cells.right && stateOf(end) == SimilarToSeed) ++end;
     std::fill(&stateOf(begin), &stateOf(begin) + (end - begin), InRegion);
     m_cellsToCheck.push_back({run.row - 1, begin - 1, end + 1});
     m_cellsToCheck.push_back({run.row + 1, begin - 1, end + 1});

@@ -89,7 +89,7 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   // Large segments have different colours in different tiles. So a raster with no more cells than four tiles is a
   // single tile: four tiles would be computed at the same time, and need as much memory.
   PointPair OwnTiles() const override {
-    const double columns = std::max(tileSide, m_cells.columns), rows = std::max(tileSide, m_cells.rows);
+    const double columns = std::max(tileSide, m_inputGrid.columns), rows = std::max(tileSide, m_inputGrid.rows);
     return columns * rows <= 4.0 * tileSide * tileSide ? PointPair{columns, rows} : PointPair{tileSide, tileSide};
   }
 
@@ -97,9 +97,9 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   Border FrameAround(const Request& request, const PixelBlock& out) const;
 
   Input m_input;
-  Grid m_cells;  // the input's own
+  Grid m_inputGrid;
   MeanShiftSettings m_settings;
-  std::int32_t m_maximumPixels = -1, m_frame = 128, m_threads = -1;
+  std::int32_t m_maximumPixels = -1, m_frameWidth = 128, m_threads = -1;
   bool m_onlyBoundaries = false;
 };
 
@@ -110,7 +110,7 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE,
                           u"The raster must be 8-bit unsigned. Stretch other types to 0 to 255 first, with --type U8, "
                           u"or in JSON with \"outputPixelType\": \"U8\" beside \"rasterFunction\".");
-  m_cells = m_input.raster->view.grid;
+  m_inputGrid = m_input.raster->view.grid;
 
   // More detail means a smaller radius: 2 for the highest detail, 20.
   constexpr std::int32_t maximumDetail = 20;
@@ -135,8 +135,8 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
     return binding.Refuse(
         Args::MaxNumPixelsPerSegment, E_INVALIDARG,
         FormatString(u"It must not be below MinNumPixelsPerSegment, which is %ld.", m_settings.minimumPixels));
-  m_frame = Args::AddedFrameWidth(binding);
-  if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
+  m_frameWidth = Args::AddedFrameWidth(binding);
+  if (m_frameWidth < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
   m_threads = Args::NumThreadsToUse(binding);
   m_onlyBoundaries = Args::BoundariesOnly(binding);
 
@@ -149,12 +149,13 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
 // Returns the frame around a block, as far as the input reaches.
 Border SegmentMeanShiftFunction::FrameAround(const Request& request, const PixelBlock& out) const {
   const Grid& grid = request.grid;
-  const bool hasOtherReference = NeedProjecting(grid.reference, m_cells.reference);
+  const bool hasOtherReference = NeedProjecting(grid.reference, m_inputGrid.reference);
   const auto frame = [&](double distance, double cell) {
-    return hasOtherReference ? m_frame
-                             : static_cast<std::int32_t>(std::clamp(std::ceil(distance / cell), 0.0, 1.0 * m_frame));
+    return hasOtherReference
+               ? m_frameWidth
+               : static_cast<std::int32_t>(std::clamp(std::ceil(distance / cell), 0.0, 1.0 * m_frameWidth));
   };
-  const WKSEnvelope block = request.Extent(out), &input = m_cells.extent;
+  const WKSEnvelope block = request.Extent(out), &input = m_inputGrid.extent;
   return {frame(block.xmin - input.xmin, grid.CellWidth()), frame(input.ymax - block.ymax, grid.CellHeight()),
           frame(input.xmax - block.xmax, grid.CellWidth()), frame(block.ymin - input.ymin, grid.CellHeight())};
 }
@@ -168,7 +169,7 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
   // Sizes of segments are in pixels of the input, of which a coarser pixel covers several.
   double cellsPerPixel = 0;
-  RETURN_IF_FAILED(CompareCells(request.grid, m_cells, cellsPerPixel));
+  RETURN_IF_FAILED(CompareCells(request.grid, m_inputGrid, cellsPerPixel));
   cellsPerPixel = std::max(cellsPerPixel, 1.0);
   MeanShiftSettings settings = m_settings;
   settings.minimumPixels = static_cast<std::int32_t>(m_settings.minimumPixels / cellsPerPixel + 0.5);

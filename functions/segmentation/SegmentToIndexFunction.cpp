@@ -18,8 +18,8 @@ class SegmentToIndexFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.asCodes = true, .resampling = rstNearest}));
     if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
     if (m_input.PixelType() != rstU8) return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE);
-    m_frame = Args::AddedFrameWidth(binding);
-    if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
+    m_frameWidth = Args::AddedFrameWidth(binding);
+    if (m_frameWidth < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     const Grid& grid = m_input.raster->view.grid;
     // Keeps the NoData value, unless it may be the number of a segment.
     const Variant& noData = m_input.raster->view.noData;
@@ -33,7 +33,7 @@ class SegmentToIndexFunction final : public RasterFunction {
   // The first band contains the numbers. Other bands are 0 in segments, because files have one mask for all bands.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
-    const Border frame = request.BorderInsideGrid(out, m_frame);
+    const Border frame = request.BorderInsideGrid(out, m_frameWidth);
     ComPtr<PixelBlock> segments;
     RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, m_input.BandCount(), rstU8, segments, frame));
     const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
@@ -62,7 +62,7 @@ class SegmentToIndexFunction final : public RasterFunction {
                                 std::vector<std::int32_t>& out);
 
   Input m_input;
-  std::int32_t m_frame = 0;
+  std::int32_t m_frameWidth = 0;
 };
 
 // Finds the numbers of the segments in a block of this width. After the largest integer, numbers continue from the

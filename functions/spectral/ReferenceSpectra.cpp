@@ -41,17 +41,17 @@ static HRESULT ReadPolygons(Binding& binding, const ComPtr<ITable>& polygons, In
 }
 
 // A definition has values for all bands of the image, or for all except the bad ones.
-static bool HasValidBandCount(std::int32_t bands, const std::vector<bool>& isKept) {
-  return bands == std::ssize(isKept) || bands == std::ranges::count(isKept, true);
+static bool HasValidBandCount(std::int32_t bands, const std::vector<bool>& isGoodBand) {
+  return bands == std::ssize(isGoodBand) || bands == std::ranges::count(isGoodBand, true);
 }
 
-static HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& isKept, ReferenceSpectra& out,
+static HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& isGoodBand, ReferenceSpectra& out,
                               String& reason) {
   const DocumentPart document(definition, reason);
   std::int32_t count = 0, bands = 0;
   if (Failed(document.Get(u"NumberOfEndmembers", count)) || Failed(document.Get(u"NumberOfBands", bands)))
     return E_ENDMEMBERS;
-  if (!HasValidBandCount(bands, isKept)) return E_ENDMEMBER_BANDS;
+  if (!HasValidBandCount(bands, isGoodBand)) return E_ENDMEMBER_BANDS;
   std::vector<DocumentPart> endmembers;
   if (Failed(document.GetParts(u"Endmembers", count, endmembers))) return E_ENDMEMBERS;
   for (const DocumentPart& part : endmembers) {
@@ -73,11 +73,11 @@ static HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& 
   return S_OK;
 }
 
-static HRESULT ReadClasses(IJSONObject* definition, const std::vector<bool>& isKept, ReferenceSpectra& out,
+static HRESULT ReadClasses(IJSONObject* definition, const std::vector<bool>& isGoodBand, ReferenceSpectra& out,
                            String& reason) {
   std::int32_t bands = 0;
   if (Failed(ReadClassDefinitions(definition, bands, out.names, out.values, reason))) return E_ENDMEMBER_CLASSES;
-  return HasValidBandCount(bands, isKept) ? S_OK : E_ENDMEMBER_BANDS;
+  return HasValidBandCount(bands, isGoodBand) ? S_OK : E_ENDMEMBER_BANDS;
 }
 
 // Returns the raster's value for the reflectance 1.
@@ -142,11 +142,14 @@ static HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool remov
 }
 
 static HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibraries libraries,
-                              const std::vector<bool>& isKept, Input& input, ReferenceSpectra& out, String& reason) {
+                              const std::vector<bool>& isGoodBand, Input& input, ReferenceSpectra& out,
+                              String& reason) {
   std::int32_t mark = 0;
   String type;
-  if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark)) return ReadEndmembers(definition, isKept, out, reason);
-  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark)) return ReadClasses(definition, isKept, out, reason);
+  if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark))
+    return ReadEndmembers(definition, isGoodBand, out, reason);
+  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark))
+    return ReadClasses(definition, isGoodBand, out, reason);
   const bool isLibrary = TryGet(definition, u"FileType", type) &&
                          (EqualNoCase(type, u"TOVI Spectral Library") || EqualNoCase(type, u"ENVI Spectral Library"));
   if (!isLibrary || libraries == SpectralLibraries::Refused) return E_ENDMEMBER_KIND;
@@ -162,7 +165,7 @@ HRESULT ReferenceSpectra::ComputeFromPolygons(const Input& slice) {
 HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out) {
   out = {};
-  const std::vector<bool> isKept = LeaveOutBadBands(*input.raster);
+  const std::vector<bool> isGoodBand = LeaveOutBadBands(*input.raster);
   const std::int32_t bands = input.BandCount();
   if (bands == 0) return binding.Refuse(input.argument, E_INVALIDARG, allBandsAreBad);
   const char16_t* source = arguments.file.name;
@@ -179,11 +182,12 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
     ComPtr<IJSONObject> definition = FindDefinition(binding, arguments.file, arguments.definition, reason);
     // The text that should name the file may be the definition itself.
     if (!definition) definition = ParseJSONObject(To<String>(binding.arguments.ValueOf(arguments.file)));
-    result = definition ? ReadDefinition(binding, definition, libraries, isKept, input, out, reason) : E_NO_ENDMEMBERS;
+    result =
+        definition ? ReadDefinition(binding, definition, libraries, isGoodBand, input, out, reason) : E_NO_ENDMEMBERS;
   }
   if (Failed(result)) return binding.Refuse(source, result, reason);
   if (out.names.empty()) return binding.Refuse(source, E_NO_ENDMEMBERS);
-  if (out.values.size() == out.names.size() * isKept.size()) LeaveOutBadBands(isKept, out.values);
+  if (out.values.size() == out.names.size() * isGoodBand.size()) LeaveOutBadBands(isGoodBand, out.values);
   if (!out.polygons && out.values.size() != out.names.size() * static_cast<std::size_t>(bands))
     return binding.Refuse(source, E_FAIL, u"The reference spectra have another number of bands than the raster.");
   if (out.Count() > bands)

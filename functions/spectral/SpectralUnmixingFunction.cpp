@@ -66,7 +66,7 @@ class SpectralUnmixingFunction final : public RasterFunction {
 
   Input m_input;
   bool m_isNonNegative = false, m_sumsToOne = false;
-  std::int32_t m_count = 0;
+  std::int32_t m_materialCount = 0;
   ReferenceSpectra m_spectra;
   LazyBySlice<Model> m_models;
 };
@@ -81,11 +81,12 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
       m_spectra));
   if (!m_spectra.areOfLibrary)
     binding.WarnIfGiven(Args::ContinuumRemoval, u"the spectra are not from a spectral library.");
-  m_count = m_spectra.Count();
-  if (m_sumsToOne && m_count == 1)
+  m_materialCount = m_spectra.Count();
+  if (m_sumsToOne && m_materialCount == 1)
     return binding.Refuse(Args::SumToOne, E_INVALIDARG, u"A single material would have the fraction 1 everywhere.");
   binding.NameBands(m_spectra.names);
-  return binding.Describe(m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_count});
+  return binding.Describe(m_input,
+                          {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_materialCount});
 }
 
 HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const {
@@ -121,7 +122,7 @@ void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const
   BitMask mask = run.mask;
   for (std::int64_t i = 0; i < run.count; ++i)
     if (isFiniteFlags[i] == 0) mask.SetInvalid(run.first + i);
-  if (m_sumsToOne) std::copy_n(rest, run.count, run.Out(m_count - 1));
+  if (m_sumsToOne) std::copy_n(rest, run.count, run.Out(m_materialCount - 1));
 }
 
 // Solves pixels with some of every material together, which is faster, and the others one by one. A pixel with a
@@ -129,7 +130,7 @@ void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const
 void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
   solver.Project(run.In(0), run.stride, run.count, run.Out());
   std::vector<char> isSolved;
-  solver.SolveFull(run.Out(), run.stride, run.count, isSolved);
+  solver.SolveFullMixtures(run.Out(), run.stride, run.count, isSolved);
   BitMask mask = run.mask;
   for (std::int64_t i = 0; i < run.count; ++i)
     if (!isSolved[static_cast<std::size_t>(i)] && mask.IsValid(run.first + i) &&
@@ -146,7 +147,7 @@ HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) 
     return S_OK;
   }
   const PixelRange range = QueryMinMax(out.Type());
-  return MapRunsAcrossBands(m_input, request, out, m_count, Store::RoundSaturate.With(Store::NaN::Invalid),
+  return MapRunsAcrossBands(m_input, request, out, m_materialCount, Store::RoundSaturate.With(Store::NaN::Invalid),
                             [&](const Run<double>& run) {
                               if (model->nonNegative) Unmix(*model->nonNegative, run);
                               else UnmixLinearly(*model->linear, run, range);

@@ -48,45 +48,48 @@ LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t band
 }
 
 NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne)
-    : m_count(spectra.size() / bands),
+    : m_spectrumCount(spectra.size() / bands),
       m_bands(bands),
       m_sumsToOne(sumsToOne),
       m_origin(bands),
       m_spectra(spectra.begin(), spectra.end()),
-      m_products(m_count * m_count),
-      m_targets(m_count),
-      m_fractions(m_count),
-      m_gradients(m_count),
-      m_isPassive(m_count),
-      m_isRefused(m_count),
-      m_factor(m_count * m_count),
-      m_forwardSolution(m_count),
-      m_forwardOfOnes(m_count),
-      m_solution(m_count) {
+      m_productsOfSpectra(m_spectrumCount * m_spectrumCount),
+      m_productsOfPixel(m_spectrumCount),
+      m_fractions(m_spectrumCount),
+      m_gradients(m_spectrumCount),
+      m_isPassive(m_spectrumCount),
+      m_isRefused(m_spectrumCount),
+      m_choleskyFactor(m_spectrumCount * m_spectrumCount),
+      m_forwardSolution(m_spectrumCount),
+      m_forwardOfOnes(m_spectrumCount),
+      m_solution(m_spectrumCount) {
   if (sumsToOne)
-    for (std::size_t i = 0; i < spectra.size(); ++i) m_origin[i % bands] += spectra[i] / static_cast<double>(m_count);
+    for (std::size_t i = 0; i < spectra.size(); ++i)
+      m_origin[i % bands] += spectra[i] / static_cast<double>(m_spectrumCount);
   for (std::size_t i = 0; i < spectra.size(); ++i) m_spectra[i] -= m_origin[i % bands];
   double squares = 0;
-  for (std::size_t i = 0; i < m_count; ++i) {
-    for (std::size_t j = 0; j < m_count; ++j)
-      m_products[i * m_count + j] = Product(&m_spectra[i * bands], &m_spectra[j * bands], bands);
-    squares += m_products[i * m_count + i];
+  for (std::size_t i = 0; i < m_spectrumCount; ++i) {
+    for (std::size_t j = 0; j < m_spectrumCount; ++j)
+      m_productsOfSpectra[i * m_spectrumCount + j] = Product(&m_spectra[i * bands], &m_spectra[j * bands], bands);
+    squares += m_productsOfSpectra[i * m_spectrumCount + i];
   }
   // Minus their mean, the spectra are linearly dependent. An additional band with the same value in all of them avoids
   // that, and adds the same error to all fractions that sum to 1.
   if (sumsToOne)
-    for (double& product : m_products) product += squares > 0 ? squares / static_cast<double>(m_count) : 1;
-  for (std::size_t i = 0; i < m_count; ++i) m_lengths.push_back(std::sqrt(m_products[i * m_count + i]));
-  PrepareSolveFull();
+    for (double& product : m_productsOfSpectra)
+      product += squares > 0 ? squares / static_cast<double>(m_spectrumCount) : 1;
+  for (std::size_t i = 0; i < m_spectrumCount; ++i)
+    m_lengths.push_back(std::sqrt(m_productsOfSpectra[i * m_spectrumCount + i]));
+  PrepareFullMixtures();
 }
 
-void NonNegativeUnmixing::PrepareSolveFull() {
+void NonNegativeUnmixing::PrepareFullMixtures() {
   constexpr std::size_t maximumSpectra = 32;
-  if (m_count > maximumSpectra) return;
-  for (std::size_t j = 0; j < m_count; ++j) m_passive.push_back(j);
+  if (m_spectrumCount > maximumSpectra) return;
+  for (std::size_t j = 0; j < m_spectrumCount; ++j) m_passive.push_back(j);
   if (!SolvePassive()) return;
-  const auto size = static_cast<Eigen::Index>(m_count);
-  const Eigen::Map<const Eigen::MatrixXd> products(m_products.data(), size, size);
+  const auto size = static_cast<Eigen::Index>(m_spectrumCount);
+  const Eigen::Map<const Eigen::MatrixXd> products(m_productsOfSpectra.data(), size, size);
   Eigen::MatrixXd weights = products.llt().solve(Eigen::MatrixXd::Identity(size, size));
   Eigen::VectorXd offsets = Eigen::VectorXd::Zero(size);
   if (m_sumsToOne) {
@@ -94,28 +97,28 @@ void NonNegativeUnmixing::PrepareSolveFull() {
     offsets = sums / sums.sum();
     weights -= offsets * sums.transpose();
   }
-  m_fullWeights.assign(weights.data(), weights.data() + weights.size());  // the matrix is symmetric
-  m_fullOffsets.assign(offsets.data(), offsets.data() + offsets.size());
+  m_fullMixtureWeights.assign(weights.data(), weights.data() + weights.size());  // the matrix is symmetric
+  m_fullMixtureOffsets.assign(offsets.data(), offsets.data() + offsets.size());
 }
 
-ALSO_FOR_AVX2 void NonNegativeUnmixing::SolveFull(double* products, std::int64_t stride, std::int64_t count,
-                                                  std::vector<char>& isSolved) const {
+ALSO_FOR_AVX2 void NonNegativeUnmixing::SolveFullMixtures(double* products, std::int64_t stride, std::int64_t count,
+                                                          std::vector<char>& isSolved) const {
   isSolved.assign(static_cast<std::size_t>(count), 0);
-  if (m_fullWeights.empty()) return;
-  std::vector<double> fractions(m_count * isSolved.size()), least(isSolved.size(), 1);
-  for (std::size_t j = 0; j < m_count; ++j) {
+  if (m_fullMixtureWeights.empty()) return;
+  std::vector<double> fractions(m_spectrumCount * isSolved.size()), least(isSolved.size(), 1);
+  for (std::size_t j = 0; j < m_spectrumCount; ++j) {
     double* __restrict const fraction = &fractions[j * isSolved.size()];
     double* __restrict const lowest = least.data();
-    std::fill_n(fraction, count, m_fullOffsets[j]);
-    for (std::size_t k = 0; k < m_count; ++k) {
+    std::fill_n(fraction, count, m_fullMixtureOffsets[j]);
+    for (std::size_t k = 0; k < m_spectrumCount; ++k) {
       const double* __restrict const product = products + static_cast<std::int64_t>(k) * stride;
-      const double weight = m_fullWeights[j * m_count + k];
+      const double weight = m_fullMixtureWeights[j * m_spectrumCount + k];
       for (std::int64_t i = 0; i < count; ++i) fraction[i] += weight * product[i];
     }
     for (std::int64_t i = 0; i < count; ++i) lowest[i] = fraction[i] > 0 ? lowest[i] : 0;  // also for NaN
   }
   for (std::size_t i = 0; i < isSolved.size(); ++i) isSolved[i] = least[i] > 0;
-  for (std::size_t j = 0; j < m_count; ++j)
+  for (std::size_t j = 0; j < m_spectrumCount; ++j)
     for (std::size_t i = 0; i < isSolved.size(); ++i)
       if (isSolved[i])
         products[static_cast<std::int64_t>(j) * stride + static_cast<std::int64_t>(i)] =
@@ -126,10 +129,11 @@ ALSO_FOR_AVX2 void NonNegativeUnmixing::Project(const double* values, std::int64
                                                 double* products) const {
   std::vector<double> buffer(static_cast<std::size_t>(count));
   double* __restrict const centred = buffer.data();
-  for (std::size_t k = 0; k < m_count; ++k) std::fill_n(products + static_cast<std::int64_t>(k) * stride, count, 0.0);
+  for (std::size_t k = 0; k < m_spectrumCount; ++k)
+    std::fill_n(products + static_cast<std::int64_t>(k) * stride, count, 0.0);
   for (std::size_t band = 0; band < m_bands; ++band, values += stride) {
     for (std::int64_t i = 0; i < count; ++i) centred[i] = values[i] - m_origin[band];
-    for (std::size_t k = 0; k < m_count; ++k) {
+    for (std::size_t k = 0; k < m_spectrumCount; ++k) {
       const double weight = m_spectra[k * m_bands + band];
       double* __restrict const sums = products + static_cast<std::int64_t>(k) * stride;
       for (std::int64_t i = 0; i < count; ++i) sums[i] += centred[i] * weight;
@@ -138,10 +142,10 @@ ALSO_FOR_AVX2 void NonNegativeUnmixing::Project(const double* values, std::int64
 }
 
 bool NonNegativeUnmixing::Solve(double* pixel, std::int64_t stride) {
-  for (std::size_t k = 0; k < m_count; ++k) m_targets[k] = pixel[static_cast<std::int64_t>(k) * stride];
-  if (!std::ranges::all_of(m_targets, [](double target) { return std::isfinite(target); })) return false;
+  for (std::size_t k = 0; k < m_spectrumCount; ++k) m_productsOfPixel[k] = pixel[static_cast<std::int64_t>(k) * stride];
+  if (!std::ranges::all_of(m_productsOfPixel, [](double target) { return std::isfinite(target); })) return false;
   Solve();
-  for (std::size_t k = 0; k < m_count; ++k) pixel[static_cast<std::int64_t>(k) * stride] = m_fractions[k];
+  for (std::size_t k = 0; k < m_spectrumCount; ++k) pixel[static_cast<std::int64_t>(k) * stride] = m_fractions[k];
   return true;
 }
 
@@ -149,23 +153,23 @@ bool NonNegativeUnmixing::Solve(double* pixel, std::int64_t stride) {
 // before it.
 bool NonNegativeUnmixing::SolvePassive() {
   const std::size_t size = m_passive.size();
-  for (; m_factored < size; ++m_factored) {
-    const std::size_t spectrum = m_passive[m_factored];
-    const double* const products = &m_products[spectrum * m_count];
-    double* const factors = &m_factor[m_factored * m_count];
-    double rest = products[spectrum], target = m_targets[spectrum], one = 1;
+  for (; m_factoredCount < size; ++m_factoredCount) {
+    const std::size_t spectrum = m_passive[m_factoredCount];
+    const double* const products = &m_productsOfSpectra[spectrum * m_spectrumCount];
+    double* const factors = &m_choleskyFactor[m_factoredCount * m_spectrumCount];
+    double rest = products[spectrum], target = m_productsOfPixel[spectrum], one = 1;
     const double minimumRest = roundingShare * rest;
-    for (std::size_t j = 0; j < m_factored; ++j) {
-      const double* const earlierFactors = &m_factor[j * m_count];
+    for (std::size_t j = 0; j < m_factoredCount; ++j) {
+      const double* const earlierFactors = &m_choleskyFactor[j * m_spectrumCount];
       factors[j] = (products[m_passive[j]] - Product(factors, earlierFactors, j)) * earlierFactors[j];
       rest -= factors[j] * factors[j];
       target -= factors[j] * m_forwardSolution[j];
       one -= factors[j] * m_forwardOfOnes[j];
     }
     if (!(rest > minimumRest)) return false;
-    factors[m_factored] = 1 / std::sqrt(rest);
-    m_forwardSolution[m_factored] = target * factors[m_factored];
-    m_forwardOfOnes[m_factored] = one * factors[m_factored];
+    factors[m_factoredCount] = 1 / std::sqrt(rest);
+    m_forwardSolution[m_factoredCount] = target * factors[m_factoredCount];
+    m_forwardOfOnes[m_factoredCount] = one * factors[m_factoredCount];
   }
   if (m_sumsToOne)
     m_multiplier = (Product(m_forwardSolution.data(), m_forwardOfOnes.data(), size) - 1) /
@@ -173,7 +177,7 @@ bool NonNegativeUnmixing::SolvePassive() {
   double* __restrict const solution = m_solution.data();
   for (std::size_t i = 0; i < size; ++i) solution[i] = m_forwardSolution[i] - m_multiplier * m_forwardOfOnes[i];
   for (std::size_t i = size; i-- > 0;) {
-    const double* __restrict const factors = &m_factor[i * m_count];
+    const double* __restrict const factors = &m_choleskyFactor[i * m_spectrumCount];
     const double found = solution[i] *= factors[i];
     for (std::size_t k = 0; k < i; ++k) solution[k] -= factors[k] * found;
   }
@@ -184,7 +188,7 @@ void NonNegativeUnmixing::RemovePassive(std::size_t position) {
   m_fractions[m_passive[position]] = 0;
   m_isPassive[m_passive[position]] = 0;
   m_passive.erase(m_passive.begin() + static_cast<std::ptrdiff_t>(position));
-  m_factored = std::min(m_factored, position);
+  m_factoredCount = std::min(m_factoredCount, position);
 }
 
 // Begins with fractions of 0 or, if they must sum to 1, with a fraction of 1 for the spectrum nearest to the pixel.
@@ -193,12 +197,12 @@ void NonNegativeUnmixing::InitialisePassive() {
   std::ranges::fill(m_isPassive, 0);
   std::ranges::fill(m_isRefused, 0);
   m_passive.clear();
-  m_factored = 0;
+  m_factoredCount = 0;
   if (!m_sumsToOne) return;
   std::size_t nearest = 0;
   double least = std::numeric_limits<double>::infinity();
-  for (std::size_t j = 0; j < m_count; ++j)
-    if (const double error = m_products[j * m_count + j] - 2 * m_targets[j]; error < least) {
+  for (std::size_t j = 0; j < m_spectrumCount; ++j)
+    if (const double error = m_productsOfSpectra[j * m_spectrumCount + j] - 2 * m_productsOfPixel[j]; error < least) {
       least = error;
       nearest = j;
     }
@@ -208,35 +212,35 @@ void NonNegativeUnmixing::InitialisePassive() {
   SolvePassive();
 }
 
-// Returns the spectrum that would reduce the error most; m_count if none would.
+// Returns the spectrum that would reduce the error most; m_spectrumCount if none would.
 ALSO_FOR_AVX2 std::size_t NonNegativeUnmixing::FindNextPassive() {
   double* __restrict const gradients = m_gradients.data();
-  for (std::size_t j = 0; j < m_count; ++j) gradients[j] = m_targets[j] - m_multiplier;
+  for (std::size_t j = 0; j < m_spectrumCount; ++j) gradients[j] = m_productsOfPixel[j] - m_multiplier;
   const std::size_t size = m_passive.size();
   double length = 0;  // of the mixture, at most
   for (const std::size_t k : m_passive) length += m_fractions[k] * m_lengths[k];
   std::size_t i = 0;
   for (; i + 4 <= size; i += 4) {  // four at once, because reading and writing the gradients takes most of the time
     const std::size_t* const k = &m_passive[i];
-    const double* __restrict const a = &m_products[k[0] * m_count];
-    const double* __restrict const b = &m_products[k[1] * m_count];
-    const double* __restrict const c = &m_products[k[2] * m_count];
-    const double* __restrict const d = &m_products[k[3] * m_count];
+    const double* __restrict const a = &m_productsOfSpectra[k[0] * m_spectrumCount];
+    const double* __restrict const b = &m_productsOfSpectra[k[1] * m_spectrumCount];
+    const double* __restrict const c = &m_productsOfSpectra[k[2] * m_spectrumCount];
+    const double* __restrict const d = &m_productsOfSpectra[k[3] * m_spectrumCount];
     const double fractionA = m_fractions[k[0]], fractionB = m_fractions[k[1]], fractionC = m_fractions[k[2]],
                  fractionD = m_fractions[k[3]];
-    for (std::size_t j = 0; j < m_count; ++j)
+    for (std::size_t j = 0; j < m_spectrumCount; ++j)
       gradients[j] -= (a[j] * fractionA + b[j] * fractionB) + (c[j] * fractionC + d[j] * fractionD);
   }
   for (; i < size; ++i) {
-    const double* __restrict const products = &m_products[m_passive[i] * m_count];
+    const double* __restrict const products = &m_productsOfSpectra[m_passive[i] * m_spectrumCount];
     const double fraction = m_fractions[m_passive[i]];
-    for (std::size_t j = 0; j < m_count; ++j) gradients[j] -= products[j] * fraction;
+    for (std::size_t j = 0; j < m_spectrumCount; ++j) gradients[j] -= products[j] * fraction;
   }
-  std::size_t entering = m_count;
+  std::size_t entering = m_spectrumCount;
   double steepest = 0;
-  for (std::size_t j = 0; j < m_count; ++j) {
+  for (std::size_t j = 0; j < m_spectrumCount; ++j) {
     if (m_isPassive[j] || m_isRefused[j] || !(gradients[j] > steepest)) continue;
-    const double parts = std::fabs(m_targets[j]) + std::fabs(m_multiplier) + m_lengths[j] * length;
+    const double parts = std::fabs(m_productsOfPixel[j]) + std::fabs(m_multiplier) + m_lengths[j] * length;
     if (!(gradients[j] > roundingShare * parts)) continue;
     steepest = gradients[j];
     entering = j;
@@ -246,10 +250,10 @@ ALSO_FOR_AVX2 std::size_t NonNegativeUnmixing::FindNextPassive() {
 
 void NonNegativeUnmixing::Solve() {
   InitialisePassive();
-  for (std::size_t round = 0; round < 10 * m_count; ++round) {
+  for (std::size_t round = 0; round < 10 * m_spectrumCount; ++round) {
     const double multiplier = m_multiplier;
     const std::size_t entering = FindNextPassive();
-    if (entering == m_count) return;
+    if (entering == m_spectrumCount) return;
     m_passive.push_back(entering);
     if (!SolvePassive() || m_solution[m_passive.size() - 1] <= 0) {
       RemovePassive(m_passive.size() - 1);
@@ -277,7 +281,7 @@ void NonNegativeUnmixing::Solve() {
       }
       if (leaving == m_passive.size()) break;
       RemovePassive(leaving);
-      while (!SolvePassive()) RemovePassive(m_factored);
+      while (!SolvePassive()) RemovePassive(m_factoredCount);
     }
     for (std::size_t i = 0; i < m_passive.size(); ++i) m_fractions[m_passive[i]] = std::max(0.0, m_solution[i]);
     std::ranges::fill(m_isRefused, 0);

@@ -30,39 +30,39 @@ class NonNegativeUnmixing {
   void Project(const double* values, std::int64_t stride, std::int64_t count, double* products) const;
   // Solves pixels that contain some of every spectrum: plain least squares already gives them positive fractions.
   // Replaces their products by the fractions, and marks them in `isSolved`.
-  void SolveFull(double* products, std::int64_t stride, std::int64_t count, std::vector<char>& isSolved) const;
+  void SolveFullMixtures(double* products, std::int64_t stride, std::int64_t count, std::vector<char>& isSolved) const;
   // Solves any single pixel: replaces its products, which begin at `pixel`, by the fractions. Returns false if its
   // spectrum has a missing value.
   bool Solve(double* pixel, std::int64_t stride);
 
  private:
-  void PrepareSolveFull();
+  void PrepareFullMixtures();
   void Solve();
   void InitialisePassive();
   std::size_t FindNextPassive();
   bool SolvePassive();
   void RemovePassive(std::size_t position);
 
-  std::size_t m_count, m_bands;
+  std::size_t m_spectrumCount, m_bands;
   bool m_sumsToOne;
-  std::vector<double> m_origin;    // subtracted from all spectra and pixels, so that products keep their digits
-  std::vector<double> m_spectra;   // minus the origin
-  std::vector<double> m_products;  // of the spectra with each other
-  std::vector<double> m_lengths;   // of the spectra
+  std::vector<double> m_origin;   // subtracted from all spectra and pixels, so that products keep their digits
+  std::vector<double> m_spectra;  // minus the origin
+  std::vector<double> m_productsOfSpectra;  // with each other
+  std::vector<double> m_lengths;            // of the spectra
   // For pixels that contain some of every spectrum: fraction j = offsets[j] + the sum of weights[j * count + k] * the
   // product with spectrum k. Empty if the spectra are linearly dependent, or so many that hardly any pixel contains all
   // of them.
-  std::vector<double> m_fullWeights, m_fullOffsets;
+  std::vector<double> m_fullMixtureWeights, m_fullMixtureOffsets;
 
   // State of the current pixel.
-  std::vector<double> m_targets;  // its products with the spectra
+  std::vector<double> m_productsOfPixel;  // with the spectra
   std::vector<double> m_fractions, m_gradients;
   std::vector<std::size_t> m_passive;  // the spectra whose fractions are free to be above 0
   std::vector<char> m_isPassive, m_isRefused;
   // The Cholesky factor of the passive spectra's products, with the inverse of its diagonal, and the results of the
-  // forward substitution for the targets and for a vector of ones. The first `m_factored` spectra are done.
-  std::vector<double> m_factor, m_forwardSolution, m_forwardOfOnes;
-  std::size_t m_factored = 0;
+  // forward substitution for m_productsOfPixel and for a vector of ones. The first `m_factoredCount` spectra are done.
+  std::vector<double> m_choleskyFactor, m_forwardSolution, m_forwardOfOnes;
+  std::size_t m_factoredCount = 0;
   std::vector<double> m_solution;
   double m_multiplier = 0;  // Lagrange multiplier of the condition on the sum
 };

@@ -29,7 +29,7 @@ class AspectFunction final : public RasterFunction {
     for (const char16_t* preferred : {Args::Raster.name, u"$$RasterValue"})  // the latter is from a template
       if (binding.arguments.Has(preferred)) name = preferred;
     RETURN_IF_FAILED(OpenElevation(binding, binding.arguments.Value(name), Args::Raster, rstBilinear, m_input));
-    if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_INVALIDARG);
+    if (!HasCellSize(m_input)) return binding.Refuse(Args::Raster, E_INVALIDARG);
     // All three devices are accepted, but the CPU always computes.
     const Variant device = Args::AnalysisTargetDevice.Value(binding);
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))

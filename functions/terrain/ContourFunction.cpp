@@ -29,7 +29,7 @@ class ContourFunction final : public RasterFunction {
   std::int32_t m_contourCount = 0;
   ContourLevels m_levels;
   double m_zFactor = 1;
-  std::vector<double> m_weights;     // of the Gaussian
+  std::vector<double> m_gaussianWeights;
   LazyBySlice<PixelRange> m_ranges;  // of the smoothed surface
 };
 
@@ -45,7 +45,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   const double sigma = Args::SigmaGaussian(binding);
   constexpr double maximumSigma = 400;  // a thousand more pixels on each side of every block
   if (!(sigma >= 0 && sigma <= maximumSigma)) return binding.Refuse(Args::SigmaGaussian, E_INVALIDARG);
-  m_weights = GaussianWeights(sigma, static_cast<std::int32_t>(gaussianReach * sigma + 0.5));
+  m_gaussianWeights = GaussianWeights(sigma, static_cast<std::int32_t>(gaussianReach * sigma + 0.5));
 
   rstPixelType type = rstUnknown;
   switch (m_type) {
@@ -74,11 +74,11 @@ PixelRange RangeOf(const PixelBlock& surface) {
 // Smooths the heights of the requested block. `surface` is larger than the block by `border` pixels on each side.
 HRESULT ContourFunction::Smooth(const Input& input, const Request& request, PixelBlock& surface,
                                 std::int32_t border) const {
-  const auto reach = static_cast<std::int32_t>(m_weights.size() / 2);
+  const auto reach = static_cast<std::int32_t>(m_gaussianWeights.size() / 2);
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(
       input.ReadNewBlock(request.WithBorder(border, border), surface, 1, input.TypeWithFractions(request), in, reach));
-  SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
+  SmoothBand({*in, 0}, m_gaussianWeights, m_gaussianWeights, m_zFactor, surface, 0, Store::RoundClamp);
   return S_OK;
 }
 

@@ -92,7 +92,7 @@ double ContourLevels::ZoneOf(double height) const {
   return Height(k) > height ? k - 1 : Height(k + 1) <= height ? k + 1 : k;
 }
 
-double ContourLevels::FirstFrom(double height) const {
+double ContourLevels::LowestLevelFrom(double height) const {
   const double zone = ZoneOf(height);
   return Height(zone) < height ? zone + 1 : zone;
 }
@@ -132,7 +132,7 @@ void DrawContourLines(const PixelBlock& surface, const ContourLevels& levels, Pi
 }
 
 void FillContours(const PixelBlock& surface, const ContourLevels& levels, double lowestHeight, PixelBlock& out) {
-  const auto lowest = static_cast<std::int32_t>(levels.FirstFrom(lowestHeight));
+  const auto lowest = static_cast<std::int32_t>(levels.LowestLevelFrom(lowestHeight));
   const std::vector<std::int32_t> zones = FindZones(surface, levels);
   std::vector<std::int16_t> values(static_cast<std::size_t>(out.Count()));
   const std::ptrdiff_t width = surface.Width();

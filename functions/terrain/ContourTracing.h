@@ -17,7 +17,7 @@ struct ContourLevels {
 
   double Height(double k) const { return k * interval + base; }
   double ZoneOf(double height) const;
-  double FirstFrom(double height) const;  // the number of the lowest level at or above the height
+  double LowestLevelFrom(double height) const;  // the number of the lowest level at or above the height
   bool IsBold(std::int32_t k) const { return nthInBold > 0 && k % nthInBold == 0; }
   // False if the interval is not positive, or so small that level numbers exceed a million.
   bool CanDivide(PixelRange range) const;

@@ -42,7 +42,7 @@ class CurvatureFunction final : public RasterFunction {
     m_zFactor = Args::ZFactor(binding);
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
-    if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
+    if (!HasCellSize(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
     MaskMissingHeights(m_input);
     RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
     m_input.raster->view.overviewStep = 0.5;  // changes to an overview halfway to its cell size

@@ -46,7 +46,7 @@ Cells ChooseSlopeCells(const Binding& binding, const Input& input, Depths depths
   return MovesPixels(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfZoomedOutReader;
 }
 
-bool HasCells(const Input& input) {
+bool HasCellSize(const Input& input) {
   const Grid& grid = input.raster->view.grid;
   return grid.CellWidth() > 0 && grid.CellHeight() > 0;
 }

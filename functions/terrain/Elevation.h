@@ -25,6 +25,6 @@ enum class Depths { WithWarning, WithoutWarning };
 Cells ChooseSlopeCells(const Binding& binding, const Input& input, Depths depths = Depths::WithWarning);
 
 // Returns whether the raster has a cell size. A new Raster object has none yet.
-bool HasCells(const Input& input);
+bool HasCellSize(const Input& input);
 
 }  // namespace tovi

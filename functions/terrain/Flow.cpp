@@ -24,7 +24,7 @@ struct Pattern {
 };
 struct AllPatterns {
   Pattern neighbours[8];
-  std::uint16_t direction, flatSet;
+  std::uint16_t direction, flatNeighbours;
 };
 static_assert(sizeof(AllPatterns) == 36);
 
@@ -35,8 +35,8 @@ Flow::Flow(const Slopes& from) : slopes(from) {
     const auto bit = static_cast<std::uint8_t>(1 << k);
     if (slopes[k] > steepest) {
       steepest = slopes[k];
-      steepestSet = bit;
-    } else if (slopes[k] == steepest) steepestSet |= bit;
+      steepestNeighbours = bit;
+    } else if (slopes[k] == steepest) steepestNeighbours |= bit;
   }
 }
 
@@ -84,7 +84,7 @@ void WriteAllPatterns(const Flow& flow, std::uint8_t* record) {
         rise > 0 ? static_cast<std::uint16_t>(std::clamp(rise, 1.0, 65535.0) + 0.5) : std::uint16_t{0},
         static_cast<std::uint16_t>(k & 1 ? 3 : 2)};
   }
-  (flow.IsFlat() ? patterns.flatSet : patterns.direction) = flow.Direction();
+  (flow.IsFlat() ? patterns.flatNeighbours : patterns.direction) = flow.Direction();
   std::memcpy(record, &patterns, sizeof patterns);
 }
 

@@ -16,12 +16,12 @@ struct Flow {
   // Returns the steepest neighbour, or the first of equally steep ones. For a flat cell, returns all neighbours at its
   // height.
   std::uint8_t Direction() const {
-    return IsFlat() ? steepestSet : static_cast<std::uint8_t>(steepestSet & -steepestSet);
+    return IsFlat() ? steepestNeighbours : static_cast<std::uint8_t>(steepestNeighbours & -steepestNeighbours);
   }
 
   const Slopes& slopes;
   double steepest = 0;
-  std::uint8_t steepestSet = 0;
+  std::uint8_t steepestNeighbours = 0;
 };
 
 // Returns the cell size divided by the distance to neighbour k, for square cells, which the records assume.

@@ -233,8 +233,8 @@ void FlowDirectionFunction::Compute(const Grid& grid, PixelBlock& out, double un
           value = flow.Direction();
         } else if (m_form == toviFlowDirectionDrop) {
           value = percent;
-        } else if (std::has_single_bit(flow.steepestSet)) {
-          value = (std::countr_zero(flow.steepestSet) + 2) * 45 % 360;  // clockwise from north
+        } else if (std::has_single_bit(flow.steepestNeighbours)) {
+          value = (std::countr_zero(flow.steepestNeighbours) + 2) * 45 % 360;  // clockwise from north
           percent = std::floor(std::min(percent, 65535.0) + 0.5);
         } else {  // several directions are equally steep
           value = percent = 0;

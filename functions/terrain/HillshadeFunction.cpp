@@ -82,7 +82,8 @@ class HillshadeFunction final : public RasterFunction {
   // degrees.
   double Factor(double cellSize, double degree) const {
     const double z = m_type == toviHillshadeMultidirectional ? 2 * m_scaling->zFactor : m_scaling->zFactor;
-    if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(degree > 0 ? cellSize * degree : cellSize, z);
+    if (m_scaling->type == toviSlopeScaled)
+      return m_scaling->ScaledSlopeFactor(degree > 0 ? cellSize * degree : cellSize, z);
     const double factor = z / (cellSize * 8.0);
     // With a single light, a ZFactor other than 1 is taken to convert heights to degrees already.
     const bool inMeters = std::fabs(z - 1) < 0.0001 || m_type != toviHillshadeTraditional;

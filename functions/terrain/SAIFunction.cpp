@@ -32,7 +32,7 @@ class SAIFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
-    if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
+    if (!HasCellSize(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
     RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.values = ResultValues::Codes,  // a mean of packed numbers has no meaning

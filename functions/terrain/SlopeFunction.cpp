@@ -50,7 +50,7 @@ class SlopeFunction final : public RasterFunction {
   // Converts degrees to metres only if the ZFactor is 1.
   double Factor(double cellSize, const Grid& grid) const {
     const double z = m_scaling->zFactor;
-    if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(cellSize, z);
+    if (m_scaling->type == toviSlopeScaled) return m_scaling->ScaledSlopeFactor(cellSize, z);
     const double factor = z / (8 * cellSize);
     return std::fabs(z - 1) < 0.0001 && IsGeographic(grid.reference)
                ? factor / (metersPerDegree * RadiusRelativeToEarth(grid.reference))

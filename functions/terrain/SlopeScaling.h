@@ -46,7 +46,7 @@ struct SlopeScaling {
 
   // Returns the factor that turns Horn's sum over 8 cells into a slope, for toviSlopeScaled. `z` is zFactor, or a
   // multiple of it.
-  double Scaled(double cellSize, double z) const {
+  double ScaledSlopeFactor(double cellSize, double z) const {
     return (std::pow(cellSize, psPower) * psZFactor + z) / (8 * cellSize);
   }
 

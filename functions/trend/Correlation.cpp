@@ -111,7 +111,7 @@ Correlation Correlator::Kendall(const SeriesPairs& pairs) {
   const auto score = static_cast<double>(all.pairs - ofX.pairs - ofY.pairs + ofBoth.pairs - 2 * falling);
   return {.coefficient = score / static_cast<double>(all.pairs),
           .pairs = pairs.Count(),
-          .deviations = score == 0 ? 0 : score / std::sqrt(VarianceOfScore(all, ofX, ofY))};
+          .deviationsFromZero = score == 0 ? 0 : score / std::sqrt(VarianceOfScore(all, ofX, ofY))};
 }
 
 // Equal values get the mean of their ranks.
@@ -136,7 +136,7 @@ void Correlator::Rank(std::span<const double> values, std::vector<double>& ranks
 double Correlator::Probability(const Correlation& correlation) const {
   const double coefficient = correlation.coefficient;
   if (std::isnan(coefficient)) return undefined;
-  if (m_method != toviPearson && m_method != toviSpearman) return BothTailsOfNormal(correlation.deviations);
+  if (m_method != toviPearson && m_method != toviSpearman) return BothTailsOfNormal(correlation.deviationsFromZero);
   if (correlation.pairs <= 2) return 1;  // two points always lie on a line, so they say nothing
   const double square = coefficient * coefficient, freedom = static_cast<double>(correlation.pairs - 2);
   return square < 1 ? BothTailsOfStudent(coefficient * std::sqrt(freedom / (1 - square)), freedom) : 0;

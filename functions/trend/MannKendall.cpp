@@ -97,9 +97,9 @@ double MannKendallScore::Z() const {
 
 void MannKendallTest::Start() {
   m_score = {};
-  m_pairs = 0;
+  m_pairCount = 0;
   m_points.clear();
-  m_ends.clear();
+  m_seriesEnds.clear();
 }
 
 void MannKendallTest::AddSeries(std::span<const double> series) {
@@ -109,8 +109,8 @@ void MannKendallTest::AddSeries(std::span<const double> series) {
   const auto count = std::ssize(m_sorted);
   if (count < 2) return;
   m_points.insert(m_points.end(), m_sorted.begin(), m_sorted.end());
-  m_ends.push_back(m_points.size());
-  m_pairs += PairsOf(count);
+  m_seriesEnds.push_back(m_points.size());
+  m_pairCount += PairsOf(count);
 
   const std::int64_t falls = SortAndCountSwaps(std::span(m_sorted), m_buffer,
                                                [](const Point& a, const Point& b) { return a.value < b.value; });
@@ -131,7 +131,7 @@ void MannKendallTest::AddSeries(std::span<const double> series) {
 struct MannKendallTest::Range {
   double start = -infiniteSlope, end = infiniteSlope;  // m_points are sorted for the slope `start`
   std::int64_t count;                                  // of the slopes
-  std::int64_t lower, upper;  // ranks of the middle two in this range, which are the same for an odd number
+  std::int64_t lowerMiddleRank, upperMiddleRank;       // of the middle two slopes; the same for an odd number of slopes
 };
 
 template <class OnMove>
@@ -141,7 +141,7 @@ std::int64_t MannKendallTest::SortForSlope(Order& order, double slope, const OnM
   };
   std::int64_t swaps = 0;
   std::size_t start = 0;
-  for (const std::size_t end : m_ends) {
+  for (const std::size_t end : m_seriesEnds) {
     swaps += SortAndCountSwaps(std::span(order).subspan(start, end - start), m_buffer, isBelow, onMove);
     start = end;
   }
@@ -177,17 +177,17 @@ bool MannKendallTest::Split(double slope, Range& range, double& median) {
   if (slope <= range.start || slope >= range.end) return false;
   m_sorted = m_points;
   const std::int64_t below = SortForSlope(m_sorted, slope);
-  if (range.upper < below) {
+  if (range.upperMiddleRank < below) {
     range.end = slope;
     range.count = below;
     return false;
   }
-  if (range.lower >= below) {
+  if (range.lowerMiddleRank >= below) {
     m_points.swap(m_sorted);
     range.start = slope;
     range.count -= below;
-    range.lower -= below;
-    range.upper -= below;
+    range.lowerMiddleRank -= below;
+    range.upperMiddleRank -= below;
     return false;
   }
   double slopeBelow = -infiniteSlope, slopeAbove = infiniteSlope;
@@ -207,30 +207,32 @@ bool MannKendallTest::Split(double slope, Range& range, double& median) {
 double MannKendallTest::MedianSlope() {
   constexpr std::int64_t maximumListed = 1 << 18, sampleSize = 1 << 13, reach = 180;  // 4 standard deviations
   constexpr int maximumRounds = 100;  // infinite values give NaN slopes, which cannot be sorted
-  Range range{.count = m_pairs, .lower = (m_pairs - 1) / 2, .upper = m_pairs / 2};
-  if (m_pairs <= maximumListed) {
-    m_slopes.resize(static_cast<std::size_t>(m_pairs));
+  Range range{.count = m_pairCount, .lowerMiddleRank = (m_pairCount - 1) / 2, .upperMiddleRank = m_pairCount / 2};
+  if (m_pairCount <= maximumListed) {
+    m_slopes.resize(static_cast<std::size_t>(m_pairCount));
     double* out = m_slopes.data();
     std::size_t start = 0;
-    for (const std::size_t end : m_ends) {
+    for (const std::size_t end : m_seriesEnds) {
       out = ComputeSlopes(std::span<const Point>(m_points).subspan(start, end - start), out);
       start = end;
     }
-    return MiddleOf(m_slopes, static_cast<std::size_t>(range.upper), range.lower < range.upper);
+    return MiddleOf(m_slopes, static_cast<std::size_t>(range.upperMiddleRank),
+                    range.lowerMiddleRank < range.upperMiddleRank);
   }
   double median = 0;
-  for (int round = 0; round < maximumRounds && range.upper < range.count; ++round) {
+  for (int round = 0; round < maximumRounds && range.upperMiddleRank < range.count; ++round) {
     const bool isLast = range.count <= maximumListed;
     ListSlopes(range, isLast ? range.count : sampleSize);
     const std::int64_t last = std::ssize(m_slopes) - 1;
     if (last < 0) break;
     if (isLast)
-      return MiddleOf(m_slopes, static_cast<std::size_t>(std::min(range.upper, last)), range.lower < range.upper);
+      return MiddleOf(m_slopes, static_cast<std::size_t>(std::min(range.upperMiddleRank, last)),
+                      range.lowerMiddleRank < range.upperMiddleRank);
 
     std::ranges::sort(m_slopes);
     const std::int64_t expected =
-                           static_cast<std::int64_t>(static_cast<double>(range.lower) * static_cast<double>(last) /
-                                                     static_cast<double>(range.count)),
+                           static_cast<std::int64_t>(static_cast<double>(range.lowerMiddleRank) *
+                                                     static_cast<double>(last) / static_cast<double>(range.count)),
                        before = range.count;
     const double low = m_slopes[static_cast<std::size_t>(std::max(expected - reach, std::int64_t{0}))],
                  high = m_slopes[static_cast<std::size_t>(std::min(expected + reach, last))];

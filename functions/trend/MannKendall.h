@@ -22,7 +22,7 @@ class MannKendallTest {
   void Start();
   void AddSeries(std::span<const double> series);  // NaN for a missing value, which keeps its place
 
-  bool HasPairs() const { return m_pairs > 0; }
+  bool HasPairs() const { return m_pairCount > 0; }
   const MannKendallScore& Score() const { return m_score; }
   // Returns the median of the slopes between all pairs (Sen 1968). There must be at least one pair.
   double MedianSlope();
@@ -46,9 +46,9 @@ class MannKendallTest {
   bool Split(double slope, Range& range, double& median);
 
   MannKendallScore m_score;
-  std::int64_t m_pairs = 0;
+  std::int64_t m_pairCount = 0;
   Order m_points, m_sorted, m_buffer;
-  std::vector<std::size_t> m_ends;  // where the points of each series end
+  std::vector<std::size_t> m_seriesEnds;  // where the points of each series end
   std::vector<double> m_slopes;
 };
 

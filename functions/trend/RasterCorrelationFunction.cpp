@@ -26,12 +26,12 @@ class RasterCorrelationFunction final : public RasterFunction {
                    std::span<double> results) const;
 
   Input m_first, m_second;
-  std::vector<SeriesAxis> m_series;  // the series of both rasters, whose values are paired
+  std::vector<SeriesAxis> m_pairedSeries;  // one of each raster
   toviCorrelationMethod m_method = toviPearson;
   Lags m_lags = Lags::One;
   std::int32_t m_lag = 0;  // for several lags, the last one; -m_lag is then the first
   bool m_givesProbability = false;
-  std::int32_t m_bands = 0;
+  std::int32_t m_bandCount = 0;
 };
 
 HRESULT RasterCorrelationFunction::OpenSeries(const Binding& binding, const char16_t* name, Input& input) const {
@@ -48,8 +48,8 @@ HRESULT RasterCorrelationFunction::PairSeries(Binding& binding) {
   rules.unionDimension = false;
   binding.WarnIfGiven(SliceRules::UnionDimension, u"a pair needs a slice of each raster.");
   String variable;
-  m_series = SharedSeriesOf({&m_first, &m_second}, rules, variable);
-  if (m_series.empty()) return binding.Refuse(nullptr, E_EMPTY_SELECTION);
+  m_pairedSeries = SharedSeriesOf({&m_first, &m_second}, rules, variable);
+  if (m_pairedSeries.empty()) return binding.Refuse(nullptr, E_EMPTY_SELECTION);
   WarnOfOtherVariables(binding, m_first.raster->Slices()->cube, variable);
   return S_OK;
 }
@@ -65,7 +65,7 @@ HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
 
   constexpr std::int64_t fewestPairs = 2;
   m_lag = Args::Lag(binding);
-  const std::int64_t pairs = static_cast<std::int64_t>(m_series.front().Count());
+  const std::int64_t pairs = static_cast<std::int64_t>(m_pairedSeries.front().Count());
   if (pairs < fewestPairs)
     return binding.Refuse(Args::Raster2, E_INVALIDARG, u"The rasters have only one slice in common.");
   if (std::abs(std::int64_t{m_lag}) > pairs - fewestPairs) return binding.Refuse(Args::Lag, E_INVALIDARG);
@@ -73,9 +73,9 @@ HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
 
   const std::vector<String> names = BandNames();
   binding.NameBands(names);
-  m_bands = static_cast<std::int32_t>(std::max<std::size_t>(names.size(), 1));
+  m_bandCount = static_cast<std::int32_t>(std::max<std::size_t>(names.size(), 1));
   return binding.Describe(
-      m_first, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bands, .slices = nullptr});
+      m_first, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bandCount, .slices = nullptr});
 }
 
 // A single coefficient has no name.
@@ -95,12 +95,12 @@ std::vector<String> RasterCorrelationFunction::BandNames() const {
 }
 
 HRESULT RasterCorrelationFunction::Read(const Request& request, PixelBlock& out) const {
-  if (out.Bands() != m_bands) return E_INVALIDARG;
+  if (out.Bands() != m_bandCount) return E_INVALIDARG;
   const auto correlate = [this, correlator = Correlator(m_method)](std::span<const double> x, std::span<const double> y,
                                                                    std::span<double> results) mutable {
     return Correlate(correlator, x, y, results);
   };
-  return MapSeries({{m_first, m_series[0]}, {m_second, m_series[1]}}, request, out,
+  return MapSeries({{m_first, m_pairedSeries[0]}, {m_second, m_pairedSeries[1]}}, request, out,
                    Store::TruncateWrap.With(Store::NaN::Invalid), correlate);
 }
 

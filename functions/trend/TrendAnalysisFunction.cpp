@@ -53,8 +53,8 @@ class TrendAnalysisFunction final : public RasterFunction {
   Input m_input;
   TrendParameters m_parameters;
   TrendFitOptions m_options;
-  std::int32_t m_bands = 0;
-  toviTimeUnits m_season = toviTimeUnknown;
+  std::int32_t m_bandCount = 0;
+  toviTimeUnits m_seasonUnit = toviTimeUnknown;
   SourceTime m_calendar;
 };
 
@@ -74,12 +74,12 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ChooseSeasons(binding, slices->cube, output));
 
   const std::vector<String> names = BandNames();
-  m_bands = static_cast<std::int32_t>(names.size());
+  m_bandCount = static_cast<std::int32_t>(names.size());
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_TrendParameters, m_parameters.ToProperty());
   const auto described = Make<MultidimensionalInfo>(std::move(output));
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bands, .slices = described}));
+      m_input, {.values = ResultValues::NewQuantity, .pixelType = rstF64, .bands = m_bandCount, .slices = described}));
   for (CubeVariable& variable : described->cube.variables) {
     variable.properties.Put(u"description",
                             Variant(FormatString(u"Trend for %s along %s", variable.name, m_parameters.dimension)));
@@ -100,7 +100,8 @@ void TrendAnalysisFunction::StateUnits(Binding& binding, const CubeInfo& cube) c
   const CubeVariable& first = cube.variables.front();
   const String unit = unitOf(first);
   if (unit.empty() || std::ranges::count(cube.variables, unit, unitOf) != std::ssize(cube.variables)) return;
-  const bool isFit = HasModel(m_parameters.regressionType), isAlongTime = first.Find(m_parameters.dimension)->IsTime();
+  const bool isFit = IsFittedModel(m_parameters.regressionType),
+             isAlongTime = first.Find(m_parameters.dimension)->IsTime();
   const std::int32_t bands = isFit ? m_parameters.CoefficientCount() + (m_options.givesRMSE ? 1 : 0) : 1;
   std::int32_t constant = isFit ? 1 : 0;  // the band of the constant term
   if (m_parameters.regressionType == toviTrendPolynomial) constant = m_parameters.order;
@@ -141,7 +142,7 @@ HRESULT TrendAnalysisFunction::ChooseDimension(const Binding& binding, const Cub
     if (!dimension || dimension->values.empty())
       return binding.Refuse(Args::DimensionName, E_INVALIDARG,
                             FormatString(u"Dimension %s doesnt exist for variable %s.", name, variable.name));
-    if (HasModel(m_parameters.regressionType) &&
+    if (IsFittedModel(m_parameters.regressionType) &&
         static_cast<std::int64_t>(dimension->values.size()) < m_parameters.CoefficientCount())
       return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
   }
@@ -172,7 +173,7 @@ HRESULT TrendAnalysisFunction::ReadCycle(const Binding& binding, const CubeInfo&
 
 // Checks that the slices determine the trend. For example, a wave is constant at dates that are whole cycles apart.
 HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo& cube) const {
-  if (!HasModel(m_parameters.regressionType)) return S_OK;
+  if (!IsFittedModel(m_parameters.regressionType)) return S_OK;
   for (const CubeVariable& variable : cube.variables) {
     const std::vector<double> positions = PositionsOf(*variable.Find(m_parameters.dimension));
     const TrendModel model(m_parameters, positions);
@@ -196,8 +197,8 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
     if (!(wholeSpan.end - wholeSpan.start > minimumDays)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);
   }
   if (!Args::SeasonalPeriod.IsGiven(binding)) return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG);
-  m_season = SourceTimeUnit(Args::SeasonalPeriod(binding));
-  if (m_season != toviTimeDays && m_season != toviTimeMonths)
+  m_seasonUnit = SourceTimeUnit(Args::SeasonalPeriod(binding));
+  if (m_seasonUnit != toviTimeDays && m_seasonUnit != toviTimeMonths)
     return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG, u"Seasons are days or months.");
   m_calendar = SourceTime::CalendarOf(*cube.variables.front().Find(m_parameters.dimension));
   for (const CubeVariable& variable : cube.variables) {
@@ -213,19 +214,19 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
 
 // Returns the positions in the series that belong to each season of the year. Without seasons, there is a single one.
 TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const double> positions) const {
-  // Encodes that each month or day is a season.
-  const double kind = RecurringValue(m_season, /*interval=*/1, /*season=*/0).start;
+  // The start of a recurring value encodes the kind of season: here, each month or each day is one.
+  const double kind = RecurringValue(m_seasonUnit, /*interval=*/1, /*season=*/0).start;
   Seasons seasons;
   for (std::size_t i = 0; i < positions.size(); ++i)
     if (const std::int32_t season =
-            m_season == toviTimeUnknown ? 1 : SeasonOf({positions[i], positions[i]}, kind, m_calendar);
+            m_seasonUnit == toviTimeUnknown ? 1 : SeasonOf({positions[i], positions[i]}, kind, m_calendar);
         season > 0)
       seasons[season].push_back(i);
   return seasons;
 }
 
 std::vector<String> TrendAnalysisFunction::BandNames() const {
-  if (!HasModel(m_parameters.regressionType))
+  if (!IsFittedModel(m_parameters.regressionType))
     return {u"Sens_Slope", c_value_P_Value, u"Score", u"Score_Variance", u"Z_Score"};
   std::vector<String> names;
   if (m_parameters.regressionType == toviTrendPolynomial) {
@@ -244,13 +245,14 @@ std::vector<String> TrendAnalysisFunction::BandNames() const {
 }
 
 HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) const {
-  if (out.Bands() != m_bands) return E_INVALIDARG;
+  if (out.Bands() != m_bandCount) return E_INVALIDARG;
   const SeriesAxis axis = AxisOf(m_input, m_parameters.dimension, request);
   TrendFitOptions options = m_options;
   const Store rule = RoundWithin(out.Type());
   options.range = rule.limits;
-  if (!HasModel(m_parameters.regressionType)) return TestSeries(axis, request, out, rule);
+  if (!IsFittedModel(m_parameters.regressionType)) return TestSeries(axis, request, out, rule);
   const TrendModel model(m_parameters, axis.positions);
+  // A run consists of neighbouring pixels, each with its whole series.
   return MapSeriesRuns(m_input, axis, request, out, rule.With(Store::NaN::Invalid),
                        [&](const SeriesRun& run) { model.Fit(run, options); });
 }

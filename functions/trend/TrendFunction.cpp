@@ -121,11 +121,11 @@ class TrendFunction final : public RasterFunction {
   Input m_input;
   // Coefficients of a plane or a curve that is added to an image to correct uneven brightness, band by band. Empty if
   // the input contains trends.
-  std::vector<double> m_surface;
+  std::vector<double> m_surfaceCoefficients;
   bool m_isPlane = false;
   TrendParameters m_trend;
   CubeInfo m_output;
-  BlockCache m_coefficients{std::size_t{1} << 27};  // 128 MB
+  BlockCache m_cachedCoefficients{std::size_t{1} << 27};  // 128 MB
 };
 
 HRESULT TrendFunction::Bind(Binding& binding) {
@@ -145,10 +145,10 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity, .onlyRequestedBands = true}));
   const Argument<IDoubleArray*>& parameters = m_isPlane ? Args::PlaneParameters : Args::CurveParameters;
   const auto ofBand = static_cast<std::size_t>(parameters.forEachBand);
-  m_surface = parameters(binding);  // the last ones of a single surface may be missing
-  m_surface.resize(std::max(m_surface.size(), ofBand));
-  RETURN_IF_FAILED(SpreadOverBands(binding, parameters, m_input.BandCount(), m_surface));
-  m_surface.resize(static_cast<std::size_t>(m_input.BandCount()) * ofBand);
+  m_surfaceCoefficients = parameters(binding);  // the last ones of a single surface may be missing
+  m_surfaceCoefficients.resize(std::max(m_surfaceCoefficients.size(), ofBand));
+  RETURN_IF_FAILED(SpreadOverBands(binding, parameters, m_input.BandCount(), m_surfaceCoefficients));
+  m_surfaceCoefficients.resize(static_cast<std::size_t>(m_input.BandCount()) * ofBand);
   return S_OK;
 }
 
@@ -163,8 +163,8 @@ HRESULT TrendFunction::AddSurface(const Request& request, PixelBlock& out) const
   const auto add = [&](double pixel, At at) {
     const auto band = static_cast<std::size_t>(request.OutputBand(at.band));
     const double column = columns[static_cast<std::size_t>(at.column)], row = rows[static_cast<std::size_t>(at.row)];
-    return m_isPlane ? AddPlane(pixel, &m_surface[band * planeSize], column, row)
-                     : AddCurve(pixel, &m_surface[band * curveSize], column, own.columns);
+    return m_isPlane ? AddPlane(pixel, &m_surfaceCoefficients[band * planeSize], column, row)
+                     : AddCurve(pixel, &m_surfaceCoefficients[band * curveSize], column, own.columns);
   };
   return MapValues(m_input, request, out, RoundWithin(out.Type()), add);
 }
@@ -252,7 +252,7 @@ HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension&
 }
 
 HRESULT TrendFunction::Read(const Request& request, PixelBlock& out) const {
-  return m_surface.empty() ? Predict(request, out) : AddSurface(request, out);
+  return m_surfaceCoefficients.empty() ? Predict(request, out) : AddSurface(request, out);
 }
 
 // Reads the coefficients of the slice's variable, at its position on all dimensions except that of the trend.
@@ -273,7 +273,7 @@ HRESULT TrendFunction::ReadCoefficients(const Slice& slice, const Request& reque
   const ComPtr<Raster> reader = request.reader->Copy();
   reader->view.slices = std::move(place);
   const Request ofTrend{request.column, request.row, reader, request.grid};
-  return m_coefficients.Read(ofTrend, out, [&](PixelBlock& block) { return trend.Read(ofTrend, block); });
+  return m_cachedCoefficients.Read(ofTrend, out, [&](PixelBlock& block) { return trend.Read(ofTrend, block); });
 }
 
 HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {

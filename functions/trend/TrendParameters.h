@@ -19,7 +19,7 @@ enum TrendRegressionType : std::int32_t {
   toviTrendSeasonalMannKendall = 4,
 };
 // Returns whether the bands contain the coefficients of a model, and not the results of a test.
-constexpr bool HasModel(std::int32_t type) { return type >= toviTrendLinear && type <= toviTrendPolynomial; }
+constexpr bool IsFittedModel(std::int32_t type) { return type >= toviTrendLinear && type <= toviTrendPolynomial; }
 
 // A variable's attribute with the unit of the series to which trends were fitted. Predictions have this unit.
 inline constexpr const char16_t* c_name_SeriesUnits = u"series_units";
