@@ -26,8 +26,8 @@ bool IsSameNumber(double a, double b, double tolerance) {
 // Returns the depth or height that a source states, if any.
 double LevelOf(const DimensionValue& value) { return value.start == value.end ? value.start : value.centre; }
 
-// Whether two values mean the same slice. `twin` numbers slices at the same position; a value without it matches them
-// all. A level is the same whether or not its source states the thickness of the layer.
+// Whether two values mean the same slice. Slices at the same position have twin numbers; a value without one matches
+// them all. A level is the same whether or not its source states the thickness of the layer.
 bool IsSameValue(const DimensionValue& a, const DimensionValue& b, double tolerance) {
   if (a.twin != b.twin && a.twin != 0 && b.twin != 0) return false;
   const bool areLevels = tolerance == 0;

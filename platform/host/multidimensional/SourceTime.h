@@ -89,14 +89,14 @@ class SourceTime {
   Moment LastMomentUpTo(double time) const;
   Moment MiddleOf(const DimensionValue& period) const;
   double NumberOf(Moment moment) const;
-  double StepsTo(double writtenDate) const;  // from the reference; NaN for a date that the calendar lacks
+  double StepsToWrittenDate(double writtenDate) const;  // from the reference; NaN for a date that the calendar lacks
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;
-  bool m_isWritten = false;   // numbers are dates, not steps
-  double m_unitsPerStep = 1;  // nanoseconds are steps of 1e-6 milliseconds
-  Date m_date{1970, 1, 1};
-  std::int64_t m_milliseconds = 0;  // time of day of the reference
+  bool m_numbersAreDates = false;  // not steps
+  double m_unitsPerStep = 1;       // nanoseconds are steps of 1e-6 milliseconds
+  Date m_referenceDate{1970, 1, 1};
+  std::int64_t m_referenceMilliseconds = 0;  // the time of day
 };
 
 // Sets or detects the unit which declares that a dimension has values on the scale of StdTime, though it has another
