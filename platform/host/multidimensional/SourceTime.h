@@ -44,7 +44,7 @@ class SourceTime {
   double ToStdTime(double value) const;
   // Returns the number for a time; NaN for a date that the calendar lacks.
   double FromStdTime(double time) const;
-  // Returns the number for a period: that of the centre stated by its source, else of its middle.
+  // Returns the number for a period: that of the position stated by its source, else of its middle.
   double FromPeriod(const DimensionValue& period) const;
 
   // The position in a year: the date and hour in the middle of a period. Times on a date that the calendar lacks belong
