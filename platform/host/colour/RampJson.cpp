@@ -51,7 +51,7 @@ struct PlacedPart {
 };
 
 // "start" and "stop" are only used together.
-HRESULT ReadPlace(IJSONObject* json, PlacedPart& part) {
+HRESULT ReadStartAndStop(IJSONObject* json, PlacedPart& part) {
   double start = 0, stop = 0;
   if (!TryGet(json, u"start", start)) return S_OK;
   if (!(start >= 0 && start <= wholeRamp)) return ChainRampError(E_RAMP_START);
@@ -124,7 +124,7 @@ HRESULT ReadParts(IJSONObject* json, std::vector<RampPart>& out) {
     if (!member) continue;
     PlacedPart& part = placed.emplace_back();
     RETURN_IF_FAILED(ReadBlend(member, part.blend));
-    RETURN_IF_FAILED(ReadPlace(member, part));
+    RETURN_IF_FAILED(ReadStartAndStop(member, part));
     if (elements.size() > 1) part.blend.proportion = (part.stop - part.start) / wholeRamp;
   }
   if (std::ranges::none_of(placed, [](const PlacedPart& part) { return part.blend.proportion > 0; }))

@@ -113,29 +113,30 @@ void BasicDatasetName::PutCompleteName(TextView signedPath) {
   m_name = isFile ? String(FileOf(path)) + parts.after : parts.WithFile(path);
 }
 
-// Returns the notes that DataPlaces makes. For an item of a file, the note is about the file.
-String BasicDatasetName::NotesOfFiles() const {
+// Returns the relative paths that documents store in addition to the name; "" if they store none. For an item of a
+// file, it is that of the file.
+String BasicDatasetName::RelativePathsOfFiles() const {
   DataPlaces* const places = DataPlaces::Current();
   if (!places) return {};
-  String notes;
+  String relativePaths;
   for (const String& name : NamesIn(CompleteName())) {
     const String file(FilePathIn(name));
-    if (m_workspace || FileExists(file)) notes += (notes.empty() ? u"" : u";") + places->Note(file);
+    if (m_workspace || FileExists(file)) relativePaths += (relativePaths.empty() ? u"" : u";") + places->Note(file);
     else if (!name.empty()) places->NoteRemoteData(name);
   }
-  return notes;
+  return relativePaths;
 }
-void BasicDatasetName::FindFiles(const String& notes) {
+void BasicDatasetName::FindFiles(const String& relativePaths) {
   DataPlaces* const places = DataPlaces::Current();
   const std::vector<String> names = NamesIn(CompleteName());
-  const std::vector<String> noteList = names.size() == 1 ? std::vector{notes} : Split(notes, u";");
+  const std::vector<String> pathList = names.size() == 1 ? std::vector{relativePaths} : Split(relativePaths, u";");
   String found;
   bool hasFile = false;
   for (std::size_t i = 0; places && i < names.size(); ++i) {
-    const String note = i < noteList.size() ? noteList[i] : String();
-    const NameWithFile parts(names[i], FileOf(note));
-    const bool isFile = m_workspace || !note.empty() || FileExists(parts.file);
-    found += (i == 0 ? u"" : u";") + (isFile ? parts.WithFile(places->Find(parts.file, note)) : names[i]);
+    const String relativePath = i < pathList.size() ? pathList[i] : String();
+    const NameWithFile parts(names[i], FileOf(relativePath));
+    const bool isFile = m_workspace || !relativePath.empty() || FileExists(parts.file);
+    found += (i == 0 ? u"" : u";") + (isFile ? parts.WithFile(places->Find(parts.file, relativePath)) : names[i]);
     hasFile = hasFile || isFile;
   }
   if (hasFile) PutCompleteName(found);
@@ -145,7 +146,7 @@ HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(Write(stream, TextView(WithoutSignature(m_name))));
-    RETURN_IF_FAILED(Write(stream, TextView(NotesOfFiles())));
+    RETURN_IF_FAILED(Write(stream, TextView(RelativePathsOfFiles())));
     RETURN_IF_FAILED(Write(stream, TextView(m_category)));
     return SaveObject(m_workspace, stream, clearDirty);
   });
@@ -154,25 +155,25 @@ HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
 HRESULT BasicDatasetName::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    String notes;
+    String relativePaths;
     RETURN_IF_FAILED(Read(stream, m_name));
-    RETURN_IF_FAILED(Read(stream, notes));
+    RETURN_IF_FAILED(Read(stream, relativePaths));
     RETURN_IF_FAILED(Read(stream, m_category));
     RETURN_IF_FAILED(LoadObject(m_workspace, stream));
-    FindFiles(notes);
+    FindFiles(relativePaths);
     return S_OK;
   });
 }
 
-void BasicDatasetName::PersistPlace(Archive& archive) {
-  String notes = archive.reads ? String() : NotesOfFiles();
+void BasicDatasetName::PersistCommonFields(Archive& archive) {
+  String relativePaths = archive.reads ? String() : RelativePathsOfFiles();
   String name = WithoutSignature(m_name);  // the host may have put a path with a secret signature
   archive(u"Name", name);
   if (archive.reads) m_name = name;
   archive(u"Category", m_category);
   archive(u"WorkspaceName", m_workspace, u"WorkspaceName");
-  if (archive.reads || !notes.empty()) archive(u"RelativePath", notes);
-  if (archive.reads) FindFiles(notes);
+  if (archive.reads || !relativePaths.empty()) archive(u"RelativePath", relativePaths);
+  if (archive.reads) FindFiles(relativePaths);
 }
 
 // ---- the classes

@@ -75,8 +75,8 @@ struct IRelativePathSupport : Interface<> {
   virtual HRESULT put_BasePath(const char16_t* text) = 0;
 };
 
-// While an object of this class exists, dataset names that this thread writes store a note about the place of their
-// data, and names that it reads use the note to find the data. If there are several objects, the last one applies.
+// While an object of this class exists, dataset names that this thread writes also store a relative path to their data,
+// and names that it reads use this path to find the data. If there are several objects, the last one applies.
 class DataPlaces : NotCopied {
  public:
   DataPlaces();
@@ -84,18 +84,18 @@ class DataPlaces : NotCopied {
 
   static DataPlaces* Current();  // null: paths are stored unchanged
 
-  // Called when a name is written. Returns the note, a text that is stored in addition to the path.
+  // Called when a name is written. Returns the relative path to store in addition to the full one; empty for none.
   virtual String Note(const String& path) = 0;
   virtual void NoteRemoteData(const String&) {}  // called instead for data that are not in a local file
-  // Called when a name is read, with the stored path and note. Returns the path of the data.
-  virtual String Find(const String& path, const String& note) = 0;
+  // Called when a name is read, with both stored paths. Returns the path of the data.
+  virtual String Find(const String& path, const String& relativePath) = 0;
 
  private:
   DataPlaces* m_outer;
 };
 
-// For a document in `folder`. The notes are relative paths from there to the data, so that the data are found after
-// they were moved together with the document. The relative path takes precedence, unless only the old path exists.
+// For a document in `folder`, where the relative paths start, so that the data are found after they were moved together
+// with the document. The relative path takes precedence, unless only the old path exists.
 class DocumentFolder final : public DataPlaces {
  public:
   explicit DocumentFolder(TextView folder);
@@ -123,7 +123,7 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   // Persists the common fields in XML and JSON.
-  void PersistPlace(Archive& archive);
+  void PersistCommonFields(Archive& archive);
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
@@ -135,9 +135,9 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
 
  protected:
   virtual String FileWithSubsets() const { return CompleteName(); }  // whose rasters get_SubsetNames lists
-  // These two use the current DataPlaces, if there is one. The notes of several files are separated by ";".
-  String NotesOfFiles() const;
-  void FindFiles(const String& notes);
+  // These two use the current DataPlaces, if there is one. The paths of several files are separated by ";".
+  String RelativePathsOfFiles() const;
+  void FindFiles(const String& relativePaths);
 
   String m_name, m_category = u"Raster Dataset", m_nameString;
   ComPtr<IWorkspaceName> m_workspace;
@@ -150,7 +150,7 @@ class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONR
  public:
   explicit StoredName(const char16_t* type) : m_type(type) {}
 
-  void Persist(Archive& archive) override { this->PersistPlace(archive); }
+  void Persist(Archive& archive) override { this->PersistCommonFields(archive); }
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, m_type); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
   HRESULT get_TypeName(BSTR* out) override { return CopyToOut(View(m_type), out); }

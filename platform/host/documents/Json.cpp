@@ -49,7 +49,7 @@ struct Node {
   std::vector<String> names;  // in the order of the values; none in an array
   std::vector<Variant> values;
   NameIndex<std::less<>> places;
-  String refused;  // the text that Parse could not read
+  String invalidText;  // given to Parse; else empty
   bool isObject = false;
 
   void IndexNames() {
@@ -58,9 +58,9 @@ struct Node {
 
   HRESULT Write(int depth, String& out) const {
     if (depth > deepest) return E_FAIL;
-    if (!refused.empty()) {  // inside other JSON it is a text
-      if (depth > 1) WriteText(refused, out);
-      else out += refused;
+    if (!invalidText.empty()) {  // inside other JSON it is a text
+      if (depth > 1) WriteText(invalidText, out);
+      else out += invalidText;
       return S_OK;
     }
     out += isObject ? u'{' : u'[';
@@ -141,7 +141,7 @@ class JSONObject final : public NodeObject<IJSONObjectEx, true> {
         IndexNames();
       }
       values[i] = std::move(accepted);
-      refused.clear();
+      invalidText.clear();
       return S_OK;
     });
   }
@@ -172,7 +172,7 @@ class JSONArray final : public NodeObject<IJSONArrayEx, false> {
       Variant accepted;
       RETURN_IF_FAILED(Accept(value, accepted));
       values.push_back(std::move(accepted));
-      refused.clear();
+      invalidText.clear();
       return S_OK;
     });
   }
@@ -315,7 +315,7 @@ bool Fill(Node& node, TextView text) {
     node.names.clear();
     node.values.clear();
     node.places.Clear();
-    node.refused.clear();
+    node.invalidText.clear();
   };
   clear();
   Builder builder(node);
@@ -328,7 +328,7 @@ template <class I, bool hasNames>
 HRESULT NodeObject<I, hasNames>::Parse(const char16_t* text) {
   return Guard([&]() -> HRESULT {
     if (Fill(*this, View(text))) return S_OK;
-    refused = View(text);
+    invalidText = View(text);
     return E_FAIL;
   });
 }
@@ -433,14 +433,14 @@ bool IsNumber(const VARIANT& element) {
 // Whether all elements of a list are numbers, and whether any number is not a 32-bit integer. Both are false if the
 // list is empty or contains anything else.
 struct Numbers {
-  bool all = false, anyOther = false;
+  bool areAll = false, isAnyNotLong = false;
 };
 Numbers ClassifyNumbers(IJSONArray* array) {
   Numbers found;
   for (const Variant& element : ElementsOf(array)) {
     if (!IsNumber(element)) return {};
-    found.all = true;
-    found.anyOther |= element.vt != VT_I4;
+    found.areAll = true;
+    found.isAnyNotLong |= element.vt != VT_I4;
   }
   return found;
 }
@@ -548,11 +548,11 @@ String AsJSONName(TextView name) {
 
 bool IsArrayLong(IJSONArray* array) {
   const Numbers numbers = ClassifyNumbers(array);
-  return numbers.all && !numbers.anyOther;
+  return numbers.areAll && !numbers.isAnyNotLong;
 }
 bool IsArrayDouble(IJSONArray* array) {
   const Numbers numbers = ClassifyNumbers(array);
-  return numbers.all && numbers.anyOther;
+  return numbers.areAll && numbers.isAnyNotLong;
 }
 
 ComPtr<ILongArray> ToLongArray(IJSONArray* array) {

@@ -206,8 +206,8 @@ KeyedStoreOwner::KeyedStoreOwner(std::int32_t limit) {
   CreateInstance(CLSID_KeyedStore, Identity(), IUnknown::iid, &store);
   m_store = ComPtr<IUnknown>::Attach(static_cast<IUnknown*>(store));
   if (!m_store) throw ResultError(REGDB_E_CLASSNOTREG);
-  m_interface = Borrow<IKeyedStore>();
-  m_age = Borrow<IKeyedStoreAge>();
+  m_interface = QueryWithoutReference<IKeyedStore>();
+  m_age = QueryWithoutReference<IKeyedStoreAge>();
   m_interface->put_Limit(limit);
   m_age->put_MaximumAge(IKeyedStoreAge::unlimited);
 }

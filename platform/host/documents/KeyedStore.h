@@ -56,7 +56,7 @@ class KeyedStoreOwner : public Unknown {
   // Returns a pointer without a reference: the store's interfaces count references to this object, which would
   // otherwise keep itself alive.
   template <class I>
-  I* Borrow() const {
+  I* QueryWithoutReference() const {
     const ComPtr<I> found = m_store.Query<I>();
     return found;
   }

@@ -13,14 +13,14 @@ class StreamArchive final : public Archive {
   StreamArchive(IStream* stream, bool isReading) : Archive(Stream, isReading), m_stream(stream) {}
 
  protected:
-  HRESULT Put(const char16_t*, const VARIANT& value, bool plain) override {
-    if (!plain) return WriteVariant(m_stream, value);
+  HRESULT Put(const char16_t*, const VARIANT& value, bool hasFixedType) override {
+    if (!hasFixedType) return WriteVariant(m_stream, value);
     if (value.vt == VT_BSTR) return Write(m_stream, View(value.bstrVal));
     if (value.vt == VT_UNKNOWN) return SaveObject(value.punkVal, m_stream);
     return WriteRaw(m_stream, &value.llVal, ElementSize(value.vt));
   }
-  HRESULT Get(const char16_t*, const char16_t*, bool plain, Variant& value) override {
-    if (!plain) return ReadVariant(m_stream, value);
+  HRESULT Get(const char16_t*, const char16_t*, bool hasFixedType, Variant& value) override {
+    if (!hasFixedType) return ReadVariant(m_stream, value);
     if (value.vt == VT_UNKNOWN) {
       ComPtr<IUnknown> object;
       RETURN_IF_FAILED(LoadObject(object, m_stream));
@@ -44,8 +44,8 @@ class XmlArchive final : public Archive {
   XmlArchive(IXMLSerializeData* data, bool isReading) : Archive(Xml, isReading), m_data(data) {}
 
  protected:
-  HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
-    if (!plain) return m_data->AddVariant(name, value);
+  HRESULT Put(const char16_t* name, const VARIANT& value, bool hasFixedType) override {
+    if (!hasFixedType) return m_data->AddVariant(name, value);
     switch (value.vt) {
       case VT_UNKNOWN: return value.punkVal ? m_data->AddObject(name, value.punkVal) : S_OK;
       case VT_BSTR: return m_data->AddString(name, value.bstrVal);
@@ -55,17 +55,17 @@ class XmlArchive final : public Archive {
       default: return m_data->AddInteger(name, To<std::int32_t>(value));
     }
   }
-  HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
+  HRESULT Get(const char16_t* name, const char16_t* type, bool hasFixedType, Variant& value) override {
     std::int32_t index = 0;
     if (m_data->Find(name, &index) != S_OK) return S_FALSE;
-    if (!plain) return m_data->GetVariant(index, &value);
+    if (!hasFixedType) return m_data->GetVariant(index, &value);
     const bool isObject = value.vt == VT_UNKNOWN;  // the fields of an object report errors themselves
-    const HRESULT result = GetPlain(index, type, value);
+    const HRESULT result = GetOfFixedType(index, type, value);
     return Failed(result) && !isObject ? ChainError(result, {}, name) : result;
   }
 
  private:
-  HRESULT GetPlain(std::int32_t index, const char16_t* type, Variant& value) {
+  HRESULT GetOfFixedType(std::int32_t index, const char16_t* type, Variant& value) {
     switch (const VARTYPE kind = value.vt) {
       case VT_UNKNOWN: {
         ComPtr<IUnknown> object;
@@ -113,16 +113,17 @@ class JsonArchive final : public Archive {
   }
 
  protected:
-  HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
+  HRESULT Put(const char16_t* name, const VARIANT& value, bool hasFixedType) override {
     Variant member;
     RETURN_IF_FAILED(ValueToJSON(value, member));
     const bool isMissing = IsEmpty(member) || (member.vt == VT_UNKNOWN && !member.punkVal);
-    return isMissing && (value.vt == VT_UNKNOWN || !plain) ? S_OK : json->AddValue(AsJSONName(name).c_str(), member);
+    return isMissing && (value.vt == VT_UNKNOWN || !hasFixedType) ? S_OK
+                                                                  : json->AddValue(AsJSONName(name).c_str(), member);
   }
-  HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
+  HRESULT Get(const char16_t* name, const char16_t* type, bool hasFixedType, Variant& value) override {
     Variant member;
     if (!TryGet(json, AsJSONName(name).c_str(), member) && !TryGet(json, name, member)) return S_FALSE;
-    if (!plain) {
+    if (!hasFixedType) {
       value = ValueFromJSON(member);
       return S_OK;
     }
@@ -192,7 +193,7 @@ void Archive::PersistObjects(const char16_t* name, const char16_t* type, std::ve
         continue;
       }
       Variant object(static_cast<IUnknown*>(nullptr));
-      const HRESULT result = Get(element.c_str(), type, /*plain=*/true, object);
+      const HRESULT result = Get(element.c_str(), type, /*hasFixedType=*/true, object);
       if (result != S_OK) return Note(result);
       list.resize(std::max(list.size(), i + 1));
       list[i] = ObjectOf<IUnknown>(object);

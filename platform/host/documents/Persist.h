@@ -53,10 +53,10 @@ class Archive {
 
  protected:
   Archive(Form ofDocument, bool isReading) : form(ofDocument), reads(isReading) {}
-  // `plain` fields always have the type of `value`; for others, the document stores the type too. Get returns S_FALSE
-  // if the field is absent.
-  virtual HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) = 0;
-  virtual HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) = 0;
+  // With `hasFixedType`, a field always has the type of `value`; otherwise, the document stores its type too. Get
+  // returns S_FALSE if the field is absent.
+  virtual HRESULT Put(const char16_t* name, const VARIANT& value, bool hasFixedType) = 0;
+  virtual HRESULT Get(const char16_t* name, const char16_t* type, bool hasFixedType, Variant& value) = 0;
 
  private:
   void PersistObjects(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list);
@@ -81,13 +81,13 @@ void Archive::operator()(const char16_t* name, T& value, const char16_t* type) {
     (*this)(name, number);
     if (reads) value = static_cast<T>(number);
   } else {
-    constexpr bool plain = !std::is_same_v<T, Variant>;
+    constexpr bool hasFixedType = !std::is_same_v<T, Variant>;
     Variant variant(value);
-    if (!reads) return Note(Put(name, variant, plain));
-    const HRESULT result = Get(name, type, plain, variant);
+    if (!reads) return Note(Put(name, variant, hasFixedType));
+    const HRESULT result = Get(name, type, hasFixedType, variant);
     if (result != S_OK) return Note(result);
     if constexpr (detail::IsPointer<T>::value) value = ObjectOf<typename detail::IsPointer<T>::Interface>(variant);
-    else if constexpr (plain) To(variant, value);
+    else if constexpr (hasFixedType) To(variant, value);
     else value = std::move(variant);
   }
 }

@@ -35,9 +35,9 @@ constexpr const char *idAttribute = "id", *referenceAttribute = "ref";
 
 struct Document {
   pugi::xml_document tree;
-  std::string space = ToUtf8(u"urn:tovi");  // the namespace
-  std::map<ComPtr<IUnknown>, pugi::xml_node> written;
-  std::map<std::string, ComPtr<IUnknown>> read;  // by their "id"
+  std::string xmlNamespace = ToUtf8(u"urn:tovi");
+  std::map<ComPtr<IUnknown>, pugi::xml_node> elementOfObject;  // of written objects
+  std::map<std::string, ComPtr<IUnknown>> objectById;          // of read objects
   int lastId = 0;
 };
 
@@ -146,7 +146,7 @@ class Element final : public Object<IXMLSerializeData> {
     if (!IsInside(index)) return E_INVALIDARG;
     return ReadObject(m_children[static_cast<std::size_t>(index)], View(typeName), out);
   }
-  HRESULT get_DocumentNamespace(BSTR* out) override { return CopyToOut(FromUtf8(m_document->space), out); }
+  HRESULT get_DocumentNamespace(BSTR* out) override { return CopyToOut(FromUtf8(m_document->xmlNamespace), out); }
 
   HRESULT WriteObject(IUnknown* object);
   HRESULT ReadObject(pugi::xml_node element, TextView typeName, IUnknown** out);
@@ -220,7 +220,7 @@ HRESULT Element::AddObject(const char16_t* name, IUnknown* object) {
     const HRESULT result = Make<Element>(m_document, child, m_depth + 1)->WriteObject(object);
     if (Failed(result)) {
       m_element.remove_child(child);
-      m_document->written.clear();  // some of these elements may have been removed with the child
+      m_document->elementOfObject.clear();  // some of these elements may have been removed with the child
     }
     return result;
   });
@@ -234,12 +234,12 @@ HRESULT Element::WriteObject(IUnknown* object) {
   }
   if (!Query<IWrittenOncePerDocument>(object)) return WriteContent(object);
   const ComPtr<IUnknown> identity = Query<IUnknown>(object);
-  if (const auto earlier = m_document->written.find(identity); earlier != m_document->written.end()) {
+  if (const auto earlier = m_document->elementOfObject.find(identity); earlier != m_document->elementOfObject.end()) {
     AddReference(earlier->second);
     return S_OK;
   }
   RETURN_IF_FAILED(WriteContent(object));
-  m_document->written.emplace(identity, m_element);
+  m_document->elementOfObject.emplace(identity, m_element);
   return S_OK;
 }
 
@@ -304,8 +304,8 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
     const std::string ownType = TypeOf(element);
     ComPtr<IUnknown> object;
     if (const pugi::xml_attribute reference = element.attribute(referenceAttribute)) {
-      const auto known = m_document->read.find(reference.value());
-      if (known != m_document->read.end()) return CopyToOut(known->second, out);
+      const auto known = m_document->objectById.find(reference.value());
+      if (known != m_document->objectById.end()) return CopyToOut(known->second, out);
       return ChainError(E_FAIL, {}, {},
                         FormatString(u"No element before this one has the id %s.", FromUtf8(reference.value())));
     }
@@ -325,7 +325,8 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
     const auto serialize = object.Query<IXMLSerialize>();
     if (!serialize) return E_NOINTERFACE;
     RETURN_IF_FAILED(serialize->Deserialize(Make<Element>(m_document, element, m_depth + 1)));
-    if (const pugi::xml_attribute id = element.attribute(idAttribute)) m_document->read.emplace(id.value(), object);
+    if (const pugi::xml_attribute id = element.attribute(idAttribute))
+      m_document->objectById.emplace(id.value(), object);
     return CopyToOut(object, out);
   });
 }
@@ -349,7 +350,7 @@ HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_
   const std::string type = root.attribute(typeAttribute).value();
   const std::size_t colon = type.find(':');
   const std::string prefix = colon == std::string::npos ? "xmlns" : "xmlns:" + type.substr(0, colon);
-  if (const pugi::xml_attribute space = root.attribute(prefix.c_str())) document->space = space.value();
+  if (const pugi::xml_attribute space = root.attribute(prefix.c_str())) document->xmlNamespace = space.value();
   return Make<Element>(document, root, 0)->ReadObject(root, FromUtf8(root.name()), &out);
 }
 
@@ -389,11 +390,11 @@ constexpr unsigned parseOptions = pugi::parse_cdata | pugi::parse_escapes | pugi
 HRESULT WriteDocument(IUnknown* object, TextView elementName, TextView documentNamespace, std::string& out) {
   if (!object) return E_INVALIDARG;
   const auto document = std::make_shared<Document>();
-  if (!documentNamespace.empty()) document->space = ToUtf8(documentNamespace);
+  if (!documentNamespace.empty()) document->xmlNamespace = ToUtf8(documentNamespace);
   pugi::xml_node root = document->tree.append_child(ToUtf8(elementName).c_str());
   root.append_attribute("xmlns:xsi") = "http://www.w3.org/2001/XMLSchema-instance";
   root.append_attribute("xmlns:xs") = "http://www.w3.org/2001/XMLSchema";
-  root.append_attribute("xmlns:t") = document->space.c_str();
+  root.append_attribute("xmlns:t") = document->xmlNamespace.c_str();
   RETURN_IF_FAILED(Make<Element>(document, root, 0)->WriteObject(object));
   std::ostringstream text;
   document->tree.save(text, "  ", pugi::format_indent | pugi::format_no_declaration | pugi::format_skip_control_chars,

@@ -76,9 +76,9 @@ std::unique_ptr<const CompressedChunks> CompressedChunks::Open(const std::string
   H5Tclose(type);
   H5Pclose(layout);
   if (!isPlain || !hasSameNumbers || !std::ranges::equal(size, array.GetBlockSize())) return nullptr;
-  chunks->m_size.assign(size.begin(), size.end());
+  chunks->m_chunkSize.assign(size.begin(), size.end());
   chunks->m_numberSize = numberSize;
-  chunks->m_bytes = std::accumulate(size.begin(), size.end(), numberSize, std::multiplies<>());
+  chunks->m_chunkBytes = std::accumulate(size.begin(), size.end(), numberSize, std::multiplies<>());
   return chunks;
 }
 
@@ -94,15 +94,15 @@ bool CompressedChunks::Read(const std::vector<GUInt64>& start, std::uint8_t* out
   std::uint32_t skippedFilters = 0;
   // Deflate hardly enlarges any data, so a chunk that is much larger than its numbers is damaged.
   if (H5Dget_chunk_storage_size(m_array, place.data(), &packedBytes) < 0 || packedBytes == 0 ||
-      packedBytes > 2 * m_bytes + 64)
+      packedBytes > 2 * m_chunkBytes + 64)
     return false;
   const auto packed = std::make_unique_for_overwrite<std::uint8_t[]>(packedBytes);
   if (H5Dread_chunk(m_array, H5P_DEFAULT, place.data(), &skippedFilters, packed.get()) < 0 || skippedFilters != 0)
     return false;
-  if (!m_isShuffled || m_numberSize == 1) return Inflate(packed.get(), packedBytes, out, m_bytes);
-  const auto shuffled = std::make_unique_for_overwrite<std::uint8_t[]>(m_bytes);
-  if (!Inflate(packed.get(), packedBytes, shuffled.get(), m_bytes)) return false;
-  const std::size_t count = m_bytes / m_numberSize;
+  if (!m_isShuffled || m_numberSize == 1) return Inflate(packed.get(), packedBytes, out, m_chunkBytes);
+  const auto shuffled = std::make_unique_for_overwrite<std::uint8_t[]>(m_chunkBytes);
+  if (!Inflate(packed.get(), packedBytes, shuffled.get(), m_chunkBytes)) return false;
+  const std::size_t count = m_chunkBytes / m_numberSize;
   switch (m_numberSize) {
     case 2: Unshuffle<2>(shuffled.get(), count, out); break;
     case 4: Unshuffle<4>(shuffled.get(), count, out); break;

@@ -22,8 +22,8 @@ class CompressedChunks : NotCopied {
   ~CompressedChunks();
 
   // The size of each chunk, which may extend beyond the array.
-  const std::vector<std::size_t>& Size() const { return m_size; }  // in each dimension
-  std::size_t Bytes() const { return m_bytes; }
+  const std::vector<std::size_t>& Size() const { return m_chunkSize; }  // in each dimension
+  std::size_t Bytes() const { return m_chunkBytes; }
   // Reads all numbers of the chunk that begins at `start`, including those beyond the array's end. Returns false if the
   // chunk is missing or damaged; the HDF5 library then returns the fill value or an error.
   bool Read(const std::vector<GUInt64>& start, std::uint8_t* out) const;
@@ -32,8 +32,8 @@ class CompressedChunks : NotCopied {
   CompressedChunks() = default;
 
   std::int64_t m_file = -1, m_array = -1;  // HDF5 identifiers
-  std::vector<std::size_t> m_size;
-  std::size_t m_numberSize = 0, m_bytes = 0;
+  std::vector<std::size_t> m_chunkSize;
+  std::size_t m_numberSize = 0, m_chunkBytes = 0;
   bool m_isShuffled = false;
 };
 

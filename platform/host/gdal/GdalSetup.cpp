@@ -18,12 +18,13 @@
 namespace tovi {
 namespace {
 
-// A plain array, because GDAL also reports messages while threads and the process end.
-struct LastMessage {
+// The first error since ForgetGdalError. A plain array, because GDAL also reports errors while threads and the process
+// end.
+struct KeptError {
   char text[500] = "";
   CPLErrorNum number = CPLE_None;
 };
-thread_local LastMessage last;
+thread_local KeptError keptError;
 
 // JPEG decoders only warn if the data end too early, and fill the rest with grey. For grey WebP tiles, whose three
 // bands differ slightly after decoding, GDAL reports an error, although it reads them correctly.
@@ -196,18 +197,18 @@ GdalUse::~GdalUse() {
 bool GdalUse::IsOnThisThread() noexcept { return depth > 0; }
 
 void NoteGdalError(const char* text, int number) noexcept {
-  if (last.text[0]) return;  // the first error is the reason, and the later ones its consequences
-  std::strncpy(last.text, text, sizeof last.text - 1);
-  last.number = number;
+  if (keptError.text[0]) return;  // the first error is the reason, and the later ones its consequences
+  std::strncpy(keptError.text, text, sizeof keptError.text - 1);
+  keptError.number = number;
 }
-void ForgetGdalError() noexcept { last = {}; }
-bool HasGdalError() noexcept { return last.text[0] != 0; }
+void ForgetGdalError() noexcept { keptError = {}; }
+bool HasGdalError() noexcept { return keptError.text[0] != 0; }
 
 HRESULT ChainGdalError(TextView context, HRESULT fallback) {
-  const HRESULT code = last.number == CPLE_OutOfMemory     ? E_OUTOFMEMORY
-                       : last.number == CPLE_UserInterrupt ? E_CANCELLED
-                                                           : fallback;
-  const String message = Translated(FromUtf8(last.text));
+  const HRESULT code = keptError.number == CPLE_OutOfMemory     ? E_OUTOFMEMORY
+                       : keptError.number == CPLE_UserInterrupt ? E_CANCELLED
+                                                                : fallback;
+  const String message = Translated(FromUtf8(keptError.text));
   ForgetGdalError();
   const TextView notFoundSuffix = u": No such file or directory";
   if (!message.ends_with(notFoundSuffix)) return ChainError(code, context, {}, message);

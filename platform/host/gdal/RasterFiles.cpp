@@ -20,7 +20,8 @@ namespace fs = std::filesystem;
 
 class FileCollector {
  public:
-  explicit FileCollector(std::span<const String> wanted) : m_wanted(ListOf(wanted, ToFileName)) {}
+  explicit FileCollector(std::span<const String> wantedNameParts)
+      : m_wantedNameParts(ListOf(wantedNameParts, ToFileName)) {}
 
   std::vector<String> files;
 
@@ -39,8 +40,8 @@ class FileCollector {
 
  private:
   bool IsWanted(const fs::path& file) const {
-    return m_wanted.empty() || fs::is_directory(file) ||
-           std::ranges::any_of(m_wanted, [name = file.filename().string()](const std::string& part) {
+    return m_wantedNameParts.empty() || fs::is_directory(file) ||
+           std::ranges::any_of(m_wantedNameParts, [name = file.filename().string()](const std::string& part) {
              return name.find(part) != std::string::npos;
            });
   }
@@ -67,7 +68,7 @@ class FileCollector {
     for (const fs::path& path : sorted) AddFile(path);
   }
 
-  std::vector<std::string> m_wanted;
+  std::vector<std::string> m_wantedNameParts;
   std::set<fs::path> m_seen;
 };
 
@@ -95,9 +96,9 @@ HRESULT DropRaster(GDALDataset& database, TextView path) {
 
 }  // namespace
 
-std::vector<String> AllFilesOf(TextView path, std::span<const String> wanted) {
+std::vector<String> AllFilesOf(TextView path, std::span<const String> wantedNameParts) {
   const GdalUse gdal;
-  FileCollector collector(wanted);
+  FileCollector collector(wantedNameParts);
   collector.Add(ToNative(path));
   return std::move(collector.files);
 }

@@ -168,7 +168,7 @@ void ClearUp(const fs::path& parent) {
 }
 
 // Returns the folder from which several files are delivered to the target.
-fs::path DeliveryOf(const fs::path& target) {
+fs::path DeliveryFolderOf(const fs::path& target) {
   const std::string digits = ToUtf8(GetDigest(target.filename().string()));
   return target.parent_path() / (folderPrefix + digits.substr(0, digitsOfName));
 }
@@ -219,7 +219,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> pro
   if (links == Links::Follow && fs::is_symlink(m_target)) {
     const std::string link = m_target.string();
     for (const fs::path& file : OwnFilesOfDataset(link))
-      if (file != link && file.string().starts_with(link)) m_besideLink.push_back(file);
+      if (file != link && file.string().starts_with(link)) m_sideFilesOfLink.push_back(file);
     m_target = real;
   }
   // Replacing a file only needs write access to its folder. But users who write-protect a file want to keep its
@@ -227,7 +227,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> pro
   if (EntryExists(m_target.string()) && access(m_target.c_str(), W_OK) != 0)
     throw fs::filesystem_error("open", m_target, std::error_code(errno, std::generic_category()));
   if (!m_protectedFiles.empty())
-    for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_besideLink})
+    for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_sideFilesOfLink})
       for (const fs::path& file : files) CheckProtected(file);
   m_folder.emplace(m_target.parent_path());
   fs::create_directory(m_folder->Files());
@@ -264,7 +264,7 @@ StagingFolder::Folder::~Folder() {
 
 fs::path StagingFolder::Folder::Files() const { return m_path / filesName; }
 
-void StagingFolder::Folder::ClaimName(const fs::path& path) {
+void StagingFolder::Folder::RenameForDelivery(const fs::path& path) {
   const auto renameFolder = [&] {
     const auto lock = UnfinishedFiles::LockMoves();
     if (std::rename(m_path.c_str(), path.c_str()) != 0) return errno;
@@ -298,7 +298,7 @@ void StagingFolder::CheckProtected(const fs::path& file) const {
 }
 
 // A new side file applies to all data with its name that have none yet, and might change e.g. their coordinate system.
-void StagingFolder::CheckOtherData(const fs::path& name, const Names& ownFiles) const {
+void StagingFolder::CheckIsUnusedByOtherData(const fs::path& name, const Paths& ownFiles) const {
   if (name.string().starts_with(m_target.filename().string())) return;
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
@@ -322,9 +322,9 @@ void StagingFolder::CheckOtherData(const fs::path& name, const Names& ownFiles) 
 }
 
 // Side files of other data that exist already must not apply to the new files either.
-void StagingFolder::CheckSideFiles(const Names& names, const Names& ownFiles) const {
+void StagingFolder::CheckUsesNoOtherSideFiles(const Paths& names, const Paths& ownFiles) const {
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
-  Names others;
+  Paths others;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path name = entry.path().filename();
     const bool hasName = IsFile(entry) && name.stem() == m_target.stem() && !HasFile(names, name);
@@ -335,19 +335,19 @@ void StagingFolder::CheckSideFiles(const Names& names, const Names& ownFiles) co
   for (const fs::path& name : names)
     if (EntryExists(*this / name)) fs::create_symlink(*this / name, trial / name);
   for (const fs::path& name : others) fs::create_symlink(parent / name, trial / name);
-  const Names read = FilesOfDataset(trial / m_target.filename());
+  const Paths read = FilesOfDataset(trial / m_target.filename());
   const auto found = std::ranges::find_if(others, [&](const fs::path& name) { return HasFile(read, trial / name); });
   fs::remove_all(trial);
   if (found != others.end()) Refuse(E_FILE_EXISTS, m_target, u"use", parent / *found, u"belongs to other data");
 }
 
 // Returns the names of the files to replace, with the target last, because it refers to the others.
-StagingFolder::Names StagingFolder::FilesToReplace() const {
+StagingFolder::Paths StagingFolder::FilesToReplace() const {
   const fs::path parent = m_target.parent_path();
   if (const fs::path mainFile = EntryExists(m_target) ? MainFileOf(m_target) : m_target; mainFile != m_target)
     Refuse(E_FILE_EXISTS, m_target, u"destroy", mainFile, u"is read from it");
-  const Names ownFiles = OwnFilesOfDataset(m_target);
-  Names names = ListOf(ownFiles, [](const fs::path& file) { return file.filename(); });
+  const Paths ownFiles = OwnFilesOfDataset(m_target);
+  Paths names = ListOf(ownFiles, [](const fs::path& file) { return file.filename(); });
   for (const fs::directory_entry& made : fs::directory_iterator(m_folder->Files()))
     if (const fs::path name = made.path().filename(); !made.is_symlink() && !HasFile(names, name))
       names.push_back(name);
@@ -359,17 +359,17 @@ StagingFolder::Names StagingFolder::FilesToReplace() const {
     if (isOfOtherData && exists && HaveSameMeaning(*this / name, placed)) return true;
     CheckProtected(placed);
     if (isOfOtherData && exists) Refuse(E_FILE_EXISTS, m_target, u"destroy", placed, u"may belong to other data");
-    if (isOfOtherData) CheckOtherData(name, ownFiles);
+    if (isOfOtherData) CheckIsUnusedByOtherData(name, ownFiles);
     return false;
   });
-  CheckSideFiles(names, ownFiles);
+  CheckUsesNoOtherSideFiles(names, ownFiles);
   return names;
 }
 
 void StagingFolder::MoveFiles() {
-  Names names = FilesToReplace();
+  Paths names = FilesToReplace();
   if (names.size() > 1) {
-    m_folder->ClaimName(DeliveryOf(m_target));
+    m_folder->RenameForDelivery(DeliveryFolderOf(m_target));
     names = FilesToReplace();  // another delivery may have been first
   }
   const auto lock = UnfinishedFiles::LockMoves();
@@ -399,16 +399,16 @@ void StagingFolder::Deliver() {
     throw fs::filesystem_error("rename", File(), std::make_error_code(std::errc::no_such_file_or_directory));
   MoveFiles();
   std::error_code ignored;
-  for (const fs::path& file : m_besideLink) fs::remove(file, ignored);
+  for (const fs::path& file : m_sideFilesOfLink) fs::remove(file, ignored);
   m_folder.reset();
 }
 
 bool StagingFolder::IsBeingDelivered(const std::string& target) {
-  return EntryExists(DeliveryOf(ResolveLinks(target)));
+  return EntryExists(DeliveryFolderOf(ResolveLinks(target)));
 }
 
 bool StagingFolder::AwaitDelivery(const std::string& target) {
-  const fs::path folder = DeliveryOf(ResolveLinks(target));
+  const fs::path folder = DeliveryFolderOf(ResolveLinks(target));
   for (int i = 0; EntryExists(folder); ++i) {
     const bool isDead = ClearUpEntry(folder);
     if (!EntryExists(folder)) break;

@@ -46,7 +46,7 @@ class StagingFolder {
     const std::filesystem::path& Path() const { return m_path; }
     std::filesystem::path Files() const;
     // Renames the folder to the name by which AwaitDelivery finds it. Waits for other deliveries to the same target.
-    void ClaimName(const std::filesystem::path& path);
+    void RenameForDelivery(const std::filesystem::path& path);
 
    private:
     void DeleteFolder();
@@ -57,19 +57,19 @@ class StagingFolder {
     std::array<int, 3> m_reservedDescriptors{-1, -1, -1};
     UnfinishedFiles m_unfinished;
   };
-  using Names = std::vector<std::filesystem::path>;
+  using Paths = std::vector<std::filesystem::path>;
 
   enum class Links { Follow, Replace };
   StagingFolder(const std::filesystem::path& target, std::span<const String> protectedFiles, Links links);
   void CheckProtected(const std::filesystem::path& file) const;
-  void CheckSideFiles(const Names& names, const Names& ownFiles) const;
-  void CheckOtherData(const std::filesystem::path& name, const Names& ownFiles) const;
-  Names FilesToReplace() const;
+  void CheckUsesNoOtherSideFiles(const Paths& names, const Paths& ownFiles) const;
+  void CheckIsUnusedByOtherData(const std::filesystem::path& name, const Paths& ownFiles) const;
+  Paths FilesToReplace() const;
   void MoveFiles();
 
   std::filesystem::path m_target;
   std::vector<String> m_protectedFiles;
-  std::vector<std::filesystem::path> m_besideLink;  // GDAL's side files of the earlier target, with the link's name
+  std::vector<std::filesystem::path> m_sideFilesOfLink;  // written by GDAL for the earlier target
   std::optional<Folder> m_folder;
 };
 

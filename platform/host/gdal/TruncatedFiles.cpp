@@ -156,16 +156,16 @@ bool LacksPixels(GDALDataset& dataset) {
 
 constexpr std::string_view markOfHdf5 = "\x89HDF\r\n\x1a\n", markOfPcidsk = "PCIDSK  ", markOfNetcdf = "CDF";
 
-bool HasSize(std::string_view header) {
+bool FormatContainsFileSize(std::string_view header) {
   return header.starts_with(markOfNetcdf) || header.starts_with(markOfHdf5) || header.starts_with(markOfPcidsk);
 }
 
 // Returns the file to check: a.nc for NETCDF:"a.nc":rain and NETCDF:a.nc:rain. Empty if the format contains no size.
-std::string FileWithSize(const GDALOpenInfo& info) {
+std::string FileToCheck(const GDALOpenInfo& info) {
   std::string_view name = info.pszFilename;
   const std::string_view header(reinterpret_cast<const char*>(info.pabyHeader),
                                 static_cast<std::size_t>(std::max(info.nHeaderBytes, 0)));
-  if (info.fpL) return HasSize(header) ? info.pszFilename : "";
+  if (info.fpL) return FormatContainsFileSize(header) ? info.pszFilename : "";
   const std::size_t prefix = name.find(':');
   if (prefix == std::string_view::npos) return {};
   name.remove_prefix(prefix + 1);
@@ -179,7 +179,7 @@ template <std::size_t driver>
 GDALDataset* OpenUnlessTruncated(GDALOpenInfo* info) {
   if (!GdalUse::IsOnThisThread()) return originalOpen[driver](info);  // called by the host
   std::unique_ptr<GDALDataset> dataset;
-  const bool isCut = IsTruncated(FileWithSize(*info));
+  const bool isCut = IsTruncated(FileToCheck(*info));
   if (!isCut) dataset.reset(originalOpen[driver](info));
   if (!isCut && (!dataset || !LacksPixels(*dataset))) return dataset.release();
   CPLError(CE_Failure, CPLE_FileIO, "The file is cut short.");

@@ -30,7 +30,7 @@ std::array formats{
     WritingFormat{"OGR_VRT", "SrcSQL", {"vrt", "", ""}},
 };
 
-thread_local const std::string* namedDataset = nullptr;
+thread_local const std::string* datasetNamedByUser = nullptr;
 
 bool NamesItsFormat(const WritingFormat& format, const char* name) {
   if (*format.service && (STARTS_WITH_CI(name, format.service) || STARTS_WITH_CI(name, "http"))) return true;
@@ -51,7 +51,7 @@ template <std::size_t index>
 GDALDataset* OpenGuarded(GDALOpenInfo* info) {
   const WritingFormat& format = formats[index];
   if (!GdalUse::IsOnThisThread()) return format.open(info);  // called by the host
-  if (namedDataset && NamesItsFormat(format, namedDataset->c_str())) return format.open(info);
+  if (datasetNamedByUser && NamesItsFormat(format, datasetNamedByUser->c_str())) return format.open(info);
   if (format.identify && !format.identify(info)) return nullptr;
   if (!MayWrite(format, *info)) return format.open(info);
   const char* const name = info->pszFilename;
@@ -80,7 +80,7 @@ void GuardEach(std::index_sequence<index...>) {
 
 void GuardWritingFormats() { GuardEach(std::make_index_sequence<formats.size()>()); }
 
-NamedDataset::NamedDataset(const std::string& name) : m_outer(std::exchange(namedDataset, &name)) {}
-NamedDataset::~NamedDataset() { namedDataset = m_outer; }
+NamedDataset::NamedDataset(const std::string& name) : m_outer(std::exchange(datasetNamedByUser, &name)) {}
+NamedDataset::~NamedDataset() { datasetNamedByUser = m_outer; }
 
 }  // namespace tovi

@@ -17,7 +17,7 @@ GeodesicDistance::GeodesicDistance(ISpatialReference* reference) : m_reference(r
   if (whole.importFromWkt(ToUtf8(definition).c_str()) != OGRERR_NONE ||
       geographic.CopyGeogCSFrom(&whole) != OGRERR_NONE)
     return;
-  m_geographic = IsGeographic(reference) ? m_reference : MakeSpatialReference(&geographic);
+  m_geographicReference = IsGeographic(reference) ? m_reference : MakeSpatialReference(&geographic);
   m_radius = geographic.GetSemiMajor();
   const double inverseFlattening = geographic.GetInvFlattening();  // 0 for a sphere
   m_flattening = inverseFlattening == 0 ? 0 : 1 / inverseFlattening;
@@ -26,9 +26,9 @@ GeodesicDistance::GeodesicDistance(ISpatialReference* reference) : m_reference(r
 
 HRESULT GeodesicDistance::Measure(std::vector<WKSPoint> from, std::vector<WKSPoint> to, std::span<double> out) const {
   if (from.size() != out.size() || to.size() != out.size()) return E_INVALIDARG;
-  if (!m_geographic) return E_FAIL;
-  RETURN_IF_FAILED(Project(from, m_reference, m_geographic));
-  RETURN_IF_FAILED(Project(to, m_reference, m_geographic));
+  if (!m_geographicReference) return E_FAIL;
+  RETURN_IF_FAILED(Project(from, m_reference, m_geographicReference));
+  RETURN_IF_FAILED(Project(to, m_reference, m_geographicReference));
   geod_geodesic earth;
   geod_init(&earth, m_radius, m_flattening);
   const double scale = m_degreesPerUnit;

@@ -114,17 +114,17 @@ class LargeLayer final : public ShapeSource {
   HRESULT Read(const WKSEnvelope& box, Use use) const override;
 
  private:
-  struct Place {
+  struct FeatureWithBounds {
     WKSEnvelope bounds;
     GIntBig feature;
   };
 
   const String m_path;
   bool m_hasIndex = false;
-  std::vector<Place> m_places;  // used if there is no index
+  std::vector<FeatureWithBounds> m_featureBounds;  // used if there is no index
   WKSEnvelope m_extent;
   mutable std::mutex m_mutex;
-  mutable std::vector<OpenedLayer> m_idle;
+  mutable std::vector<OpenedLayer> m_idleHandles;
 };
 
 HRESULT LargeLayer::Init(OpenedLayer opened) {
@@ -136,12 +136,12 @@ HRESULT LargeLayer::Init(OpenedLayer opened) {
     ForgetGdalError();
     for (const OGRFeatureUniquePtr& feature : layer)
       if (const WKSEnvelope bounds = BoundsOf(*feature); !bounds.IsEmpty()) {
-        m_places.push_back({bounds, feature->GetFID()});
+        m_featureBounds.push_back({bounds, feature->GetFID()});
         m_extent = Union(m_extent, bounds);
       }
     if (HasGdalError()) return ChainGdalError(m_path);
   }
-  m_idle.push_back(std::move(opened));
+  m_idleHandles.push_back(std::move(opened));
   return S_OK;
 }
 
@@ -152,9 +152,9 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
   OpenedLayer opened;
   {
     const std::lock_guard lock(m_mutex);
-    if (!m_idle.empty()) {
-      opened = std::move(m_idle.back());
-      m_idle.pop_back();
+    if (!m_idleHandles.empty()) {
+      opened = std::move(m_idleHandles.back());
+      m_idleHandles.pop_back();
     }
   }
   if (!opened.file) RETURN_IF_FAILED(OpenLayer(m_path, opened));
@@ -180,13 +180,13 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
     else layer.SetSpatialFilterRect(box.xmin, box.ymin, box.xmax, box.ymax);
     for (const OGRFeatureUniquePtr& feature : layer) RETURN_IF_FAILED(add(feature));
   } else {
-    for (const Place& place : m_places)
-      if (!place.bounds.Disjoint(box)) RETURN_IF_FAILED(add(OGRFeatureUniquePtr(layer.GetFeature(place.feature))));
+    for (const FeatureWithBounds& entry : m_featureBounds)
+      if (!entry.bounds.Disjoint(box)) RETURN_IF_FAILED(add(OGRFeatureUniquePtr(layer.GetFeature(entry.feature))));
   }
   if (HasGdalError()) return ChainGdalError(m_path);
   {
     const std::lock_guard lock(m_mutex);
-    m_idle.push_back(std::move(opened));
+    m_idleHandles.push_back(std::move(opened));
   }
   return bag.IsEmpty() ? S_OK : use(bag, /*number=*/-1);
 }

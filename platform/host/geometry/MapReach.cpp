@@ -134,7 +134,7 @@ static void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle)
   side.insert(next, halfCircle.begin(), halfCircle.end());
 }
 
-ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map) {
+ComPtr<ISpatialReference> GeographicSystemOf(ISpatialReference* map) {
   thread_local std::map<ISpatialReference*, ComPtr<ISpatialReference>> known;
   const auto [entry, isNew] = known.try_emplace(HorizontalPartOf(map).Get());
   if (isNew) {
@@ -148,7 +148,7 @@ ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map) {
 HRESULT MapReach::TraceArea(ISpatialReference* map) {
   constexpr std::size_t rows = 1440;
   m_map = map;
-  m_degrees = DegreesOf(map);
+  m_degrees = GeographicSystemOf(map);
   if (!m_degrees) return E_FAIL;
   const double middle = MiddleOf(map, m_degrees);
   std::vector<WKSPoint> meridian;

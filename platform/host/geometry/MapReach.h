@@ -7,7 +7,7 @@
 namespace tovi {
 
 // Returns the geographic system (longitude and latitude) on the ellipsoid of a projected one.
-ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map);
+ComPtr<ISpatialReference> GeographicSystemOf(ISpatialReference* map);
 
 class MapReach {
  public:

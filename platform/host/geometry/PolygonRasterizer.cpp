@@ -45,12 +45,12 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
   // Strips are as high as the mean edge, so an edge touches two of them on average. There are no more strips than
   // edges.
   m_stripHeight = std::max(heights, m_high - m_low) / static_cast<double>(edges.size());
-  m_strips.resize(StripOf(m_high) + 2);
+  m_stripStarts.resize(StripOf(m_high) + 2);
   for (const Edge& edge : edges)
-    for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) ++m_strips[strip + 1];
-  for (std::size_t strip = 1; strip < m_strips.size(); ++strip) m_strips[strip] += m_strips[strip - 1];
-  m_edges.resize(m_strips.back());
-  std::vector<std::size_t> next = m_strips;
+    for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) ++m_stripStarts[strip + 1];
+  for (std::size_t strip = 1; strip < m_stripStarts.size(); ++strip) m_stripStarts[strip] += m_stripStarts[strip - 1];
+  m_edges.resize(m_stripStarts.back());
+  std::vector<std::size_t> next = m_stripStarts;
   for (const Edge& edge : edges)
     for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) m_edges[next[strip]++] = edge;
 }
@@ -59,7 +59,7 @@ void PolygonRasterizer::FindCrossings(double y, std::vector<Crossing>& crossings
   crossings.clear();
   if (!(y >= m_low && y < m_high)) return;
   const std::size_t strip = StripOf(y);
-  for (std::size_t i = m_strips[strip]; i < m_strips[strip + 1]; ++i) {
+  for (std::size_t i = m_stripStarts[strip]; i < m_stripStarts[strip + 1]; ++i) {
     const Edge& edge = m_edges[i];
     if (y >= edge.low && y < edge.high) crossings.push_back({edge.polygon, edge.x + (y - edge.low) * edge.slope});
   }

@@ -66,7 +66,7 @@ class PolygonRasterizer {
 
   // Edges are grouped by horizontal strips, so that a row tests few more than it crosses.
   std::vector<Edge> m_edges;
-  std::vector<std::size_t> m_strips;  // where each strip begins in m_edges, and the end
+  std::vector<std::size_t> m_stripStarts;  // in m_edges, and the end of the last strip
   double m_low = 0, m_high = 0, m_stripHeight = 1;
   double m_left = 0, m_right = 0;
 };

@@ -88,33 +88,33 @@ bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
 }
 
 MapStretch::MapStretch(ISpatialReference* map)
-    : m_isMercator(IsMercator(map)), m_keepsAreas(HasMethod(map, {u"Lambert Cylindrical Equal Area"})) {
+    : m_isMercator(IsMercator(map)), m_isEqualArea(HasMethod(map, {u"Lambert Cylindrical Equal Area"})) {
   constexpr double degree = std::numbers::pi / 180, farEast = 1e5;
   const double radius = 6378137 * RadiusRelativeToEarth(map);
   double metersPerUnit = 0;
-  if ((!m_isMercator && !m_keepsAreas && !HasMethod(map, {u"Equidistant Cylindrical"})) ||
+  if ((!m_isMercator && !m_isEqualArea && !HasMethod(map, {u"Equidistant Cylindrical"})) ||
       map->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0))
     return;
-  const ComPtr<ISpatialReference> degrees = DegreesOf(map);
+  const ComPtr<ISpatialReference> degrees = GeographicSystemOf(map);
   // Some projections reduce the scale at the equator, so it is measured there.
   WKSPoint equator{0, 0};
   if (Failed(Project({&equator, 1}, degrees, map)) || equator.IsEmpty()) return;
   WKSPoint ends[] = {equator, {equator.x + farEast, equator.y}};
   if (Failed(Project(ends, map, degrees)) || ends[0].IsEmpty() || ends[1].IsEmpty()) return;
   const double atEquator = farEast / (std::fabs(std::remainder(ends[1].x - ends[0].x, 360)) * degree);
-  m_equator = equator.y;
-  m_atEquator = atEquator * metersPerUnit / radius;
-  m_radius = m_isMercator ? atEquator : radius / metersPerUnit / (m_keepsAreas ? m_atEquator : 1);
+  m_equatorY = equator.y;
+  m_scaleAtEquator = atEquator * metersPerUnit / radius;
+  m_radius = m_isMercator ? atEquator : radius / metersPerUnit / (m_isEqualArea ? m_scaleAtEquator : 1);
 }
 
 PointPair MapStretch::At(double y) const {
-  const double up = (y - m_equator) / m_radius;
+  const double up = (y - m_equatorY) / m_radius;
   if (m_radius == 0 || !std::isfinite(up)) return {1, 1};
-  if (m_isMercator) return {m_atEquator * std::cosh(up), m_atEquator * std::cosh(up)};
+  if (m_isMercator) return {m_scaleAtEquator * std::cosh(up), m_scaleAtEquator * std::cosh(up)};
   constexpr double atPole = 1e-6;  // the least length of a parallel, relative to the equator
-  const double latitude = m_keepsAreas ? std::asin(std::clamp(up, -1.0, 1.0)) : up;
-  const double wider = m_atEquator / std::max(std::cos(latitude), atPole);
-  return {wider, m_keepsAreas ? 1 / wider : 1};
+  const double latitude = m_isEqualArea ? std::asin(std::clamp(up, -1.0, 1.0)) : up;
+  const double wider = m_scaleAtEquator / std::max(std::cos(latitude), atPole);
+  return {wider, m_isEqualArea ? 1 / wider : 1};
 }
 
 double WidthOfGlobe(ISpatialReference* reference) {

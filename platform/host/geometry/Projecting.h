@@ -53,9 +53,10 @@ class MapStretch {
   PointPair At(double y) const;  // 1 on other maps
 
  private:
-  bool m_isMercator = false, m_keepsAreas = false;
-  double m_equator = 0, m_radius = 0;  // y of the equator, and the globe's radius in map units at the equator
-  double m_atEquator = 1;              // the scale factor to the right at the equator
+  bool m_isMercator = false, m_isEqualArea = false;
+  double m_equatorY = 0;
+  double m_radius = 0;          // of the globe, in map units at the equator
+  double m_scaleAtEquator = 1;  // to the right
 };
 
 // Returns the width of a full turn around the globe, for geographic systems and Mercator projections: x and x plus this

@@ -141,7 +141,7 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
     const GdalUse gdal;
     // GDAL cuts areas around a pole correctly only in the geographic system of their own map.
     if (IsProjected(m_reference) && IsGeographic(target))
-      if (const ComPtr<ISpatialReference> degrees = DegreesOf(m_reference); degrees != target) {
+      if (const ComPtr<ISpatialReference> degrees = GeographicSystemOf(m_reference); degrees != target) {
         RETURN_IF_FAILED(Project(degrees));
         if (IsSameSpatialReference(degrees, target)) return S_OK;
       }
@@ -619,10 +619,10 @@ ShapeProjector::ShapeProjector(const WKSEnvelope& extent, ISpatialReference* ref
 HRESULT ShapeProjector::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
   const ComPtr<ISpatialReference> shapeReference = ReferenceOf(shape);
   if (!NeedProjecting(shapeReference, m_reference)) return ProjectShape(shape, m_reference, out);
-  if (shapeReference != m_lastReference) {
+  if (shapeReference != m_lastShapeReference) {
     constexpr double growth = 1.5;
     WKSEnvelope box = m_extent;
-    m_lastReference = shapeReference;
+    m_lastShapeReference = shapeReference;
     m_surroundings = nullptr;
     if (Succeeded(Project(box, m_reference, shapeReference))) {
       m_surroundings = MakeEnvelope(box, shapeReference);

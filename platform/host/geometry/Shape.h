@@ -82,8 +82,8 @@ class ShapeProjector {
 
  private:
   WKSEnvelope m_extent;
-  ComPtr<ISpatialReference> m_reference, m_lastReference;  // of the raster, and of the last shape
-  ComPtr<IEnvelope> m_surroundings;                        // of the raster, in the reference of the last shape
+  ComPtr<ISpatialReference> m_reference, m_lastShapeReference;  // of the raster, and of the last shape
+  ComPtr<IEnvelope> m_surroundings;                             // of the raster, in the reference of the last shape
 };
 // Moves the border of an area. `move` changes all its points in place, in one call. Points that become empty are left
 // out, and edges longer than `step` get more points first. The result is valid; null if no area is left.

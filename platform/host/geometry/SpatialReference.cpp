@@ -28,7 +28,7 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
     std::int32_t code = 0;
     double metersPerUnit = 0;  // of a projected system
     bool isGeographic = false, isProjected = false, hasHeights = false;
-    double sizeOfBody = 1;  // see RadiusRelativeToEarth
+    double radiusRelativeToEarth = 1;
   };
   Facts facts;
   // The known objects for the whole system and for its horizontal part. They live as long as the process.
@@ -158,7 +158,7 @@ OGRCoordinateTransformation* TransformationBetween(const SpatialReference* a, co
 }
 
 // The ellipsoids and spheres of the Earth differ by half a percent at most, and no other body is that similar.
-double FindSizeOfBody(const OGRSpatialReference& system) {
+double FindRadiusRelativeToEarth(const OGRSpatialReference& system) {
   constexpr double equator = 6378137, mostOfEarth = 0.005;
   OGRErr result = OGRERR_NONE;
   const double size = system.GetSemiMajor(&result) / equator;
@@ -195,7 +195,7 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
                     system.IsGeographic() != 0,
                     system.IsProjected() != 0,
                     horizontal != nullptr,
-                    FindSizeOfBody(system)};
+                    FindRadiusRelativeToEarth(system)};
     entry->whole = entry;
     entry->horizontal = horizontal ? horizontal : entry;
   }
@@ -251,7 +251,7 @@ ComPtr<ISpatialReference> WithHeightsOf(ISpatialReference* map, ISpatialReferenc
 
 double RadiusRelativeToEarth(ISpatialReference* reference) {
   const ComPtr<SpatialReference> loaded = AsLoaded(reference);
-  return loaded ? loaded->facts.sizeOfBody : 1;
+  return loaded ? loaded->facts.radiusRelativeToEarth : 1;
 }
 
 HeightOrigin HeightOriginOf(ISpatialReference* reference) {
@@ -355,7 +355,7 @@ static void DropBeyondOutline(ISpatialReference* map, std::span<const double> x,
                               std::span<int> isShown) {
   constexpr double tolerance = 1000;  // metres; PROJ's error is larger only far outside the useful range of a map
   const double metersPerUnit = CallGetter(map, &ISpatialReference::get_MetersPerUnit);
-  const ComPtr<ISpatialReference> degrees = DegreesOf(map);
+  const ComPtr<ISpatialReference> degrees = GeographicSystemOf(map);
   OGRCoordinateTransformation *toDegrees = ThreadTransformation(map, degrees),
                               *toMap = ThreadTransformation(degrees, map);
   if (!toDegrees || !toMap) return;

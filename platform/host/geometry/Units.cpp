@@ -11,8 +11,8 @@ struct Unit {
   // which UDUNITS knows.
   const char16_t* names[8];
   double size = 1;
-  const char16_t* of = nullptr;  // the unit is `size` times this one; null for a base unit
-  double zero = 0;               // of temperatures: how far their 0 is above absolute zero
+  const char16_t* definedIn = nullptr;  // the unit is `size` times this one; null for a base unit
+  double zero = 0;                      // of temperatures: how far their 0 is above absolute zero
 };
 constexpr Unit units[] = {
     {toviMillimeters, {u"Millimeters", u"mm"}, 0.001, u"m"},
@@ -152,7 +152,7 @@ const char16_t* SymbolOf(const Unit& unit) { return unit.names[unit.names[1] ? 1
 Measure ReadFactors(TextView text);
 
 Measure MeaningOf(const Unit& unit) {
-  Measure measure = unit.of ? ReadFactors(unit.of) : Measure{1, {{SymbolOf(unit), 1}}};
+  Measure measure = unit.definedIn ? ReadFactors(unit.definedIn) : Measure{1, {{SymbolOf(unit), 1}}};
   measure.size *= unit.size;
   measure.zero = unit.zero;
   return measure;

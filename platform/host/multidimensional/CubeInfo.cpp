@@ -26,8 +26,8 @@ bool IsSameNumber(double a, double b, double tolerance) {
 // Returns the depth or height that a source states, if any.
 double LevelOf(const DimensionValue& value) { return value.start == value.end ? value.start : value.centre; }
 
-// Whether two values mean the same slice. `twin` numbers slices at the same position; a value without it matches them
-// all. A level is the same whether or not its source states the thickness of the layer.
+// Whether two values mean the same slice. Slices at the same position have twin numbers; a value without one matches
+// them all. A level is the same whether or not its source states the thickness of the layer.
 bool IsSameValue(const DimensionValue& a, const DimensionValue& b, double tolerance) {
   if (a.twin != b.twin && a.twin != 0 && b.twin != 0) return false;
   const bool areLevels = tolerance == 0;
@@ -410,13 +410,13 @@ double CubeInfo::PositionOf(const Slice& slice, TextView dimension) const {
 
 std::int64_t SliceSelection::OfVariable::RasterCount() const {
   std::int64_t count = 1;
-  for (const auto& positions : values) count *= static_cast<std::int64_t>(positions.size());
+  for (const auto& ofDimension : positions) count *= static_cast<std::int64_t>(ofDimension.size());
   return count;
 }
 
 std::int64_t SliceSelection::SliceCount() const {
   std::int64_t count = 0;
-  for (const OfVariable& variable : variables) count += variable.values.empty() ? 0 : variable.RasterCount();
+  for (const OfVariable& variable : variables) count += variable.positions.empty() ? 0 : variable.RasterCount();
   return count;
 }
 
@@ -428,20 +428,20 @@ std::int64_t SliceSelection::RasterCount() const {
 
 std::vector<Slice> SliceSelection::Slices(std::size_t limit) const {
   std::vector<Slice> slices;
-  for (const auto& [variable, values, lengths, isRestricted] : variables) {
-    std::vector<std::size_t> turn(values.size());  // for each dimension, the index of the next selected value
+  for (const auto& [variable, positions, dimensionLengths, isRestricted] : variables) {
+    std::vector<std::size_t> turn(positions.size());  // for each dimension, the index of the next selected value
     for (bool isDone = false; !isDone && slices.size() < limit;) {
       Slice slice{variable, {}, 0};
       std::size_t index = 0;
-      for (std::size_t i = 0; i < values.size(); ++i) {
-        slice.values.push_back(values[i][turn[i]]);
-        index = index * lengths[i] + slice.values.back();
+      for (std::size_t i = 0; i < positions.size(); ++i) {
+        slice.values.push_back(positions[i][turn[i]]);
+        index = index * dimensionLengths[i] + slice.values.back();
       }
-      slice.index = values.empty() ? SliceDefinition::noIndex : static_cast<std::int32_t>(index);
+      slice.index = positions.empty() ? SliceDefinition::noIndex : static_cast<std::int32_t>(index);
       slices.push_back(std::move(slice));
       isDone = true;
-      for (std::size_t i = values.size(); isDone && i-- > 0;) {
-        turn[i] = (turn[i] + 1) % values[i].size();
+      for (std::size_t i = positions.size(); isDone && i-- > 0;) {
+        turn[i] = (turn[i] + 1) % positions[i].size();
         isDone = turn[i] == 0;
       }
     }
@@ -480,9 +480,9 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
           requested[d] ? std::move(*requested[d]) : PositionsWhere(all, [](const DimensionValue&) { return true; });
       if (!std::ranges::is_sorted(positions, std::ranges::less_equal())) std::ranges::sort(positions);
       positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
-      chosen.lengths.push_back(all.size());
+      chosen.dimensionLengths.push_back(all.size());
       chosen.isRestricted.push_back(requested[d].has_value());
-      chosen.values.push_back(std::move(positions));
+      chosen.positions.push_back(std::move(positions));
     }
     if (chosen.RasterCount() > 0) selection.variables.push_back(std::move(chosen));
   }
@@ -491,18 +491,18 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
 
 CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   CubeInfo cut{.properties = cube.properties};
-  for (const auto& [index, values, lengths, isRestricted] : selection.variables) {
+  for (const auto& [index, positions, dimensionLengths, isRestricted] : selection.variables) {
     const CubeVariable& source = cube.variables[index];
     CubeVariable variable{source.name, {}, source.properties, source.slicesInBlock, source.quantities};
-    for (std::size_t i = 0; i < values.size(); ++i) {
+    for (std::size_t i = 0; i < positions.size(); ++i) {
       const CubeDimension& dimension = source.dimensions[i];
-      if (values[i].size() == lengths[i]) {
+      if (positions[i].size() == dimensionLengths[i]) {
         variable.dimensions.push_back(dimension);
         continue;
       }
       const auto valueAt = [&](std::size_t position) { return dimension.values[position]; };
       variable.dimensions.push_back({dimension.name, {}, dimension.properties});
-      variable.dimensions.back().PutValues(ListOf(values[i], valueAt));
+      variable.dimensions.back().PutValues(ListOf(positions[i], valueAt));
     }
     cut.variables.push_back(std::move(variable));
   }
@@ -512,14 +512,14 @@ CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
 // Returns entries with the selected values, either of all dimensions or of those that the definition names.
 static SliceDefinition EntriesOf(const CubeInfo& cube, const SliceSelection& selection, bool ofAllDimensions) {
   SliceDefinition exact;
-  for (const auto& [index, values, lengths, isRestricted] : selection.variables) {
+  for (const auto& [index, positions, dimensionLengths, isRestricted] : selection.variables) {
     const CubeVariable& variable = cube.variables[index];
     const std::size_t before = exact.entries.size();
-    for (std::size_t i = 0; i < values.size(); ++i) {
+    for (std::size_t i = 0; i < positions.size(); ++i) {
       if (!ofAllDimensions && !isRestricted[i]) continue;
       const CubeDimension& dimension = variable.dimensions[i];
       SliceDefinition::Entry& entry = exact.entries.emplace_back(SliceDefinition::Entry{variable.name, dimension.name});
-      for (const std::size_t position : values[i]) entry.values.push_back(dimension.values[position]);
+      for (const std::size_t position : positions[i]) entry.values.push_back(dimension.values[position]);
     }
     if (exact.entries.size() == before) exact.entries.push_back({variable.name});
   }

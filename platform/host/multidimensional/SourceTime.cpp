@@ -243,7 +243,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   };
   if (const TextView steps = UnitOfSteps(unit); steps != unit) {
     const bool isKnown = Parse(steps, calendar, out);
-    if (isKnown) out.m_isWritten = true;
+    if (isKnown) out.m_numbersAreDates = true;
     return isKnown;
   }
   SourceTime parsed;
@@ -283,10 +283,11 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   // In these calendars, the year -1 is before the year 1; the others have a year 0, as in astronomy.
   if (year < 0 && (parsed.m_calendar == Calendar::Standard || parsed.m_calendar == Calendar::Julian)) ++year;
   if (std::abs(year) > 9999 || numbers[1] < 1 || numbers[1] > 12 || numbers[2] < 1) return false;
-  parsed.m_date = {static_cast<std::int64_t>(year), static_cast<unsigned>(numbers[1]), 1};
-  if (numbers[2] > parsed.LengthOf(parsed.m_date.year, parsed.m_date.month)) return false;
-  parsed.m_date.day = static_cast<unsigned>(numbers[2]);
-  if (end != TextView::npos && !ParseClock(Trim(reference.substr(end + 1)), parsed.m_milliseconds)) return false;
+  parsed.m_referenceDate = {static_cast<std::int64_t>(year), static_cast<unsigned>(numbers[1]), 1};
+  if (numbers[2] > parsed.LengthOf(parsed.m_referenceDate.year, parsed.m_referenceDate.month)) return false;
+  parsed.m_referenceDate.day = static_cast<unsigned>(numbers[2]);
+  if (end != TextView::npos && !ParseClock(Trim(reference.substr(end + 1)), parsed.m_referenceMilliseconds))
+    return false;
   out = parsed;
   return true;
 }
@@ -294,26 +295,28 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
 // ---- numbers to times
 
 SourceTime::Moment SourceTime::AfterMonths(std::int64_t months) const {
-  const std::int64_t month = m_date.year * 12 + m_date.month - 1 + months;
-  Date date{month >= 0 ? month / 12 : (month - 11) / 12, 0, m_date.day};
+  const std::int64_t month = m_referenceDate.year * 12 + m_referenceDate.month - 1 + months;
+  Date date{month >= 0 ? month / 12 : (month - 11) / 12, 0, m_referenceDate.day};
   date.month = static_cast<unsigned>(month - date.year * 12) + 1;
   date.day = std::min(date.day, LengthOf(date.year, date.month));
-  return DayNumber(date) * dayLength + m_milliseconds;
+  return DayNumber(date) * dayLength + m_referenceMilliseconds;
 }
 
 std::int64_t SourceTime::MonthsOfUnit() const { return MonthsIn(m_unit); }
 
 SourceTime::Moment SourceTime::After(double value) const {
   const std::int64_t months = MonthsOfUnit();
-  if (months == 0) return DayNumber(m_date) * dayLength + m_milliseconds + std::llround(value * tovi::LengthOf(m_unit));
+  if (months == 0)
+    return DayNumber(m_referenceDate) * dayLength + m_referenceMilliseconds +
+           std::llround(value * tovi::LengthOf(m_unit));
   const double whole = std::floor(value);
   const Moment from = AfterMonths(static_cast<std::int64_t>(whole) * months);
   const Moment next = AfterMonths((static_cast<std::int64_t>(whole) + 1) * months);
   return from + std::llround((value - whole) * static_cast<double>(next - from));
 }
 
-double SourceTime::StepsTo(double writtenDate) const {
-  if (m_unit == toviTimeYears) return writtenDate - static_cast<double>(m_date.year);
+double SourceTime::StepsToWrittenDate(double writtenDate) const {
+  if (m_unit == toviTimeYears) return writtenDate - static_cast<double>(m_referenceDate.year);
   const double whole = std::floor(writtenDate);
   if (!(whole > 0 && whole < 1e8)) return std::nan("");
   const bool isMonth = m_unit == toviTimeMonths;
@@ -323,13 +326,13 @@ double SourceTime::StepsTo(double writtenDate) const {
   if (date.month < 1 || date.month > 12 || date.day < 1 || date.day > LengthOf(date.year, date.month))
     return std::nan("");
   const std::int64_t steps =
-      isMonth ? (date.year - m_date.year) * 12 + date.month - 1 : DayNumber(date) - DayNumber(m_date);
+      isMonth ? (date.year - m_referenceDate.year) * 12 + date.month - 1 : DayNumber(date) - DayNumber(m_referenceDate);
   return static_cast<double>(steps) + (writtenDate - whole);
 }
 
 double SourceTime::ToStdTime(double value) const {
   constexpr double furthest = 4e6 * dayLength;  // some hundred centuries from the reference
-  value = m_isWritten ? StepsTo(value) : value * m_unitsPerStep;
+  value = m_numbersAreDates ? StepsToWrittenDate(value) : value * m_unitsPerStep;
   if (!(std::abs(value * tovi::LengthOf(m_unit)) < furthest)) return std::nan("");
   return TimeAt(After(value));
 }
@@ -396,8 +399,8 @@ double SourceTime::FromPeriod(const DimensionValue& period) const {
 double SourceTime::NumberOf(Moment moment) const {
   const std::int64_t months = MonthsOfUnit();
   if (months == 0)
-    return static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) / tovi::LengthOf(m_unit) /
-           m_unitsPerStep;
+    return static_cast<double>(moment - DayNumber(m_referenceDate) * dayLength - m_referenceMilliseconds) /
+           tovi::LengthOf(m_unit) / m_unitsPerStep;
   const auto after = [&](double steps) { return AfterMonths(static_cast<std::int64_t>(steps) * months); };
   double whole = std::floor(static_cast<double>(moment - after(0)) / tovi::LengthOf(m_unit));  // approximately
   while (after(whole) > moment) --whole;
@@ -434,17 +437,18 @@ SourceTime SourceTime::StepsFrom(double time, toviTimeUnits unit) const {
   SourceTime steps;
   steps.m_calendar = m_calendar;
   steps.m_unit = unit;
-  steps.m_date = DateOf(day);
-  steps.m_milliseconds = moment - day * dayLength;
+  steps.m_referenceDate = DateOf(day);
+  steps.m_referenceMilliseconds = moment - day * dayLength;
   return steps;
 }
 
 SourceTime SourceTime::StepsFromBeginning(double time, toviTimeUnits unit) const {
   SourceTime steps = StepsFrom(time, unit);
   const bool isPartOfDay = unit != toviTimeUnknown && unit < toviTimeDays;
-  steps.m_milliseconds -= steps.m_milliseconds % (isPartOfDay ? std::llround(tovi::LengthOf(unit)) : dayLength);
-  if (steps.MonthsOfUnit() > 0) steps.m_date.day = 1;
-  if (steps.MonthsOfUnit() > 1) steps.m_date.month = 1;
+  steps.m_referenceMilliseconds -=
+      steps.m_referenceMilliseconds % (isPartOfDay ? std::llround(tovi::LengthOf(unit)) : dayLength);
+  if (steps.MonthsOfUnit() > 0) steps.m_referenceDate.day = 1;
+  if (steps.MonthsOfUnit() > 1) steps.m_referenceDate.month = 1;
   return steps;
 }
 

@@ -44,7 +44,7 @@ class SourceTime {
   double ToStdTime(double value) const;
   // Returns the number for a time; NaN for a date that the calendar lacks.
   double FromStdTime(double time) const;
-  // Returns the number for a period: that of the centre stated by its source, else of its middle.
+  // Returns the number for a period: that of the position stated by its source, else of its middle.
   double FromPeriod(const DimensionValue& period) const;
 
   // The position in a year: the date and hour in the middle of a period. Times on a date that the calendar lacks belong
@@ -89,14 +89,14 @@ class SourceTime {
   Moment LastMomentUpTo(double time) const;
   Moment MiddleOf(const DimensionValue& period) const;
   double NumberOf(Moment moment) const;
-  double StepsTo(double writtenDate) const;  // from the reference; NaN for a date that the calendar lacks
+  double StepsToWrittenDate(double writtenDate) const;  // from the reference; NaN for a date that the calendar lacks
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;
-  bool m_isWritten = false;   // numbers are dates, not steps
-  double m_unitsPerStep = 1;  // nanoseconds are steps of 1e-6 milliseconds
-  Date m_date{1970, 1, 1};
-  std::int64_t m_milliseconds = 0;  // time of day of the reference
+  bool m_numbersAreDates = false;  // not steps
+  double m_unitsPerStep = 1;       // nanoseconds are steps of 1e-6 milliseconds
+  Date m_referenceDate{1970, 1, 1};
+  std::int64_t m_referenceMilliseconds = 0;  // the time of day
 };
 
 // Sets or detects the unit which declares that a dimension has values on the scale of StdTime, though it has another

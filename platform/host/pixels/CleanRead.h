@@ -28,8 +28,8 @@ class CleanRead : NotCopied {
   struct FreshErrors {
     FreshErrors() noexcept;
   };
-  const FreshErrors m_errors;  // before m_hold, which would hide that this is the outermost read
-  const ReadLock m_hold;
+  const FreshErrors m_errors;  // before m_readLock, which would hide that this is the outermost read
+  const ReadLock m_readLock;
   PixelBlock& m_block;
   bool m_isFilled = false;
 };

@@ -231,7 +231,7 @@ ComPtr<PixelBlock> PixelBlock::ForReading(std::int32_t width, std::int32_t heigh
 
 HRESULT PixelBlock::Init(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) {
   RETURN_IF_FAILED(AllocateMemory(bands, width, height, typeWord));
-  std::memset(m_memory.get(), 0, m_bandBytes * static_cast<std::size_t>(bands));
+  std::memset(m_memory.get(), 0, m_bandStride * static_cast<std::size_t>(bands));
   SetAllValid();
   return S_OK;
 }
@@ -254,12 +254,12 @@ HRESULT PixelBlock::AllocateMemory(std::int32_t bands, std::int32_t width, std::
   if (!memory) return E_OUTOFMEMORY;
   FillWithGarbage(memory, total);
   m_memory = {memory, Free{allocated}};
-  m_bandBytes = bandBytes;
+  m_bandStride = bandBytes;
   m_maskBytes = maskBytes;
   m_bands = bands;
   m_width = width;
   m_height = height;
-  m_series = series;
+  m_seriesLength = series;
   m_type = type;
   SetAllValid();
   return S_OK;
@@ -269,7 +269,7 @@ void PixelBlock::SetAllValid() noexcept {
   for (std::int32_t band = 0; band < m_bands; ++band) Mask(band).SetAllValid();
 }
 void PixelBlock::Clear() noexcept {
-  if (m_memory) std::memset(m_memory.get(), 0, m_bandBytes * static_cast<std::size_t>(m_bands));
+  if (m_memory) std::memset(m_memory.get(), 0, m_bandStride * static_cast<std::size_t>(m_bands));
 }
 HRESULT PixelBlock::Reset() {
   Clear();
@@ -277,7 +277,7 @@ HRESULT PixelBlock::Reset() {
 }
 
 HRESULT PixelBlock::get_PixelType(std::int32_t, std::int32_t* out) {
-  return SetOut(m_series == 1 ? m_type : m_type | m_series << 8, out);
+  return SetOut(m_seriesLength == 1 ? m_type : m_type | m_seriesLength << 8, out);
 }
 HRESULT PixelBlock::get_BytesPerPixel(std::int32_t* out) {
   return SetOut(static_cast<std::int32_t>(BytesPerPixel()), out);
@@ -288,7 +288,7 @@ HRESULT PixelBlock::get_Value(std::int32_t band, std::int32_t column, std::int32
   VariantClear(out);
   const std::int64_t pixel = std::int64_t{row} * m_width + column;
   if (!Mask(band).IsValid(pixel)) return S_OK;
-  const std::int64_t element = pixel * m_series * (IsComplex(m_type) ? 2 : 1);
+  const std::int64_t element = pixel * m_seriesLength * (IsComplex(m_type) ? 2 : 1);
   const bool known = VisitPixelType(RealPixelType(m_type), [&](auto tag) {
     const auto value = Pixels<decltype(tag)>(band)[element];
     out->vt = GetNoDataValue(RealPixelType(m_type)).vt;

@@ -108,9 +108,9 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
   std::int32_t Height() const noexcept { return m_height; }
   std::int32_t Bands() const noexcept { return m_bands; }
   rstPixelType Type() const noexcept { return m_type; }
-  std::int32_t SeriesLength() const noexcept { return m_series; }  // values per pixel
+  std::int32_t SeriesLength() const noexcept { return m_seriesLength; }  // values per pixel
   std::int64_t Count() const noexcept { return std::int64_t{m_width} * m_height; }
-  std::size_t BytesPerPixel() const noexcept { return PixelSize(m_type) * static_cast<std::size_t>(m_series); }
+  std::size_t BytesPerPixel() const noexcept { return PixelSize(m_type) * static_cast<std::size_t>(m_seriesLength); }
   std::size_t Bytes() const noexcept {  // all bands with their masks
     return (static_cast<std::size_t>(Count()) * BytesPerPixel() + MaskBytes(Count())) *
            static_cast<std::size_t>(m_bands);
@@ -118,10 +118,10 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
 
   template <class T = std::uint8_t>
   T* Pixels(std::int32_t band) const noexcept {
-    return reinterpret_cast<T*>(m_memory.get() + static_cast<std::size_t>(band) * m_bandBytes);
+    return reinterpret_cast<T*>(m_memory.get() + static_cast<std::size_t>(band) * m_bandStride);
   }
   BitMask Mask(std::int32_t band) const noexcept {
-    return {m_memory.get() + static_cast<std::size_t>(band + 1) * m_bandBytes - m_maskBytes, m_width, m_height};
+    return {m_memory.get() + static_cast<std::size_t>(band + 1) * m_bandStride - m_maskBytes, m_width, m_height};
   }
   void SetAllValid() noexcept;
   void Clear() noexcept;  // all zero and all invalid
@@ -151,8 +151,8 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
     void operator()(std::uint8_t* memory) const noexcept;
   };
   std::unique_ptr<std::uint8_t[], Free> m_memory;
-  std::size_t m_bandBytes = 0, m_maskBytes = 0;  // size of a band with its mask, and of the mask; both padded
-  std::int32_t m_bands = 0, m_width = 0, m_height = 0, m_series = 1;
+  std::size_t m_bandStride = 0, m_maskBytes = 0;  // both with padding; a band includes its mask
+  std::int32_t m_bands = 0, m_width = 0, m_height = 0, m_seriesLength = 1;
   rstPixelType m_type = rstU8;
 };
 

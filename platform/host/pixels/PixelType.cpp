@@ -28,6 +28,7 @@ constexpr TypeRow rows[] = {
     {u"CF64", 16, -maxDouble, maxDouble, 0, VT_R8},
     {u"CS16", 4, -32768, 32767, 0, VT_I2},
     {u"CS32", 8, -2147483648, 2147483647, 0, VT_I4},
+    // R15 to R22 are records that only the function that creates them can interpret
     {u"R15", 8, 0, 0, 0, VT_EMPTY},
     {u"R16", 10, 0, 0, 0, VT_EMPTY},
     {u"R17", 12, 0, 0, 0, VT_EMPTY},
