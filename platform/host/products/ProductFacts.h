@@ -38,7 +38,7 @@ struct ProductFacts {
 
   // Returns the value of pixels without data, for bands with the product's own stored values or classes. Many files do
   // not declare it as NoData.
-  std::optional<double> FillOf(std::size_t band) const;
+  std::optional<double> UndeclaredNoData(std::size_t band) const;
   bool fileDeclaresInvalid = false;  // the file itself declares which pixels are invalid
 };
 
