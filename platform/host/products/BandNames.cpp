@@ -3,7 +3,7 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
-TextView FindFlags(TextView name) {
+TextView FindClassOrFlagBand(TextView name) {
   for (const TextView size : {u"_10m", u"_20m", u"_60m"})
     if (name.ends_with(size)) name.remove_suffix(size.size());
   for (const TextView flags : {u"SCL", u"QA_PIXEL", u"QA_RADSAT", u"QA_AEROSOL"})

@@ -14,9 +14,9 @@ const char16_t* SpectralBandOfName(TextView name);
 // Returns the band number in a name: "b4" for "B4", "B04" or "LC08_SR_B4"; empty for other names.
 String ReadBandNumber(TextView name);
 
-// Returns the name of a satellite's classes or quality flags at the end of a name: "SCL" for "T46RER_20210908_SCL_20m".
+// Returns the band of classes or quality flags that a name ends with: "SCL" for "T46RER_20210908_SCL_20m".
 // Empty for other names than SCL, QA_PIXEL, QA_RADSAT and QA_AEROSOL.
-TextView FindFlags(TextView name);
+TextView FindClassOrFlagBand(TextView name);
 // Returns the words for messages, like "near infrared".
 String DescribeSpectralBand(TextView spectralBand);
 

@@ -89,8 +89,8 @@ std::vector<Item> FindItems(const std::string& image) {
   const std::size_t nameStart = image.rfind('/') + 1;
   for (std::size_t end = start.rfind('_'); end != std::string::npos && end > nameStart; end = start.rfind('_')) {
     start.resize(end);
-    if (const std::string text = start + "_MTL.txt"; IsDocument(text)) return ReadText(text);
-    if (const std::string xml = start + "_MTL.xml"; IsDocument(xml)) return ReadXml(xml);
+    if (const std::string text = start + "_MTL.txt"; IsExistingFile(text)) return ReadText(text);
+    if (const std::string xml = start + "_MTL.xml"; IsExistingFile(xml)) return ReadXml(xml);
   }
   return ItemsInName(image.substr(nameStart));
 }
@@ -160,7 +160,7 @@ std::span<const SensorBand> Scene::Bands() const {
 NamedValues Scene::Facts() const {
   NamedValues values;
   values.Put(c_name_SensorName, Variant(SensorNameOf(m_satellite, m_isMultispectralScanner)));
-  PutDate(values, Find("DATE_ACQUIRED") + " " + Find("SCENE_CENTER_TIME"));
+  PutAcquisitionDate(values, Find("DATE_ACQUIRED") + " " + Find("SCENE_CENTER_TIME"));
   if (Find("CLOUD_COVER") != "-1") PutNumber(values, c_name_CloudCover, Find("CLOUD_COVER"));
   PutNumber(values, c_name_SunElevation, Find("SUN_ELEVATION"));
   PutNumber(values, c_name_SunDistance, Find("EARTH_SUN_DISTANCE"));

@@ -22,9 +22,9 @@ void PutNumber(std::optional<double>& fact, std::string_view text);
 BandFacts FactsOfSensorBand(const SensorBand& band);
 // Adds the acquisition date, from texts like "2019-12-01 15:13:51.8610990Z", also with a T between, like
 // "20191201T151351", or without a time. Ignores fractions of seconds.
-void PutDate(NamedValues& values, std::string_view text);
+void PutAcquisitionDate(NamedValues& values, std::string_view text);
 
 std::string FolderOf(const std::string& path);  // empty for the outermost one
-bool IsDocument(const std::string& path);       // an existing file
+bool IsExistingFile(const std::string& path);
 
 }  // namespace tovi

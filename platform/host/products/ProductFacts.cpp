@@ -38,7 +38,7 @@ BandFacts FactsOfSensorBand(const SensorBand& band) {
   return facts;
 }
 
-void PutDate(NamedValues& values, std::string_view text) {
+void PutAcquisitionDate(NamedValues& values, std::string_view text) {
   constexpr std::size_t secondsEnd = std::string_view("2019-12-01 15:13:51").size();
   Variant date(SpacedDate(FromUtf8(text.substr(0, secondsEnd))));
   if (Succeeded(date.ChangeType(VT_DATE))) values.Put(c_name_AcquisitionDate, date);
@@ -49,7 +49,7 @@ std::string FolderOf(const std::string& path) {
   return end == std::string::npos ? std::string() : path.substr(0, end);
 }
 
-bool IsDocument(const std::string& path) {
+bool IsExistingFile(const std::string& path) {
   VSIStatBufL found;
   return VSIStatExL(path.c_str(), &found, VSI_STAT_EXISTS_FLAG | VSI_STAT_NATURE_FLAG) == 0 &&
          !VSI_ISDIR(found.st_mode);
@@ -65,7 +65,7 @@ static void RecogniseFlags(GDALDataset& dataset, const std::string& image, Produ
     GDALRasterBand& band = *dataset.GetRasterBand(static_cast<int>(i) + 1);
     std::string name = TextOfItem(band, "BANDNAME");
     if (name.empty()) name = band.GetDescription();
-    const TextView flags = FindFlags(FromUtf8(name.empty() ? file : name));
+    const TextView flags = FindClassOrFlagBand(FromUtf8(name.empty() ? file : name));
     if (flags.empty()) continue;
     if (facts.bands.size() <= i) facts.bands.resize(i + 1);
     facts.bands[i].productBand = flags;
@@ -76,7 +76,7 @@ static void RecogniseFlags(GDALDataset& dataset, const std::string& image, Produ
 // It includes the sun elevation.
 static ProductFacts ReadPlanetScope(GDALDataset& dataset, const std::string& image) {
   const std::string path = image.substr(0, image.rfind('.')) + "_metadata.xml";
-  if (!IsDocument(path)) return {};
+  if (!IsExistingFile(path)) return {};
   const ProductDocument document(path);
   const auto find = [root = document.Root()](const std::string& query) {
     std::optional<double> number;
@@ -201,7 +201,7 @@ static ProductFacts ReadFacts(GDALDataset& dataset, const String& path, int dept
   // If the path leads into a product, like SENTINEL2_L1C:/data/MTD_MSIL1C.xml:10m:EPSG_32646, GDAL's list of files has
   // the document.
   std::string image = ToNative(FullPath(path));
-  if (!IsDocument(image)) {
+  if (!IsExistingFile(image)) {
     const std::vector<std::string> files = FilesOf(dataset);
     if (files.empty()) return {};
     image = ToNative(FullPath(FromFileName(files[0])));
@@ -238,7 +238,7 @@ Variant LazyValues::Find(TextView name) const {
 
 std::vector<String> LazyValues::Names() const { return ListOf(m_entries, &Entry::name); }
 
-std::optional<double> ProductFacts::FillOf(std::size_t band) const {
+std::optional<double> ProductFacts::UndeclaredNoData(std::size_t band) const {
   if (fileDeclaresInvalid || band >= bands.size() || bands[band].productBand.empty()) return std::nullopt;
   const bool hasClasses = bands[band].productBand == u"SCL";  // its class 0 is SC_NODATA
   return hasClasses || bands[band].radianceGain || bands[band].packing ? std::optional(0.0) : std::nullopt;

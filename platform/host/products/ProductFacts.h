@@ -36,9 +36,8 @@ struct ProductFacts {
   std::shared_ptr<LazyValues> lazy;  // more values of the dataset, which take long to read; may be null
   std::vector<BandFacts> bands;      // empty if the documents do not tell which bands the file has
 
-  // Returns the value of pixels without data, for bands with the product's own stored values or classes. Many files do
-  // not declare it as NoData.
-  std::optional<double> FillOf(std::size_t band) const;
+  // Returns the value of pixels without data, for bands with the product's own stored values or classes.
+  std::optional<double> UndeclaredNoData(std::size_t band) const;
   bool fileDeclaresInvalid = false;  // the file itself declares which pixels are invalid
 };
 

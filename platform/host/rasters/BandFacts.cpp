@@ -94,7 +94,7 @@ void BandFacts::Put(TextView factName, const Variant& value) {
   }
 }
 
-void BandFacts::CopyKnown(const BandFacts& source) {
+void BandFacts::CopyKnownFactsOf(const BandFacts& source) {
   for (const char16_t* const factName : source.KnownNames()) Put(factName, source.Get(factName));
 }
 

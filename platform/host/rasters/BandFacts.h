@@ -40,8 +40,8 @@ struct BandFacts : ValueFacts {
   Variant Get(TextView factName) const;               // empty if unknown
   void Put(TextView factName, const Variant& value);  // an empty value removes the fact
   std::vector<const char16_t*> KnownNames() const;
-  void CopyKnown(const BandFacts& source);  // replaces each fact that is known in `source`
-  void ForgetSpectrum();                    // removes everything except ValueFacts
+  void CopyKnownFactsOf(const BandFacts& source);
+  void ForgetSpectrum();  // removes everything except ValueFacts
   // Returns the changes that make these facts equal to `target`, as arguments of Put. An empty value removes a fact.
   NamedValues ChangesTo(const BandFacts& target) const;
 

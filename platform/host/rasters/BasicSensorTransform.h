@@ -12,7 +12,7 @@ class SensorModel {
   // Transforms points in place, between native space and the ground at the given heights. Must be thread-safe.
   virtual HRESULT ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
                                    std::span<const double> heights) const = 0;
-  virtual double UsualHeight() const = 0;  // height of the ground that the model was made for
+  virtual double UsualHeight() const = 0;  // for which the model was made
 
  protected:
   ~SensorModel() = default;
@@ -89,7 +89,7 @@ class SensorTransform
   Terrain& Ground() override { return this->state.terrain; }
 
  protected:
-  virtual WKSPoint Middle() const = 0;  // centre of the image, on ground of the usual height
+  virtual WKSPoint Middle() const = 0;  // centre of the image, on ground of the assumed height
 
   HRESULT ApplyModel(toviTransformDirection direction, std::span<WKSPoint> points) const override {
     std::vector<double> heights(points.size(), noCoordinate);

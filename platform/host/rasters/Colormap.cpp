@@ -80,7 +80,7 @@ HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
 class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, IColormapFile, IColoursOfCodes> {
  public:
   explicit RasterColormap(std::vector<ColourEntry> colours = {}, ColoursOfCodes others = {})
-      : Persisted(about), m_colours(std::move(colours)), m_others(std::move(others)) {}
+      : Persisted(about), m_colours(std::move(colours)), m_coloursOfOtherCodes(std::move(others)) {}
 
   HRESULT get_Colors(VARIANT* out) override {
     return Guard([&] {
@@ -109,7 +109,7 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
     });
   }
 
-  const ColoursOfCodes& OtherColours() const override { return m_others; }
+  const ColoursOfCodes& ColoursOfOtherCodes() const override { return m_coloursOfOtherCodes; }
 
   HRESULT Read(const std::vector<Variant>& entries) {
     std::vector<std::uint32_t> colours;
@@ -150,7 +150,7 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
   }
 
   std::vector<std::uint32_t> m_colours;
-  ColoursOfCodes m_others;
+  ColoursOfCodes m_coloursOfOtherCodes;
 };
 
 }  // namespace
@@ -202,7 +202,7 @@ ColourTable::ColourTable(IRasterColormap& colormap) {
   const auto elements = ArrayElements<ColourEntry>(array, VT_I4);
   colours.assign(elements.begin(), elements.end());
   if (const auto range = Query<IColormapRange>(&colormap)) range->GetRange(&first, &last);
-  if (const auto codes = Query<IColoursOfCodes>(&colormap)) others = codes->OtherColours();
+  if (const auto codes = Query<IColoursOfCodes>(&colormap)) coloursOfOtherCodes = codes->ColoursOfOtherCodes();
 }
 
 HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out) {

@@ -36,7 +36,7 @@ struct IColormapFile : Interface<> {
 using ColoursOfCodes = std::unordered_map<std::int32_t, ColourEntry>;
 struct IColoursOfCodes : Interface<> {
   static constexpr GUID iid = "B1C6E1B4-6A0D-4B52-9E0E-6B0C1F3D7A25"_guid;
-  virtual const ColoursOfCodes& OtherColours() const = 0;
+  virtual const ColoursOfCodes& ColoursOfOtherCodes() const = 0;
 };
 inline constexpr GUID CLSID_RasterColormap = "92195722-5732-11D2-AAAD-00C04FA375FB"_guid;
 
@@ -55,8 +55,9 @@ struct ColourTable {
   ColourEntry At(std::int64_t value) const {
     const bool isCovered = value >= first && value <= last && value - first < std::ssize(colours);
     if (isCovered) return colours[static_cast<std::size_t>(value - first)];
-    const auto other = others.empty() ? others.end() : others.find(static_cast<std::int32_t>(value));
-    return other == others.end() ? noColour : other->second;
+    const auto other = coloursOfOtherCodes.empty() ? coloursOfOtherCodes.end()
+                                                   : coloursOfOtherCodes.find(static_cast<std::int32_t>(value));
+    return other == coloursOfOtherCodes.end() ? noColour : other->second;
   }
   // Returns the colour at an offset from the first value. The colours repeat endlessly in both directions.
   ColourEntry RepeatedColour(std::int64_t offset) const {
@@ -67,7 +68,7 @@ struct ColourTable {
 
   std::vector<ColourEntry> colours;
   std::int32_t first = 0, last = 255;
-  ColoursOfCodes others;  // of codes outside `colours`
+  ColoursOfCodes coloursOfOtherCodes;  // outside `colours`
 };
 
 // Creates a colormap from JSON elements [value, red, green, blue] or [value, red, green, blue, alpha]. E_INVALIDARG and

@@ -34,7 +34,7 @@ static void Shrink(BitMask& area) {
   for (const std::int64_t at : edge) area.SetInvalid(at);
 }
 
-HRESULT FootprintFilter::CutCells(PixelBlock& cells, const Place& place, bool areMeans) const {
+HRESULT FootprintFilter::ClipForResampling(PixelBlock& cells, const Place& place, bool areMeans) const {
   OwnMask inside(cells.Width(), cells.Height());
   RETURN_IF_FAILED(Select(place, inside));
   if (inside.AllValid()) return S_OK;

@@ -12,9 +12,9 @@ GeometryClipFilter::GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type
 
 const std::optional<PolygonRasterizer>& GeometryClipFilter::AreaIn(ISpatialReference* reference) const {
   const std::lock_guard lock(m_mutex);
-  for (const Prepared& prepared : m_prepared)
+  for (const Prepared& prepared : m_preparedAreas)
     if (IsSameSpatialReference(prepared.reference, reference)) return prepared.area;
-  Prepared& added = m_prepared.emplace_back(Prepared{reference, {}});
+  Prepared& added = m_preparedAreas.emplace_back(Prepared{reference, {}});
   if (ComPtr<IGeometry> projected; Succeeded(ProjectShape(m_area, reference, projected))) added.area.emplace(projected);
   return added.area;
 }
@@ -74,7 +74,7 @@ HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) con
   const std::int32_t width = std::clamp(place.grid.columns, 1, height);
   using Tile = std::optional<OwnMask>;
   const auto tileOf = [](std::int64_t cell, std::int32_t side) { return (cell >= 0 ? cell : cell - side + 1) / side; };
-  const std::shared_ptr<const PartCache> tiles = m_tiles.Find({place.grid});
+  const std::shared_ptr<const PartCache> tiles = m_areaInTiles.Find({place.grid});
   OwnMask found(inside.GetWidth(), inside.GetHeight());
   const auto numberOf = [](const CellOffset& tile) {
     return static_cast<std::size_t>(tile.row) << 32 | static_cast<std::uint32_t>(tile.column);

@@ -32,9 +32,9 @@ class GeometryClipFilter : public PixelFilter {
   const std::optional<PolygonRasterizer>& AreaIn(ISpatialReference* reference) const;
 
   // The key of the caches: reads of the same cells share them.
-  struct Cells {
+  struct CellGrid {
     Grid grid;
-    bool operator==(const Cells& other) const {
+    bool operator==(const CellGrid& other) const {
       return grid.HasCellsOf(other.grid) && IsSameSpatialReference(grid.reference, other.grid.reference);
     }
   };
@@ -45,9 +45,9 @@ class GeometryClipFilter : public PixelFilter {
   ComPtr<IGeometry> m_area;
   std::int32_t m_type;
   mutable std::mutex m_mutex;
-  mutable std::list<Prepared> m_prepared;
-  PartCacheByKey<Cells> m_tiles;        // which cells of a tile lie in the area
-  PartCacheByKey<Cells> m_largeShapes;  // prepared once for all tiles that they intersect
+  mutable std::list<Prepared> m_preparedAreas;
+  PartCacheByKey<CellGrid> m_areaInTiles;  // which cells of a tile lie in the area
+  PartCacheByKey<CellGrid> m_largeShapes;  // prepared once for all tiles that they intersect
 };
 
 }  // namespace tovi

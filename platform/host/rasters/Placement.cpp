@@ -21,29 +21,29 @@ bool NeedsLongitudeShift(const Grid& grid, const Grid& native) {
 
 Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.grid), m_native(native) {
   if (MovesPixels(view.transform)) m_transform = view.transform;
-  m_mapSide = m_transform ? MapReferenceOf(m_transform) : native.reference;
-  m_projects = NeedProjecting(m_grid.reference, m_mapSide);
-  m_isAxisAligned = !m_projects && (!m_transform || Query<IAxisAlignedTransform>(m_transform));
-  FindLongitudes();
+  m_expectedReference = m_transform ? MapReferenceOf(m_transform) : native.reference;
+  m_needsProjecting = NeedProjecting(m_grid.reference, m_expectedReference);
+  m_isAxisAligned = !m_needsProjecting && (!m_transform || Query<IAxisAlignedTransform>(m_transform));
+  FindDatasetLongitudes();
   // A few exact points say nothing about the hills between them, so positions on terrain are interpolated only on
   // request.
   if (ElevationRasterOf(m_transform)) {
-    m_tolerance = 0;
+    m_interpolationTolerance = 0;
     m_largestPatch = 16;
   }
-  if (const auto wrapper = Query<IToleranceTransform>(m_transform)) wrapper->get_Tolerance(&m_tolerance);
+  if (const auto wrapper = Query<IToleranceTransform>(m_transform)) wrapper->get_Tolerance(&m_interpolationTolerance);
 }
 
-void Placement::FindLongitudes() {
-  m_fullTurn = WidthOfGlobe(m_mapSide);
+void Placement::FindDatasetLongitudes() {
+  m_fullTurn = WidthOfGlobe(m_expectedReference);
   if (!(m_fullTurn > 0)) return;
   const WKSEnvelope& box = m_native.extent;
-  if (!m_transform && (m_projects || NeedsLongitudeShift(m_grid, m_native))) {
-    m_west = box.xmin;
-    m_east = box.xmax;
-  } else if (m_transform && m_projects) {
+  if (!m_transform && (m_needsProjecting || NeedsLongitudeShift(m_grid, m_native))) {
+    m_datasetWest = box.xmin;
+    m_datasetEast = box.xmax;
+  } else if (m_transform && m_needsProjecting) {
     WKSPoint middle = Between({box.xmin, box.ymin}, {box.xmax, box.ymax}, 0.5);
-    if (Succeeded(m_transform->TransformPoints(toviNativeToMap, 1, &middle))) m_west = m_east = middle.x;
+    if (Succeeded(m_transform->TransformPoints(toviNativeToMap, 1, &middle))) m_datasetWest = m_datasetEast = middle.x;
   }
 }
 
@@ -51,13 +51,14 @@ HRESULT Placement::TransformExactly(std::span<WKSPoint> points) const {
   const double cellWidth = m_grid.CellWidth(), cellHeight = m_grid.CellHeight();
   for (WKSPoint& point : points)
     point = {m_grid.extent.xmin + (point.x + 0.5) * cellWidth, m_grid.extent.ymax - (point.y + 0.5) * cellHeight};
-  if (m_projects) RETURN_IF_FAILED(Project(points, m_grid.reference, m_mapSide));
+  if (m_needsProjecting) RETURN_IF_FAILED(Project(points, m_grid.reference, m_expectedReference));
   const double nativeWidth = m_native.CellWidth(), nativeHeight = m_native.CellHeight();
   // A meridian has several numbers: 190 in one file is -170 in another. Use the one nearest to the dataset.
-  if (!std::isnan(m_west)) {
-    const double westLimit = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : cellTolerance * nativeWidth;
+  if (!std::isnan(m_datasetWest)) {
+    const double westLimit = (m_datasetWest + m_datasetEast - m_fullTurn) / 2,
+                 nudge = m_transform ? 0 : cellTolerance * nativeWidth;
     for (WKSPoint& point : points)
-      if (const double x = point.x + nudge; x < m_west || x >= m_east)
+      if (const double x = point.x + nudge; x < m_datasetWest || x >= m_datasetEast)
         point.x -= m_fullTurn * std::floor((x - westLimit) / m_fullTurn);
   }
   if (m_transform)
@@ -69,7 +70,7 @@ HRESULT Placement::TransformExactly(std::span<WKSPoint> points) const {
 }
 
 PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const {
-  if (!m_projects && !m_transform)
+  if (!m_needsProjecting && !m_transform)
     return {m_grid.CellWidth() / m_native.CellWidth(), m_grid.CellHeight() / m_native.CellHeight()};
   // The centre alone is not enough: it may be a pole, where a cell covers all longitudes.
   constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
@@ -120,7 +121,7 @@ class Placement::CurvedWindow {
     for (std::int64_t top = begin(m_window.top); top < m_window.bottom; top += size)
       for (std::int64_t left = begin(m_window.left); left < m_window.right; left += size)
         patches.push_back({left, top, left + size, top + size});
-    for (; size >= smallestPatch && m_placement.m_tolerance > 0 && !patches.empty(); size /= 2)
+    for (; size >= smallestPatch && m_placement.m_interpolationTolerance > 0 && !patches.empty(); size /= 2)
       RETURN_IF_FAILED(FillFlat(patches));
     return FillExactly(patches);
   }
@@ -149,7 +150,8 @@ class Placement::CurvedWindow {
   // Nodes are listed row by row. Returns false if one has no position. Large patches have a stricter tolerance, since
   // quartering them costs next to nothing.
   bool IsFlat(const Box& patch, const WKSPoint* nodes) const {
-    const double tolerance = m_placement.m_tolerance * smallestPatch / static_cast<double>(patch.right - patch.left);
+    const double tolerance =
+        m_placement.m_interpolationTolerance * smallestPatch / static_cast<double>(patch.right - patch.left);
     const WKSPoint top = Between(nodes[0], nodes[2], 0.5), bottom = Between(nodes[6], nodes[8], 0.5);
     const auto isNear = [&](WKSPoint node, WKSPoint guess) {
       return std::fabs(node.x - guess.x) < tolerance && std::fabs(node.y - guess.y) < tolerance;

@@ -46,16 +46,16 @@ class Placement {
   class CurvedWindow;
   // Transforms positions on the raster (column, row; whole numbers are centres) to native ones, in place.
   HRESULT TransformExactly(std::span<WKSPoint> points) const;
-  void FindLongitudes();
+  void FindDatasetLongitudes();
 
   const Grid &m_grid, &m_native;
-  IGeodataXform* m_transform = nullptr;  // null unless it moves pixels
-  ComPtr<ISpatialReference> m_mapSide;   // the reference that the dataset, or its transform, expects
-  bool m_projects = false, m_isAxisAligned = false;
+  IGeodataXform* m_transform = nullptr;           // null unless it moves pixels
+  ComPtr<ISpatialReference> m_expectedReference;  // by the dataset, or by its transform
+  bool m_needsProjecting = false, m_isAxisAligned = false;
   // Longitudes of the dataset, if those of the raster may differ from them by a full turn.
-  double m_west = noCoordinate, m_east = noCoordinate, m_fullTurn = 0;
-  double m_tolerance = 1.0 / 64;      // in native cells
-  std::int32_t m_largestPatch = 128;  // in pixels; see CurvedWindow
+  double m_datasetWest = noCoordinate, m_datasetEast = noCoordinate, m_fullTurn = 0;
+  double m_interpolationTolerance = 1.0 / 64;  // in native cells
+  std::int32_t m_largestPatch = 128;           // in pixels; see CurvedWindow
 };
 
 }  // namespace tovi

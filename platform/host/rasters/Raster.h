@@ -77,11 +77,11 @@ struct ReaderPreferences {
   double overviewStep = 0.99;
   // The cell size was set by a function of the chain, and not by a host that zooms out. Methods that use all cells
   // under a pixel then read the full resolution instead of overviews.
-  bool wantsAllCells = false;
+  bool prefersFullResolution = false;
   // Do not compute means from overviews. Overviews may contain single cells instead of means, which is enough for
   // display, but not for the mean of a whole raster.
-  bool avoidsOverviews = false;
-  bool hasNaNGaps = false;  // in series of floating pixels, NaN stands for slices that have no valid pixel
+  bool avoidsMeansOfOverviews = false;
+  bool hasNaNGaps = false;  // in series of floating-point pixels
 
   bool operator==(const ReaderPreferences&) const = default;
 };
@@ -93,7 +93,7 @@ struct PixelRules : ReaderPreferences {
   ComPtr<IGeodataXform> transform;
   rstPixelType pixelType = rstUnknown;
   // The type that a host has set, if it is narrower than that of the pixels: all readers get values converted to it.
-  rstPixelType putType = rstUnknown;
+  rstPixelType typeSetByHost = rstUnknown;
   Variant noData;  // one value, or an array with one per band; NoData of a stored dataset is always invalid
   // For measurements. Bands of codes use nearest neighbour instead of a mean, unless the method was chosen for them.
   rstResamplingTypes resampling = rstBilinear;
@@ -131,7 +131,7 @@ struct RasterView : PixelRules {
   bool HoldsSomeCodes() const;
   // Returns the narrow type that all datasets have in common; none if the view has another type than the datasets.
   NarrowType CommonNarrowType() const;
-  bool HasOwnCells() const;  // whether it has the cells of its datasets, so that nothing is resampled
+  bool HasOwnCells() const;  // so that nothing is resampled
   // Sets the resampling method. If only some bands hold codes, it applies to the others.
   void ChooseMethod(rstResamplingTypes method);
   rstResamplingTypes Method() const;  // as hosts see it

@@ -183,7 +183,7 @@ struct PixelProperties {
   Cells cells = Cells::Own;
   PixelDecision pixelDecision = PixelDecision::Nothing;
   NarrowType narrow;
-  // A step of an expression has computed fractions, but has an integer type. Floating-point readers get them.
+  // A step of an expression has computed fractions, but has an integer type.
   bool hidesFractions = false;
   // Attributes of a variable that are no longer true for the pixels, if the pixels have no slices: a chain may be
   // applied to each slice separately, and the function that combines the results removes these attributes.

@@ -74,7 +74,7 @@ struct IRasterInfo : Interface<> {
   // Whether the function computes on its reader's grid; "Flag1" in documents.
   virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
-  virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;  // whether the function computes only the requested bands
+  virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
 };
 

@@ -19,7 +19,7 @@ constexpr bool Interpolates(rstResamplingTypes method) { return method != rstNea
 // A mean may be computed from an overview whose cells are this many times finer than the pixel, along each axis.
 // Coarser ones will not do, because many overviews were made by nearest neighbour, and contain single cells instead of
 // means.
-inline constexpr double cellsAcrossMean = 4;
+inline constexpr double fewestCellsAcrossMean = 4;
 
 // Calls `read` with a block for some of the bands, and copies the result into `block`. `places` are the positions of
 // these bands in `block`.
@@ -42,7 +42,7 @@ bool CombinesCells(const RasterView& view, const BasicRasterDataset& dataset);
 
 // Whether the function computes on its own grid, and each pixel of the view is one of these results, like the most
 // frequent class. Also true for the nearest result, if a function above requires nearest neighbour.
-bool ChoosesResults(const RasterView& view, const BasicRasterDataset& dataset);
+bool SelectsAmongResults(const RasterView& view, const BasicRasterDataset& dataset);
 
 // Whether overviews may be used for resampling. Not if the chain sets the cell size, because overviews may contain
 // single cells instead of means. For remote files, overviews are used even then, unless the method needs all cells.

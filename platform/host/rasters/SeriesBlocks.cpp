@@ -182,14 +182,14 @@ void SliceStack::GetSeries(std::int32_t firstRow, PixelBlock& series) const {
 
 PackedSeries::PackedSeries(const PixelBlock& series)
     : m_width(series.Width()), m_height(series.Height()), m_length(series.SeriesLength()) {
-  WithPixelSize(series.Type(), [&](auto size) { Pack<size>(series); });
+  WithPixelSize(series.Type(), [&](auto size) { Compress<size>(series); });
 }
 
 template <std::size_t size>
-void PackedSeries::Pack(const PixelBlock& series) {
+void PackedSeries::Compress(const PixelBlock& series) {
   for (std::int32_t band = 0; band < series.Bands(); ++band) {
-    Band& packed = m_bands.emplace_back();
-    packed.runs.reserve(static_cast<std::size_t>(series.Count()) + 1);
+    Band& compressed = m_bands.emplace_back();
+    compressed.runs.reserve(static_cast<std::size_t>(series.Count()) + 1);
     const BitMask mask = series.Mask(band);
     const std::uint8_t* value = series.Pixels(band);
     for (std::int64_t i = 0; i < series.Count(); ++i) {
@@ -197,13 +197,13 @@ void PackedSeries::Pack(const PixelBlock& series) {
       else
         for (std::int32_t k = 1; k <= m_length; ++k, value += size) {
           if (k < m_length && std::memcmp(value, value + size, size) == 0) continue;
-          packed.ends.push_back(k);
-          packed.values.insert(packed.values.end(), value, value + size);
+          compressed.ends.push_back(k);
+          compressed.values.insert(compressed.values.end(), value, value + size);
         }
-      packed.runs.push_back(packed.ends.size());
+      compressed.runs.push_back(compressed.ends.size());
     }
-    packed.ends.shrink_to_fit();
-    packed.values.shrink_to_fit();
+    compressed.ends.shrink_to_fit();
+    compressed.values.shrink_to_fit();
   }
 }
 
@@ -227,15 +227,15 @@ void PackedSeries::PickValues(const CellOffset& place, std::span<const Slice> sl
   const std::int64_t bottom = std::min<std::int64_t>(place.row + m_height, block.Height());
   const auto gaps = GapsOf(view, block);
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    const Band& packed = m_bands[static_cast<std::size_t>(band)];
+    const Band& compressed = m_bands[static_cast<std::size_t>(band)];
     const std::uint8_t* const gap = gaps[static_cast<std::size_t>(band)].data();
     BitMask mask = block.Mask(band);
     for (std::int64_t y = top; y < bottom; ++y) {
       std::int64_t target = y * block.Width() + left;
       std::uint8_t* out = block.Pixels(band) + static_cast<std::size_t>(target) * block.BytesPerPixel();
-      const std::size_t* run = packed.runs.data() + (y - place.row) * m_width + left - place.column;
+      const std::size_t* run = compressed.runs.data() + (y - place.row) * m_width + left - place.column;
       for (std::int64_t x = left; x < right; ++x, ++target, ++run) {
-        const std::int32_t* const ends = packed.ends.data();
+        const std::int32_t* const ends = compressed.ends.data();
         const bool hasRunPerSlice = run[1] - run[0] == static_cast<std::size_t>(m_length);
         bool isValid = false;
         for (const Slice& slice : slices) {
@@ -245,7 +245,7 @@ void PackedSeries::PickValues(const CellOffset& place, std::span<const Slice> sl
             const std::size_t found =
                 hasRunPerSlice ? run[0] + static_cast<std::size_t>(k)
                                : static_cast<std::size_t>(std::upper_bound(ends + run[0], ends + run[1], k) - ends);
-            value = packed.values.data() + found * size;
+            value = compressed.values.data() + found * size;
           }
           std::memcpy(out, value, size);
           out += size;

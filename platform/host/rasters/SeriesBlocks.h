@@ -54,7 +54,7 @@ class PackedSeries {
     std::vector<std::uint8_t> values = {};
   };
   template <std::size_t size>
-  void Pack(const PixelBlock& series);
+  void Compress(const PixelBlock& series);
   template <std::size_t size>
   void PickValues(const CellOffset& place, std::span<const Slice> slices, const RasterView& view,
                   PixelBlock& block) const;

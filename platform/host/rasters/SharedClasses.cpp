@@ -46,7 +46,7 @@ void SharedClasses::AddColours(IRasterColormap& colormap) {
   m_colours.last = std::max(m_colours.last, table.last);
   m_colours.colours.resize(std::max(m_colours.colours.size(), static_cast<std::size_t>(std::max(table.last + 1, 0))));
   for (std::int64_t code = 0; ColourEntry & known : m_colours.colours) add(known, table.At(code++));
-  for (const auto& [code, colour] : table.others) add(m_colours.others[code], colour);
+  for (const auto& [code, colour] : table.coloursOfOtherCodes) add(m_colours.coloursOfOtherCodes[code], colour);
 }
 
 void SharedClasses::AddTable(ITable& table) {
@@ -101,8 +101,8 @@ std::vector<String> SharedClasses::DescribeLostClasses() const {
 }
 
 void SharedClasses::PutInto(IRasterInfo3& info) const {
-  info.put_Colormap(HaveColours() ? MakeColormap(m_colours.colours, m_colours.others).Query<IUnknown>().Get()
-                                  : nullptr);
+  info.put_Colormap(
+      HaveColours() ? MakeColormap(m_colours.colours, m_colours.coloursOfOtherCodes).Query<IUnknown>().Get() : nullptr);
   info.put_AttributeTable(nullptr);
   const std::vector<const Column*> columns = CommonColumns();
   if (columns.empty()) return;

@@ -13,7 +13,7 @@ class SharedClasses {
   // as long as all tables have the same value for the same code. A raster without colours or a table changes nothing.
   void Add(const Raster& raster);
 
-  bool HaveColours() const { return !m_colours.colours.empty() || !m_colours.others.empty(); }
+  bool HaveColours() const { return !m_colours.colours.empty() || !m_colours.coloursOfOtherCodes.empty(); }
   bool DifferInColours() const { return m_differInColours; }
   // Messages for users about colours and names that the inputs have, but not the output.
   std::vector<String> DescribeLostClasses() const;

@@ -15,7 +15,7 @@ class TileReader {
 
   HRESULT Run(std::int32_t threads) {
     const ThreadLimit limit(threads);  // the rows of a tile are shared among threads only if it is the only one
-    const auto wanted = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_count));
+    const auto wanted = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_tileCount));
     m_slots = std::vector<Slot>(static_cast<std::size_t>(2 * std::max(wanted, 1)));
     RETURN_IF_FAILED(WorkTogether(wanted, [this] {
       Work();
@@ -42,7 +42,7 @@ class TileReader {
 
   void Work() {
     FinishedTile last;
-    for (std::int64_t index; (index = m_next++) < m_count && !m_failed;) {
+    for (std::int64_t index; (index = m_nextTile++) < m_tileCount && !m_failed;) {
       const HRESULT result = Guard([&] { return PrepareNext(index, last); });
       if (Succeeded(result)) continue;
       const std::lock_guard lock(m_mutex);
@@ -62,10 +62,10 @@ class TileReader {
   }
 
   HRESULT PrepareNext(std::int64_t index, FinishedTile& last) {
-    const auto rasterIndex = static_cast<std::size_t>(index / (m_across * m_down));
+    const auto rasterIndex = static_cast<std::size_t>(index / (m_tilesAcross * m_tilesDown));
     const Raster& raster = *m_rasters[rasterIndex];
-    const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
-    const auto row = static_cast<std::int32_t>(index / m_across % m_down * m_size.height);
+    const auto column = static_cast<std::int32_t>(index % m_tilesAcross * m_size.width);
+    const auto row = static_cast<std::int32_t>(index / m_tilesAcross % m_tilesDown * m_size.height);
     const auto tile =
         PixelBlock::ForReading(std::min(m_size.width, m_window.width - column),
                                std::min(m_size.height, m_window.height - row), raster.BandCount(), m_type, m_slices);
@@ -88,13 +88,13 @@ class TileReader {
     if (m_isDelivering) return;
     m_isDelivering = true;
     while (!m_failed) {
-      Slot& slot = SlotOf(m_delivered);
+      Slot& slot = SlotOf(m_deliveredTiles);
       if (!slot.ready) break;
       lock.unlock();
       const HRESULT result = Guard([&] { return slot.ready->finish(); });
       lock.lock();
       slot.ready = nullptr;
-      ++m_delivered;
+      ++m_deliveredTiles;
       if (Failed(result)) Fail(result);
       slot.isDelivered.notify_all();
     }
@@ -106,7 +106,7 @@ class TileReader {
     if (tile.index < 0) return;
     std::unique_lock lock(m_mutex);
     SlotOf(tile.index).isDelivered.wait(lock, [&] {
-      return m_delivered > tile.index || (m_failed && !m_isDelivering);
+      return m_deliveredTiles > tile.index || (m_failed && !m_isDelivering);
     });
   }
 
@@ -116,15 +116,15 @@ class TileReader {
   const TileSize m_size;
   const std::int32_t m_slices;
   const PrepareTileOf& m_prepare;
-  const std::int64_t m_across = (m_window.width + m_size.width - 1) / m_size.width;
-  const std::int64_t m_down = (m_window.height + m_size.height - 1) / m_size.height;
-  const std::int64_t m_count = m_across * m_down * std::ssize(m_rasters);
-  std::atomic<std::int64_t> m_next{0};
+  const std::int64_t m_tilesAcross = (m_window.width + m_size.width - 1) / m_size.width;
+  const std::int64_t m_tilesDown = (m_window.height + m_size.height - 1) / m_size.height;
+  const std::int64_t m_tileCount = m_tilesAcross * m_tilesDown * std::ssize(m_rasters);
+  std::atomic<std::int64_t> m_nextTile{0};
   std::atomic<bool> m_failed{false};
   std::mutex m_mutex;
   std::vector<Slot> m_slots;
-  std::int64_t m_delivered = 0;  // number of tiles
-  bool m_isDelivering = false;   // a thread is delivering tiles
+  std::int64_t m_deliveredTiles = 0;
+  bool m_isDelivering = false;  // a thread is delivering tiles
   HRESULT m_result = S_OK;
   ComPtr<IErrorInfo> m_error;
 };

@@ -39,18 +39,18 @@ class FolderWorkspace final
   HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) override {
     return GuardOut(out, [&]() -> HRESULT {
       const String path = IsFullPath(View(name)) ? name : JoinPath(m_folder, View(name));
-      ComPtr<BasicRasterDataset> dataset = FileExists(path) ? nullptr : m_open.Find(path);
+      ComPtr<BasicRasterDataset> dataset = FileExists(path) ? nullptr : m_openDatasets.Find(path);
       if (!dataset) RETURN_IF_FAILED(tovi::OpenRasterDataset(path, dataset));
       return CopyToOut(dataset, out);
     });
   }
   HRESULT Register(const char16_t* path, BasicRasterDataset* dataset) override {
     if (!dataset) return E_INVALIDARG;
-    return Guard([&] { m_open.Add(View(path), dataset); });
+    return Guard([&] { m_openDatasets.Add(View(path), dataset); });
   }
-  HRESULT Forget(const BasicRasterDataset* dataset) override { return m_open.Remove(dataset) ? S_OK : S_FALSE; }
+  HRESULT Forget(const BasicRasterDataset* dataset) override { return m_openDatasets.Remove(dataset) ? S_OK : S_FALSE; }
   HRESULT OnDatasetClosed(IDataset* dataset) override {
-    m_open.Remove(Query<BasicRasterDataset>(dataset));
+    m_openDatasets.Remove(Query<BasicRasterDataset>(dataset));
     return S_OK;
   }
 
@@ -74,7 +74,7 @@ class FolderWorkspace final
 
  private:
   const String m_folder;
-  LiveList<BasicRasterDataset, LetterCase::Counts> m_open;
+  LiveList<BasicRasterDataset, LetterCase::Counts> m_openDatasets;
 };
 
 // Forwards events to a sink without holding a reference. A sink whose last reference is gone gets no more events.

@@ -21,14 +21,15 @@ void UnwrapLongitudes(std::vector<double>& longitudes) {
   for (double& longitude : longitudes) longitude -= fullTurns;
 }
 
-HRESULT CellCoordinateReader::Degrees::Open(const String& path, const std::string& array) {
+HRESULT CellCoordinateReader::CoordinateArray::Open(const String& path, const std::string& array) {
   RETURN_IF_FAILED(CubeFile::Open(path, {.array = array}, file));
   if (!SliceOf(*file, {path, array, {}}, slice)) return E_GEOLOCATION;
   isVector = file->Array(0).yAxis == file->Array(0).axisCount;
   return S_OK;
 }
 
-HRESULT CellCoordinateReader::Degrees::Read(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const {
+HRESULT CellCoordinateReader::CoordinateArray::Read(std::int32_t firstRow, std::int32_t rows,
+                                                    std::vector<double>& out) const {
   const std::int32_t columns = file->Array(0).grid.columns;
   const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
   RETURN_IF_FAILED(file->Read({&slice, 1}, /*band=*/0, {0, firstRow, columns, rows}, /*missing=*/0, *block,

@@ -44,7 +44,7 @@ class CellCoordinateReader {
   std::int32_t RowsOfChunk() const;  // number of rows that cost as much to read as one; at least 1
 
  private:
-  struct Degrees {                              // the array of longitudes or of latitudes
+  struct CoordinateArray {                      // the array of longitudes or of latitudes
     std::shared_ptr<const CubeFile> file = {};  // opened with this array alone, so it is Array(0)
     Slice slice = {};
     bool isVector = false;
@@ -55,7 +55,7 @@ class CellCoordinateReader {
   };
 
   std::int32_t m_columns = 0, m_rows = 0;
-  Degrees m_longitudes, m_latitudes;
+  CoordinateArray m_longitudes, m_latitudes;
 };
 
 }  // namespace tovi

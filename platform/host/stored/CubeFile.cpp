@@ -255,12 +255,13 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
   for (std::size_t k = 0; k < slices.size(); ++k) {
     std::vector<GUInt64> start(array.axisCount);
     if (array.bandAxis) start[*array.bandAxis] = static_cast<GUInt64>(band);
-    for (std::size_t i = 0; i < array.dimensions.size(); ++i) array.dimensions[i].Put(slices[k].values[i], start);
+    for (std::size_t i = 0; i < array.dimensions.size(); ++i)
+      array.dimensions[i].SetPosition(slices[k].values[i], start);
     const std::string* path = &array.path;
-    if (!array.moments.empty()) {
-      const CubeArray::Moment& moment = array.moments[start[0]];
-      path = &moment.path;
-      start[0] = moment.place;
+    if (!array.sourcesByTime.empty()) {
+      const CubeArray::PixelSource& source = array.sourcesByTime[start[0]];
+      path = &source.path;
+      start[0] = source.place;
     }
     const auto continues = [&](SliceRun& run) {
       if (*path != *run.path) return false;
@@ -318,9 +319,9 @@ class Unpacker {
       const auto comparable = StoreValue<Comparable>(fill, Store::RoundClamp);
       if (std::is_floating_point_v<Stored> || static_cast<double>(comparable) == fill) m_fills.push_back(comparable);
     }
-    m_isLimited = std::isfinite(array.lowest) || std::isfinite(array.highest);
-    m_lowest = StoreValue<Comparable>(array.lowest, Store::RoundClamp);
-    m_highest = StoreValue<Comparable>(array.highest, Store::RoundClamp);
+    m_isLimited = std::isfinite(array.lowestValid) || std::isfinite(array.highestValid);
+    m_lowest = StoreValue<Comparable>(array.lowestValid, Store::RoundClamp);
+    m_highest = StoreValue<Comparable>(array.highestValid, Store::RoundClamp);
   }
 
   bool LosesDigits() const { return m_losesDigits; }
@@ -534,7 +535,8 @@ std::optional<BandStatistics> CubeFile::Statistics(std::size_t variable) const {
   const LibraryLock lock = m_handles->LockLibrary();
   const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
   const CubeArray& array = m_arrays[variable];
-  GDALMDArray* const source = cube && array.moments.empty() ? cube->Array({array.path, array.axisCount}) : nullptr;
+  GDALMDArray* const source =
+      cube && array.sourcesByTime.empty() ? cube->Array({array.path, array.axisCount}) : nullptr;
   BandStatistics found{.isValid = true};
   const bool hasAny = source && source->GetStatistics(false, false, &found.minimum, &found.maximum, &found.mean,
                                                       &found.standardDeviation, nullptr, nullptr, nullptr) == CE_None;
@@ -594,12 +596,12 @@ std::optional<ZarrName> ParseZarrName(TextView path) {
 SlicePath PathOf(const CubeFile& file, const Slice& slice) {
   const CubeArray& array = file.Array(slice.variable);
   std::map<std::size_t, std::uint64_t> places;  // in the array's order
-  for (std::size_t i = 0; i < array.dimensions.size(); ++i) array.dimensions[i].Put(slice.values[i], places);
+  for (std::size_t i = 0; i < array.dimensions.size(); ++i) array.dimensions[i].SetPosition(slice.values[i], places);
   SlicePath path{file.Path(), array.path, {}};
-  if (!array.moments.empty()) {
-    const CubeArray::Moment& moment = array.moments[places[0]];
-    path.array = moment.path;
-    places[0] = moment.place;
+  if (!array.sourcesByTime.empty()) {
+    const CubeArray::PixelSource& source = array.sourcesByTime[places[0]];
+    path.array = source.path;
+    places[0] = source.place;
   }
   for (const auto& [axis, place] : places) path.places.push_back(place);
   return path;

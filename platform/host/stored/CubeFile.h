@@ -50,7 +50,7 @@ struct CubeArray {
     std::uint64_t steps = 1;
 
     // Sets the position of a value of the dimension on the axes of the array.
-    void Put(std::size_t value, auto& start) const {
+    void SetPosition(std::size_t value, auto& start) const {
       if (steps > 1) start[stepAxis] = places[value] % steps;
       start[axis] = places[value] / steps;
     }
@@ -58,21 +58,21 @@ struct CubeArray {
   std::vector<Axis> dimensions;  // in the order of the variable's dimensions
   // Files that are sorted by time may have an array for each time of a variable. The first axis, time, then counts the
   // elements of this list, even if an array has a single time and lacks that axis.
-  struct Moment {
+  struct PixelSource {
     std::string path;
     std::uint64_t place = 0;  // on the array's own axis
   };
-  std::vector<Moment> moments = {};  // empty if `path` has all times
+  std::vector<PixelSource> sourcesByTime = {};  // empty if `path` has all times
   // The time of measurement, if the variable has no dimension of time; NaN if the file does not state it.
   double time = std::numeric_limits<double>::quiet_NaN();
-  bool isLasting = false;  // valid at any time: only other variables of the file have a dimension of time
+  bool isLasting = false;  // only other variables of the file have a dimension of time
 
   std::int32_t storedType = 0;  // a GDALDataType
   rstPixelType type = rstUnknown;
   Packing packing;
   std::vector<double> fillValues;  // stored numbers; the first one is the reported NoData
   // Stored numbers outside these limits are invalid.
-  double lowest = -std::numeric_limits<double>::infinity(), highest = std::numeric_limits<double>::infinity();
+  double lowestValid = -std::numeric_limits<double>::infinity(), highestValid = std::numeric_limits<double>::infinity();
 };
 
 // A window inside an array's grid.

@@ -13,7 +13,7 @@ class BasicRasterDataset;
 enum class NumberKind;
 
 // Returns the object with the metadata items of a band, or of the whole raster; null if there is no such band.
-GDALMajorObject* OwnerOf(GDALDataset& dataset, std::int32_t band);
+GDALMajorObject* ObjectWithItems(GDALDataset& dataset, std::int32_t band);
 // Returns a property with the type that belongs to its name; empty if unknown. Values that were set later take
 // precedence over those in the product's documents, then come items that the files of some sensors have, and any other
 // item of that name. For a band, use this only for names that are no BandFacts.

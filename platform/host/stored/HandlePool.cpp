@@ -69,7 +69,7 @@ std::size_t MostIdleHandles() {
   return most;
 }
 
-bool WatchedFile::FitsNewHandle() const {
+bool WatchedFile::WasNotReplaced() const {
   const FileState now = StateOfFile(m_path);
   const std::lock_guard lock(m_mutex);
   if (m_state.number == 0) m_state = now;
@@ -87,7 +87,7 @@ bool WatchedFile::IsUnchanged() const {
   return false;
 }
 
-void WatchedFile::Reset() const {
+void WatchedFile::AcceptAnyState() const {
   const std::lock_guard lock(m_mutex);
   m_state = {};
 }

@@ -30,9 +30,9 @@ class WatchedFile {
  public:
   explicit WatchedFile(const std::string& path) : m_path(path), m_state(StateOfFile(path)) {}
   // Whether a handle that was just opened belongs to the same file as the others. False comes with a GDAL error.
-  bool FitsNewHandle() const;
+  bool WasNotReplaced() const;
   bool IsUnchanged() const;  // call this after reading; false comes with a GDAL error
-  void Reset() const;        // accepts any state of the file again
+  void AcceptAnyState() const;
 
  private:
   const std::string m_path;
@@ -51,16 +51,16 @@ class Pool {
   T Borrow() const {
     {
       const std::lock_guard lock(All().mutex);
-      if (!m_free.empty()) {
-        const auto last = m_free.back();
+      if (!m_idleHandles.empty()) {
+        const auto last = m_idleHandles.back();
         T handle = std::move(last->handle);
-        m_free.pop_back();
+        m_idleHandles.pop_back();
         All().idle.erase(last);
         return handle;
       }
     }
     T handle = m_open();
-    return !handle || m_file.FitsNewHandle() ? std::move(handle) : T();
+    return !handle || m_file.WasNotReplaced() ? std::move(handle) : T();
   }
   // Call this after reading. Whether all pixels are from the same state of the file; otherwise there is a GDAL error.
   bool IsUnchanged() const { return m_file.IsUnchanged(); }
@@ -69,19 +69,19 @@ class Pool {
     const std::lock_guard lock(All().mutex);
     std::list<Idle>& idle = All().idle;
     idle.push_back({std::move(handle), this});
-    m_free.push_back(std::prev(idle.end()));
+    m_idleHandles.push_back(std::prev(idle.end()));
     if (idle.size() <= MostIdleHandles()) return;
-    std::erase(idle.front().pool->m_free, idle.begin());
+    std::erase(idle.front().pool->m_idleHandles, idle.begin());
     closed.splice(closed.begin(), idle, idle.begin());
   }
   // Closes the idle handles, so that later reads use the current state of the file.
   void CloseIdle() const {
     const GdalUse gdal{GdalUse::IfStillRunning()};
     auto closed = std::make_unique<std::list<Idle>>();
-    m_file.Reset();
+    m_file.AcceptAnyState();
     const std::lock_guard lock(All().mutex);
-    for (const auto handle : m_free) closed->splice(closed->begin(), All().idle, handle);
-    m_free.clear();
+    for (const auto handle : m_idleHandles) closed->splice(closed->begin(), All().idle, handle);
+    m_idleHandles.clear();
     if (!gdal) (void)closed.release();  // the end of the process closes them
   }
 
@@ -106,14 +106,14 @@ class Pool {
   static void CloseAll() {
     const GdalUse gdal;
     All().mutex.lock();
-    for (const Idle& each : All().idle) each.pool->m_free.clear();
+    for (const Idle& each : All().idle) each.pool->m_idleHandles.clear();
     All().idle.clear();
   }
   static void Unlock() { All().mutex.unlock(); }
 
   const std::function<T()> m_open;
   const WatchedFile m_file;
-  mutable std::vector<typename std::list<Idle>::iterator> m_free;
+  mutable std::vector<typename std::list<Idle>::iterator> m_idleHandles;
 };
 
 class HandlePool : public Pool<Handle> {

@@ -80,13 +80,13 @@ bool SharedBlocks::IsReadAgain(const Place& start, const std::vector<std::size_t
   for (std::size_t axis = 0; axis < start.size(); ++axis) {
     if (axis == m_xAxis || axis == m_yAxis) continue;
     isPart = isPart || count[axis] < blockSize[axis];
-    if (m_last.empty()) continue;
-    isSameBlock = isSameBlock && m_last[axis] / blockSize[axis] == start[axis] / blockSize[axis];
-    isSamePlace = isSamePlace && m_last[axis] == start[axis];
+    if (m_lastStart.empty()) continue;
+    isSameBlock = isSameBlock && m_lastStart[axis] / blockSize[axis] == start[axis] / blockSize[axis];
+    isSamePlace = isSamePlace && m_lastStart[axis] == start[axis];
   }
   if (!isPart) return false;
-  m_isReadBySlices = m_isReadBySlices || (!m_last.empty() && isSameBlock && !isSamePlace);
-  m_last = start;
+  m_isReadBySlices = m_isReadBySlices || (!m_lastStart.empty() && isSameBlock && !isSamePlace);
+  m_lastStart = start;
   return m_isReadBySlices;
 }
 
@@ -116,8 +116,8 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     blocksOnAxis.push_back((start[axis] + count[axis] - 1) / blockSize[axis] - start[axis] / blockSize[axis] + 1);
     blocks *= blocksOnAxis.back();
   }
-  // Copies the wanted part of a block. Without `packed`, GDAL reads the block, and its arrays are not thread-safe.
-  const auto copyBlock = [&](std::size_t index, const CompressedChunks* packed) -> HRESULT {
+  // Copies the wanted part of a block. Without `compressed`, GDAL reads the block, and its arrays are not thread-safe.
+  const auto copyBlock = [&](std::size_t index, const CompressedChunks* compressed) -> HRESULT {
     Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
     std::size_t blockNumber = 0, blocksPerStep = 1;  // on the axis
     // whether the read covers the block's whole part of the map; if not, the rest is probably read next
@@ -134,11 +134,11 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
         isWhole = isWhole && first >= start[axis] && end <= start[axis] + count[axis];
     }
     const auto read = [&](Block& newBlock, std::size_t& bytes) -> HRESULT {
-      newBlock.count = packed ? packed->Size() : box.count;
-      bytes = packed ? packed->Bytes() : box.Numbers() * type.GetSize();
+      newBlock.count = compressed ? compressed->Size() : box.count;
+      bytes = compressed ? compressed->Bytes() : box.Numbers() * type.GetSize();
       newBlock.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
-      if (!packed) return ReadNumbers(array, box, newBlock.numbers.get());
-      return packed->Read(box.start, newBlock.numbers.get()) ? S_OK : E_NOTIMPL;
+      if (!compressed) return ReadNumbers(array, box, newBlock.numbers.get());
+      return compressed->Read(box.start, newBlock.numbers.get()) ? S_OK : E_NOTIMPL;
     };
     std::shared_ptr<const Block> block;
     if (isWhole && !isReadAgain) {
@@ -166,7 +166,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
       return S_OK;
     }));
   for (std::size_t i = 0; i < blocks; ++i)
-    if (needsGdal[i]) RETURN_IF_FAILED(copyBlock(i, /*packed=*/nullptr));
+    if (needsGdal[i]) RETURN_IF_FAILED(copyBlock(i, /*compressed=*/nullptr));
   return S_OK;
 }
 

@@ -119,7 +119,8 @@ std::optional<PixelRange> ValidRangeOf(GDALDataset& dataset, GDALRasterBand& ban
       if (isPair || (name.ends_with("valid_max") && numbers.size() == 1)) read(numbers.back(), range.high);
     }
   // If a radar has detected nothing, floats have a number far below all others.
-  if (double unseen = 0; ParseNumber(ItemOfRadar(dataset, "undetect"), unseen) && unseen < 0) range.low = unseen / 2;
+  if (double unseen = 0; ParseNumber(ItemOfWeatherRadar(dataset, "undetect"), unseen) && unseen < 0)
+    range.low = unseen / 2;
   return std::isfinite(range.low) || std::isfinite(range.high) ? std::optional(range) : std::nullopt;
 }
 
@@ -146,10 +147,10 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
  public:
   StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
     DescribeFile(path, *handle);
-    m_strips = StripReader::For(*handle, m_handles);
+    m_stripReader = StripReader::For(*handle, m_handles);
     // Each thread that reads a part of a compressed tile unpacks all of it.
     const bool isPlain = m_about.compression == u"None" && std::string_view(handle->GetDriverName()) == "GTiff";
-    m_about.hasPackedTiles = !isPlain && !m_strips;
+    m_about.hasPackedTiles = !isPlain && !m_stripReader;
     if (m_about.hasPackedTiles)
       m_about.tileSize = {static_cast<double>(m_about.blockWidth), static_cast<double>(m_about.blockHeight)};
     m_summaries.Read(*handle);
@@ -162,7 +163,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT RefreshFromFunction() override {
     m_handles.CloseIdle();
     DropFacts();
-    if (m_strips) m_strips->DropStrips();
+    if (m_stripReader) m_stripReader->DropStrips();
     return S_OK;
   }
   String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }
@@ -181,7 +182,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     if (View(name).empty() || (band != wholeRaster && (band < 0 || band >= m_about.bandCount))) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       RETURN_IF_FAILED(ChangeSideFile(m_handles, [&](GDALDataset& file) {
-        return WriteKeyProperty(*OwnerOf(file, band), View(name), value) ? S_OK : DISP_E_TYPEMISMATCH;
+        return WriteKeyProperty(*ObjectWithItems(file, band), View(name), value) ? S_OK : DISP_E_TYPEMISMATCH;
       }));
       DropFacts();
       Variant stored;  // some formats lose it without an error
@@ -228,7 +229,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     String name;
     std::optional<double> noData = {};
     bool hasMask = false;
-    std::optional<PixelRange> valid = {};
+    std::optional<PixelRange> validRange = {};
   };
 
   void DescribeFile(const String& path, GDALDataset& dataset);
@@ -263,11 +264,11 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT PutSummaries(const std::map<std::int32_t, StoredSummary>& bands);
 
   HandlePool m_handles;
-  std::unique_ptr<StripReader> m_strips;  // null unless the file is compressed in wide strips
-  bool m_isUnplaced = false;              // the file does not say where on the map the pixels lie
+  std::unique_ptr<StripReader> m_stripReader;  // null unless the file is compressed in wide strips
+  bool m_isUnplaced = false;                   // the file does not say where on the map the pixels lie
   std::vector<StoredBand> m_bands;
-  std::int32_t m_opacity = -1;   // the band with the opacity of the others; -1 if there is none
-  std::vector<int> m_overviews;  // GDAL's index of each
+  std::int32_t m_opacityBand = -1;     // -1 if there is none
+  std::vector<int> m_overviewIndices;  // of GDAL
   ComPtr<IRasterColormap> m_colormap;
   mutable std::once_flag m_readsTable, m_readsProduct;
   mutable ProductFacts m_product;
@@ -319,20 +320,20 @@ void StoredRasterDataset::DescribeFile(const String& path, GDALDataset& dataset)
     int isStated = FALSE;
     if (const double number = band.GetNoDataValue(&isStated); isStated) stored.noData = number;
     else if (EQUAL(dataset.GetDriverName(), "AAIGrid")) stored.noData = -9999;  // the format's default
-    else if (double ofRadar = 0; ParseNumber(ItemOfRadar(dataset, "nodata"), ofRadar)) stored.noData = ofRadar;
+    else if (double ofRadar = 0; ParseNumber(ItemOfWeatherRadar(dataset, "nodata"), ofRadar)) stored.noData = ofRadar;
     const int flags = band.GetMaskFlags();
     // If NoData applies to all bands together, it is a mask. A single band may then have that value: pure red has two
     // zeros.
     if (flags == (GMF_NODATA | GMF_PER_DATASET)) stored.noData.reset();
     if (flags == GMF_ALL_VALID && IsReal(type) && IsInteger(type))
-      if (const auto fill = Product(dataset).FillOf(static_cast<std::size_t>(i) - 1)) stored.noData = fill;
+      if (const auto fill = Product(dataset).UndeclaredNoData(static_cast<std::size_t>(i) - 1)) stored.noData = fill;
     noData.push_back(stored.noData ? Variant(*stored.noData) : Variant());
-    if (m_opacity < 0 && m_about.bandCount > 1 && band.GetColorInterpretation() == GCI_AlphaBand) {
-      m_opacity = i - 1;
+    if (m_opacityBand < 0 && m_about.bandCount > 1 && band.GetColorInterpretation() == GCI_AlphaBand) {
+      m_opacityBand = i - 1;
       // A file states one number for all bands. If that is the white of a picture, it is not meant for the opacity.
       if (IsUnsigned(type) && stored.noData == QueryMinMax(type).high) stored.noData.reset();
     }
-    stored.valid = ValidRangeOf(dataset, band);
+    stored.validRange = ValidRangeOf(dataset, band);
     stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA && !(flags & GMF_ALPHA);
     m_bands.push_back(std::move(stored));
   }
@@ -352,7 +353,7 @@ void StoredRasterDataset::DescribeFile(const String& path, GDALDataset& dataset)
     if (GDALRasterBand* overview = first.GetOverview(i)) byColumns.emplace(overview->GetXSize(), i);
   for (const auto& [overviewColumns, i] : byColumns) {
     m_about.overviews.emplace_back(overviewColumns, first.GetOverview(i)->GetYSize());
-    m_overviews.push_back(i);
+    m_overviewIndices.push_back(i);
   }
 }
 
@@ -446,17 +447,17 @@ HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, const Window& window
 // opaque.
 HRESULT StoredRasterDataset::MaskTransparent(const NativeWindow& window, std::span<const std::int32_t> bands,
                                              PixelBlock& block) const {
-  const auto found = std::ranges::find(bands, m_opacity);
+  const auto found = std::ranges::find(bands, m_opacityBand);
   if (found == bands.end()) {
     const auto opacity = PixelBlock::ForReading(block.Width(), block.Height(), 1, block.Type());
-    RETURN_IF_FAILED(ReadNative(window, {&m_opacity, 1}, *opacity));
+    RETURN_IF_FAILED(ReadNative(window, {&m_opacityBand, 1}, *opacity));
     for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(opacity->Mask(0));
     return S_OK;
   }
-  const auto opacityBand = static_cast<std::int32_t>(found - bands.begin());
-  MaskValue(block, opacityBand, 0, /*hasValue=*/true, /*nanToo=*/true);
+  const auto bandInBlock = static_cast<std::int32_t>(found - bands.begin());
+  MaskValue(block, bandInBlock, 0, /*hasValue=*/true, /*nanToo=*/true);
   for (std::int32_t band = 0; band < block.Bands(); ++band)
-    if (band != opacityBand) block.Mask(band).Intersect(block.Mask(opacityBand));
+    if (band != bandInBlock) block.Mask(band).Intersect(block.Mask(bandInBlock));
   return S_OK;
 }
 
@@ -488,8 +489,8 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     std::vector<int> numbers = ListOf(bands, [](std::int32_t band) { return band + 1; });
     const GSpacing bandBytes = bands.size() > 1 ? block.Pixels(1) - block.Pixels(0) : 0;
     std::uint8_t* const pixels = block.Pixels(0) + offset;
-    if (m_strips && m_strips->HasRoomFor(height, bands.size()))
-      result = m_strips->Read(numbers, {x, y, width, height, type, pixels, lineBytes, bandBytes});
+    if (m_stripReader && m_stripReader->HasRoomFor(height, bands.size()))
+      result = m_stripReader->Read(numbers, {x, y, width, height, type, pixels, lineBytes, bandBytes});
     else
       result =
           handle->RasterIO(GF_Read, x, y, width, height, pixels, width, height, type, static_cast<int>(numbers.size()),
@@ -505,7 +506,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
       return Window{x, y, width, height, scaleX, scaleY};
     };
     if (window.level > 0) {
-      GDALRasterBand* const overview = band.GetOverview(m_overviews[static_cast<std::size_t>(window.level) - 1]);
+      GDALRasterBand* const overview = band.GetOverview(m_overviewIndices[static_cast<std::size_t>(window.level) - 1]);
       GDALRasterBand& source = overview ? *overview : band;
       result = ReadBand(source, windowOf(source), block.Pixels(index) + offset, type, pixelBytes, lineBytes);
       if (result != CE_None) break;
@@ -520,7 +521,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
                         u"It has 64-bit integers that are too large to be represented exactly. Round them: "
                         u"gdal_translate -ot Float64");
     MaskValue(block, index, stored.noData.value_or(0), stored.noData.has_value(), /*nanToo=*/true);
-    if (stored.valid) MaskBeyond(*stored.valid, block, index);
+    if (stored.validRange) MaskBeyond(*stored.validRange, block, index);
   }
   // A database never shows its readers half of a change.
   if (HasGdalError() || (m_about.format != u"GPKG" && !m_handles.IsUnchanged())) result = CE_Failure;
@@ -530,7 +531,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
   if (UncachedRead::IsUnderWay())
     for (GDALRasterBand* const band : handle->GetBands()) band->FlushCache(false);
   m_handles.Return(std::move(handle));
-  return m_opacity < 0 ? S_OK : MaskTransparent(window, bands, block);
+  return m_opacityBand < 0 ? S_OK : MaskTransparent(window, bands, block);
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ class StripStream {
   int m_slabRows;
 
   std::map<int, std::shared_ptr<Slab>> m_slabs;  // by number, from the top
-  std::atomic<std::size_t> m_slabsKept;
+  std::atomic<std::size_t> m_mostSlabs;
   std::uint64_t m_lastUse = 0;
 
   // For a sequential file: the only decoder, and the slab that it has reached.
@@ -82,7 +82,7 @@ StripStream::StripStream(const StripReader::Layout& layout, std::span<const int>
     : m_layout(layout), m_bands(bands.begin(), bands.end()), m_handles(handles) {
   const std::size_t stripBytes = layout.RowBytes() * static_cast<std::size_t>(layout.stripRows) * bands.size();
   m_slabRows = layout.stripRows * static_cast<int>(std::max<std::size_t>(slabBytes / stripBytes, 1));
-  m_slabsKept = layout.isSequential ? sequentialBytes / SlabBytes() : 0;
+  m_mostSlabs = layout.isSequential ? sequentialBytes / SlabBytes() : 0;
   const std::lock_guard lock(AllStreams().mutex);
   AllStreams().streams.insert(this);
 }
@@ -108,14 +108,14 @@ std::vector<std::shared_ptr<Slab>> StripStream::GetSlabs(int first, int last) {
     slabs.push_back(slab);
   }
   m_lastUse = registry.clock;
-  m_slabsKept = std::max(m_slabsKept.load(), windowRowsKept * slabs.size());
+  m_mostSlabs = std::max(m_mostSlabs.load(), windowRowsKept * slabs.size());
   LimitMemory();
   return slabs;
 }
 
 // Beyond the memory limit, drops the slabs of files that were not read for longest.
 void StripStream::LimitMemory() {
-  while (m_slabs.size() > m_slabsKept) DropOldestSlab();
+  while (m_slabs.size() > m_mostSlabs) DropOldestSlab();
   while (AllStreams().bytes > MemoryLimit()) {
     StripStream* oldest = this;
     for (StripStream* stream : AllStreams().streams)
@@ -149,7 +149,7 @@ CPLErr StripStream::Decode(GDALDataset& dataset, int index, Slab& slab) const {
       if (DecodeStrip(*dataset.GetRasterBand(band), strip, out) != CE_None || HasGdalError()) return CE_Failure;
       out += BandBytes();
     }
-    for (int band = 1; band <= m_layout.bandCount && !m_layout.bandsLieApart; ++band)
+    for (int band = 1; band <= m_layout.bandCount && !m_layout.hasStripsPerBand; ++band)
       dataset.GetRasterBand(band)->FlushBlock(0, strip, FALSE);
   }
   slab.pixels = std::move(pixels);
@@ -176,7 +176,7 @@ CPLErr StripStream::DecodeInOrder(int first, std::span<const std::shared_ptr<Sla
   const std::lock_guard lock(m_decoderMutex);
   // If this thread is ahead of others, keeps the rows that the decoder passes on its way, because the others will need
   // them.
-  const auto reach = static_cast<int>(m_slabsKept / windowRowsKept);
+  const auto reach = static_cast<int>(m_mostSlabs / windowRowsKept);
   const int begin = first - m_nextSlab <= reach ? std::min(first, m_nextSlab) : first;
   for (int index = begin; index < first + std::ssize(slabs); ++index) {
     const std::shared_ptr<Slab> slab = index < first ? GetSlabs(index, index).front() : slabs[index - first];
@@ -232,7 +232,7 @@ StripReader::StripReader(GDALDataset& dataset, const HandlePool& handles) : m_ha
   m_layout.rows = dataset.GetRasterYSize();
   m_layout.bandCount = dataset.GetRasterCount();
   m_layout.type = band.GetRasterDataType();
-  m_layout.bandsLieApart = TextOfItem(dataset, "INTERLEAVE", "IMAGE_STRUCTURE") == "BAND";
+  m_layout.hasStripsPerBand = TextOfItem(dataset, "INTERLEAVE", "IMAGE_STRUCTURE") == "BAND";
   // If a file has a single strip, GDAL presents its rows as strips, but the last of these has no offset in the file.
   const int lastStrip = (m_layout.rows - 1) / m_layout.stripRows;
   m_layout.isSequential = lastStrip == 0 || !band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_0_%d", lastStrip), "TIFF");
@@ -260,7 +260,7 @@ std::shared_ptr<StripStream> StripReader::StreamOf(std::span<const int> bands) c
 }
 
 CPLErr StripReader::Read(std::span<const int> bands, const StripWindow& window) const {
-  if (!m_layout.bandsLieApart) return StreamOf(bands)->Read(window);
+  if (!m_layout.hasStripsPerBand) return StreamOf(bands)->Read(window);
   StripWindow ofBand = window;
   for (const int& band : bands) {
     if (StreamOf({&band, 1})->Read(ofBand) != CE_None) return CE_Failure;

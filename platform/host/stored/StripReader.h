@@ -36,8 +36,8 @@ class StripReader {
   struct Layout {
     int columns, rows, stripRows, bandCount;
     GDALDataType type;
-    bool bandsLieApart;  // each band has strips of its own
-    bool isSequential;   // rows can only be decoded in order, from the top
+    bool hasStripsPerBand;
+    bool isSequential;  // rows can only be decoded in order, from the top
 
     std::size_t RowBytes() const {
       return static_cast<std::size_t>(columns) * static_cast<std::size_t>(GDALGetDataTypeSizeBytes(type));

@@ -40,12 +40,12 @@ std::optional<double> DateIn(const VARIANT& value) {
   return ReadNamedTime(text, time) && ParseDate(ToText(time), date) ? std::optional(date) : std::nullopt;
 }
 
-toviFieldType TypeOfTimes(TextView name, toviFieldType type) {
+toviFieldType TypeOfTimeField(TextView name, toviFieldType type) {
   const bool isOfTimes = EqualNoCase(name, c_name_StdTime) || EqualNoCase(name, u"StdTime_Max");
   return isOfTimes && (type == toviFieldText || type == toviFieldInteger) ? toviFieldDate : type;
 }
 
-Variant TimeIn(const String& text) {
+Variant DateOrDaysIn(const String& text) {
   if (double days = 0; ParseDate(text, days)) return Variant::Date(days);
   const std::optional<double> date = DateIn(Variant(text)), days = date ? date : NumberIn(Variant(text));
   return days ? Variant::Date(*days) : Variant();

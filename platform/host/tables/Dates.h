@@ -15,8 +15,8 @@ String DateInDigits(double number);
 std::optional<double> DateIn(const VARIANT& value);
 
 // Returns Date for texts and integers in the fields StdTime and StdTime_Max, because text files have no dates.
-toviFieldType TypeOfTimes(TextView name, toviFieldType type);
+toviFieldType TypeOfTimeField(TextView name, toviFieldType type);
 // Converts a text with a date, or with a number of days, to a date. Empty for other texts.
-Variant TimeIn(const String& text);
+Variant DateOrDaysIn(const String& text);
 
 }  // namespace tovi

@@ -125,7 +125,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
     const std::lock_guard lock(m_mutex);
     return m_rows;
   }
-  RowMap& Edit();
+  RowMap& RowsToEdit();
   void SetRows(RowMap rows) {
     m_nextIdentifier = rows.empty() ? 1 : rows.rbegin()->first + 1;
     m_rows = std::make_shared<RowMap>(std::move(rows));
@@ -141,7 +141,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
   const SaveRows m_save;
   const std::unique_ptr<RowSource> m_source;
   std::atomic<bool> m_isLoaded{false};
-  std::atomic<int> m_searches{0};  // of the source
+  std::atomic<int> m_searchesOfSource{0};
 };
 
 class SearchCursor final : public BasicCursor {
@@ -204,7 +204,7 @@ class InsertCursor final : public BasicCursor {
   ComPtr<MemoryTable> m_memoryTable;
 };
 
-RowMap& MemoryTable::Edit() {
+RowMap& MemoryTable::RowsToEdit() {
   if (m_rows.use_count() > 1) m_rows = std::make_shared<RowMap>(*m_rows);
   m_extentIndex = nullptr;
   return *m_rows;
@@ -231,12 +231,12 @@ HRESULT MemoryTable::StoreRow(Row& row) {
     RETURN_IF_FAILED(Load());
     const std::lock_guard lock(m_mutex);
     if (row.identifier < 0) {
-      Edit().emplace(m_nextIdentifier, row.ShareValues());
+      RowsToEdit().emplace(m_nextIdentifier, row.ShareValues());
       row.identifier = m_nextIdentifier++;
       return S_OK;
     }
     if (!m_rows->contains(row.identifier)) return E_FAIL;
-    Edit()[row.identifier] = row.ShareValues();
+    RowsToEdit()[row.identifier] = row.ShareValues();
     return S_OK;
   });
 }
@@ -244,7 +244,7 @@ HRESULT MemoryTable::StoreRow(Row& row) {
 HRESULT MemoryTable::Remove(std::int64_t identifier) {
   return Guard([&]() -> HRESULT {
     const std::lock_guard lock(m_mutex);
-    return Edit().erase(identifier) ? S_OK : E_FAIL;
+    return RowsToEdit().erase(identifier) ? S_OK : E_FAIL;
   });
 }
 
@@ -278,7 +278,7 @@ HRESULT MemoryTable::FindRows(const RowFilter& test, RowSource::ReadNext& out) c
 HRESULT MemoryTable::Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out) {
   constexpr int mostSearchesOfSource = 8;
   RETURN_IF_FAILED(SetOut(nullptr, out));
-  if (!m_isLoaded && (edits || ++m_searches > mostSearchesOfSource)) RETURN_IF_FAILED(Load());
+  if (!m_isLoaded && (edits || ++m_searchesOfSource > mostSearchesOfSource)) RETURN_IF_FAILED(Load());
   return Guard([&]() -> HRESULT {
     const auto cursor = Make<SearchCursor>(this, filter, recycling != VARIANT_FALSE, edits);
     RETURN_IF_FAILED(cursor->Prepare(filter));

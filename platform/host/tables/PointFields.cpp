@@ -21,7 +21,7 @@ ComPtr<ISpatialReference> ReferenceBeside(const std::string& file) {
   return isKnown ? MakeSpatialReference(&reference) : nullptr;
 }
 
-void PointFields::AddTo(Fields& fields, const std::string& file) {
+void PointFields::AddFieldTo(Fields& fields, const std::string& file) {
   m_columns = FindPointColumns(ListOf(fields.List(), &Field::name));
   if (!m_columns) return;
   m_reference = ReferenceBeside(file);
@@ -29,7 +29,7 @@ void PointFields::AddTo(Fields& fields, const std::string& file) {
   fields.DefineShape(toviGeometryPoint, m_reference, m_columns->z >= 0);
 }
 
-void PointFields::Put(RowValues& values) const {
+void PointFields::PutPoint(RowValues& values) const {
   if (!m_columns) return;
   const auto numberAt = [&](int field) {
     return field < 0 ? std::nullopt : NumberIn(values[static_cast<std::size_t>(field)]);

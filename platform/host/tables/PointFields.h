@@ -10,8 +10,8 @@ class PointFields {
  public:
   // If the table has columns of coordinates, adds a field of points at the end. A .prj file beside the table declares
   // their spatial reference. Without it, longitudes and latitudes are in WGS 84.
-  void AddTo(Fields& fields, const std::string& file);
-  void Put(RowValues& values) const;  // sets the point of a row from its coordinates
+  void AddFieldTo(Fields& fields, const std::string& file);
+  void PutPoint(RowValues& values) const;  // from the row's coordinates
 
  private:
   std::optional<PointColumns> m_columns;

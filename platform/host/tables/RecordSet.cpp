@@ -59,25 +59,25 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
       RETURN_IF_FAILED(CloneAs(fields, &copy));
       if (!copy) return E_INVALIDARG;
       const std::lock_guard lock(m_mutex);
-      m_source = nullptr;
+      m_sourceToCopy = nullptr;
       m_table = MakeMemoryTable(copy);
       return S_OK;
     });
   }
-  HRESULT put_RowLimit(std::int64_t count) override { return SetMember(m_limit, count); }
+  HRESULT put_RowLimit(std::int64_t count) override { return SetMember(m_rowLimit, count); }
   HRESULT Init(ITable* source, IQueryFilter* filter) override {
     if (!source) return E_INVALIDARG;
     ComPtr<IFields> fields;
     RETURN_IF_FAILED(source->get_Fields(&fields));
     RETURN_IF_FAILED(Create(fields));
-    m_source = source;
+    m_sourceToCopy = source;
     m_filter = filter;
     return S_OK;
   }
   HRESULT Load() override {
     const HeldLock lock(m_mutex);
-    if (m_source) RETURN_IF_FAILED(CopyRows(m_source, m_filter, m_limit, m_table));
-    m_source = nullptr;
+    if (m_sourceToCopy) RETURN_IF_FAILED(CopyRows(m_sourceToCopy, m_filter, m_rowLimit, m_table));
+    m_sourceToCopy = nullptr;
     m_filter = nullptr;
     return S_OK;
   }
@@ -138,15 +138,15 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
  private:
   void SetTable(ComPtr<BasicTable> table) {
     const std::lock_guard lock(m_mutex);
-    m_source = nullptr;
+    m_sourceToCopy = nullptr;
     m_table = std::move(table);
   }
 
   std::mutex m_mutex;
   ComPtr<BasicTable> m_table;
-  ComPtr<ITable> m_source;  // its rows still have to be copied
+  ComPtr<ITable> m_sourceToCopy;  // null after its rows were copied
   ComPtr<IQueryFilter> m_filter;
-  std::int64_t m_limit = 0;
+  std::int64_t m_rowLimit = 0;
 };
 
 }  // namespace

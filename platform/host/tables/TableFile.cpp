@@ -48,7 +48,7 @@ class LayerWriter {
   OGRLayer* m_layer = nullptr;
   std::vector<int> m_columns;  // the column of each field; -1: none
   std::int32_t m_shapeField = -1;
-  int m_shapeText = -1;  // the column for shapes as WKT, in text formats
+  int m_wktColumn = -1;  // for shapes in text formats
 };
 
 HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const Fields& fields) {
@@ -80,7 +80,7 @@ HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const
     if (m_layer->CreateField(&column) != OGRERR_NONE) return E_FAIL;
   }
   if (shapes && m_layer->GetLayerDefn()->GetGeomFieldCount() == 0) {
-    m_shapeText = m_layer->GetLayerDefn()->GetFieldCount();
+    m_wktColumn = m_layer->GetLayerDefn()->GetFieldCount();
     OGRFieldDefn column(ToUtf8(shapes->name).c_str(), OFTString);
     if (m_layer->CreateField(&column) != OGRERR_NONE) return E_FAIL;
   }
@@ -102,7 +102,7 @@ HRESULT LayerWriter::Add(std::int64_t identifier, const RowValues& values) const
   }
   const ComPtr<IGeometry> shape =
       m_shapeField < 0 ? nullptr : ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);
-  if (shape && m_shapeText >= 0) feature.SetField(m_shapeText, OgrGeometry(shape)->exportToWkt().c_str());
+  if (shape && m_wktColumn >= 0) feature.SetField(m_wktColumn, OgrGeometry(shape)->exportToWkt().c_str());
   else if (shape)
     feature.SetGeometryDirectly(OGRGeometryFactory::forceTo(TakeOwnership(OgrGeometry(shape)->clone()).release(),
                                                             m_layer->GetGeomType(), nullptr));

@@ -138,7 +138,7 @@ std::optional<double> NumberIn(std::string_view text, bool hasComma) {
 
 struct Column {
   std::optional<toviFieldType> type;  // none without any values
-  bool hasCommas = false;             // decimal ones
+  bool hasDecimalCommas = false;
 
   void FitTypeTo(std::string_view cell);  // changes the type if it cannot hold the value of this cell
   Variant ValueOf(std::string_view cell) const;
@@ -148,7 +148,7 @@ void Column::FitTypeTo(std::string_view cell) {
   if (cell.empty() || type == toviFieldText) return;
   toviFieldType cellType = toviFieldText;
   double date = 0;
-  if (const std::optional<double> number = NumberIn(cell, hasCommas))
+  if (const std::optional<double> number = NumberIn(cell, hasDecimalCommas))
     cellType =
         *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX && cell.find_first_of(".,") == cell.npos
             ? toviFieldInteger
@@ -162,13 +162,14 @@ void Column::FitTypeTo(std::string_view cell) {
 Variant Column::ValueOf(std::string_view cell) const {
   if (cell.empty()) return {};
   if (IsNumeric(*type)) {
-    const std::optional<double> number = NumberIn(cell, hasCommas);
+    const std::optional<double> number = NumberIn(cell, hasDecimalCommas);
     if (!number) return {};
     return type == toviFieldInteger ? Variant(static_cast<std::int32_t>(*number)) : Variant(*number);
   }
-  if (type == toviFieldDate) return TimeIn(FromTableText(cell));
+  if (type == toviFieldDate) return DateOrDaysIn(FromTableText(cell));
   // A number among texts gets a decimal point, because functions convert texts to numbers only in this form.
-  return FromTableText(hasCommas && NumberIn(cell, /*hasComma=*/true) ? WithDecimalPoint(cell) : std::string(cell));
+  return FromTableText(hasDecimalCommas && NumberIn(cell, /*hasComma=*/true) ? WithDecimalPoint(cell)
+                                                                             : std::string(cell));
 }
 
 // ---- tables
@@ -196,7 +197,7 @@ class TextTable final : public RowSource {
   std::size_t m_firstRow = 0;
   std::vector<Column> m_columns;
   PointFields m_points;
-  std::int32_t m_shapes = -1;  // the column of shapes in WKT
+  std::int32_t m_wktColumn = -1;
   ComPtr<ISpatialReference> m_reference;
 };
 
@@ -228,21 +229,22 @@ void TextTable::FindColumns() {
   };
   if (m_cells.haveDecimalCommas)
     forEachCell([](Column& column, std::string_view cell) {
-      column.hasCommas = column.hasCommas || (cell.find(',') != cell.npos && NumberIn(cell, /*hasComma=*/true));
+      column.hasDecimalCommas =
+          column.hasDecimalCommas || (cell.find(',') != cell.npos && NumberIn(cell, /*hasComma=*/true));
     });
   forEachCell([](Column& column, std::string_view cell) { column.FitTypeTo(cell); });
   for (std::size_t i = 0; i < names.size(); ++i) {
     String name = hasNames ? String(Trim(FromTableText(names[i]))) : String();
     if (name.empty()) name = FormatString(u"field_%d", static_cast<int>(i + 1));
-    m_columns[i].type = TypeOfTimes(name, m_columns[i].type.value_or(toviFieldText));
+    m_columns[i].type = TypeOfTimeField(name, m_columns[i].type.value_or(toviFieldText));
     m_fields->Add({.name = name, .type = *m_columns[i].type});
   }
   if (m_fields->IndexOf(u"OBJECTID") < 0) m_fields->Add({.name = u"OBJECTID", .type = toviFieldOID});
 }
 
 void TextTable::FindShapes(const std::string& path) {
-  m_shapes = m_fields->IndexOf(u"WKT");
-  if (m_shapes < 0) return m_points.AddTo(*m_fields, path);
+  m_wktColumn = m_fields->IndexOf(u"WKT");
+  if (m_wktColumn < 0) return m_points.AddFieldTo(*m_fields, path);
   m_reference = ReferenceBeside(path);
   m_fields->DefineShape(toviGeometryPolygon, m_reference);
   RowOfCells cells;
@@ -257,9 +259,9 @@ std::shared_ptr<const RowValues> TextTable::Read(std::size_t row, RowOfCells& ce
   auto values = std::make_shared<RowValues>(static_cast<std::size_t>(m_fields->Count()));
   for (std::size_t i = 0; i < std::min(cells.size(), m_columns.size()); ++i)
     (*values)[i] = m_columns[i].ValueOf(cells[i]);
-  m_points.Put(*values);
-  if (m_shapes >= 0) {
-    const std::string text = ToUtf8(To<String>((*values)[static_cast<std::size_t>(m_shapes)]));
+  m_points.PutPoint(*values);
+  if (m_wktColumn >= 0) {
+    const std::string text = ToUtf8(To<String>((*values)[static_cast<std::size_t>(m_wktColumn)]));
     OGRGeometry* shape = nullptr;
     OGRGeometryFactory::createFromWkt(text.c_str(), nullptr, &shape);
     if (const std::unique_ptr<OGRGeometry> owned(shape); owned) values->back() = MakeGeometry(shape, m_reference);
