@@ -64,10 +64,10 @@ void BoundArguments::WarnOfIdleArguments(std::span<const ArgumentRow> rows, cons
 }
 
 const FunctionClass& BoundArguments::About() const { return m_function.m_about; }
-ExpressionPart BoundArguments::Part() const { return m_function.m_part; }
+ExpressionPart BoundArguments::Part() const { return m_function.m_expressionPart; }
 bool BoundArguments::IsInnerFunction() const { return m_function.m_isInnerFunction; }
 rstPixelType BoundArguments::RequestedType() const { return m_function.RequestedType(); }
-rstPixelType BoundArguments::StatedType() const { return m_function.m_requestedType; }
+rstPixelType BoundArguments::RequestedOrDeclaredType() const { return m_function.m_requestedType; }
 rstPixelType BoundArguments::RememberedType() const { return m_function.m_pixelType; }
 
 }  // namespace tovi

@@ -72,8 +72,9 @@ void GeoreferenceCheck::Add(const Raster& raster) {
   if (!IsValidSpatialReference(view.grid.reference)) {
     // An image with a transform needs no spatial reference of its own.
     constexpr std::size_t mostWarnings = 3;
-    if (!MovesPixels(view.transform) && !MovesPixels(dataset->About().transform) && m_unplaced.size() < mostWarnings)
-      m_unplaced.push_back({raster.Copy(), view.grid.extent});
+    if (!MovesPixels(view.transform) && !MovesPixels(dataset->About().transform) &&
+        m_rastersWithoutReference.size() < mostWarnings)
+      m_rastersWithoutReference.push_back({raster.Copy(), view.grid.extent});
     return;
   }
   // The view may have the common grid of several rasters, so its dataset tells where the raster lies.
@@ -92,7 +93,7 @@ std::vector<String> GeoreferenceCheck::Assumptions() const {
   BString name;
   if (m_reference && !m_haveOneReference) m_reference->get_Name(&name);
   const String taken = m_haveOneReference ? u"that of the others" : String(name.Text());
-  for (const Unplaced& other : m_unplaced)
+  for (const RasterWithoutReference& other : m_rastersWithoutReference)
     if (m_reference) texts.push_back(DescribeMissingReference(*other.raster, u"so " + taken + u" is assumed"));
   return texts;
 }
@@ -119,7 +120,7 @@ void GeoreferenceCheck::AddWarnings(const BoundArguments& binding) const {
 String GeoreferenceCheck::Problem() const {
   constexpr double tooFar = 1000;  // times the area of the rasters
   const auto area = [](const WKSEnvelope& box) { return box.Width() * box.Height(); };
-  for (const Unplaced& other : m_unplaced)
+  for (const RasterWithoutReference& other : m_rastersWithoutReference)
     if (m_reference && area(Union(m_extent, other.extent)) > tooFar * (area(m_extent) + area(other.extent)))
       return DescribeMissingReference(*other.raster, u"and its coordinates are far away from the other rasters");
   return {};

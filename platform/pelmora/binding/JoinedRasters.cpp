@@ -73,18 +73,18 @@ void JoinedRasters::Add(const Raster& raster) {
     m_haveSameSpectrum = m_haveSameSpectrum && !FindSpectralDifference(*described, raster);
   }
   bool addsFacts = m_describedRasters.empty();
-  if (addsFacts) m_first = m_common = stated;
-  for (std::size_t band = 0; band < std::min(stated.size(), m_common.size()); ++band)
-    addsFacts = ReduceToCommon(stated[band], m_common[band]) || addsFacts;
+  if (addsFacts) m_firstFacts = m_commonFacts = stated;
+  for (std::size_t band = 0; band < std::min(stated.size(), m_commonFacts.size()); ++band)
+    addsFacts = ReduceToCommon(stated[band], m_commonFacts[band]) || addsFacts;
   if (addsFacts) m_describedRasters.push_back(raster.Copy());
 }
 
 JoinedFacts JoinedRasters::Facts() const {
   JoinedFacts facts{.haveSameSunElevation = m_haveSameSunElevation, .haveSameSpectrum = m_haveSameSpectrum};
-  for (std::size_t band = 0; band < m_first.size(); ++band) {
-    BandFacts common = m_common[band];
+  for (std::size_t band = 0; band < m_firstFacts.size(); ++band) {
+    BandFacts common = m_commonFacts[band];
     if (!m_haveSameSpectrum) common.ForgetSpectrum();
-    facts.steps.push_back(m_first[band].ChangesTo(common));
+    facts.steps.push_back(m_firstFacts[band].ChangesTo(common));
   }
   return facts;
 }

@@ -36,7 +36,7 @@ class JoinedRasters {
 
  private:
   std::vector<ComPtr<Raster>> m_describedRasters;  // the first one, and those that declare facts unknown before
-  std::vector<BandFacts> m_first, m_common;
+  std::vector<BandFacts> m_firstFacts, m_commonFacts;
   bool m_haveSameSunElevation = true, m_haveSameSpectrum = true;
 };
 

@@ -45,8 +45,8 @@ class PreparedBind {
   ComPtr<BasicFunction> m_function;  // null if nothing was prepared
   ComPtr<IUnknown> m_arguments;
   Forgetting m_forgetting;
-  bool m_isRefused = false;
-  std::uint64_t m_changes = 0;
+  bool m_hasGivenUp = false;
+  std::uint64_t m_changeCount = 0;
   BasicFunction::BindResult m_bindResult;  // after PutInPlace, the replaced one, whose files are closed at the end
   std::vector<Copied> m_copied;
 };
