@@ -14,7 +14,7 @@
 namespace tovi {
 
 // Fails if the inputs cannot lie on one map. `bound` is the result of the function's Bind, which may be due to this.
-HRESULT Binding::CheckPlaces(HRESULT bound) const {
+HRESULT Binding::CheckGeoreferences(HRESULT bound) const {
   const bool lacksGrid = bound == E_NO_COMMON_EXTENT || bound == E_CELL_SIZE;
   const ComPtr<ISpatialReference> reference = CallGetter(info, &IRasterInfo::get_SpatialReference);
   if (!lacksGrid && (Failed(bound) || !IsValidSpatialReference(reference))) return bound;

@@ -18,7 +18,7 @@ class Binding final : public DescribedOutput {
   friend class BasicFunction;
   using DescribedOutput::DescribedOutput;
 
-  HRESULT CheckPlaces(HRESULT bound) const;  // fails if the inputs cannot lie on one map
+  HRESULT CheckGeoreferences(HRESULT bound) const;  // fails if the inputs cannot lie on one map
   // Slice rules are arguments for combining the slices of several rasters. Called once for a whole chain.
   void WarnOfIdleSliceRules() const;
   // Whether the inputs must be bound again, with the requested pixel type or with unpacked values.

@@ -56,7 +56,7 @@ class BoundArguments {
   // cannot tell on what they depend.
   void WarnIfGiven(const ArgumentRow& idle, TextView reason) const;
   // Sets the arguments as completed by the function object's own settings. They decide which arguments have an effect.
-  void PutSettings(ComPtr<BasicFunctionArguments> settings) { m_settings = std::move(settings); }
+  void PutSettings(ComPtr<BasicFunctionArguments> settings) { m_argumentsWithSettings = std::move(settings); }
 
  protected:
   BoundArguments(const BasicFunctionArguments& values, BasicFunction& function)
@@ -76,7 +76,7 @@ class BoundArguments {
 
  private:
   BasicFunction& m_function;
-  ComPtr<BasicFunctionArguments> m_settings;  // null if there are no such settings
+  ComPtr<BasicFunctionArguments> m_argumentsWithSettings;  // null if there are no such settings
 };
 
 }  // namespace tovi

@@ -60,7 +60,7 @@ GeoreferenceCheck::Heights GeoreferenceCheck::HeightsOf(const Raster& raster, IS
   return {heights.name, heights.level, StatesDepths(raster)};
 }
 
-bool GeoreferenceCheck::Heights::CountLike(const Heights& other) const {
+bool GeoreferenceCheck::Heights::HasSameZeroAndDirection(const Heights& other) const {
   if (countsDown != other.countsDown) return false;
   return system.empty() || other.system.empty() || EqualNoCase(level, other.level);
 }
@@ -101,7 +101,7 @@ std::vector<String> GeoreferenceCheck::Assumptions() const {
 String GeoreferenceCheck::DifferingHeights() const {
   for (const Heights& heights : m_heights)
     for (const Heights& other : m_heights) {
-      if (heights.CountLike(other)) continue;
+      if (heights.HasSameZeroAndDirection(other)) continue;
       if (heights.system.empty() || other.system.empty())
         return u"One raster holds depths, another heights. Convert depths to heights by LocalOperation with "
                u"Operation=Negate.";

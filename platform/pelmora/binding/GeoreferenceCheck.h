@@ -40,7 +40,7 @@ class GeoreferenceCheck {
     String level;                    // the level whose height is 0
     std::optional<bool> countsDown;  // none if it is not declared
 
-    bool CountLike(const Heights& other) const;  // from the same level, in the same direction
+    bool HasSameZeroAndDirection(const Heights& other) const;
     bool operator==(const Heights&) const = default;
   };
   static Heights HeightsOf(const Raster& raster, ISpatialReference* reference);

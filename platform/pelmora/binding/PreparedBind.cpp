@@ -74,8 +74,8 @@ HRESULT PreparedBind::PrepareFor(BasicFunction& function, IUnknown* arguments) {
   return function.BindAnew(arguments, /*isOnlyPreparing=*/true, current.m_bindResult);
 }
 
-void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace) {
-  underConstruction->m_copied.push_back({&function, &copy, function.m_changeCount, std::move(replace)});
+void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> returnOriginal) {
+  underConstruction->m_copied.push_back({&function, &copy, function.m_changeCount, std::move(returnOriginal)});
 }
 
 bool PreparedBind::IsCopy(const BasicFunction& function) noexcept {
@@ -84,8 +84,9 @@ bool PreparedBind::IsCopy(const BasicFunction& function) noexcept {
 }
 
 bool PreparedBind::IsCurrent(const BasicFunction& function) const {
-  return m_changeCount == function.m_changeCount &&
-         std::ranges::all_of(m_copied, [](const Copied& each) { return each.changes == each.function->m_changeCount; });
+  return m_changeCount == function.m_changeCount && std::ranges::all_of(m_copied, [](const Copied& each) {
+           return each.changeCount == each.function->m_changeCount;
+         });
 }
 
 bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
@@ -99,10 +100,10 @@ bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
   std::swap(function.m_bindResult, made.m_bindResult);
   if (!made.m_copied.empty()) made.m_bindResult = {};  // closes the datasets that were reading the functions
   for (const Copied& each : made.m_copied) {
-    if (!each.replace()) continue;
+    if (!each.returnOriginal()) continue;
     each.function->m_bindResult = std::move(each.copy->m_bindResult);
     each.function->m_arguments = each.copy->m_arguments;
-    each.function->m_pixelType = each.copy->m_pixelType;
+    each.function->m_requestedOrChosenType = each.copy->m_requestedOrChosenType;
     each.function->SetMemory(each.copy->Memory(/*isNew=*/false));
     ++each.function->m_changeCount;
   }

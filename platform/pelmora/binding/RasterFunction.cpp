@@ -65,7 +65,7 @@ BasicFunction::BasicFunction(const FunctionClass& about)
       m_name(about.title),
       m_description(about.description),
       m_about(about),
-      m_pixelType(about.pixelType),
+      m_requestedOrChosenType(about.pixelType),
       m_requestedType(about.pixelType) {
   Unbind();
 }
@@ -150,7 +150,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isOnlyPreparing, BindR
       if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
         return attempt->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
       bound = m_about.make();
-      HRESULT result = attempt->CheckPlaces(bound->Bind(*attempt));
+      HRESULT result = attempt->CheckGeoreferences(bound->Bind(*attempt));
       if (Succeeded(result) && !attempt->info)
         result = attempt->Refuse(nullptr, E_UNEXPECTED, u"Its Bind describes no output.");
       if (Failed(result)) out.info = attempt->infoAfterFailure;
@@ -202,7 +202,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     ++m_changeCount;
     RETURN_IF_FAILED(result);
     m_arguments = arguments;
-    m_pixelType = m_bindResult.pixelType;
+    m_requestedOrChosenType = m_bindResult.pixelType;
     return S_OK;
   });
 }
@@ -210,11 +210,11 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
 HRESULT BasicFunction::put_PixelType(rstPixelType type) {
   {
     const ReadLock hold;
-    if (m_pixelType == type && m_requestedType == type) return S_OK;
+    if (m_requestedOrChosenType == type && m_requestedType == type) return S_OK;
   }
   if (m_mayBeRead && PreparedBind::IsPreparing()) PreparedBind::GiveUp();
   const EditScope edit(m_mayBeRead);
-  m_pixelType = m_requestedType = type;
+  m_requestedOrChosenType = m_requestedType = type;
   ++m_changeCount;
   return S_OK;
 }

@@ -73,7 +73,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return S_OK;
   }
   HRESULT get_PixelType(rstPixelType* out) override {
-    return WithReadLock([&] { return SetOut(m_pixelType, out); });
+    return WithReadLock([&] { return SetOut(m_requestedOrChosenType, out); });
   }
   HRESULT put_PixelType(rstPixelType type) override;
   bool IsInUse() const { return m_mayBeRead; }
@@ -98,7 +98,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return m_requestedType == m_about.pixelType ? rstUnknown : m_requestedType;
   }
   // Discards the type that a Bind chose, so that the next Bind chooses anew.
-  void ForgetChosenType() { m_pixelType = m_requestedType; }
+  void ForgetChosenType() { m_requestedOrChosenType = m_requestedType; }
   HRESULT Bind(IUnknown* arguments) override;
   HRESULT get_Valid(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(BoundFunction() != nullptr), out); }
   HRESULT Update() override;
@@ -201,7 +201,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   void Unbind() { m_bindResult = {.keyProperties = ClassKeyProperties()}; }
 
   const FunctionClass& m_about;
-  rstPixelType m_pixelType, m_requestedType;  // Bind chooses a type if the host has not requested one
+  rstPixelType m_requestedOrChosenType, m_requestedType;  // Bind chooses a type if the host has not requested one
   ExpressionPart m_expressionPart = ExpressionPart::None;
   bool m_isInnerFunction = false;
   std::atomic<bool> m_keepsClassesInMosaics{false};  // in mosaics, if this was requested when the function was bound
