@@ -312,7 +312,7 @@ static bool DescribeTheSame(std::span<const ComPtr<Raster>> rasters) {
 
 // Returns whether the bands no longer show the input's part of the spectrum. This is so for codes, for new bands with
 // their own names, and for a formula of different bands.
-bool Binding::HasOtherBands() const {
+bool Binding::ShowsOtherSpectrum() const {
   const ResultValues values = m_output.values;
   const ComPtr<Raster>& source = m_keyProperties.Source();
   if (!AreNewValues(values) || !source || !m_keyProperties.bandSources.empty()) return false;
@@ -372,7 +372,7 @@ OutputDescription Binding::FinishDescription(PointPair tileSize) {
   else if (mayNotFit) description.pixelType = CommonPixelType(description.pixelType, computedType);
   // Hosts recognise codes by the resampling method for overviews.
   if ((resampling == rstNearest) != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
-  if (HasOtherBands()) ForgetSpectrum();
+  if (ShowsOtherSpectrum()) ForgetSpectrum();
   for (const String& lost : m_lostClassWarnings) Warn(lost);
   description.hidesFractions = m_givesFractionsToFloatReaders;
   const bool hasWindows = m_output.cells == Cells::OfZoomedOutReader;  // the median of an even count has a fraction

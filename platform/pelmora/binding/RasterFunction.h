@@ -204,12 +204,12 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   rstPixelType m_requestedOrChosenType, m_requestedType;  // Bind chooses a type if the host has not requested one
   ExpressionPart m_expressionPart = ExpressionPart::None;
   bool m_isInnerFunction = false;
-  std::atomic<bool> m_keepsClassesInMosaics{false};  // in mosaics, if this was requested when the function was bound
+  std::atomic<bool> m_keepsClassesInMosaics{false};  // if this was requested when the function was bound
   std::atomic<std::int16_t> m_resampling{resamplingUndecided};
   std::atomic<std::int32_t> m_invalidProperties{0};
   ComPtr<IUnknown> m_arguments;
   BindResult m_bindResult;
-  std::atomic<bool> m_mayBeRead{false};  // it has been bound before, so other threads may be reading it
+  std::atomic<bool> m_mayBeRead{false};  // by other threads, because it has been bound before
   std::uint64_t m_changeCount = 0;       // counts Binds, and changes of settings that affect the next Bind
   std::weak_ptr<const void> m_reservedFor;
 };
