@@ -48,7 +48,7 @@ enum class Need {
   IfRaster,  // the default: arguments for rasters are required
   Always,    // the function does not work without it
   Depends,   // depends on other arguments; the help text tells which
-  OnceUsed,  // required if it has an effect, see `onlyWith`
+  OnceUsed,  // required if it has an effect, which depends on `onlyWith`
   Never,
 };
 

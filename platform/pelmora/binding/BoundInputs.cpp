@@ -35,7 +35,7 @@ HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const 
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
   out.m_hasOwnResampling = options.resampling.has_value();
-  out.m_isReadAsCodes = options.asCodes;
+  out.m_isNeverInterpolated = options.asCodes;
   m_openedRasters.push_back(out.raster);
   return S_OK;
 }

@@ -14,7 +14,7 @@ Border Request::BorderInsideGrid(const PixelBlock& block, std::int32_t width) co
 
 ReadSettings Input::Settings() const {
   ReadSettings settings = m_settings ? *m_settings : ReadSettings();
-  if (m_isReadAsCodes) settings.means = InputAveraging::None;
+  if (m_isNeverInterpolated) settings.means = InputAveraging::None;
   if (m_hasOwnResampling) settings.options &= ~(ReadResampling | ReadNeedForNearest | ReadCellChoosingMethod);
   return settings;
 }

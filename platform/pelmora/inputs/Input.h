@@ -108,7 +108,7 @@ class Input {
   ComPtr<Raster> ReaderOf(const Request& request) const;
 
   std::shared_ptr<const ReadSettings> m_settings;
-  bool m_isReadAsCodes = false, m_hasOwnResampling = false;  // from OpenOptions
+  bool m_isNeverInterpolated = false, m_hasOwnResampling = false;  // from OpenOptions
   // The output's and this input's names of the same variables, if they differ.
   std::vector<std::pair<String, String>> m_outputAndInputNames;
 };
