@@ -12,7 +12,7 @@ namespace tovi {
 
 class Budget {
  public:
-  explicit Budget(std::int64_t bytes) : m_bytes(bytes) {}
+  explicit Budget(std::int64_t maximumBytes) : m_maximumBytes(maximumBytes) {}
 
   // A thread's share of a budget, released by the destructor. A thread that has a share must not wait for another
   // thread that may want one.
@@ -30,8 +30,8 @@ class Budget {
   HRESULT Reserve(std::int64_t bytes, Share& out);
 
  private:
-  const std::int64_t m_bytes;
-  std::int64_t m_reserved = 0;
+  const std::int64_t m_maximumBytes;
+  std::int64_t m_reservedBytes = 0;
   std::list<const Share*> m_waiting;  // the first one is served next
   std::mutex m_mutex;
   std::condition_variable m_changed;

@@ -75,9 +75,9 @@ ReadLock::~ReadLock() {
 }
 
 // Lock order: the gate comes before any other lock that a Bind may need, like Python's.
-EditScope::EditScope(bool isInUse) noexcept {
+EditScope::EditScope(bool mayBeRead) noexcept {
   if (depth++ > 0) return;
-  if (isInUse) CloseGate();
+  if (mayBeRead) CloseGate();
   else Enter();
 }
 EditScope::~EditScope() {

@@ -19,12 +19,12 @@ auto WithReadLock(const Body& body) {
   return body();
 }
 
-// Put this around binding. If the object is in use, waits until all current reads have ended, and new ones wait for the
-// edit: each read sees all of the change or nothing. An object that is not in use yet only reads other objects, so a
-// ReadLock is enough. Does nothing inside a read or another edit.
+// Put this around binding. If other threads may be reading the object, waits until all current reads have ended, and
+// new ones wait for the edit: each read sees all of the change or nothing. Otherwise, the object itself only reads
+// others, so a ReadLock is enough. Does nothing inside a read or another edit.
 class EditScope : NotCopied {
  public:
-  explicit EditScope(bool isInUse = true) noexcept;
+  explicit EditScope(bool mayBeRead = true) noexcept;
   ~EditScope();
 };
 

@@ -20,9 +20,9 @@ void (*threadStart)() = [] {};
 struct SharedWork {
   const std::int64_t parts;
   const FunctionRef<void(std::int64_t)> runPart;
-  std::int32_t wanted;  // further helpers, in addition to those at work
+  std::int32_t missingHelpers;  // how many more may help
   std::atomic<std::int64_t> next{0};
-  std::atomic<std::int32_t> helpers{0};  // now at work
+  std::atomic<std::int32_t> activeHelpers{0};
 
   void Run() {
     for (std::int64_t part; (part = next++) < parts;) runPart(part);
@@ -47,10 +47,10 @@ class ThreadPool {
     std::int32_t sleepers = 0;
     {
       const std::lock_guard lock(m_mutex);
-      StartThreads(work.wanted);
+      StartThreads(work.missingHelpers);
       m_works.push_back(&work);
       ++m_addedWorks;
-      sleepers = std::min(work.wanted, m_asleep);
+      sleepers = std::min(work.missingHelpers, m_asleep);
     }
     for (; sleepers > 0; --sleepers) m_workAdded.notify_one();
     work.Run();
@@ -58,7 +58,7 @@ class ThreadPool {
       const std::lock_guard lock(m_mutex);
       std::erase(m_works, &work);
     }
-    const auto isOver = [&] { return work.helpers == 0; };
+    const auto isOver = [&] { return work.activeHelpers == 0; };
     if (HappensSoon(isOver)) return;
     std::unique_lock lock(m_mutex);
     m_ended.wait(lock, isOver);
@@ -84,7 +84,7 @@ class ThreadPool {
     std::unique_lock lock(m_mutex);
     while (true) {
       const std::uint64_t seen = m_addedWorks;
-      const auto found = std::ranges::find_if(m_works, [](const SharedWork* work) { return work->wanted > 0; });
+      const auto found = std::ranges::find_if(m_works, [](const SharedWork* work) { return work->missingHelpers > 0; });
       if (found != m_works.end()) {
         Help(**found, lock);
         continue;
@@ -101,14 +101,14 @@ class ThreadPool {
   }
 
   void Help(SharedWork& work, std::unique_lock<std::mutex>& lock) {
-    --work.wanted;
-    ++work.helpers;
+    --work.missingHelpers;
+    ++work.activeHelpers;
     --m_idle;
     lock.unlock();
     work.Run();
     lock.lock();
     ++m_idle;
-    if (--work.helpers == 0) m_ended.notify_all();  // `work` may be destroyed from here on
+    if (--work.activeHelpers == 0) m_ended.notify_all();  // `work` may be destroyed from here on
   }
 
   std::mutex m_mutex;

@@ -34,14 +34,14 @@ class ModelCheck {
   explicit ModelCheck(const cv::FileNode& model)
       : m_labels(NumbersOf(model["class_labels"])),
         m_types(NumbersOf(model["var_type"])),
-        m_chosen(NumbersOf(model["var_idx"])),
-        m_categories(NumbersOf(model["cat_ofs"])),
+        m_usedVariables(NumbersOf(model["var_idx"])),
+        m_categoryRanges(NumbersOf(model["cat_ofs"])),
         m_categoryCount(NumbersOf(model["cat_map"]).size()),
         m_isClassifier(static_cast<int>(model["is_classifier"]) != 0),
-        m_indexesAllVariables(static_cast<int>(model["global_var_idx"]) != 0 || m_chosen.empty()) {
+        m_indexesAllVariables(static_cast<int>(model["global_var_idx"]) != 0 || m_usedVariables.empty()) {
     m_isValid = static_cast<int>(model["format"]) >= 3 && !m_types.empty();
     if (m_isValid) m_types.pop_back();  // the type of the response
-    for (const int chosen : m_chosen) m_isValid = m_isValid && IsIndexOf(chosen, m_types);
+    for (const int chosen : m_usedVariables) m_isValid = m_isValid && IsIndexOf(chosen, m_types);
     const cv::FileNode trees = model["trees"];
     for (const cv::FileNode& tree : trees) m_isValid = m_isValid && IsTree(tree["nodes"]);
   }
@@ -60,26 +60,26 @@ class ModelCheck {
 
   // The left branch of a node comes before the right one. Each node that splits needs both.
   bool IsTree(const cv::FileNode& nodes) const {
-    std::int64_t missing = 1;
+    std::int64_t missingNodes = 1;
     for (const cv::FileNode& node : nodes) {
       const cv::FileNode splits = node["splits"];
-      if (missing == 0 || (m_isClassifier && !IsIndexOf(static_cast<int>(node["norm_class_idx"]), m_labels)))
+      if (missingNodes == 0 || (m_isClassifier && !IsIndexOf(static_cast<int>(node["norm_class_idx"]), m_labels)))
         return false;
       for (const cv::FileNode& split : splits)
         if (!IsSplit(split)) return false;
-      missing += splits.empty() ? -1 : 1;
+      missingNodes += splits.empty() ? -1 : 1;
     }
-    return missing == 0;
+    return missingNodes == 0;
   }
 
   bool IsSplit(const cv::FileNode& split) const {
     const int given = static_cast<int>(split["var"]);
-    if (!IsIndexOf(given, m_indexesAllVariables ? m_types : m_chosen)) return false;
+    if (!IsIndexOf(given, m_indexesAllVariables ? m_types : m_usedVariables)) return false;
     const auto variable =
-        static_cast<std::size_t>(m_indexesAllVariables ? given : m_chosen[static_cast<std::size_t>(given)]);
+        static_cast<std::size_t>(m_indexesAllVariables ? given : m_usedVariables[static_cast<std::size_t>(given)]);
     if (m_types[variable] != cv::ml::VAR_CATEGORICAL) return true;
-    if (2 * variable + 1 >= m_categories.size()) return false;
-    const int first = m_categories[2 * variable], end = m_categories[2 * variable + 1];
+    if (2 * variable + 1 >= m_categoryRanges.size()) return false;
+    const int first = m_categoryRanges[2 * variable], end = m_categoryRanges[2 * variable + 1];
     if (first < 0 || end <= first || static_cast<std::size_t>(end) > m_categoryCount) return false;
     for (const char* list : {"in", "not_in"})
       for (const cv::FileNode& value : split[list])
@@ -89,8 +89,8 @@ class ModelCheck {
 
   const std::vector<int> m_labels;
   std::vector<int> m_types;
-  const std::vector<int> m_chosen;      // the variables that the trees use; empty: all
-  const std::vector<int> m_categories;  // for each variable, where its categories begin and end in the model's list
+  const std::vector<int> m_usedVariables;   // empty: all
+  const std::vector<int> m_categoryRanges;  // for each variable, where its categories begin and end in the model's list
   const std::size_t m_categoryCount;
   const bool m_isClassifier, m_indexesAllVariables;
   bool m_isValid = false;
@@ -120,7 +120,7 @@ HRESULT Forest::Load(std::span<const std::uint8_t> bytes) {
 void Forest::AddNode(float limit, std::int32_t variable, std::int32_t left, double value) {
   m_nodes.push_back({ToSortableInteger(limit), static_cast<std::uint32_t>(variable * groupSize)});
   m_left.push_back(static_cast<std::uint32_t>(left));
-  m_values.push_back(value);
+  m_valuesOrLabels.push_back(value);
 }
 
 // Stores the two children of each node side by side.
@@ -217,7 +217,7 @@ void Forest::VisitLeaves(const Tree& tree, const std::uint32_t* samples, std::in
     std::fill_n(at, groupSize, static_cast<std::uint32_t>(tree.root));
     const auto next = [&](std::uint32_t i) {
       const Node& node = nodes[at[i]];
-      return left[at[i]] + (groupValues[node.variable + i] > node.limit);
+      return left[at[i]] + (groupValues[node.valuesInGroup + i] > node.limit);
     };
     // It is fastest to test after every third step whether all samples have arrived.
     for (std::int32_t step = 0; step < tree.depth && moves != 0; step += 3) {
@@ -238,7 +238,8 @@ void Forest::VisitLeaves(const Tree& tree, const std::uint32_t* samples, std::in
 void Forest::Average(const std::uint32_t* samples, std::int64_t count, float* results) const {
   double sums[samplesAtOnce] = {};
   for (const Tree& tree : m_trees)
-    VisitLeaves(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) { sums[sample] += m_values[leaf]; });
+    VisitLeaves(tree, samples, count,
+                [&](std::int64_t sample, std::uint32_t leaf) { sums[sample] += m_valuesOrLabels[leaf]; });
   for (std::int64_t i = 0; i < count; ++i)
     results[i] = static_cast<float>(sums[i]) * (1.0F / static_cast<float>(m_trees.size()));
 }
@@ -248,15 +249,16 @@ void Forest::Average(const std::uint32_t* samples, std::int64_t count, float* re
 void Forest::Vote(std::uint32_t* samples, std::int64_t count, float* results) const {
   const std::size_t labels = m_labels.size();
   std::vector<std::uint16_t> votes(labels * samplesAtOnce);
-  std::int64_t places[samplesAtOnce];  // positions of the samples' results
-  std::iota(places, places + count, 0);
-  std::size_t missing = m_trees.size(), nextCount = missing / 2;  // trees that have not voted
+  std::int64_t resultPositions[samplesAtOnce];  // of the samples
+  std::iota(resultPositions, resultPositions + count, 0);
+  std::size_t treesLeft = m_trees.size();
+  std::size_t nextCount = treesLeft / 2;  // the votes are counted when so many trees are left
   for (const Tree& tree : m_trees) {
     VisitLeaves(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) {
-      ++votes[static_cast<std::size_t>(sample) * labels + static_cast<std::size_t>(m_values[leaf])];
+      ++votes[static_cast<std::size_t>(sample) * labels + static_cast<std::size_t>(m_valuesOrLabels[leaf])];
     });
-    if (--missing > nextCount) continue;
-    nextCount = missing * 3 / 4;
+    if (--treesLeft > nextCount) continue;
+    nextCount = treesLeft * 3 / 4;
     std::int64_t undecided = 0;
     for (std::int64_t i = 0; i < count; ++i) {
       const std::uint16_t* const sampleVotes = &votes[static_cast<std::size_t>(i) * labels];
@@ -266,12 +268,12 @@ void Forest::Vote(std::uint32_t* samples, std::int64_t count, float* results) co
         second = std::max<std::size_t>(second, sampleVotes[leads ? first : label]);
         if (leads) first = label;
       }
-      if (missing == 0 || sampleVotes[first] > second + missing) {
-        results[places[i]] = m_labels[first];
+      if (treesLeft == 0 || sampleVotes[first] > second + treesLeft) {
+        results[resultPositions[i]] = m_labels[first];
         continue;
       }
       if (undecided < i) {
-        places[undecided] = places[i];
+        resultPositions[undecided] = resultPositions[i];
         std::copy_n(sampleVotes, labels, &votes[static_cast<std::size_t>(undecided) * labels]);
         for (std::int32_t v = 0; v < m_variableCount; ++v)
           samples[PositionOfValue(undecided, v, m_variableCount)] = samples[PositionOfValue(i, v, m_variableCount)];

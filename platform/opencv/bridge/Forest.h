@@ -22,7 +22,7 @@ class Forest final : public RandomTrees {
   };
   struct Node {
     std::uint32_t limit;
-    std::uint32_t variable;  // position of its first value in a group of samples that are evaluated together
+    std::uint32_t valuesInGroup;  // position of the variable's first value in a group of samples
   };
 
   HRESULT ReadTrees();
@@ -38,8 +38,8 @@ class Forest final : public RandomTrees {
   // A sample continues at `left` if its variable is at most the node's limit, and otherwise at left + 1. A leaf leads
   // to itself, so that samples can be evaluated together until the last one has reached its leaf.
   std::vector<Node> m_nodes;
-  std::vector<std::uint32_t> m_left;  // of each node
-  std::vector<double> m_values;       // in a regression that of each node, otherwise the index of its label
+  std::vector<std::uint32_t> m_left;     // of each node
+  std::vector<double> m_valuesOrLabels;  // of each node: its value in a regression, otherwise the index of its label
   std::vector<Tree> m_trees;
   std::vector<float> m_labels;  // empty in a regression
   // Only for models with categorical variables, whose nodes have other conditions. OpenCV evaluates these itself.

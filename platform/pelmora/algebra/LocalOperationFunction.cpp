@@ -100,12 +100,12 @@ rstPixelType TypeOf(Result result, rstPixelType kept) {
 }
 
 enum Traits {
-  Leads = 1,      // the first operand is a condition or position, and does not affect type and bands
-  HasGaps = 2,    // operands may be invalid, except for one that leads
-  TakesMore = 4,  // `operands` is the minimum, and there is no maximum
-  Chooses = 8,    // each result is the unchanged pixel of an operand
-  Compares = 16,  // compares two operands
-  Rounds = 32,    // rounds or changes the sign, so the result has the same unit
+  FirstSelects = 1,    // the first operand is a condition or position, and does not affect type and bands
+  AcceptsInvalid = 2,  // operands may be invalid, except for one that selects
+  TakesMore = 4,       // `operands` is the minimum, and there is no maximum
+  Chooses = 8,         // each result is the unchanged pixel of an operand
+  Compares = 16,       // compares two operands
+  KeepsUnit = 32,      // rounds or changes the sign, so the result has the same unit
 };
 
 struct Operation {
@@ -122,7 +122,7 @@ constexpr Operation operations[] = {
     {toviLocalACos, 1, Result::Real, OfOne<[](double x) { return std::acos(x); }>},
     {toviLocalASin, 1, Result::Real, OfOne<[](double x) { return std::asin(x); }>},
     {toviLocalATan, 1, Result::Real, OfOne<[](double x) { return std::atan(x); }>},
-    {toviLocalAbs, 1, Result::Absolute, OfOne<[](double x) { return std::fabs(x); }>, Rounds},
+    {toviLocalAbs, 1, Result::Absolute, OfOne<[](double x) { return std::fabs(x); }>, KeepsUnit},
     {toviLocalAnd, 2, Result::Boolean, OfTwo<[](double a, double b) { return ((a != 0) & (b != 0)) ? 1.0 : 0; }>},
     {toviLocalNot, 1, Result::Boolean, OfOne<[](double x) { return x == 0 ? 1.0 : 0; }>},
     {toviLocalOr, 2, Result::Boolean, OfTwo<[](double a, double b) { return ((a != 0) | (b != 0)) ? 1.0 : 0; }>},
@@ -135,21 +135,21 @@ constexpr Operation operations[] = {
     {toviLocalExp2, 1, Result::Huge, OfOne<[](double x) { return std::exp2(x); }>},
     {toviLocalGreater, 2, Result::Boolean, OfTwo<[](double a, double b) { return (a > b) ? 1.0 : 0; }>, Compares},
     {toviLocalGreaterEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a >= b ? 1.0 : 0; }>, Compares},
-    {toviLocalInteger, 1, Result::Whole, OfOne<[](double x) { return std::trunc(x); }>, Rounds},
-    {toviLocalIsNull, 1, Result::Boolean, FindNull, HasGaps},
-    {toviLocalFloat, 1, Result::Real, OfOne<[](double x) { return x; }>, Rounds},
+    {toviLocalInteger, 1, Result::Whole, OfOne<[](double x) { return std::trunc(x); }>, KeepsUnit},
+    {toviLocalIsNull, 1, Result::Boolean, FindNull, AcceptsInvalid},
+    {toviLocalFloat, 1, Result::Real, OfOne<[](double x) { return x; }>, KeepsUnit},
     {toviLocalLess, 2, Result::Boolean, OfTwo<[](double a, double b) { return a < b ? 1.0 : 0; }>, Compares},
     {toviLocalLessEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a <= b ? 1.0 : 0; }>, Compares},
     {toviLocalLn, 1, Result::Real, OfOne<[](double x) { return std::log(x); }>},
     {toviLocalLog10, 1, Result::Real, OfOne<[](double x) { return std::log10(x); }>},
     {toviLocalLog2, 1, Result::Real, OfOne<[](double x) { return std::log2(x); }>},
     {toviLocalRemainder, 2, Result::Kept, OfTwo<[](double a, double b) { return std::fmod(a, b); }>},
-    {toviLocalNegate, 1, Result::Signed, OfOne<[](double x) { return -x; }>, Rounds},
+    {toviLocalNegate, 1, Result::Signed, OfOne<[](double x) { return -x; }>, KeepsUnit},
     {toviLocalNotEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a != b ? 1.0 : 0; }>, Compares},
-    {toviLocalRoundDown, 1, Result::Kept, OfOne<[](double x) { return std::floor(x); }>, Rounds},
-    {toviLocalRoundUp, 1, Result::Kept, OfOne<[](double x) { return std::ceil(x); }>, Rounds},
+    {toviLocalRoundDown, 1, Result::Kept, OfOne<[](double x) { return std::floor(x); }>, KeepsUnit},
+    {toviLocalRoundUp, 1, Result::Kept, OfOne<[](double x) { return std::ceil(x); }>, KeepsUnit},
     {toviLocalSetNull, 2, Result::Kept, OfTwo<[](double a, double b) { return a == 0 ? b : undefined; }>,
-     Leads | Chooses},
+     FirstSelects | Chooses},
     {toviLocalSin, 1, Result::Real, OfOne<[](double x) { return std::sin(x); }>},
     {toviLocalSinH, 1, Result::Huge, OfOne<[](double x) { return std::sinh(x); }>},
     {toviLocalSquare, 1, Result::Squared, OfOne<[](double x) { return x * x; }>},
@@ -159,8 +159,8 @@ constexpr Operation operations[] = {
     {toviLocalATan2, 2, Result::Real, OfTwo<[](double a, double b) { return std::atan2(a, b); }>},
     {toviLocalLargest, 2, Result::Kept, OfMany<[](double a, double b) { return a < b ? b : a; }>, TakesMore | Chooses},
     {toviLocalSmallest, 2, Result::Kept, OfMany<[](double a, double b) { return b < a ? b : a; }>, TakesMore | Chooses},
-    {toviLocalConditional, 3, Result::Kept, ChooseByCondition, Leads | HasGaps | Chooses},
-    {toviLocalPick, 2, Result::Kept, ChooseByPosition, Leads | HasGaps | TakesMore | Chooses},
+    {toviLocalConditional, 3, Result::Kept, ChooseByCondition, FirstSelects | AcceptsInvalid | Chooses},
+    {toviLocalPick, 2, Result::Kept, ChooseByPosition, FirstSelects | AcceptsInvalid | TakesMore | Chooses},
     {toviLocalACosH, 1, Result::Real, OfOne<[](double x) { return std::acosh(x); }>},
     {toviLocalATanH, 1, Result::Real, OfOne<[](double x) { return std::atanh(x); }>},
 };
@@ -191,21 +191,21 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.ShareGrid(m_operands));
   binding.KeepIntegerCells(m_operands);
   rstPixelType kept = rstUnknown;
-  std::vector<Input*> counted;  // the rasters, except for one that leads
+  std::vector<Input*> valueRasters;  // without numbers, and without a condition or position
   for (std::size_t i = 0; i < m_operands.size(); ++i) {
     const rstPixelType type = std::max(m_operands[i].PixelType(), rstU8);  // smaller types are processed as bytes
     if (!IsReal(type)) return binding.Refuse(Args::Rasters, E_PIXEL_TYPE);
-    if (i == 0 && m_operation->Is(Leads)) continue;
+    if (i == 0 && m_operation->Is(FirstSelects)) continue;
     kept = kept == rstUnknown ? type : CommonPixelType(kept, type);
-    if (!isConstant[i]) counted.push_back(&m_operands[i]);
+    if (!isConstant[i]) valueRasters.push_back(&m_operands[i]);
   }
   Input& first = m_operands.front();
   std::int32_t bands = first.BandCount();
-  if (!counted.empty()) {
-    bands = std::ranges::min(counted, {}, &Input::BandCount)->BandCount();
-    WarnOfOtherBands(binding, counted);
+  if (!valueRasters.empty()) {
+    bands = std::ranges::min(valueRasters, {}, &Input::BandCount)->BandCount();
+    WarnOfOtherBands(binding, valueRasters);
   }
-  if (m_operation->Is(Leads) && first.BandCount() != bands) {  // its first band applies to all
+  if (m_operation->Is(FirstSelects) && first.BandCount() != bands) {  // its first band applies to all
     if (const std::int32_t conditionBands = first.BandCount(); conditionBands > 1)
       binding.Warn(
           FormatString(u"The condition has %d bands, the output %d. Only the condition's first band is used; select "
@@ -223,9 +223,9 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const rstPixelType result = TypeOf(m_operation->result, kept);
   const bool isStep = binding.Part() == ExpressionPart::Step;
   m_range = QueryMinMax(!isStep ? result : m_operation->result == Result::Whole ? rstS32 : rstF64);
-  const std::size_t firstChoice = m_operation->Is(Leads) ? 1 : 0;
-  const bool keepsKind = m_operation->Is(Chooses) && !counted.empty();
-  Input& like = counted.empty() || (!keepsKind && !isConstant[0]) ? first : *counted.front();
+  const std::size_t firstChoice = m_operation->Is(FirstSelects) ? 1 : 0;
+  const bool keepsKind = m_operation->Is(Chooses) && !valueRasters.empty();
+  Input& like = valueRasters.empty() || (!keepsKind && !isConstant[0]) ? first : *valueRasters.front();
   // The results say whether the user's condition is true, or are constants that the user has typed.
   const bool isFromUser = m_operation->result == Result::Boolean || m_operation->Is(Chooses);
   const ResultValues resultValues = keepsKind    ? ResultValues::SomeFromInput
@@ -238,9 +238,9 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
              .takesFractions = m_operation->result >= Result::Signed,
              .pixelDecision = m_operation->code == toviLocalSetNull ? PixelDecision::Validity : PixelDecision::Results,
              .onlyRequestedBands = true}));
-  if (m_operation->Is(Rounds | Chooses)) binding.KeepCommonUnit(UnitOf::Choices, counted);
-  if (m_operation->Is(Compares) && counted.size() == 2)
-    binding.Warn(DifferingUnits(*counted[0]->raster, *counted[1]->raster));
+  if (m_operation->Is(KeepsUnit | Chooses)) binding.KeepCommonUnit(UnitOf::Choices, valueRasters);
+  if (m_operation->Is(Compares) && valueRasters.size() == 2)
+    binding.Warn(DifferingUnits(*valueRasters[0]->raster, *valueRasters[1]->raster));
   // Only stored values can be compared for equality: between the classes 1 and 3, interpolation would create a 2.
   const bool asksForValue = m_operation->code == toviLocalEqual || m_operation->code == toviLocalNotEqual;
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
@@ -248,7 +248,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
       m_operands[i].UseOwnSettings({.onlyRequestedBands = true, .means = InputAveraging::None});
   if (keepsKind) {
     const std::span choices = std::span(m_operands).subspan(firstChoice);
-    const bool isConditionPacked = m_operation->Is(Leads) && PackingToUndo(*first.raster, 0);
+    const bool isConditionPacked = m_operation->Is(FirstSelects) && PackingToUndo(*first.raster, 0);
     if (isConditionPacked || !HaveSamePacking(ListOf(choices, &Input::raster))) binding.RequireUnpacked();
     binding.KeepCommonFacts(choices);
   }
@@ -258,8 +258,8 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
 
 HRESULT LocalOperationFunction::Read(const Request& request, PixelBlock& out) const {
   std::vector<Operand> operands(m_operands.begin(), m_operands.end());
-  if (m_operation->Is(HasGaps))
-    for (std::size_t i = m_operation->Is(Leads) ? 1 : 0; i < operands.size(); ++i)
+  if (m_operation->Is(AcceptsInvalid))
+    for (std::size_t i = m_operation->Is(FirstSelects) ? 1 : 0; i < operands.size(); ++i)
       operands[i] = InvalidAsNaN(operands[i]);
   return MapRuns(operands, request, out, Store::RoundClamp.With(Store::NaN::Invalid),
                  [&](const Run<double>& run) { m_operation->compute(run, m_range); });

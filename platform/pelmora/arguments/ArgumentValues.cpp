@@ -665,7 +665,7 @@ String MembersOfRasterInfo() {
 }
 
 bool IsNeeded(const ArgumentRow& row) {
-  return row.need == Need::Always || (row.need == Need::OfKind && TakesRasters(row));
+  return row.need == Need::Always || (row.need == Need::IfRaster && TakesRasters(row));
 }
 
 String DefaultOf(const ArgumentRow& row) {

@@ -45,10 +45,10 @@ struct Choice {
 
 // Whether Bind requires the argument.
 enum class Need {
-  OfKind,    // required if the argument is a raster
+  IfRaster,  // the default: arguments for rasters are required
   Always,    // the function does not work without it
   Depends,   // depends on other arguments; the help text tells which
-  OnceUsed,  // required if it has an effect, see `onlyWith`
+  OnceUsed,  // required if it has an effect, which depends on `onlyWith`
   Never,
 };
 
@@ -110,7 +110,7 @@ struct ArgumentRow {
       false;  // the typed getter of an IUnknown returns the value of a variable, not the variable
   bool storesBooleanAsShort = false;  // the typed setter of a boolean stores its 16 bits as a number
   bool helpOmitsDefault = false;      // the default only means that the argument is absent
-  Need need = Need::OfKind;
+  Need need = Need::IfRaster;
   // Conditions for the argument to have an effect. Users are warned if they set it in vain (IdleArguments.h), and the
   // help text contains the conditions.
   bool hasNoEffect = false;  // never has an effect: it is only stored for programs

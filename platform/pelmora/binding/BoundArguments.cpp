@@ -59,15 +59,15 @@ void BoundArguments::WarnIfGiven(const ArgumentRow& idle, TextView reason) const
 }
 
 void BoundArguments::WarnOfIdleArguments(std::span<const ArgumentRow> rows, const Raster* input) const {
-  const BasicFunctionArguments& settings = m_settings ? *m_settings : arguments;
+  const BasicFunctionArguments& settings = m_argumentsWithSettings ? *m_argumentsWithSettings : arguments;
   for (const String& sentence : FindIdleArguments(arguments, settings, rows, input)) Warn(sentence);
 }
 
 const FunctionClass& BoundArguments::About() const { return m_function.m_about; }
-ExpressionPart BoundArguments::Part() const { return m_function.m_part; }
+ExpressionPart BoundArguments::Part() const { return m_function.m_expressionPart; }
 bool BoundArguments::IsInnerFunction() const { return m_function.m_isInnerFunction; }
 rstPixelType BoundArguments::RequestedType() const { return m_function.RequestedType(); }
-rstPixelType BoundArguments::StatedType() const { return m_function.m_requestedType; }
-rstPixelType BoundArguments::RememberedType() const { return m_function.m_pixelType; }
+rstPixelType BoundArguments::RequestedOrDeclaredType() const { return m_function.m_requestedType; }
+rstPixelType BoundArguments::RememberedType() const { return m_function.m_requestedOrChosenType; }
 
 }  // namespace tovi

@@ -25,7 +25,7 @@ class BoundArguments {
   // Throws if the Bind is only being prepared (PreparedBind.h), because other threads may be reading that data.
   template <class T>
   T& FunctionAs() const {
-    if (m_isPrepared) throw ResultError(E_PENDING);
+    if (m_isOnlyPreparing) throw ResultError(E_PENDING);
     return dynamic_cast<T&>(m_function);
   }
   // Returns the memory of a RememberingObject, which this Bind may modify.
@@ -56,7 +56,7 @@ class BoundArguments {
   // cannot tell on what they depend.
   void WarnIfGiven(const ArgumentRow& idle, TextView reason) const;
   // Sets the arguments as completed by the function object's own settings. They decide which arguments have an effect.
-  void PutSettings(ComPtr<BasicFunctionArguments> settings) { m_settings = std::move(settings); }
+  void PutSettings(ComPtr<BasicFunctionArguments> settings) { m_argumentsWithSettings = std::move(settings); }
 
  protected:
   BoundArguments(const BasicFunctionArguments& values, BasicFunction& function)
@@ -66,17 +66,17 @@ class BoundArguments {
 
   // Settings of the function object.
   const FunctionClass& About() const;
-  bool IsInnerFunction() const;         // another function created it, and passes on its own arguments
-  rstPixelType StatedType() const;      // requested by a host, or declared by the function's class
-  rstPixelType RememberedType() const;  // the same, or the type that an earlier Bind chose
+  bool IsInnerFunction() const;                  // another function created it, and passes on its own arguments
+  rstPixelType RequestedOrDeclaredType() const;  // requested by a host, or declared by the function's class
+  rstPixelType RememberedType() const;           // the same, or the type that an earlier Bind chose
 
   mutable std::vector<String> m_warnings;
-  bool m_isPrepared = false;
+  bool m_isOnlyPreparing = false;
   std::any* m_memory = nullptr;  // empty until the Bind asks for it
 
  private:
   BasicFunction& m_function;
-  ComPtr<BasicFunctionArguments> m_settings;  // null if there are no such settings
+  ComPtr<BasicFunctionArguments> m_argumentsWithSettings;  // null if there are no such settings
 };
 
 }  // namespace tovi

@@ -16,12 +16,12 @@ namespace tovi {
 HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const OpenOptions& options,
                               Input& out) const {
   out.raster = raster.Copy();
-  if (m_passesOnType && !options.isMask && DependsOnPixelType(raster))
+  if (m_passesTypeToInputs && !options.isMask && DependsOnPixelType(raster))
     RETURN_IF_FAILED(Check(name, RequestPixelType(*out.raster, RequestedType())));
   for (const ArgumentRow& row : About().rows.empty() ? arguments.About().rows : About().rows)
     if (row.widest != rstUnknown && View(row.name) == View(name))
       RETURN_IF_FAILED(ConvertToIntegers(name, *out.raster, row.widest));
-  if ((m_readsUnpacked || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
+  if ((m_unpacksInputs || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
     RETURN_IF_FAILED(Check(name, ShowUnpacked(*out.raster)));
   out.argument = name;
   out.m_settings = m_readSettings;
@@ -35,8 +35,8 @@ HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const 
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
   out.m_hasOwnResampling = options.resampling.has_value();
-  out.m_isReadAsCodes = options.asCodes;
-  m_opened.push_back(out.raster);
+  out.m_isNeverInterpolated = options.asCodes;
+  m_openedRasters.push_back(out.raster);
   return S_OK;
 }
 
@@ -85,7 +85,7 @@ HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<c
     ComPtr<Raster> constant;
     if (!hasShape || Failed(OpenRaster(values[i], shape, constant))) return Refuse(operands[i].name, E_INVALIDARG);
     RETURN_IF_FAILED(AddInput(operands[i].name, *constant, options, operands[i].input));
-    m_constants.insert(constant->view.Dataset());
+    m_constantDatasets.insert(constant->view.Dataset());
   }
   return S_OK;
 }
@@ -122,7 +122,7 @@ MergeRules BoundInputs::RulesOfSlices() const {
 }
 
 void BoundInputs::KeepIntegerCells(const InputList<Input>& inputs) const {
-  const auto isNumber = [&](const Input* input) { return m_constants.contains(input->raster->view.Dataset()); };
+  const auto isNumber = [&](const Input* input) { return m_constantDatasets.contains(input->raster->view.Dataset()); };
   if (std::ssize(inputs) - std::ranges::count_if(inputs, isNumber) < 2) return;
   for (const Input* input : inputs)  // an expression may have asked for a wider type already
     if (IsInteger(input->PixelType())) input->raster->view.keepsCells = true;
@@ -146,20 +146,21 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   if (cubes.empty()) return S_OK;
   if (cubes.size() > 1) ++SliceMergeCount();  // the rules for merging slices have an effect
   const MergeRules rules = RulesOfSlices();
-  m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
-  if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMatches(cubes, rules));
-  Warn(DescribeUnmatchedSlices(cubes, rules, m_slices->cube));
+  m_commonSlices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
+  if (m_commonSlices->cube.variables.empty())
+    return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMatches(cubes, rules));
+  Warn(DescribeUnmatchedSlices(cubes, rules, m_commonSlices->cube));
   if (const auto [names, raster] = FindMissingVariables(cubes, rules); !names.empty())
     Warn(u"Variables that not all rasters have are left out: " + JoinNames(names) + u'.' +
          (files[raster].empty() ? String() : u' ' + files[raster] + u" has no " + names[0] + u'.'));
-  for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before
+  for (Input* input : inputs) input->m_outputAndInputNames.clear();  // some may have shared slices before
   if (!PairsByPosition(cubes, rules)) return S_OK;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     if (!described[i]) continue;
     const std::vector<CubeVariable>& variables = described[i]->cube.variables;
     for (std::size_t v = 0; v < std::min(variables.size(), cubes.front()->variables.size()); ++v)
       if (const String& shown = cubes.front()->variables[v].name; shown != variables[v].name)
-        inputs[i]->m_variableNames.emplace_back(shown, variables[v].name);
+        inputs[i]->m_outputAndInputNames.emplace_back(shown, variables[v].name);
   }
   return S_OK;
 }
@@ -170,7 +171,7 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   for (Input* input : inputs) {
     if (!input->raster) continue;  // an optional input without a raster
     if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
-    (m_constants.contains(input->raster->view.Dataset()) ? numbers : placed).push_back(input);
+    (m_constantDatasets.contains(input->raster->view.Dataset()) ? numbers : placed).push_back(input);
   }
   if (placed.empty()) placed.swap(numbers);
   std::vector<ComPtr<Raster>> rasters = ListOf(placed, &Input::raster);
@@ -209,7 +210,7 @@ void BoundInputs::WarnOfCoarseCells(const InputList<const Input>& inputs, TextVi
 }
 
 void BoundInputs::Replace(Input& input, ComPtr<Raster> bound) const {
-  m_opened.push_back(std::exchange(input.raster, std::move(bound)));
+  m_openedRasters.push_back(std::exchange(input.raster, std::move(bound)));
   if (!input.m_settings) input.m_settings = m_readSettings;
 }
 

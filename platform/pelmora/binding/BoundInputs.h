@@ -83,14 +83,14 @@ class BoundInputs : public BoundArguments {
   // Replaces the input's raster by `bound`, which shows the same pixels.
   void Replace(Input& input, ComPtr<Raster> bound) const;
 
-  bool m_passesOnType = false;   // the inputs get the pixel type that the host requested
-  bool m_readsUnpacked = false;  // inputs with a scale and an offset are unpacked
+  bool m_passesTypeToInputs = false;  // the one that the host requested
+  bool m_unpacksInputs = false;       // inputs with a scale and an offset are unpacked
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
-  mutable std::vector<ComPtr<Raster>> m_opened;             // all rasters that were opened, also after Describe
-  mutable std::set<const BasicRasterDataset*> m_constants;  // the datasets of m_opened that are constants
+  mutable std::vector<ComPtr<Raster>> m_openedRasters;             // also those opened after Describe
+  mutable std::set<const BasicRasterDataset*> m_constantDatasets;  // of inputs that are numbers
   mutable bool m_hasMask = false, m_needsUnpacked = false;
   bool m_sharesGrid = false;
-  ComPtr<MultidimensionalInfo> m_slices;  // of all inputs together; null if the output has those of the described input
+  ComPtr<MultidimensionalInfo> m_commonSlices;  // of all inputs; null if the output has those of the described input
 
  private:
   HRESULT AddInput(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;

@@ -48,10 +48,10 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   const ComPtr<IRaster> bound = CallGetter(helper, &IRasterFunctionHelper::get_Raster);
   PutReadSettings(output, CallGetter(helper, &IRasterFunctionHelper::get_PropertyMask));
   Replace(input, bound.Query<Raster>());
-  m_keyProperties.described = input.raster;
-  m_isLikeInput = true;
-  if (!m_slices && !output.slices && !output.choosesSlices) RETURN_IF_FAILED(UseSlicesOfOtherInputs(input));
-  if (m_slices && !output.slices) CopyAttributesOf(input, m_slices->cube.variables);
+  m_keyProperties.describedBy = input.raster;
+  m_isDescribedByInput = true;
+  if (!m_commonSlices && !output.slices && !output.choosesSlices) RETURN_IF_FAILED(UseSlicesOfOtherInputs(input));
+  if (m_commonSlices && !output.slices) CopyAttributesOf(input, m_commonSlices->cube.variables);
   return DescribeDifferences(output);
 }
 
@@ -60,13 +60,13 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
 HRESULT DescribedOutput::UseSlicesOfOtherInputs(const Input& described) {
   const ComPtr<MultidimensionalInfo> slicesOfInput = described.raster->Slices();
   std::vector<Input> series;
-  bool areOwn = slicesOfInput != nullptr;
-  for (const ComPtr<Raster>& raster : m_opened)
+  bool haveSameSlices = slicesOfInput != nullptr;
+  for (const ComPtr<Raster>& raster : m_openedRasters)
     if (const ComPtr<MultidimensionalInfo> slices = raster->Slices()) {
       series.emplace_back().raster = raster;
-      areOwn = areOwn && HaveSameSlices(slicesOfInput->cube, slices->cube);
+      haveSameSlices = haveSameSlices && HaveSameSlices(slicesOfInput->cube, slices->cube);
     }
-  return areOwn ? S_OK : ShareSlices(series);
+  return haveSameSlices ? S_OK : ShareSlices(series);
 }
 
 HRESULT DescribedOutput::Describe(const Output& output) {
@@ -114,7 +114,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
 
   PutCells(*info, box, cell, reference, output);
   m_hasOwnGrid = true;
-  m_isLikeInput = false;
+  m_isDescribedByInput = false;
   RemoveColormapStatsHistograms(info);
   info->put_BandCount(std::max(bands, 1));
   info->put_PicksBands(ToVariantBool(output.onlyRequestedBands));
@@ -130,30 +130,31 @@ void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options
 
 HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   m_output = output;
-  const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
+  const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_commonSlices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
-  ForgetInVariables(m_untrueOfVariables);  // the new slices may contain what this Bind has found to be untrue
+  // The new slices may contain what this Bind has found to be untrue.
+  RemoveVariableAttributes(m_untrueVariableAttributes);
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
     PutCells(*info, grid->extent, cell, grid->reference, output);
     m_hasOwnGrid = true;
     // Nearest neighbour on the output's own cells does not apply to inputs with other cells.
-    if (const ComPtr<Raster>& input = m_keyProperties.described) {
+    if (const ComPtr<Raster>& input = m_keyProperties.describedBy) {
       RasterView cells = input->view;
       cells.grid = *grid;
-      if (!cells.HasOwnCells()) m_readSettings->options &= ~ReadNearest;
+      if (!cells.HasOwnCells()) m_readSettings->options &= ~ReadNeedForNearest;
     }
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
   // With its own grid, the output may have pixels outside the input's footprint.
-  m_keyProperties.keepsPlace = output.values == ResultValues::AllFromInput && !output.grid;
+  m_keyProperties.staysWithinFootprint = output.values == ResultValues::AllFromInput && !output.grid;
   if (output.values != ResultValues::AllFromInput) info->RemoveStatisticsAndHistograms();
   if (output.noData || AreNewValues(output.values)) info->put_NoData(output.noData.value_or(Variant()));
   if (AreNewValues(output.values)) {
     DropValueFacts();
     ForgetClasses();
-  } else if (const ComPtr<Raster>& input = m_keyProperties.described;
+  } else if (const ComPtr<Raster>& input = m_keyProperties.describedBy;
              output.values == ResultValues::SameQuantity && input) {
     if (!input->view.HasMeans()) ForgetClasses();
     WarnOfMeans(*input);
@@ -161,7 +162,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
 
   if (const auto [type, rule] = output.pixelType; type != rstUnknown) {
     const bool isChosen = rule == OutputType::Chosen || rule == OutputType::Only;
-    if (isChosen) m_pixelType = StatedType();  // ignores the type that an earlier Bind has remembered
+    if (isChosen) m_pixelType = RequestedOrDeclaredType();  // ignores the type that an earlier Bind has remembered
     if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
     RETURN_IF_FAILED(info->put_PixelType(isChosen ? type : m_pixelType));
   }
@@ -171,17 +172,17 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
 
 bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) const {
   if (!WidensResultTypes() || RequestedType() != rstUnknown) return false;
-  const rstPixelType narrowType = OwnType();
-  m_pixelType = m_narrow.type == rstUnknown ? type : CommonPixelType(m_pixelType, type);
-  m_narrow = {narrowType, std::max(m_narrow.lacks, lacks)};
+  const rstPixelType narrowType = PixelTypeBeforeWidening();
+  m_pixelType = m_typeBeforeWidening.type == rstUnknown ? type : CommonPixelType(m_pixelType, type);
+  m_typeBeforeWidening = {narrowType, std::max(m_typeBeforeWidening.lacks, lacks)};
   return true;
 }
 
 void DescribedOutput::MakeRoomForFractions() {
   const auto hidesFractions = [](const BandOf& band) { return band.dataset->About().hidesFractions; };
   const bool passesOnHidden =
-      (AreOfInput(m_output.values) || m_output.takesFractions) && AnyBand(m_opened, hidesFractions);
-  m_hidesFractions = false;
+      (AreOfInput(m_output.values) || m_output.takesFractions) && AnyBand(m_openedRasters, hidesFractions);
+  m_givesFractionsToFloatReaders = false;
   // A host that requests integers expects to lose fractions.
   if (!(m_output.givesFractions || passesOnHidden) || !IsInteger(PixelType()) || IsInteger(RequestedType())) return;
   const bool areMeans = m_output.values == ResultValues::SameQuantity;
@@ -189,10 +190,10 @@ void DescribedOutput::MakeRoomForFractions() {
   const bool isBlurredImage = areMeans && source && IsImage(*source);
   const TypeLimitation lacks = areMeans ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
   const auto needsDouble = [](const BandOf& band) { return !Holds(rstF32, band.dataset->About().pixelType); };
-  const rstPixelType type = AnyBand(m_opened, needsDouble) ? rstF64 : CommonPixelType(PixelType(), rstF32);
+  const rstPixelType type = AnyBand(m_openedRasters, needsDouble) ? rstF64 : CommonPixelType(PixelType(), rstF32);
   if (!isBlurredImage && RequestWiderType(type, lacks)) return;
-  m_hidesFractions = Part() != ExpressionPart::None;  // the next step of the expression reads them
-  if (!m_hidesFractions && !isBlurredImage && !m_output.roundsSilently) WarnOfLostFractions(*this);
+  m_givesFractionsToFloatReaders = Part() != ExpressionPart::None;  // the next step of the expression reads them
+  if (!m_givesFractionsToFloatReaders && !isBlurredImage && !m_output.roundsSilently) WarnOfLostFractions(*this);
 }
 
 void DescribedOutput::WarnOfMeans(const Raster& averaged) const {

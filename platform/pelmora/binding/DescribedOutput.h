@@ -70,9 +70,9 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   // After Describe: gives the output a wider pixel type; `lacks` is what the function's own type cannot hold. Returns
   // false if the host does not allow this, or has requested a type.
   bool RequestWiderType(rstPixelType type, TypeLimitation lacks) const;
-  rstPixelType OwnType() const {
-    return m_narrow.type == rstUnknown ? PixelType() : m_narrow.type;
-  }  // before RequestWiderType
+  rstPixelType PixelTypeBeforeWidening() const {
+    return m_typeBeforeWidening.type == rstUnknown ? PixelType() : m_typeBeforeWidening.type;
+  }
   // Call this before or after Describe: gives the output the unit that all of these inputs declare, if results of this
   // kind can keep it. Numbers that the user typed are not among the inputs; they count in the same unit. Warns if units
   // differ.
@@ -89,12 +89,12 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
       : BoundInputs(values, function), OutputFacts(std::move(ofClass)), m_pixelType(RememberedType()) {}
 
   mutable rstPixelType m_pixelType;  // requested by the host, remembered, or taken by RequestWiderType; else rstUnknown
-  mutable NarrowType m_narrow;       // the type before RequestWiderType; rstUnknown if that was not called
-  bool m_hidesFractions = false;     // the type is an integer, but floating-point readers get the computed fractions
-  Output m_output;                   // of the last Describe
+  mutable NarrowType m_typeBeforeWidening;      // rstUnknown if RequestWiderType was not called
+  bool m_givesFractionsToFloatReaders = false;  // although the output's type is an integer
+  Output m_output;                              // of the last Describe
   KeptUnit m_keptUnit;
-  bool m_isLikeInput = false;  // the output was described by an input, not by a raster info
-  bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
+  bool m_isDescribedByInput = false;  // and not by a raster info
+  bool m_hasOwnGrid = false;          // the output's cells are not those of the described input
   // The raster whose directions the output averages; null if there is none.
   mutable ComPtr<Raster> m_averagedDirections;
 

@@ -60,7 +60,7 @@ GeoreferenceCheck::Heights GeoreferenceCheck::HeightsOf(const Raster& raster, IS
   return {heights.name, heights.level, StatesDepths(raster)};
 }
 
-bool GeoreferenceCheck::Heights::CountLike(const Heights& other) const {
+bool GeoreferenceCheck::Heights::HasSameZeroAndDirection(const Heights& other) const {
   if (countsDown != other.countsDown) return false;
   return system.empty() || other.system.empty() || EqualNoCase(level, other.level);
 }
@@ -72,8 +72,9 @@ void GeoreferenceCheck::Add(const Raster& raster) {
   if (!IsValidSpatialReference(view.grid.reference)) {
     // An image with a transform needs no spatial reference of its own.
     constexpr std::size_t mostWarnings = 3;
-    if (!MovesPixels(view.transform) && !MovesPixels(dataset->About().transform) && m_unplaced.size() < mostWarnings)
-      m_unplaced.push_back({raster.Copy(), view.grid.extent});
+    if (!MovesPixels(view.transform) && !MovesPixels(dataset->About().transform) &&
+        m_rastersWithoutReference.size() < mostWarnings)
+      m_rastersWithoutReference.push_back({raster.Copy(), view.grid.extent});
     return;
   }
   // The view may have the common grid of several rasters, so its dataset tells where the raster lies.
@@ -92,7 +93,7 @@ std::vector<String> GeoreferenceCheck::Assumptions() const {
   BString name;
   if (m_reference && !m_haveOneReference) m_reference->get_Name(&name);
   const String taken = m_haveOneReference ? u"that of the others" : String(name.Text());
-  for (const Unplaced& other : m_unplaced)
+  for (const RasterWithoutReference& other : m_rastersWithoutReference)
     if (m_reference) texts.push_back(DescribeMissingReference(*other.raster, u"so " + taken + u" is assumed"));
   return texts;
 }
@@ -100,7 +101,7 @@ std::vector<String> GeoreferenceCheck::Assumptions() const {
 String GeoreferenceCheck::DifferingHeights() const {
   for (const Heights& heights : m_heights)
     for (const Heights& other : m_heights) {
-      if (heights.CountLike(other)) continue;
+      if (heights.HasSameZeroAndDirection(other)) continue;
       if (heights.system.empty() || other.system.empty())
         return u"One raster holds depths, another heights. Convert depths to heights by LocalOperation with "
                u"Operation=Negate.";
@@ -119,7 +120,7 @@ void GeoreferenceCheck::AddWarnings(const BoundArguments& binding) const {
 String GeoreferenceCheck::Problem() const {
   constexpr double tooFar = 1000;  // times the area of the rasters
   const auto area = [](const WKSEnvelope& box) { return box.Width() * box.Height(); };
-  for (const Unplaced& other : m_unplaced)
+  for (const RasterWithoutReference& other : m_rastersWithoutReference)
     if (m_reference && area(Union(m_extent, other.extent)) > tooFar * (area(m_extent) + area(other.extent)))
       return DescribeMissingReference(*other.raster, u"and its coordinates are far away from the other rasters");
   return {};

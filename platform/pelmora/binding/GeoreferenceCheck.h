@@ -31,7 +31,7 @@ class GeoreferenceCheck {
   String Problem() const;
 
  private:
-  struct Unplaced {
+  struct RasterWithoutReference {
     ComPtr<Raster> raster;
     WKSEnvelope extent;
   };
@@ -40,12 +40,12 @@ class GeoreferenceCheck {
     String level;                    // the level whose height is 0
     std::optional<bool> countsDown;  // none if it is not declared
 
-    bool CountLike(const Heights& other) const;  // from the same level, in the same direction
+    bool HasSameZeroAndDirection(const Heights& other) const;
     bool operator==(const Heights&) const = default;
   };
   static Heights HeightsOf(const Raster& raster, ISpatialReference* reference);
 
-  std::vector<Unplaced> m_unplaced;
+  std::vector<RasterWithoutReference> m_rastersWithoutReference;
   ComPtr<ISpatialReference> m_reference;  // of the rasters that have one; if they differ, that of the first
   bool m_haveOneReference = true;
   WKSEnvelope m_extent;            // the extent of the rasters with a spatial reference

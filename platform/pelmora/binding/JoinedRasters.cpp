@@ -68,30 +68,30 @@ bool JoinedFacts::HaveSameUnits() const {
 
 void JoinedRasters::Add(const Raster& raster) {
   const std::vector<BandFacts> stated = StatedFacts(raster);
-  for (const ComPtr<Raster>& described : m_describedRasters) {
+  for (const ComPtr<Raster>& described : m_rastersWithNewFacts) {
     m_haveSameSunElevation = m_haveSameSunElevation && HaveSameSunElevation(*described, raster);
     m_haveSameSpectrum = m_haveSameSpectrum && !FindSpectralDifference(*described, raster);
   }
-  bool addsFacts = m_describedRasters.empty();
-  if (addsFacts) m_first = m_common = stated;
-  for (std::size_t band = 0; band < std::min(stated.size(), m_common.size()); ++band)
-    addsFacts = ReduceToCommon(stated[band], m_common[band]) || addsFacts;
-  if (addsFacts) m_describedRasters.push_back(raster.Copy());
+  bool addsFacts = m_rastersWithNewFacts.empty();
+  if (addsFacts) m_firstFacts = m_commonFacts = stated;
+  for (std::size_t band = 0; band < std::min(stated.size(), m_commonFacts.size()); ++band)
+    addsFacts = ReduceToCommon(stated[band], m_commonFacts[band]) || addsFacts;
+  if (addsFacts) m_rastersWithNewFacts.push_back(raster.Copy());
 }
 
 JoinedFacts JoinedRasters::Facts() const {
   JoinedFacts facts{.haveSameSunElevation = m_haveSameSunElevation, .haveSameSpectrum = m_haveSameSpectrum};
-  for (std::size_t band = 0; band < m_first.size(); ++band) {
-    BandFacts common = m_common[band];
+  for (std::size_t band = 0; band < m_firstFacts.size(); ++band) {
+    BandFacts common = m_commonFacts[band];
     if (!m_haveSameSpectrum) common.ForgetSpectrum();
-    facts.steps.push_back(m_first[band].ChangesTo(common));
+    facts.steps.push_back(m_firstFacts[band].ChangesTo(common));
   }
   return facts;
 }
 
 std::vector<Difference> JoinedRasters::FindNewDifferences(const Raster& raster) const {
   std::vector<Difference> differences;
-  for (const ComPtr<Raster>& described : m_describedRasters)
+  for (const ComPtr<Raster>& described : m_rastersWithNewFacts)
     for (Difference& difference :
          std::array{Difference{u"units", DifferingUnits(*described, raster)},
                     Difference{spectralSubject, DescribeSpectralDifference(*described, raster)}})

@@ -35,8 +35,8 @@ class JoinedRasters {
   JoinedFacts Facts() const;
 
  private:
-  std::vector<ComPtr<Raster>> m_describedRasters;  // the first one, and those that declare facts unknown before
-  std::vector<BandFacts> m_first, m_common;
+  std::vector<ComPtr<Raster>> m_rastersWithNewFacts;  // the first one, and those that declare facts unknown before
+  std::vector<BandFacts> m_firstFacts, m_commonFacts;
   bool m_haveSameSunElevation = true, m_haveSameSpectrum = true;
 };
 

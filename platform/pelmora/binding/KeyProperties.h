@@ -9,22 +9,22 @@ namespace tovi {
 struct KeyProperties {
   // Properties of the raster (`wholeRaster`) and its bands, except BandFacts. An empty value for the raster hides the
   // input's property.
-  std::map<std::int32_t, NamedValues> own;
-  const Variant* FindOwn(TextView name, std::int32_t band = wholeRaster) const;
+  std::map<std::int32_t, NamedValues> defined;
+  const Variant* FindDefined(TextView name, std::int32_t band = wholeRaster) const;
   // A band has the facts of its source band, except for those that the function makes untrue or declares itself.
   bool dropsValueFacts = false;  // the values have another meaning
   bool losesSpectrum = false;    // the band shows another part of the spectrum, or none
   // For each band, functions that set the facts that Bind has declared.
-  std::map<std::int32_t, std::vector<std::function<void(BandFacts&)>>> stated;
-  ComPtr<Raster> described;              // the input by which the output was described; null if there is none
-  std::optional<ComPtr<Raster>> source;  // replaces the described input; if null, nothing is passed on
-  bool keepsPlace = false;               // the output has no pixels outside the input's footprint
-  std::vector<BandOf> bandSources;       // for each band of the output; empty: the source's band of the same number
+  std::map<std::int32_t, std::vector<std::function<void(BandFacts&)>>> factSetters;
+  ComPtr<Raster> describedBy;                 // the input by which the output was described; null if there is none
+  std::optional<ComPtr<Raster>> otherSource;  // replaces the described input; if null, nothing is passed on
+  bool staysWithinFootprint = false;          // the output has no pixels outside the input's footprint
+  std::vector<BandOf> bandSources;  // for each band of the output; empty: the source's band of the same number
 
-  const ComPtr<Raster>& Source() const { return source ? *source : described; }
+  const ComPtr<Raster>& Source() const { return otherSource ? *otherSource : describedBy; }
   BasicRasterDataset* SourceDataset() const { return Source() ? Source()->view.Dataset() : nullptr; }
   BandOf SourceBand(std::int32_t band) const;  // for `wholeRaster`, the whole source
-  void PutStated(std::int32_t band, BandFacts& facts) const;
+  void PutStatedFacts(std::int32_t band, BandFacts& facts) const;
   // Whether all pixels of the output are the source's, so that they lie within its footprint.
   bool LieWithinSource() const;
 };

@@ -52,9 +52,9 @@ void OutputFacts::CopyAttributesOf(const Input& input, std::span<CubeVariable> v
   }
 }
 
-std::vector<ComPtr<Raster>> OutputFacts::Shown() const {
-  std::vector<ComPtr<Raster>> all = m_shown;
-  if (m_keyProperties.described) all.push_back(m_keyProperties.described);
+std::vector<ComPtr<Raster>> OutputFacts::SourcesOfPixels() const {
+  std::vector<ComPtr<Raster>> all = m_otherSourcesOfPixels;
+  if (m_keyProperties.describedBy) all.push_back(m_keyProperties.describedBy);
   return all;
 }
 
@@ -70,27 +70,28 @@ void OutputFacts::CopyVariableAttributes(const Input& made) {
   const BasicRasterDataset* const dataset = made.raster->view.Dataset();
   CopyAttributesOf(made, variables);
   if (made.raster->Slices() || !dataset || dataset->About().untrueOfVariable.empty()) return;
-  ForgetInVariables(dataset->About().untrueOfVariable);
+  RemoveVariableAttributes(dataset->About().untrueOfVariable);
 }
 
 void OutputFacts::ForgetClasses() {
-  m_hasOtherNumbers = true;
+  m_hasForgottenClasses = true;
   info->put_Colormap(nullptr);
   info->put_AttributeTable(nullptr);
-  const ComPtr<Raster>& input = m_keyProperties.described;
+  const ComPtr<Raster>& input = m_keyProperties.describedBy;
   if (input && EqualNoCase(To<String>(input->Property(c_name_DataType)), c_value_Thematic))
     ForgetKeyProperty(c_name_DataType);
 }
 
 void OutputFacts::ForgetKeyProperty(TextView name) {
-  if (!m_keyProperties.FindOwn(name)) DefineKeyProperty(name, {});
+  if (!m_keyProperties.FindDefined(name)) DefineKeyProperty(name, {});
   for (const CubeVariable& variable : Variables())  // files of series declare such facts for each variable
     variable.properties.Set()->RemoveProperty(String(name).c_str());
 }
 
 void OutputFacts::DefineBandProperty(std::int32_t band, TextView name, Variant value) {
-  if (!BandFacts::Has(name)) return m_keyProperties.own[band].Put(name, std::move(value));
-  m_keyProperties.stated[band].push_back([name = String(name), value](BandFacts& facts) { facts.Put(name, value); });
+  if (!BandFacts::Has(name)) return m_keyProperties.defined[band].Put(name, std::move(value));
+  m_keyProperties.factSetters[band].push_back(
+      [name = String(name), value](BandFacts& facts) { facts.Put(name, value); });
 }
 
 void OutputFacts::NameBands(const std::vector<String>& names) {
@@ -118,7 +119,7 @@ void OutputFacts::DeclareBlackToWhite(PixelRange range) {
 }
 
 void OutputFacts::DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings) {
-  const Variant* defined = m_keyProperties.FindOwn(c_name_ProcessingHistory);  // by an earlier step of this Bind
+  const Variant* defined = m_keyProperties.FindDefined(c_name_ProcessingHistory);  // by an earlier step of this Bind
   const auto earlier = ObjectOf<IPropertySet>(defined ? *defined : input.raster->Property(c_name_ProcessingHistory));
   const ComPtr<IPropertySet> history = MakePropertySet();
   if (earlier)
@@ -128,8 +129,8 @@ void OutputFacts::DefineProcessingHistory(const Input& input, const char16_t* st
 }
 
 // The variables keep their names and slices.
-void OutputFacts::ForgetInVariables(std::span<const AttributeGroup> attributes) {
-  if (attributes.size() > m_untrueOfVariables.size()) m_untrueOfVariables = attributes;
+void OutputFacts::RemoveVariableAttributes(std::span<const AttributeGroup> attributes) {
+  if (attributes.size() > m_untrueVariableAttributes.size()) m_untrueVariableAttributes = attributes;
   for (const CubeVariable& variable : Variables())
     for (const AttributeGroup& untrue : attributes) Forget(variable, untrue);
 }
@@ -142,7 +143,7 @@ void OutputFacts::ForgetSpectrum() {
 
 void OutputFacts::DropValueFacts() {
   m_keyProperties.dropsValueFacts = true;
-  ForgetInVariables(meaningOfVariable);
+  RemoveVariableAttributes(meaningOfVariable);
   // For radar images, this property is the format of the samples, which radar functions update themselves.
   const ComPtr<Raster>& input = m_keyProperties.Source();
   const std::int32_t unit = input ? ReadUnit(To<String>(input->Property(c_name_Unit))).code : toviUnknownUnits;
@@ -161,10 +162,10 @@ bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
   SharedClasses classes;
   for (const Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
-    m_shown.push_back(input->raster);
+    m_otherSourcesOfPixels.push_back(input->raster);
     classes.Add(*input->raster);
     joined.Add(*input->raster);
-    areAlike &= KindOf(m_shown.front()->view) == KindOf(input->raster->view);
+    areAlike &= KindOf(m_otherSourcesOfPixels.front()->view) == KindOf(input->raster->view);
     const ComPtr<MultidimensionalInfo> slices = input->raster->Slices();
     for (const CubeVariable& variable : Variables())
       if (const CubeVariable* const source = SourceVariableOf(*input, slices.Get(), variable.name))
@@ -172,14 +173,14 @@ bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
   }
   const JoinedFacts facts = joined.Facts();
   SetJoinedFacts(facts);
-  if (!m_shown.empty() && !m_hasOtherNumbers) SetClasses(classes);
+  if (!m_otherSourcesOfPixels.empty() && !m_hasForgottenClasses) SetClasses(classes);
   const auto isNone = [](const NamedValues& steps) { return steps.Count() == 0; };
   return areAlike && facts.haveSameSunElevation && facts.haveSameSpectrum && std::ranges::all_of(facts.steps, isNone);
 }
 
 void OutputFacts::SetClasses(const SharedClasses& classes) {
   classes.PutInto(*info);
-  m_lostClasses = classes.DescribeLostClasses();
+  m_lostClassWarnings = classes.DescribeLostClasses();
 }
 
 // For each band, `steps` has the facts that differ from those of the first raster; an empty value removes a fact.
@@ -192,9 +193,9 @@ void OutputFacts::SetJoinedFacts(const JoinedFacts& joined) {
     for (const auto& [name, value] : steps)
       for (const CubeVariable& variable : Variables())
         if (IsEmpty(value)) variable.properties.Set()->RemoveProperty(name.c_str());
-    if (keepsMeaning && steps.Find(c_name_ValueUnit)) ForgetInVariables(unitOfVariable);
-    auto& stated = m_keyProperties.stated[band++];
-    stated.insert(stated.begin(), [=](BandFacts& facts) {
+    if (keepsMeaning && steps.Find(c_name_ValueUnit)) RemoveVariableAttributes(unitOfVariable);
+    auto& setters = m_keyProperties.factSetters[band++];
+    setters.insert(setters.begin(), [=](BandFacts& facts) {
       const ValueFacts meaning = facts;
       for (const auto& [name, value] : steps) facts.Put(name, value);
       if (!keepsMeaning) static_cast<ValueFacts&>(facts) = meaning;

@@ -19,18 +19,20 @@ class OutputFacts {
   // Call these before or after Describe. The output has the key properties defined here, then those of the described
   // input.
 
-  void DefineKeyProperty(TextView name, Variant value) { m_keyProperties.own[wholeRaster].Put(name, std::move(value)); }
+  void DefineKeyProperty(TextView name, Variant value) {
+    m_keyProperties.defined[wholeRaster].Put(name, std::move(value));
+  }
   // Drops the input's property, because it is not valid for the output. A property that the function defines is kept.
   void ForgetKeyProperty(TextView name);
   // Sets a fact about a band, or about all bands (`wholeRaster`), in place of the source's:
   // State(0, &BandFacts::unit, u"m").
   template <class Facts, class T>
   void State(std::int32_t band, T Facts::*fact, const std::type_identity_t<T>& value) {
-    m_keyProperties.stated[band].push_back([=](BandFacts& facts) { facts.*fact = value; });
+    m_keyProperties.factSetters[band].push_back([=](BandFacts& facts) { facts.*fact = value; });
   }
   // Replaces everything that the input declares about the band's values.
   void StateMeaning(std::int32_t band, const ValueFacts& meaning) {
-    m_keyProperties.stated[band].push_back([=](BandFacts& facts) { static_cast<ValueFacts&>(facts) = meaning; });
+    m_keyProperties.factSetters[band].push_back([=](BandFacts& facts) { static_cast<ValueFacts&>(facts) = meaning; });
   }
   void DefineBandProperty(std::int32_t band, TextView name, Variant value);  // for names known at run time only
   void NameBands(const std::vector<String>& names);
@@ -46,7 +48,7 @@ class OutputFacts {
   // meaning. Describe calls this for most ResultValues.
   void DropValueFacts();
   // Passes on the properties of this input instead of the described one. If it has no raster, none are passed on.
-  void PassKeyProperties(const Input& input) { m_keyProperties.source = input.raster; }
+  void PassKeyProperties(const Input& input) { m_keyProperties.otherSource = input.raster; }
   // Gives the output's next bands the properties of these bands of the input (-1: none), or of all its bands. A
   // function that reorders bands calls this once; a function that stacks inputs, once for each.
   void PassBandProperties(const Input& input, std::span<const std::int32_t> bands = {});
@@ -69,16 +71,16 @@ class OutputFacts {
   explicit OutputFacts(KeyProperties ofClass) : m_keyProperties(std::move(ofClass)) {}
 
   void CopyAttributesOf(const Input& input, std::span<CubeVariable> variables);
-  void ForgetInVariables(std::span<const AttributeGroup> attributes);
+  void RemoveVariableAttributes(std::span<const AttributeGroup> attributes);
   void ForgetSpectrum();  // the bands no longer show the input's part of the spectrum
   // Returns the described input, and all other rasters whose pixels the output has.
-  std::vector<ComPtr<Raster>> Shown() const;
+  std::vector<ComPtr<Raster>> SourcesOfPixels() const;
 
   KeyProperties m_keyProperties;
-  std::vector<ComPtr<Raster>> m_shown;  // rasters whose pixels the output has, besides those of the described one
-  std::vector<String> m_lostClasses;    // warnings about names and colours of classes that the inputs do not share
-  bool m_hasOtherNumbers = false;       // the values are no longer the input's classes
-  std::span<const AttributeGroup> m_untrueOfVariables;  // attributes that the output's variables lack
+  std::vector<ComPtr<Raster>> m_otherSourcesOfPixels;  // besides the described input
+  std::vector<String> m_lostClassWarnings;             // about names and colours that the inputs do not share
+  bool m_hasForgottenClasses = false;
+  std::span<const AttributeGroup> m_untrueVariableAttributes;
 };
 
 }  // namespace tovi

@@ -9,8 +9,8 @@
 
 namespace tovi {
 
-static thread_local std::vector<PreparedBind*> prepared;  // all objects of this thread
-static thread_local PreparedBind* making = nullptr;       // the one whose constructor is running; or null
+static thread_local std::vector<PreparedBind*> preparedBinds;   // all objects of this thread
+static thread_local PreparedBind* underConstruction = nullptr;  // the one whose constructor is running; or null
 
 // Loads what the arguments have to load. Returns true if the Bind would also modify existing objects.
 static bool LoadArguments(IUnknown* arguments, bool allForget) {
@@ -33,7 +33,7 @@ static bool LoadArguments(IUnknown* arguments, bool allForget) {
 
 PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Forgetting forgetting)
     : m_forgetting(forgetting) {
-  prepared.push_back(this);
+  preparedBinds.push_back(this);
   // Two Binds may share objects that the first one completes, like the variables of a template.
   static std::mutex mutex;
   const HeldLock lock(mutex);
@@ -41,18 +41,18 @@ PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Forge
   while (const auto chain = innermost.Query<IRasterFunctionTemplate>()) chain->get_Function(&innermost);
   m_function = innermost.Query<BasicFunction>();
   const bool isTemplate = Query<IRasterFunctionTemplate>(function) != nullptr;
-  PreparedBind* const outer = std::exchange(making, this);
+  PreparedBind* const outer = std::exchange(underConstruction, this);
   ComPtr<IErrorInfo> earlier;
   GetErrorInfo(&earlier);
   const HRESULT result = Guard([&] {
     const bool allForget = forgetting == Forgetting::Chain;
     if (LoadArguments(arguments, allForget) || (isTemplate && LoadArguments(Query<IUnknown>(function), allForget)) ||
-        !m_function || !m_function->m_isInUse || !m_function->About().make)
+        !m_function || !m_function->m_mayBeRead || !m_function->About().make)
       return E_ABORT;
     return isTemplate ? function->Bind(arguments) : PrepareFor(*m_function, arguments);
   });
-  making = outer;
-  if (Failed(result) || m_isRefused || !m_arguments) {
+  underConstruction = outer;
+  if (Failed(result) || m_hasGivenUp || !m_arguments) {
     m_function = nullptr;
     m_bindResult = {};
     m_copied.clear();
@@ -60,50 +60,52 @@ PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Forge
   SetErrorInfo(earlier);
 }
 
-PreparedBind::~PreparedBind() { std::erase(prepared, this); }
+PreparedBind::~PreparedBind() { std::erase(preparedBinds, this); }
 
-bool PreparedBind::IsPreparing() noexcept { return making != nullptr; }
-void PreparedBind::GiveUp() noexcept { making->m_isRefused = true; }
+bool PreparedBind::IsPreparing() noexcept { return underConstruction != nullptr; }
+void PreparedBind::GiveUp() noexcept { underConstruction->m_hasGivenUp = true; }
 
 HRESULT PreparedBind::PrepareFor(BasicFunction& function, IUnknown* arguments) {
-  PreparedBind& current = *making;
+  PreparedBind& current = *underConstruction;
   if (current.m_function != &function || current.m_arguments) return E_ABORT;
   current.m_arguments = arguments;
-  current.m_changes = function.m_changes;
+  current.m_changeCount = function.m_changeCount;
   if (current.m_forgetting != Forgetting::None) current.m_bindResult.memory = function.Memory(/*isNew=*/true);
-  return function.BindAnew(arguments, /*isPrepared=*/true, current.m_bindResult);
+  return function.BindAnew(arguments, /*isOnlyPreparing=*/true, current.m_bindResult);
 }
 
-void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace) {
-  making->m_copied.push_back({&function, &copy, function.m_changes, std::move(replace)});
+void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> returnOriginal) {
+  underConstruction->m_copied.push_back({&function, &copy, function.m_changeCount, std::move(returnOriginal)});
 }
 
 bool PreparedBind::IsCopy(const BasicFunction& function) noexcept {
-  return making && std::ranges::any_of(making->m_copied, [&](const Copied& each) { return each.copy == &function; });
+  return underConstruction &&
+         std::ranges::any_of(underConstruction->m_copied, [&](const Copied& each) { return each.copy == &function; });
 }
 
 bool PreparedBind::IsCurrent(const BasicFunction& function) const {
-  return m_changes == function.m_changes &&
-         std::ranges::all_of(m_copied, [](const Copied& each) { return each.changes == each.function->m_changes; });
+  return m_changeCount == function.m_changeCount && std::ranges::all_of(m_copied, [](const Copied& each) {
+           return each.changeCount == each.function->m_changeCount;
+         });
 }
 
 bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
-  const auto found = std::ranges::find_if(prepared, [&](const PreparedBind* each) {
+  const auto found = std::ranges::find_if(preparedBinds, [&](const PreparedBind* each) {
     return each->m_function == &function && IsSameObject(each->m_arguments.Get(), arguments);
   });
-  if (found == prepared.end()) return false;
+  if (found == preparedBinds.end()) return false;
   PreparedBind& made = **found;
   made.m_function = nullptr;
   if (!made.IsCurrent(function)) return false;
   std::swap(function.m_bindResult, made.m_bindResult);
   if (!made.m_copied.empty()) made.m_bindResult = {};  // closes the datasets that were reading the functions
   for (const Copied& each : made.m_copied) {
-    if (!each.replace()) continue;
+    if (!each.returnOriginal()) continue;
     each.function->m_bindResult = std::move(each.copy->m_bindResult);
     each.function->m_arguments = each.copy->m_arguments;
-    each.function->m_pixelType = each.copy->m_pixelType;
+    each.function->m_requestedOrChosenType = each.copy->m_requestedOrChosenType;
     each.function->SetMemory(each.copy->Memory(/*isNew=*/false));
-    ++each.function->m_changes;
+    ++each.function->m_changeCount;
   }
   return true;
 }

@@ -29,24 +29,24 @@ class PreparedBind {
   static HRESULT PrepareFor(BasicFunction& function, IUnknown* arguments);
   static void GiveUp() noexcept;  // if the Bind would have to modify something in use
   // Other threads may be reading a function among the arguments, so a copy of it is bound for its dataset. When the
-  // Bind is put in place, `replace` returns the original function to the dataset. It returns false if the original is
-  // still being read, too.
-  static void BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace);
+  // Bind is put in place, `returnOriginal` returns the original function to the dataset. It returns false if the
+  // original is still being read, too.
+  static void BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> returnOriginal);
   static bool IsCopy(const BasicFunction& function) noexcept;
 
  private:
   struct Copied {
     ComPtr<BasicFunction> function, copy;
-    std::uint64_t changes;
-    std::function<bool()> replace;
+    std::uint64_t changeCount;
+    std::function<bool()> returnOriginal;
   };
   bool IsCurrent(const BasicFunction& function) const;
 
   ComPtr<BasicFunction> m_function;  // null if nothing was prepared
   ComPtr<IUnknown> m_arguments;
   Forgetting m_forgetting;
-  bool m_isRefused = false;
-  std::uint64_t m_changes = 0;
+  bool m_hasGivenUp = false;
+  std::uint64_t m_changeCount = 0;
   BasicFunction::BindResult m_bindResult;  // after PutInPlace, the replaced one, whose files are closed at the end
   std::vector<Copied> m_copied;
 };

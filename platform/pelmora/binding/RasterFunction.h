@@ -60,7 +60,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return WithReadLock([&] { return CopyToOut(m_name, out); });
   }
   HRESULT put_Name(const char16_t* text) override {
-    const EditScope edit(m_isInUse);
+    const EditScope edit(m_mayBeRead);
     m_name = View(text);
     return S_OK;
   }
@@ -68,22 +68,22 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return WithReadLock([&] { return CopyToOut(m_description, out); });
   }
   HRESULT put_Description(const char16_t* text) override {
-    const EditScope edit(m_isInUse);
+    const EditScope edit(m_mayBeRead);
     m_description = View(text);
     return S_OK;
   }
   HRESULT get_PixelType(rstPixelType* out) override {
-    return WithReadLock([&] { return SetOut(m_pixelType, out); });
+    return WithReadLock([&] { return SetOut(m_requestedOrChosenType, out); });
   }
   HRESULT put_PixelType(rstPixelType type) override;
-  bool IsInUse() const { return m_isInUse; }
+  bool IsInUse() const { return m_mayBeRead; }
   bool WriteIdentity(IStream* out) override;
   virtual const OutputDescription& GetOutputDescription() const {
     return m_bindResult.description;
   }  // of the last Bind
   // Sets the function's place in an expression; call this before Bind. The next step reads the fractions of a step,
   // even if the pixel type of its result is an integer.
-  virtual void SetExpressionPart(ExpressionPart part) { m_part = part; }
+  virtual void SetExpressionPart(ExpressionPart part) { m_expressionPart = part; }
   void MarkAsInnerFunction() override { m_isInnerFunction = true; }
   bool KeepsVariable(const String& variable) const {
     const auto bound = BoundFunction();
@@ -98,7 +98,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return m_requestedType == m_about.pixelType ? rstUnknown : m_requestedType;
   }
   // Discards the type that a Bind chose, so that the next Bind chooses anew.
-  void ForgetChosenType() { m_pixelType = m_requestedType; }
+  void ForgetChosenType() { m_requestedOrChosenType = m_requestedType; }
   HRESULT Bind(IUnknown* arguments) override;
   HRESULT get_Valid(VARIANT_BOOL* out) override { return SetOut(ToVariantBool(BoundFunction() != nullptr), out); }
   HRESULT Update() override;
@@ -145,14 +145,14 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return WithReadLock([&] { return WriteFields(data, TypeName()); });
   }
   HRESULT Deserialize(IXMLSerializeData* data) override {
-    const EditScope edit(m_isInUse);
+    const EditScope edit(m_mayBeRead);
     return ReadFields(data);
   }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     return WithReadLock([&] { return WriteFields(options, json); });
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    const EditScope edit(m_isInUse);
+    const EditScope edit(m_mayBeRead);
     return ReadFields(options, json);
   }
 
@@ -187,8 +187,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // The result of a Bind.
   struct BindResult {
     std::shared_ptr<const RasterFunction> function;
-    ComPtr<IRasterInfo3> info;  // may also be known if the Bind failed
-    ComPtr<Raster> ownShape;    // for an output with its own grid: used if a host names no reader
+    ComPtr<IRasterInfo3> info;     // may also be known if the Bind failed
+    ComPtr<Raster> defaultReader;  // for an output with its own grid: used if a host names no reader
     rstPixelType pixelType = rstUnknown;
     OutputDescription description;
     std::vector<ComPtr<Raster>> inputs;
@@ -197,21 +197,21 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     std::any memory;  // of a RememberingObject
   };
   // Does not modify this object, unless the function's Bind calls FunctionAs.
-  HRESULT BindAnew(IUnknown* arguments, bool isPrepared, BindResult& out);
+  HRESULT BindAnew(IUnknown* arguments, bool isOnlyPreparing, BindResult& out);
   void Unbind() { m_bindResult = {.keyProperties = ClassKeyProperties()}; }
 
   const FunctionClass& m_about;
-  rstPixelType m_pixelType, m_requestedType;  // Bind chooses a type if the host has not requested one
-  ExpressionPart m_part = ExpressionPart::None;
+  rstPixelType m_requestedOrChosenType, m_requestedType;  // Bind chooses a type if the host has not requested one
+  ExpressionPart m_expressionPart = ExpressionPart::None;
   bool m_isInnerFunction = false;
-  std::atomic<bool> m_keepsClasses{false};  // in mosaics, if this was requested when the function was bound
+  std::atomic<bool> m_keepsClassesInMosaics{false};  // if this was requested when the function was bound
   std::atomic<std::int16_t> m_resampling{resamplingUndecided};
   std::atomic<std::int32_t> m_invalidProperties{0};
   ComPtr<IUnknown> m_arguments;
   BindResult m_bindResult;
-  std::atomic<bool> m_isInUse{false};  // it has been bound before, so other threads may be reading it
-  std::uint64_t m_changes = 0;         // counts Binds, and changes of settings that affect the next Bind
-  std::weak_ptr<const void> m_reader;
+  std::atomic<bool> m_mayBeRead{false};  // by other threads, because it has been bound before
+  std::uint64_t m_changeCount = 0;       // counts Binds, and changes of settings that affect the next Bind
+  std::weak_ptr<const void> m_reservedFor;
 };
 
 // The object of a function that has further interfaces or its own fields. `Function` is the class that its Bind

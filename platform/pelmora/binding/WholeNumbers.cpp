@@ -31,7 +31,7 @@ static rstPixelType TypeOfWholeNumbers(PixelRange range) {
 
 // There is no warning if the host has requested an integer type.
 void WarnOfCutResults(const Binding& binding, PixelRange results) {
-  const rstPixelType type = binding.OwnType();
+  const rstPixelType type = binding.PixelTypeBeforeWidening();
   const PixelRange held = QueryMinMax(type);
   if (!IsInteger(type) || IsInteger(binding.RequestedType()) || suppressesWarnings) return;
   if (results.low >= held.low && results.high <= held.high) return;

@@ -103,7 +103,7 @@ HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out) {
 }
 
 HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, std::int32_t maximum,
-                       const std::function<HRESULT(TextView variable, Variant& item)>& finish, IVariantArray** out) {
+                       const std::function<HRESULT(TextView variable, Variant& item)>& adaptItem, IVariantArray** out) {
   return GuardOut(out, [&]() -> HRESULT {
     const Fields& fields = *items.TableFields();
     std::int32_t position = fields.IndexOf(field);
@@ -119,7 +119,7 @@ HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, 
       if (!isPath) return values->Add(value);
       Variant item = DatasetAt(ItemSource(items, row, position)), variable;
       if (item.vt == VT_UNKNOWN && variableField >= 0 && row.get_Value(variableField, &variable) == S_OK)
-        RETURN_IF_FAILED(finish(To<String>(variable), item));
+        RETURN_IF_FAILED(adaptItem(To<String>(variable), item));
       return values->Add(item);
     }));
     return CopyToOut(values, out);

@@ -54,10 +54,10 @@ ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b);
 
 // Implement the methods of IImageCatalog with the same names for a table of items.
 HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out);
-// `finish` is called for each raster that was opened from a path, with the variable to which its slice belongs, if any.
-// It can replace the raster, for example by one with unpacked values.
+// `adaptItem` is called for each raster that was opened from a path, with the variable to which its slice belongs, if
+// any. It can replace the raster, for example by one with unpacked values.
 HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, std::int32_t maximum,
-                       const std::function<HRESULT(TextView variable, Variant& item)>& finish, IVariantArray** out);
+                       const std::function<HRESULT(TextView variable, Variant& item)>& adaptItem, IVariantArray** out);
 HRESULT GetItemProperties(BasicTable& items, std::int32_t identifier, IPropertySet** out);
 HRESULT GetItemRaster(BasicTable& items, std::int32_t identifier, VARIANT* out);
 

@@ -260,7 +260,7 @@ class StoredTileCache final : public TileCache {
     ClearErrors();
     {
       const std::lock_guard lock(m_mutex);
-      std::erase_if(m_open, [&](const OpenedPacket& open) { return open.path == path; });
+      std::erase_if(m_openPackets, [&](const OpenedPacket& open) { return open.path == path; });
     }
     const HRESULT again = read();
     if (again != E_FILE_NOT_FOUND || FileExists(path)) return again;
@@ -338,17 +338,17 @@ class StoredTileCache final : public TileCache {
 
   bool FindOpen(const String& path, ComPtr<Raster>& out) {
     const std::lock_guard lock(m_mutex);
-    const auto found = std::ranges::find(m_open, path, &OpenedPacket::path);
-    if (found == m_open.end()) return false;
-    m_open.splice(m_open.begin(), m_open, found);
+    const auto found = std::ranges::find(m_openPackets, path, &OpenedPacket::path);
+    if (found == m_openPackets.end()) return false;
+    m_openPackets.splice(m_openPackets.begin(), m_openPackets, found);
     out = found->raster;
     return true;
   }
   void AddOpenPacket(const String& path, const ComPtr<Raster>& raster) {
     constexpr std::size_t mostPackets = 50;
     const std::lock_guard lock(m_mutex);
-    m_open.push_front({path, raster});
-    if (m_open.size() > mostPackets) m_open.pop_back();
+    m_openPackets.push_front({path, raster});
+    if (m_openPackets.size() > mostPackets) m_openPackets.pop_back();
   }
 
   struct OpenedPacket {
@@ -360,7 +360,7 @@ class StoredTileCache final : public TileCache {
   const ComPtr<MultidimensionalInfo> m_slices;  // null for a source without slices
   std::atomic<bool> m_readsThrough{true};
   std::mutex m_mutex;
-  std::list<OpenedPacket> m_open;  // the most recently used one first
+  std::list<OpenedPacket> m_openPackets;  // the most recently used one first
 };
 
 class TileCacheFactory final : public Object<ITileCacheFactory> {

@@ -43,8 +43,9 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
     view.request = request;  // the reader's request is on another grid
   }
   // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
-  const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
-  const bool takesNearest = averaging == InputAveraging::None || (options & ReadNearest && reader.takesNearest);
+  const bool takesMethod =
+      options & ReadResampling || (options & ReadCellChoosingMethod && ChoosesCell(reader.resampling));
+  const bool takesNearest = averaging == InputAveraging::None || (options & ReadNeedForNearest && reader.takesNearest);
   view.averagesCodes = view.averagesCodes || (reader.averagesCodes && averaging == InputAveraging::AsReader);
   const rstResamplingTypes methodBelow = reader.resamplingBelow.value_or(reader.resampling);
   if (!takesMethod) view.resamplingBelow = methodBelow;

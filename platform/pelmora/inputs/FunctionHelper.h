@@ -13,8 +13,8 @@ enum ReadOptions : std::int32_t {
   ReadGrid = 4,
   ReadResampling = 8,
   ReadSlices = 32,
-  ReadNearest = 512,  // nearest neighbour, if the reader needs it
-  ReadChoice = 256,   // only resampling methods that choose one of the cells, because they are valid for classes, too
+  ReadNeedForNearest = 512,      // nearest neighbour, if the reader needs it
+  ReadCellChoosingMethod = 256,  // a resampling method that chooses one of the cells, as for classes
 };
 
 // Which values of an input may be averaged when it is resampled.

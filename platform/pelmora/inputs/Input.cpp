@@ -14,8 +14,8 @@ Border Request::BorderInsideGrid(const PixelBlock& block, std::int32_t width) co
 
 ReadSettings Input::Settings() const {
   ReadSettings settings = m_settings ? *m_settings : ReadSettings();
-  if (m_isReadAsCodes) settings.means = InputAveraging::None;
-  if (m_hasOwnResampling) settings.options &= ~(ReadResampling | ReadNearest | ReadChoice);
+  if (m_isNeverInterpolated) settings.means = InputAveraging::None;
+  if (m_hasOwnResampling) settings.options &= ~(ReadResampling | ReadNeedForNearest | ReadCellChoosingMethod);
   return settings;
 }
 
@@ -38,14 +38,14 @@ void Input::KeepFractions() {
 }
 
 const String& Input::OwnNameOf(const String& variable) const {
-  for (const auto& [ofOutput, ofInput] : m_variableNames)
+  for (const auto& [ofOutput, ofInput] : m_outputAndInputNames)
     if (variable == ofOutput) return ofInput;
   return variable;
 }
 
 ComPtr<Raster> Input::ReaderOf(const Request& request) const {
   ComPtr<Raster> reader = const_cast<Raster*>(request.reader);
-  if (!reader || m_variableNames.empty()) return reader;
+  if (!reader || m_outputAndInputNames.empty()) return reader;
   reader = reader->Copy();
   for (SliceDefinition::Entry& entry : reader->view.slices.entries) entry.variable = String(OwnNameOf(entry.variable));
   return reader;

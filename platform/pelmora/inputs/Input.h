@@ -46,7 +46,8 @@ struct Request {
   }
 };
 
-inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling | ReadNearest | ReadChoice;
+inline constexpr std::int32_t usualReadOptions =
+    ReadGrid | ReadResampling | ReadNeedForNearest | ReadCellChoosingMethod;
 
 // What an input takes over from the function's reader.
 struct ReadSettings {
@@ -107,9 +108,9 @@ class Input {
   ComPtr<Raster> ReaderOf(const Request& request) const;
 
   std::shared_ptr<const ReadSettings> m_settings;
-  bool m_isReadAsCodes = false, m_hasOwnResampling = false;  // from OpenOptions
+  bool m_isNeverInterpolated = false, m_hasOwnResampling = false;  // from OpenOptions
   // The output's and this input's names of the same variables, if they differ.
-  std::vector<std::pair<String, String>> m_variableNames;
+  std::vector<std::pair<String, String>> m_outputAndInputNames;
 };
 
 // Several inputs: {&m_first, &m_second}, or a list that holds them or points to them.

@@ -3,13 +3,17 @@
 namespace tovi {
 
 BoundingBoxAroundHoles::BoundingBoxAroundHoles(const PixelBlock& block, Bands bands)
-    : m_mode(bands), m_bandCount(block.Bands()), m_columns(block.Width()), m_rows(block.Height()), m_holes(None()) {}
+    : m_usedMasks(bands),
+      m_bandCount(block.Bands()),
+      m_columns(block.Width()),
+      m_rows(block.Height()),
+      m_holes(None()) {}
 
 HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t lastColumn, std::int32_t lastRow) {
   if (!block) return E_POINTER;
   if (block->Bands() != m_bandCount || block->Width() != m_columns || block->Height() != m_rows) return E_INVALIDARG;
   const Box window{0, std::min(lastColumn, m_columns - 1), 0, std::min(lastRow, m_rows - 1)};
-  const std::int32_t masks = m_mode == FirstBand ? std::min(m_bandCount, 1) : m_bandCount;
+  const std::int32_t masks = m_usedMasks == FirstBand ? std::min(m_bandCount, 1) : m_bandCount;
   std::vector<const std::uint8_t*> bits;
   for (std::int32_t band = 0; band < masks; ++band) bits.push_back(block->Mask(band).GetBits());
   const auto validAt = [&](std::int64_t byte) {
@@ -25,7 +29,8 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
     });
   };
   const bool isKnown = window == m_searched && m_holes != None();
-  if (isKnown && std::all_of(m_edges.begin(), m_edges.end(), [&](const Edge& e) { return validAt(e.byte) == e.valid; }))
+  if (isKnown && std::all_of(m_decidingBytes.begin(), m_decidingBytes.end(),
+                             [&](const DecidingByte& e) { return validAt(e.byte) == e.valid; }))
     return S_OK;
   const Box area = isKnown ? m_holes : window;
   m_searched = window;
@@ -50,23 +55,23 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
       }
       end = std::min(column + 7 - inByte, area.lastColumn);
       const int bitsOfPixels = 0xFF >> inByte & 0xFF << (7 - inByte - (end - column));
-      const Edge edge{pixel >> 3, validAt(pixel >> 3)};
+      const DecidingByte edge{pixel >> 3, validAt(pixel >> 3)};
       if ((edge.valid & bitsOfPixels) == bitsOfPixels) continue;
       if (column < m_holes.firstColumn) {
         m_holes.firstColumn = column;
-        m_edges[0] = edge;
+        m_decidingBytes[0] = edge;
       }
       if (end > m_holes.lastColumn) {
         m_holes.lastColumn = end;
-        m_edges[1] = edge;
+        m_decidingBytes[1] = edge;
       }
       if (row < m_holes.firstRow) {
         m_holes.firstRow = row;
-        m_edges[2] = edge;
+        m_decidingBytes[2] = edge;
       }
       if (row > m_holes.lastRow) {
         m_holes.lastRow = row;
-        m_edges[3] = edge;
+        m_decidingBytes[3] = edge;
       }
     }
   }

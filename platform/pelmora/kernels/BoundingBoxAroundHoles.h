@@ -28,17 +28,17 @@ class BoundingBoxAroundHoles {
 
  private:
   // The byte of the masks that determined a side of the box, with its value at that time.
-  struct Edge {
+  struct DecidingByte {
     std::int64_t byte;
     int valid;
   };
 
   Box None() const { return {m_columns, -1, m_rows, -1}; }
 
-  Bands m_mode;
+  Bands m_usedMasks;
   std::int32_t m_bandCount, m_columns, m_rows;
   Box m_searched{-1, -1, -1, -1}, m_holes;
-  std::array<Edge, 4> m_edges{};
+  std::array<DecidingByte, 4> m_decidingBytes{};
 };
 
 }  // namespace tovi

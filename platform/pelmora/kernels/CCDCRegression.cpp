@@ -23,9 +23,9 @@ struct Model {
   Eigen::Matrix<double, terms, Eigen::Dynamic> coefficients;  // of the terms in Observations
   Eigen::Matrix<double, terms, terms> uncertainty;            // covariance of the coefficients, for a scale of 1
   Eigen::RowVectorXd squaredError, scale;                     // of each band; `scale`: standard deviation
-  int used = 0;                                               // number of terms
+  int termCount = 0;
 
-  double Freedom() const { return std::max(1.0, static_cast<double>(observations.size()) - used); }
+  double Freedom() const { return std::max(1.0, static_cast<double>(observations.size()) - termCount); }
 };
 struct Piece {
   int first, end;
@@ -178,17 +178,17 @@ class Observations {
   }
 
   Model Fit(Selection selected) const {
-    const int used = TermsFor(selected.size());
-    const Eigen::MatrixXd design = m_terms(selected, Eigen::seqN(0, used));
+    const int termCount = TermsFor(selected.size());
+    const Eigen::MatrixXd design = m_terms(selected, Eigen::seqN(0, termCount));
     const Eigen::MatrixXd values = m_values(selected, Eigen::all);
     Model model;
     model.coefficients.setZero(terms, values.cols());
-    model.coefficients.topRows(used) = design.colPivHouseholderQr().solve(values);
+    model.coefficients.topRows(termCount) = design.colPivHouseholderQr().solve(values);
     model.uncertainty.setZero();
-    model.uncertainty.topLeftCorner(used, used) =
-        (design.transpose() * design).ldlt().solve(Eigen::MatrixXd::Identity(used, used));
-    model.squaredError = (values - design * model.coefficients.topRows(used)).colwise().squaredNorm();
-    model.used = used;
+    model.uncertainty.topLeftCorner(termCount, termCount) =
+        (design.transpose() * design).ldlt().solve(Eigen::MatrixXd::Identity(termCount, termCount));
+    model.squaredError = (values - design * model.coefficients.topRows(termCount)).colwise().squaredNorm();
+    model.termCount = termCount;
     model.observations = std::move(selected);
     model.scale = (model.squaredError / model.Freedom()).cwiseSqrt().cwiseMax(m_noise);
     return model;
@@ -202,7 +202,7 @@ class Observations {
   Model FitLevel(int first, int end, const Model& seasonal) const {
     Model model = seasonal;
     model.observations = Range(first, end);
-    model.used = 1;
+    model.termCount = 1;
     model.coefficients.topRows(2).setZero();
     const Eigen::MatrixXd values =
         m_values(model.observations, Eigen::all) - m_terms(model.observations, Eigen::all) * model.coefficients;
@@ -314,8 +314,9 @@ class Observations {
     pieces.push_back(std::move(piece));
   }
   bool FitsAsWell(const Model& joint, const Model& before, const Model& after) const {
-    const double freedom = std::max(1.0, static_cast<double>(joint.observations.size()) - before.used - after.used);
-    const double more = std::max(1, before.used + after.used - joint.used);
+    const double freedom =
+        std::max(1.0, static_cast<double>(joint.observations.size()) - before.termCount - after.termCount);
+    const double more = std::max(1, before.termCount + after.termCount - joint.termCount);
     const Eigen::RowVectorXd apart = (before.squaredError + after.squaredError).cwiseMax(freedom * m_noise.cwiseAbs2());
     double gain = 0;
     for (Eigen::Index b = 0; b < apart.size(); ++b) gain += Gain(joint.squaredError[b], apart[b], more, freedom);

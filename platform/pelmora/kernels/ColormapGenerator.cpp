@@ -165,17 +165,17 @@ HRESULT CColormapGenerator::Generate(const Raster& raster) {
 
   Reset();
   if (!census.HasTooMany()) {
-    m_exactIndices = std::move(census.indices);
-    m_palette.resize(m_exactIndices.size());
-    for (const auto& [colour, index] : m_exactIndices) m_palette[static_cast<std::size_t>(index)] = colour;
+    m_indicesOfColours = std::move(census.indices);
+    m_palette.resize(m_indicesOfColours.size());
+    for (const auto& [colour, index] : m_indicesOfColours) m_palette[static_cast<std::size_t>(index)] = colour;
     return S_OK;
   }
-  m_cellIndices.assign(cellCount, -1);
+  m_indicesOfCells.assign(cellCount, -1);
   for (const ColorBox& box : CutIntoBoxes(census.histogram, m_maximumColours)) {
     Tally pixels;
     box.ForEachCell([&](const Place& place) {
       pixels.Add(census.histogram[CellAt(place)]);
-      m_cellIndices[CellAt(place)] = static_cast<std::int32_t>(m_palette.size());
+      m_indicesOfCells[CellAt(place)] = static_cast<std::int32_t>(m_palette.size());
     });
     m_palette.push_back(pixels.Mean());
   }
@@ -183,9 +183,9 @@ HRESULT CColormapGenerator::Generate(const Raster& raster) {
 }
 
 std::int32_t CColormapGenerator::GetColorIndex(ColourEntry colour) const {
-  if (!IsExact()) return m_cellIndices.empty() ? -1 : m_cellIndices[CellOf(colour)];
-  const auto found = m_exactIndices.find(colour);
-  return found == m_exactIndices.end() ? 0 : found->second;
+  if (!IsExact()) return m_indicesOfCells.empty() ? -1 : m_indicesOfCells[CellOf(colour)];
+  const auto found = m_indicesOfColours.find(colour);
+  return found == m_indicesOfColours.end() ? 0 : found->second;
 }
 
 std::int32_t CColormapGenerator::GetNearestIndex(ColourEntry colour) const {

@@ -29,12 +29,12 @@ class CColormapGenerator {
   std::int32_t GetNearestIndex(ColourEntry colour) const;
 
  private:
-  bool IsExact() const { return !m_exactIndices.empty(); }
+  bool IsExact() const { return !m_indicesOfColours.empty(); }
 
   std::int32_t m_maximumColours;
   std::vector<ColourEntry> m_palette;
-  std::unordered_map<ColourEntry, std::int32_t> m_exactIndices;  // if the palette is exact
-  std::vector<std::int32_t> m_cellIndices;                       // if it is reduced: the box of each cell, or -1
+  std::unordered_map<ColourEntry, std::int32_t> m_indicesOfColours;  // if the palette is exact
+  std::vector<std::int32_t> m_indicesOfCells;                        // if it is reduced: the box of each cell, or -1
 };
 
 }  // namespace tovi

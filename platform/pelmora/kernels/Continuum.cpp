@@ -6,12 +6,12 @@
 namespace tovi {
 
 ContinuumRemover::ContinuumRemover(std::span<const double> wavelengths) : m_hull(wavelengths.size()) {
-  for (const double wavelength : wavelengths) m_places.push_back({wavelength, m_places.size()});
-  std::ranges::sort(m_places, {}, &Place::wavelength);
+  for (const double wavelength : wavelengths) m_bandsByWavelength.push_back({wavelength, m_bandsByWavelength.size()});
+  std::ranges::sort(m_bandsByWavelength, {}, &BandAtWavelength::wavelength);
 }
 
 ContinuumRemover::ContinuumRemover(std::size_t bands) : m_hull(bands) {
-  for (std::size_t band = 0; band < bands; ++band) m_places.push_back({static_cast<double>(band), band});
+  for (std::size_t band = 0; band < bands; ++band) m_bandsByWavelength.push_back({static_cast<double>(band), band});
 }
 
 // Computes the upper half of Andrew's monotone chain (1979). Returns the number of corners.
@@ -21,8 +21,8 @@ std::size_t ContinuumRemover::FindHull(std::span<const double> values) {
            (right.value - left.value) * (middle.wavelength - left.wavelength);
   };
   std::size_t count = 0;
-  for (const Place& place : m_places) {
-    const Corner next{place.wavelength, values[place.band]};
+  for (const BandAtWavelength& each : m_bandsByWavelength) {
+    const Corner next{each.wavelength, values[each.band]};
     if (!std::isfinite(next.value)) continue;
     // Of several values at a wavelength, the highest one is used.
     if (count > 0 && m_hull[count - 1].wavelength == next.wavelength) {
@@ -40,7 +40,7 @@ void ContinuumRemover::Remove(std::span<const double> values, std::span<double> 
   std::size_t next = 0;  // the corner at the end of the hull's current edge
   Corner left{};
   double slope = 0;
-  for (const auto& [wavelength, band] : m_places) {
+  for (const auto& [wavelength, band] : m_bandsByWavelength) {
     results[band] = values[band];
     if (!std::isfinite(values[band])) continue;
     if (next < corners && m_hull[next].wavelength == wavelength) {

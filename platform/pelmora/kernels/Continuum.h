@@ -22,7 +22,7 @@ class ContinuumRemover {
   void Remove(std::span<const double> values, std::span<double> results);
 
  private:
-  struct Place {
+  struct BandAtWavelength {
     double wavelength;
     std::size_t band;
   };
@@ -31,7 +31,7 @@ class ContinuumRemover {
   };
   std::size_t FindHull(std::span<const double> values);
 
-  std::vector<Place> m_places;  // by ascending wavelength
+  std::vector<BandAtWavelength> m_bandsByWavelength;
   std::vector<Corner> m_hull;
 };
 

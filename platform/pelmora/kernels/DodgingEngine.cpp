@@ -62,7 +62,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
       return S_OK;
     });
   }
-  HRESULT put_SigmoidLevel(std::int32_t level) override { return SetMember(m_sigmoidLevel, level); }
+  HRESULT put_SigmoidLevel(std::int32_t strength) override { return SetMember(m_sigmoidStrength, strength); }
   HRESULT put_Option(VARIANT_BOOL measuresItems) override {
     return SetMember(m_measuresItems, measuresItems != VARIANT_FALSE);
   }
@@ -135,9 +135,9 @@ class DodgingEngine final : public Object<IDodgingEngine> {
       const std::span run(values, static_cast<std::size_t>(std::min(pixelsPerRun, block.Count() - first)));
       LoadPixels(block, band, first, std::ssize(run), values);
       for (double& value : run) value = (value - measured.mean) * factor + target.mean;
-      if (m_sigmoidLevel > 0 && IsInteger(block.Type()))
+      if (m_sigmoidStrength > 0 && IsInteger(block.Type()))
         for (double& value : run)
-          value = range.low + span * Sigmoid(std::clamp((value - range.low) / span, 0.0, 1.0), m_sigmoidLevel);
+          value = range.low + span * Sigmoid(std::clamp((value - range.low) / span, 0.0, 1.0), m_sigmoidStrength);
       StorePixels(values, block, band, first, std::ssize(run), Store::RoundSaturate);
     }
   }
@@ -145,7 +145,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
   std::mutex m_mutex;                     // protects the two maps, whose keys are the items' numbers
   std::map<std::int32_t, Tones> m_tones;  // from the table
   std::map<std::int32_t, std::shared_ptr<const Item>> m_prepared;
-  std::int32_t m_sigmoidLevel = 0;
+  std::int32_t m_sigmoidStrength = 0;
   bool m_measuresItems = false;
 };
 

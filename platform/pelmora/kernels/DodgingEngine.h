@@ -23,7 +23,7 @@ struct IDodgingEngine : Interface<> {
   // without its own values or without a target is not changed.
   virtual HRESULT Initialize(ITable* table, rstPixelType type, std::int32_t bands) = 0;
   // If positive, a sigmoid of this strength is applied to integer results over the range of their type.
-  virtual HRESULT put_SigmoidLevel(std::int32_t level) = 0;
+  virtual HRESULT put_SigmoidLevel(std::int32_t strength) = 0;
   // If true, the values of an item that the table lacks are computed from its pixels.
   virtual HRESULT put_Option(VARIANT_BOOL measuresItems) = 0;
   // S_FALSE for an item without values, which is not changed.

@@ -69,7 +69,7 @@ RowSmoother::RowSmoother(const Smoothing& smoothing, PixelBlock& out, std::int32
 void RowSmoother::OpenRowsThrough(std::int32_t last) {
   for (; m_nextRow <= last && m_nextRow < m_endRow; ++m_nextRow) {
     if (m_smoothing.needed && (*m_smoothing.needed)[static_cast<std::size_t>(m_nextRow)].empty()) continue;
-    Sums& sums = m_open.emplace_back(std::move(m_spare));
+    Sums& sums = m_unfinishedRows.emplace_back(std::move(m_recycledSums));
     sums.row = m_nextRow;
     sums.values.assign(m_values.size(), 0);
     sums.weights.clear();
@@ -80,8 +80,8 @@ void RowSmoother::OpenRowsThrough(std::int32_t last) {
 void RowSmoother::Add(const BandOfBlock& source, std::int32_t sourceRow, std::int32_t row) {
   const auto radius = static_cast<std::int32_t>(m_smoothing.down.size() / 2);
   OpenRowsThrough(row + radius);
-  while (!m_open.empty() && m_open.front().row + radius < row) CloseFirstRow();
-  if (m_open.empty()) return;
+  while (!m_unfinishedRows.empty() && m_unfinishedRows.front().row + radius < row) CloseFirstRow();
+  if (m_unfinishedRows.empty()) return;
 
   const std::int64_t width = std::ssize(m_values), start = sourceRow * width;
   const BitMask mask = source.block.Mask(source.band);
@@ -90,7 +90,7 @@ void RowSmoother::Add(const BandOfBlock& source, std::int32_t sourceRow, std::in
   std::fill(m_present.begin(), m_present.end(), 1.0);
   if (!isWhole) ZeroInvalidPixels(mask, start, m_values, m_present);
 
-  for (Sums& sums : m_open) {
+  for (Sums& sums : m_unfinishedRows) {
     const double weight = m_smoothing.down[static_cast<std::size_t>(std::int64_t{row} - sums.row + radius)];
     AddWeighted(weight, m_values.data(), sums.values);
     if (!isWhole && sums.weights.empty()) sums.weights.assign(m_values.size(), sums.weight);
@@ -112,9 +112,9 @@ void RowSmoother::SumAcross(const Numbers& line, std::int32_t row, Numbers& out)
 }
 
 void RowSmoother::CloseFirstRow() {
-  m_spare = std::move(m_open.front());
-  m_open.pop_front();
-  auto& [row, means, found, weightOfAll] = m_spare;
+  m_recycledSums = std::move(m_unfinishedRows.front());
+  m_unfinishedRows.pop_front();
+  auto& [row, means, found, weightOfAll] = m_recycledSums;
   const Weights rightLeft(m_smoothing.across), upDown(m_smoothing.down);
   if (found.empty() && weightOfAll == upDown.Sum()) {
     upDown.Divide(means);
@@ -136,7 +136,7 @@ void RowSmoother::CloseFirstRow() {
 }
 
 void RowSmoother::Finish() {
-  while (!m_open.empty()) CloseFirstRow();
+  while (!m_unfinishedRows.empty()) CloseFirstRow();
 }
 
 void SmoothBand(const BandOfBlock& source, std::span<const double> across, std::span<const double> down, double factor,

@@ -52,8 +52,8 @@ class RowSmoother {
   Smoothing m_smoothing;
   PixelBlock& m_out;
   std::int32_t m_band, m_nextRow, m_endRow;
-  std::deque<Sums> m_open;
-  Sums m_spare;                             // reuses the memory of a finished row
+  std::deque<Sums> m_unfinishedRows;
+  Sums m_recycledSums;                      // reuses the memory of a finished row
   std::vector<double> m_values, m_present;  // of the current row; both are 0 for missing pixels
   std::vector<double> m_results, m_resultWeights;
 };

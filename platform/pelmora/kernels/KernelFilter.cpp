@@ -73,7 +73,7 @@ HRESULT KernelFilter::Transform(PixelBlock& block, const Place& place) const {
     plane.present.clear();
     if (const BitMask mask = block.Mask(band); !mask.AllValid()) {
       for (std::int64_t i = 0; i < block.Count(); ++i) plane.present.push_back(mask.IsValid(i));
-      if (m_mirrored) Mirror(place, plane);
+      if (m_mirroredGrid) Mirror(place, plane);
     }
     Sum(plane, block, band);
   }
@@ -81,8 +81,8 @@ HRESULT KernelFilter::Transform(PixelBlock& block, const Place& place) const {
 }
 
 void KernelFilter::Mirror(const Place& place, Plane& plane) const {
-  WKSEnvelope box = m_mirrored->extent;
-  if (Failed(Project(box, m_mirrored->reference, place.grid.reference))) return;
+  WKSEnvelope box = m_mirroredGrid->extent;
+  if (Failed(Project(box, m_mirroredGrid->reference, place.grid.reference))) return;
   const auto cells = [](double distance, double cell) { return std::llround(distance / cell); };
   const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
   const std::int64_t left = cells(box.xmin - place.grid.extent.xmin, width) - place.column;

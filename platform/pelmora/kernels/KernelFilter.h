@@ -44,7 +44,7 @@ class KernelFilter final : public PixelFilter {
  public:
   // If `mirrored` is given, the pixels of this grid are repeated outside its edges in mirror order.
   explicit KernelFilter(Kernel kernel, const std::optional<Grid>& mirrored = {})
-      : m_kernel(std::move(kernel)), m_mirrored(mirrored) {}
+      : m_kernel(std::move(kernel)), m_mirroredGrid(mirrored) {}
 
   PointPair Margin() const override { return {m_kernel.columns / 2 + 0.0, m_kernel.rows / 2 + 0.0}; }
   HRESULT Transform(PixelBlock& block, const Place& place) const override;
@@ -55,7 +55,7 @@ class KernelFilter final : public PixelFilter {
   void Sum(const Plane& plane, PixelBlock& block, std::int32_t band) const;
 
   Kernel m_kernel;
-  std::optional<Grid> m_mirrored;
+  std::optional<Grid> m_mirroredGrid;
 };
 
 }  // namespace tovi

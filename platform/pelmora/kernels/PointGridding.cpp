@@ -240,20 +240,20 @@ PointIndex::PointIndex(std::vector<ScatteredPoint> points) : m_points(std::move(
                 std::max(m_extent.ymax, y)};
   const double bins = std::ceil(static_cast<double>(m_points.size()) / pointsOfBin);
   const double width = m_extent.Width(), height = m_extent.Height();
-  m_side = std::max(std::sqrt(width / bins) * std::sqrt(height), std::max(width, height) / bins);
-  if (!(m_side > 0)) m_side = 1;
-  m_columns = static_cast<std::int64_t>(width / m_side) + 1;
-  m_rows = static_cast<std::int64_t>(height / m_side) + 1;
+  m_binSide = std::max(std::sqrt(width / bins) * std::sqrt(height), std::max(width, height) / bins);
+  if (!(m_binSide > 0)) m_binSide = 1;
+  m_binColumns = static_cast<std::int64_t>(width / m_binSide) + 1;
+  m_binRows = static_cast<std::int64_t>(height / m_binSide) + 1;
 
   const auto binOf = [&](const ScatteredPoint& point) {
-    return static_cast<std::size_t>(RowOf(point.y) * m_columns + ColumnOf(point.x));
+    return static_cast<std::size_t>(RowOf(point.y) * m_binColumns + ColumnOf(point.x));
   };
-  m_first.resize(static_cast<std::size_t>(m_columns * m_rows) + 1);
-  for (const ScatteredPoint& point : m_points) ++m_first[binOf(point) + 1];
-  for (std::size_t i = 1; i < m_first.size(); ++i) m_first[i] += m_first[i - 1];
-  m_order.resize(m_points.size());
-  std::vector<std::uint32_t> next(m_first.begin(), m_first.end() - 1);
-  for (std::uint32_t i = 0; i < m_points.size(); ++i) m_order[next[binOf(m_points[i])]++] = i;
+  m_firstOfBin.resize(static_cast<std::size_t>(m_binColumns * m_binRows) + 1);
+  for (const ScatteredPoint& point : m_points) ++m_firstOfBin[binOf(point) + 1];
+  for (std::size_t i = 1; i < m_firstOfBin.size(); ++i) m_firstOfBin[i] += m_firstOfBin[i - 1];
+  m_pointsByBin.resize(m_points.size());
+  std::vector<std::uint32_t> next(m_firstOfBin.begin(), m_firstOfBin.end() - 1);
+  for (std::uint32_t i = 0; i < m_points.size(); ++i) m_pointsByBin[next[binOf(m_points[i])]++] = i;
 }
 
 void PointIndex::AverageByLocation() {
@@ -262,8 +262,8 @@ void PointIndex::AverageByLocation() {
     return m_points[a].x != m_points[b].x || m_points[a].y != m_points[b].y;
   };
   std::vector<std::uint32_t> bin;
-  for (std::size_t i = 0; i + 1 < m_first.size(); ++i) {
-    bin.assign(m_order.begin() + m_first[i], m_order.begin() + m_first[i + 1]);
+  for (std::size_t i = 0; i + 1 < m_firstOfBin.size(); ++i) {
+    bin.assign(m_pointsByBin.begin() + m_firstOfBin[i], m_pointsByBin.begin() + m_firstOfBin[i + 1]);
     std::ranges::sort(bin, {}, valuesOf);
     for (auto first = bin.begin(), end = first; first != bin.end(); first = end) {
       double sum = 0;
@@ -276,10 +276,12 @@ void PointIndex::AverageByLocation() {
 }
 
 std::int64_t PointIndex::ColumnOf(double x) const {
-  return static_cast<std::int64_t>(std::clamp((x - m_extent.xmin) / m_side, 0.0, static_cast<double>(m_columns - 1)));
+  return static_cast<std::int64_t>(
+      std::clamp((x - m_extent.xmin) / m_binSide, 0.0, static_cast<double>(m_binColumns - 1)));
 }
 std::int64_t PointIndex::RowOf(double y) const {
-  return static_cast<std::int64_t>(std::clamp((y - m_extent.ymin) / m_side, 0.0, static_cast<double>(m_rows - 1)));
+  return static_cast<std::int64_t>(
+      std::clamp((y - m_extent.ymin) / m_binSide, 0.0, static_cast<double>(m_binRows - 1)));
 }
 
 void PointIndex::Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const {
@@ -292,9 +294,9 @@ void PointIndex::Collect(const WKSEnvelope& box, std::vector<std::uint32_t>& out
   if (m_points.empty() || m_extent.Disjoint(box)) return;
   const std::int64_t firstColumn = ColumnOf(box.xmin), lastColumn = ColumnOf(box.xmax);
   for (std::int64_t row = RowOf(box.ymin); row <= RowOf(box.ymax); ++row) {
-    const auto first = static_cast<std::size_t>(row * m_columns + firstColumn),
-               end = static_cast<std::size_t>(row * m_columns + lastColumn + 1);
-    out.insert(out.end(), m_order.begin() + m_first[first], m_order.begin() + m_first[end]);
+    const auto first = static_cast<std::size_t>(row * m_binColumns + firstColumn),
+               end = static_cast<std::size_t>(row * m_binColumns + lastColumn + 1);
+    out.insert(out.end(), m_pointsByBin.begin() + m_firstOfBin[first], m_pointsByBin.begin() + m_firstOfBin[end]);
   }
 }
 

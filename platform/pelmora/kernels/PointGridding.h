@@ -35,7 +35,7 @@ class PointIndex {
   void Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
   // Appends the same indices in any order.
   void Collect(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
-  double SideOfBin() const { return m_side; }  // points are grouped in square bins, with about four in each
+  double SideOfBin() const { return m_binSide; }  // points are grouped in square bins, with about four in each
 
  private:
   std::int64_t ColumnOf(double x) const;
@@ -43,10 +43,10 @@ class PointIndex {
 
   std::vector<ScatteredPoint> m_points;
   WKSEnvelope m_extent;
-  std::int64_t m_columns = 0, m_rows = 0;  // of bins
-  double m_side = 1;                       // of a bin
-  std::vector<std::uint32_t> m_first;      // index in m_order of each bin's first point, and the end
-  std::vector<std::uint32_t> m_order;      // the points, grouped by bin
+  std::int64_t m_binColumns = 0, m_binRows = 0;
+  double m_binSide = 1;
+  std::vector<std::uint32_t> m_firstOfBin;  // indices in m_pointsByBin, and its end
+  std::vector<std::uint32_t> m_pointsByBin;
 };
 
 // The pixels of a block that begins at (column, row) of the grid. Points are in the grid's coordinates.

@@ -203,16 +203,16 @@ class CountedWindows {
   CountedWindows(const FocalFilter& filter, std::size_t width, std::int64_t /*column*/, std::int64_t /*row*/)
       : m_filter(filter),
         m_columns(width + static_cast<std::size_t>(filter.columns) - 1),
-        m_recent(m_columns.size() * static_cast<std::size_t>(filter.rows), none) {}
+        m_lastRows(m_columns.size() * static_cast<std::size_t>(filter.rows), none) {}
 
   void AddRow(const double* cells) {
     for (Histogram& column : m_columns) {
       const double cell = *cells++;
       const std::int16_t entering = cell == cell ? static_cast<std::int16_t>(cell - lowest) : none;
-      column.Add(std::exchange(m_recent[m_oldest++], entering), -1);
+      column.Add(std::exchange(m_lastRows[m_oldest++], entering), -1);
       column.Add(entering, 1);
     }
-    m_oldest %= m_recent.size();
+    m_oldest %= m_lastRows.size();
   }
 
   void Results(double* out) const {
@@ -322,7 +322,7 @@ class CountedWindows {
 
   const FocalFilter& m_filter;
   std::vector<Histogram> m_columns;
-  std::vector<std::int16_t> m_recent;  // the last rows, as a ring buffer
+  std::vector<std::int16_t> m_lastRows;  // as a ring buffer
   std::size_t m_oldest = 0;
 };
 
@@ -440,7 +440,7 @@ class SlidingWindows {
         m_columns(static_cast<std::size_t>(filter.columns)),
         m_rows(static_cast<std::size_t>(filter.rows)),
         m_width(width + m_columns - 1),
-        m_recent(m_width * m_rows, none) {}
+        m_lastRows(m_width * m_rows, none) {}
 
   // Sets the distinct values. The cells that AddRow receives are indices into them.
   void SetValues(std::vector<double> values) {
@@ -450,15 +450,15 @@ class SlidingWindows {
 
   void AddRow(const double* places) {
     for (std::size_t i = 0; i < m_width; ++i)
-      m_recent[i * m_rows + m_oldest] = places[i] == places[i] ? static_cast<std::int32_t>(places[i]) : none;
+      m_lastRows[i * m_rows + m_oldest] = places[i] == places[i] ? static_cast<std::int32_t>(places[i]) : none;
     m_oldest = (m_oldest + 1) % m_rows;
   }
 
   void Results(double* out) {
     const std::vector<std::int32_t> nothing(m_rows, none);
     for (std::size_t i = 0; i < m_width + m_columns; ++i) {
-      const std::int32_t* const entering = i < m_width ? &m_recent[i * m_rows] : nothing.data();
-      const std::int32_t* const leaving = i < m_columns ? nothing.data() : &m_recent[(i - m_columns) * m_rows];
+      const std::int32_t* const entering = i < m_width ? &m_lastRows[i * m_rows] : nothing.data();
+      const std::int32_t* const leaving = i < m_columns ? nothing.data() : &m_lastRows[(i - m_columns) * m_rows];
       for (std::size_t row = 0; row < m_rows; ++row) {
         if (entering[row] == leaving[row]) continue;
         if (entering[row] != none) m_counts.Add(static_cast<std::size_t>(entering[row]), 1);
@@ -473,7 +473,7 @@ class SlidingWindows {
 
   const toviFocalStatistic m_statistic;
   const std::size_t m_columns, m_rows, m_width;
-  std::vector<std::int32_t> m_recent;  // the last rows, as a ring buffer; the cells of each column are adjacent
+  std::vector<std::int32_t> m_lastRows;  // as a ring buffer; the cells of each column are adjacent
   std::size_t m_oldest = 0;
   std::vector<double> m_values;
   Counts m_counts{m_statistic, 0};

@@ -69,8 +69,8 @@ std::int32_t UsedAttributes::NumActiveCols() const {
 SegmentAttributes::SegmentAttributes(const UsedAttributes& used, std::int32_t count)
     : m_used(used),
       m_shapes(static_cast<std::size_t>(count)),
-      m_colours(used.colour ? m_shapes.size() * static_cast<std::size_t>(used.segmentBands) : 0),
-      m_sums(used.NeedImage() ? m_shapes.size() * static_cast<std::size_t>(used.imageBands) : 0) {}
+      m_segmentColours(used.colour ? m_shapes.size() * static_cast<std::size_t>(used.segmentBands) : 0),
+      m_imageSums(used.NeedImage() ? m_shapes.size() * static_cast<std::size_t>(used.imageBands) : 0) {}
 
 HRESULT SegmentAttributes::Add(const PixelBlock& indexes, const PixelBlock& segments, const PixelBlock* image,
                                std::int32_t border) {
@@ -92,7 +92,7 @@ HRESULT SegmentAttributes::Add(const PixelBlock& indexes, const PixelBlock& segm
       if (index <= 0) continue;
       if (index >= count) return E_FAIL;
       if (m_shapes[static_cast<std::size_t>(index)].pixels++ > 0 || !m_used.colour) continue;
-      double* const colour = &m_colours[static_cast<std::size_t>(std::int64_t{index} * m_used.segmentBands)];
+      double* const colour = &m_segmentColours[static_cast<std::size_t>(std::int64_t{index} * m_used.segmentBands)];
       for (std::int32_t band = 0; band < m_used.segmentBands; ++band)
         LoadPixels(segments, band, std::int64_t{row} * width + column, 1, colour + band);
     }
@@ -123,7 +123,7 @@ void SegmentAttributes::AddImage(const std::int32_t* indexes, std::int64_t strid
       for (const double value : values) {
         const std::int64_t segment = *index++;
         if (segment <= 0 || !std::isfinite(value)) continue;
-        Sums& sums = m_sums[static_cast<std::size_t>(segment * m_used.imageBands + band)];
+        Sums& sums = m_imageSums[static_cast<std::size_t>(segment * m_used.imageBands + band)];
         if (sums.count++ == 0) sums.first = value;
         const double difference = value - sums.first;
         sums.differences += difference;
@@ -136,7 +136,7 @@ bool SegmentAttributes::IsKnown(std::int32_t index) const {
   const auto segment = static_cast<std::size_t>(index), bands = static_cast<std::size_t>(m_used.imageBands);
   if (m_shapes[segment].pixels == 0) return false;
   if (!m_used.NeedImage()) return true;
-  const auto sums = std::span(m_sums).subspan(segment * bands, bands);
+  const auto sums = std::span(m_imageSums).subspan(segment * bands, bands);
   return std::ranges::none_of(sums, [](const Sums& band) { return band.count == 0; });
 }
 
@@ -148,12 +148,12 @@ void SegmentAttributes::GetActiveAttributes(std::int32_t index, std::vector<doub
     return std::span(values).subspan(segment * static_cast<std::size_t>(bands), static_cast<std::size_t>(bands));
   };
   if (m_used.colour)
-    for (const double colour : bandsOf(m_colours, m_used.segmentBands)) put(colour);
+    for (const double colour : bandsOf(m_segmentColours, m_used.segmentBands)) put(colour);
   if (m_used.imageMean)
-    for (const Sums& sums : bandsOf(m_sums, m_used.imageBands))
+    for (const Sums& sums : bandsOf(m_imageSums, m_used.imageBands))
       put(sums.first + sums.differences / static_cast<double>(sums.count));
   if (m_used.imageDeviation)
-    for (const Sums& sums : bandsOf(m_sums, m_used.imageBands)) {
+    for (const Sums& sums : bandsOf(m_imageSums, m_used.imageBands)) {
       const auto count = static_cast<double>(sums.count);
       put(std::sqrt(std::max(sums.squares - sums.differences * sums.differences / count, 0.0) / count));
     }

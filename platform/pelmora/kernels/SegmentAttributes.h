@@ -61,8 +61,8 @@ class SegmentAttributes {
 
   const UsedAttributes m_used;
   std::vector<Shape> m_shapes;
-  std::vector<double> m_colours;  // all bands of each segment
-  std::vector<Sums> m_sums;       // all bands of each segment
+  std::vector<double> m_segmentColours;  // all bands of each segment
+  std::vector<Sums> m_imageSums;         // all bands of each segment
 };
 
 }  // namespace tovi

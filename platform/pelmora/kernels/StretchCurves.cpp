@@ -55,20 +55,20 @@ static double BinsWithin(Iterator bin, Iterator end, double cut) {
 void StretchCurve::ApplyCurve(double* shares, std::int64_t count) const {
   if (IsStraight()) return;
   for (std::int64_t i = 0; i < count; ++i)
-    shares[i] = m_sigmoid ? Sigmoid(shares[i], *m_sigmoid) : std::pow(shares[i], m_exponent);
+    shares[i] = m_sigmoidStrength ? Sigmoid(shares[i], *m_sigmoidStrength) : std::pow(shares[i], m_exponent);
 }
 
 void StretchCurve::PrepareForWholeNumbers(std::int64_t count) {
   constexpr std::int64_t mostEntries = (1 << 16) + 1;
   const double first = std::ceil(m_range.low) - 1, last = std::ceil(m_range.high);
   if (IsStraight() || !(first < last && last - first < static_cast<double>(std::min(count, mostEntries)))) return;
-  m_shares = m_sigmoid ? ComputeSigmoidLUT(m_range, *m_sigmoid, first, last)
-                       : ComputeGammaLUT(m_range, m_exponent, first, last);
+  m_curveTable = m_sigmoidStrength ? ComputeSigmoidLUT(m_range, *m_sigmoidStrength, first, last)
+                                   : ComputeGammaLUT(m_range, m_exponent, first, last);
 }
 
 void StretchCurve::Apply(const double* values, std::int64_t count, PixelRange output, double* results) const {
-  if (m_shares) {
-    m_shares->Apply(values, count, results);
+  if (m_curveTable) {
+    m_curveTable->Apply(values, count, results);
   } else {
     ToShares(values, count, m_range, results);
     ApplyCurve(results, count);

@@ -21,14 +21,14 @@ class StretchCurve {
 
  private:
   StretchCurve(PixelRange range, double exponent, std::optional<std::int32_t> sigmoid)
-      : m_range(range), m_exponent(exponent), m_sigmoid(sigmoid) {}
-  bool IsStraight() const { return m_exponent == 1 && !m_sigmoid; }
+      : m_range(range), m_exponent(exponent), m_sigmoidStrength(sigmoid) {}
+  bool IsStraight() const { return m_exponent == 1 && !m_sigmoidStrength; }
   void ApplyCurve(double* shares, std::int64_t count) const;
 
   PixelRange m_range;
   double m_exponent;
-  std::optional<std::int32_t> m_sigmoid;  // its strength; empty for a gamma
-  std::optional<LookupTable> m_shares;    // the curve as a table, from integers to 0 … 1; empty if it is not used
+  std::optional<std::int32_t> m_sigmoidStrength;  // empty for a gamma
+  std::optional<LookupTable> m_curveTable;        // from integers to 0 … 1; empty if it is not used
 };
 
 // An S-shaped curve from (0, 0) to (1, 1). The higher the strength, the steeper its middle.

@@ -278,7 +278,7 @@ void Triangulation::Insert(std::int32_t node, Facet& near) {
 }
 
 // Creates the first triangle, and the three triangles outside its edges.
-bool Triangulation::Begin(std::array<std::int32_t, 3>& first) {
+bool Triangulation::MakeFirstTriangle(std::array<std::int32_t, 3>& first) {
   const auto count = static_cast<std::int32_t>(m_nodes.size());
   std::int32_t third = 2;
   double area = 0;
@@ -301,7 +301,7 @@ HRESULT Triangulation::Build(std::vector<Point> points) {
   m_triangles.reserve(2 * m_nodes.size() + 2);
   std::array<std::int32_t, 3> first{};
   if (m_nodes.size() >= INT32_MAX / 2) return E_OUTOFMEMORY;
-  if (!Begin(first)) {
+  if (!MakeFirstTriangle(first)) {
     m_nodes.clear();
     return S_OK;
   }

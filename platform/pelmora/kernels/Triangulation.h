@@ -41,7 +41,7 @@ class Triangulation {
   static constexpr std::int32_t outside = -1;
   struct Place;
 
-  bool Begin(std::array<std::int32_t, 3>& first);
+  bool MakeFirstTriangle(std::array<std::int32_t, 3>& first);
   void Insert(std::int32_t node, Facet& near);
   void FlipEdges(std::int32_t node);
   void Flip(std::int32_t triangle);
