@@ -79,7 +79,7 @@ struct NoDataRules {
   std::optional<double> unusedValue = {};  // replaces the default
   bool needWiderType = false;              // because there is no such value
   // Writes results like sums in a narrower type than that of their function; false after one was too large.
-  bool fitSums = false;
+  bool triesNarrowerType = false;
 };
 
 // A variable, with the properties of its source and of the file.
@@ -120,11 +120,11 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
   const RasterView& shown = layer.source->view;
   layer.grid = WindowOf(shown.grid, window);
   const NarrowType narrow = shown.CommonNarrowType();
-  const bool fitsSums = rules.fitSums && narrow.lacks == TypeLimitation::Range;
-  const rstPixelType type = fitsSums ? narrow.type : shown.pixelType;
+  const bool usesNarrowerType = rules.triesNarrowerType && narrow.lacks == TypeLimitation::Range;
+  const rstPixelType type = usesNarrowerType ? narrow.type : shown.pixelType;
   // GDAL has no type for the format's signed bytes.
   layer.type = rules.needWiderType || type == rstS8 ? WiderIntegerType(type) : type;
-  layer.computedType = fitsSums ? shown.pixelType : layer.type;
+  layer.computedType = usesNarrowerType ? shown.pixelType : layer.type;
   layer.unusedValues = FreeNumbers(layer.type);
   const auto [low, high] = QueryMinMax(layer.type);
   double noData = 0;
@@ -251,7 +251,7 @@ class CubeWriter {
       if (layer.exceedsType || layer.validPixelHasNoData) isDistinct = false;
       if (layer.exceedsType || !layer.validPixelHasNoData) continue;
       const std::optional<double> free = rules[i].unusedValue ? std::nullopt : layer.unusedValues.Highest();
-      rules[i] = {.unusedValue = free, .needWiderType = !free, .fitSums = rules[i].fitSums};
+      rules[i] = {.unusedValue = free, .needWiderType = !free, .triesNarrowerType = rules[i].triesNarrowerType};
     }
     return isDistinct;
   }
@@ -822,7 +822,7 @@ HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options
     const fs::path target = fs::absolute(ToNative(path));
     try {
       HRESULT result = S_FALSE;
-      std::vector<NoDataRules> rules(cube.variables.size(), {.fitSums = options.MayFitSums()});
+      std::vector<NoDataRules> rules(cube.variables.size(), {.triesNarrowerType = options.MayUseNarrowerType()});
       while (result == S_FALSE) result = SaveAs(raster, cube, rules, target, options);
       return result;
     } catch (const fs::filesystem_error& error) {

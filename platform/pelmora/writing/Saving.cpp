@@ -259,7 +259,7 @@ HRESULT SaveRaster(const Raster& original, TextView path, const SaveOptions& opt
       if (IsComplex(type) && format.IsPicture()) type = rstF32;
       HRESULT result = S_FALSE;
       if (const NarrowType narrow = raster.view.CommonNarrowType();
-          options.MayFitSums() && narrow.lacks == TypeLimitation::Range &&
+          options.MayUseNarrowerType() && narrow.lacks == TypeLimitation::Range &&
           (narrow.type != rstS8 || format.SupportsSignedBytes())) {
         const ComPtr<Raster> fitted = raster.Copy();
         fitted->view.pixelType = narrow.type;
