@@ -43,7 +43,7 @@ class OceanWindExtractionOperator {
   Settings m_settings;
   SARGeometry m_geometry;
   std::int32_t m_calibrationOfImage = toviNoCalibration;
-  Sentinel1Calibrator m_calibrator;  // used if the image has none
+  Sentinel1Calibrator m_calibrator;  // used if the image is not calibrated
   bool m_holdsPowers = false;
 };
 

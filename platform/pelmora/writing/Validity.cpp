@@ -36,7 +36,7 @@ static void MaskNoData(PixelBlock& block, std::int32_t band, double noData) {
 }
 
 // Whether a valid pixel of the band has one of these values, which represent invalid pixels.
-static bool IsTaken(const PixelBlock& block, std::int32_t band, PixelRange values) {
+static bool HasValidPixelIn(const PixelBlock& block, std::int32_t band, PixelRange values) {
   const BitMask mask = block.Mask(band);
   bool isTaken = false;
   VisitPixelType(block.Type(), [&](auto tag) {
@@ -114,7 +114,7 @@ void Validity::Fill(PixelBlock& block, std::span<const Tally> tallies, BlockVali
     for (std::int32_t band = 0; band < block.Bands() && !found.validPixelHasNoData; ++band) {
       const auto [low, high] = tallies[static_cast<std::size_t>(band)].Range();
       const PixelRange taken = NoDataRange(*m_initialNoData, block.Type());
-      found.validPixelHasNoData = taken.high >= low && taken.low <= high && IsTaken(block, band, taken);
+      found.validPixelHasNoData = taken.high >= low && taken.low <= high && HasValidPixelIn(block, band, taken);
     }
   if (found.hasInvalid) FillInvalid(block, m_initialNoData.value_or(0));
 }
