@@ -46,7 +46,7 @@ ComPtr<IRasterFunctionArguments> CreateArguments(const char* function, const Nam
 HRESULT Bind(const char* function, const Named& values, ComPtr<BasicRasterDataset>& out);
 // Binds the function and returns its output as a raster on its own grid. Throws if the function fails.
 ComPtr<Raster> Apply(const char* function, const Named& values);
-// Returns the output as computed in this pixel type, like a step of an expression. Other callers that ask for the type
+// Returns the output as a step of an expression, which computes in this pixel type. Other callers that ask for the type
 // get the function's own values converted.
 ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type);
 // Returns the output if a host sets this pixel type on the function.

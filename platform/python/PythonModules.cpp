@@ -89,8 +89,9 @@ HRESULT GetAbsoluteModulePath(TextView path, bool allowsOtherFolders, String& ou
 
 HRESULT GetAbsoluteModulePath(const BasicFunctionArguments& arguments, String& out) {
   out = Absolute(arguments.Get<String>(u"PythonModule"), BasePathOf(arguments));
-  const bool isBlocked = homeModulesOnly > 0 || arguments.Get<bool>(c_name_BlockUntrustedModules);
-  return out.empty() || !isBlocked || IsInHome(out) ? S_OK : E_ACCESSDENIED;
+  // Despite its name, the argument also blocks the modules in trusted folders.
+  const bool isOnlyHomeAllowed = homeModulesOnly > 0 || arguments.Get<bool>(c_name_BlockUntrustedModules);
+  return out.empty() || !isOnlyHomeAllowed || IsInHome(out) ? S_OK : E_ACCESSDENIED;
 }
 
 HRESULT GetRelativeModulePath(const BasicFunctionArguments& arguments, String& out) {

@@ -46,16 +46,16 @@ const Class* FindLayerClass(const GUID& clsid) {
 
 // Finds the factory of a library's class. Each thread caches the factories until the registry changes.
 HRESULT FindFactory(const GUID& clsid, ComPtr<IClassFactory>& out) {
-  struct Known {
+  struct CachedFactories {
     std::uint64_t generation = ~std::uint64_t{0};
     std::unordered_map<GUID, ComPtr<IClassFactory>> factories;
   };
-  thread_local Known known;
-  if (const std::uint64_t generation = registry::Generation(); known.generation != generation) {
-    known.factories.clear();
-    known.generation = generation;
+  thread_local CachedFactories cache;
+  if (const std::uint64_t generation = registry::Generation(); cache.generation != generation) {
+    cache.factories.clear();
+    cache.generation = generation;
   }
-  if (const auto found = known.factories.find(clsid); found != known.factories.end()) {
+  if (const auto found = cache.factories.find(clsid); found != cache.factories.end()) {
     out = found->second;
     return S_OK;
   }
@@ -72,7 +72,7 @@ HRESULT FindFactory(const GUID& clsid, ComPtr<IClassFactory>& out) {
   void* factory = nullptr;
   RETURN_IF_FAILED(getClassObject(clsid, IClassFactory::iid, &factory));
   out = ComPtr<IClassFactory>::Attach(static_cast<IClassFactory*>(factory));
-  known.factories.emplace(clsid, out);
+  cache.factories.emplace(clsid, out);
   return S_OK;
 }
 

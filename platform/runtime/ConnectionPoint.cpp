@@ -10,7 +10,7 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
  public:
   Point(IConnectionPointContainer& container, const GUID& events) : m_container(&container), m_interface(events) {}
 
-  void LeaveContainer() { m_container = nullptr; }
+  void ForgetContainer() { m_container = nullptr; }
 
   HRESULT GetConnectionInterface(GUID* out) override { return SetOut(m_interface, out); }
   HRESULT GetConnectionPointContainer(IConnectionPointContainer** out) override {
@@ -26,21 +26,21 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
   struct Sink {
     ComPtr<IUnknown> object;
     std::uint32_t cookie;
-    bool isLeaving = false;  // removed later, because an iteration in progress needs stable indices
+    bool isDisconnected = false;  // removed later, because an iteration in progress needs stable indices
   };
 
   // Removes one disconnected sink from the list and returns it, unless an iteration is in progress.
-  std::optional<Sink> RemoveLeaving() {
+  std::optional<Sink> RemoveOneDisconnected() {
     const std::lock_guard lock(m_mutex);
-    const auto leaving = std::ranges::find_if(m_sinks, &Sink::isLeaving);
-    if (m_iterations > 0 || leaving == m_sinks.end()) return std::nullopt;
-    Sink left = std::move(*leaving);
-    m_sinks.erase(leaving);
-    return left;
+    const auto disconnected = std::ranges::find_if(m_sinks, &Sink::isDisconnected);
+    if (m_iterationsInProgress > 0 || disconnected == m_sinks.end()) return std::nullopt;
+    Sink removed = std::move(*disconnected);
+    m_sinks.erase(disconnected);
+    return removed;
   }
   // Releases the sinks outside the lock, because a sink's destructor may connect or disconnect other sinks.
-  void ReleaseLeaving() {
-    while (RemoveLeaving()) continue;
+  void ReleaseDisconnected() {
+    while (RemoveOneDisconnected()) continue;
   }
 
   IConnectionPointContainer* m_container;  // owns this object
@@ -48,20 +48,20 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
   std::mutex m_mutex;  // guards the members below, since threads share some sources, like the workspace of a folder
   std::vector<Sink> m_sinks;
   std::uint32_t m_nextCookie = 100;
-  std::int32_t m_iterations = 0;
+  std::int32_t m_iterationsInProgress = 0;
 };
 
 class ConnectionPoints::Point::SinkIterator final : public Object<IEnumConnections> {
  public:
   explicit SinkIterator(ComPtr<Point> point, std::size_t at = 0) : m_point(std::move(point)), m_at(at) {
     const std::lock_guard lock(m_point->m_mutex);
-    ++m_point->m_iterations;
+    ++m_point->m_iterationsInProgress;
   }
   ~SinkIterator() override {
     std::unique_lock lock(m_point->m_mutex);
-    --m_point->m_iterations;
+    --m_point->m_iterationsInProgress;
     lock.unlock();
-    m_point->ReleaseLeaving();
+    m_point->ReleaseDisconnected();
   }
 
   HRESULT Next(std::uint32_t count, ConnectData* out, std::uint32_t* fetched) override {
@@ -90,7 +90,7 @@ class ConnectionPoints::Point::SinkIterator final : public Object<IEnumConnectio
   // Moves to the next connected sink; returns false at the end.
   bool Find() {
     const auto& sinks = m_point->m_sinks;
-    while (m_at < sinks.size() && sinks[m_at].isLeaving) ++m_at;
+    while (m_at < sinks.size() && sinks[m_at].isDisconnected) ++m_at;
     return m_at < sinks.size();
   }
 
@@ -116,9 +116,9 @@ HRESULT ConnectionPoints::Point::Unadvise(std::uint32_t cookie) {
   std::unique_lock lock(m_mutex);
   const auto sink = std::find_if(m_sinks.begin(), m_sinks.end(), [&](const Sink& s) { return s.cookie == cookie; });
   if (sink == m_sinks.end()) return CONNECT_E_NOCONNECTION;
-  sink->isLeaving = true;
+  sink->isDisconnected = true;
   lock.unlock();
-  ReleaseLeaving();
+  ReleaseDisconnected();
   return S_OK;
 }
 
@@ -166,7 +166,7 @@ ConnectionPoints::ConnectionPoints(IConnectionPointContainer& container, std::in
   for (const GUID& iid : events) m_points.push_back(Make<Point>(container, iid));
 }
 ConnectionPoints::~ConnectionPoints() {
-  for (const auto& point : m_points) point->LeaveContainer();
+  for (const auto& point : m_points) point->ForgetContainer();
 }
 
 HRESULT ConnectionPoints::Enumerate(IEnumConnectionPoints** out) const {

@@ -147,7 +147,7 @@ TextView ContainerOf(TextView path) {
 }
 
 // Returns the length of the prefix before the path in a data source name.
-static std::size_t PrefixOf(TextView name) {
+static std::size_t PrefixLength(TextView name) {
   if (name.starts_with(u"/vsi")) {
     const std::size_t start = name.find(u'/', 1) + 1;
     return start > 0 && start < name.size() && name[start] == u'{' ? start + 1 : start;
@@ -155,7 +155,7 @@ static std::size_t PrefixOf(TextView name) {
   // Names of GDAL drivers, also with numbers, as in NETCDF:a.nc:rain and GTIFF_DIR:2:a.tif.
   const std::size_t end = name.find_first_not_of(u"ABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789");
   if (end > 0 && end < name.size() && name[end] == u':' && !name.substr(end).starts_with(u"://"))
-    return end + 1 + PrefixOf(name.substr(end + 1));
+    return end + 1 + PrefixLength(name.substr(end + 1));
   const std::size_t colon = name.find(u":/");
   return colon == TextView::npos || colon > name.find(u'/') || name.substr(colon).starts_with(u"://") ? 0 : colon + 1;
 }
@@ -169,7 +169,7 @@ static TextView FindPath(TextView name, Fits fits) {
     const TextView quoted = name.substr(open + 1, close - open - 1);
     return fits(quoted, /*mayBeFolder=*/true) ? quoted : TextView();
   }
-  const TextView rest = name.substr(PrefixOf(name));
+  const TextView rest = name.substr(PrefixLength(name));
   if (fits(rest, /*mayBeFolder=*/true)) return rest;
   for (std::size_t end = 0; (end = rest.find_first_of(u"/\\}:", end + 1)) != TextView::npos;)
     if (const TextView path = rest.substr(0, end); fits(path, rest[end] == u'\\')) return path;

@@ -88,34 +88,36 @@ HRESULT RefuseDepth() {
 
 // The records of a stream that later records may refer to, kept while the thread writes or reads the outermost record.
 // Keeps the objects alive, so that no new object can get the address of one that was written.
-class SharedRecords : NotCopied {
+class ReferableRecords : NotCopied {
  public:
-  explicit SharedRecords(IStream* stream) : m_stream(stream), m_outer(innermost) {
+  explicit ReferableRecords(IStream* stream) : m_stream(stream), m_outer(innermost) {
     if (!m_outer || m_outer->m_stream != stream) innermost = this;
   }
-  ~SharedRecords() {
+  ~ReferableRecords() {
     if (innermost == this) innermost = m_outer;
   }
 
-  static SharedRecords& Current() { return *innermost; }
+  static ReferableRecords& Current() { return *innermost; }
 
-  void NoteWritten(const ComPtr<IUnknown>& object, std::uint64_t position) { m_written.emplace(object, position); }
-  const std::uint64_t* PositionOf(const ComPtr<IUnknown>& object) const {
-    const auto found = m_written.find(object);
-    return found == m_written.end() ? nullptr : &found->second;
+  void NoteWritten(const ComPtr<IUnknown>& object, std::uint64_t position) {
+    m_positionsOfWritten.emplace(object, position);
   }
-  void NoteRead(std::uint64_t position, const ComPtr<IUnknown>& object) { m_read.emplace(position, object); }
+  const std::uint64_t* PositionOf(const ComPtr<IUnknown>& object) const {
+    const auto found = m_positionsOfWritten.find(object);
+    return found == m_positionsOfWritten.end() ? nullptr : &found->second;
+  }
+  void NoteRead(std::uint64_t position, const ComPtr<IUnknown>& object) { m_objectsRead.emplace(position, object); }
   ComPtr<IUnknown> ObjectAt(std::uint64_t position) const {
-    const auto found = m_read.find(position);
-    return found == m_read.end() ? nullptr : found->second;
+    const auto found = m_objectsRead.find(position);
+    return found == m_objectsRead.end() ? nullptr : found->second;
   }
 
  private:
-  static inline thread_local SharedRecords* innermost = nullptr;
+  static inline thread_local ReferableRecords* innermost = nullptr;
   IStream* const m_stream;
-  SharedRecords* const m_outer;
-  std::map<ComPtr<IUnknown>, std::uint64_t> m_written;
-  std::map<std::uint64_t, ComPtr<IUnknown>> m_read;
+  ReferableRecords* const m_outer;
+  std::map<ComPtr<IUnknown>, std::uint64_t> m_positionsOfWritten;
+  std::map<std::uint64_t, ComPtr<IUnknown>> m_objectsRead;
 };
 
 // The class identifier of a record that only contains the distance back to the record of the same object.
@@ -141,13 +143,13 @@ class SharingStream final : public MemoryStream {
  public:
   static constexpr GUID iid = "3E7B1C52-9A44-4F1D-8C06-5D2F7A91B3E8"_guid;
 
-  HRESULT Share(IUnknown* object, std::uint64_t position) {
+  HRESULT KeepObject(IUnknown* object, std::uint64_t position) {
     RETURN_IF_FAILED(Seek(static_cast<std::int64_t>(position), SeekFromStart, nullptr));
     RETURN_IF_FAILED(tovi::Write(this, iid));
     m_objects.emplace_back(object);
     return tovi::Write(this, static_cast<std::uint32_t>(m_objects.size() - 1));
   }
-  HRESULT GetShared(std::uint32_t index, const GUID& wanted, void** out) const {
+  HRESULT GetKeptObject(std::uint32_t index, const GUID& wanted, void** out) const {
     return index < m_objects.size() ? m_objects[index]->QueryInterface(wanted, out) : E_FAIL;
   }
 
@@ -318,8 +320,8 @@ static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   if (!persist) return E_NOINTERFACE;
   const DepthCounter nesting(recordDepth);
   if (recordDepth > deepestRecord) return RefuseDepth();
-  const SharedRecords scope(stream);
-  SharedRecords& records = SharedRecords::Current();
+  const ReferableRecords scope(stream);
+  ReferableRecords& records = ReferableRecords::Current();
   const std::uint64_t start = Position(stream);
   const ComPtr<IUnknown> identity = Query<IWrittenOncePerDocument>(object) ? Query<IUnknown>(object) : nullptr;
   if (const std::uint64_t* const earlier = identity ? records.PositionOf(identity) : nullptr) {
@@ -346,7 +348,7 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
   const std::uint64_t start = Position(stream);
   const HRESULT result = SaveRecord(object, stream, clearDirty);
   const auto sharing = result == E_NOINTERFACE ? Query<SharingStream>(stream) : nullptr;
-  return sharing ? sharing->Share(object, start) : result;
+  return sharing ? sharing->KeepObject(object, start) : result;
 }
 
 // Returns the object whose record is at a stored distance before `start`. Loads it again if it is not known, e.g.
@@ -355,7 +357,7 @@ static HRESULT LoadReferred(IStream* stream, std::uint64_t start, ComPtr<IUnknow
   std::uint64_t distance = 0;
   RETURN_IF_FAILED(Read(stream, distance));
   if (distance == 0 || distance > start) return E_FAIL;
-  out = SharedRecords::Current().ObjectAt(start - distance);
+  out = ReferableRecords::Current().ObjectAt(start - distance);
   if (out) return S_OK;
   const std::uint64_t end = Position(stream);
   RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(start - distance), SeekFromStart, nullptr));
@@ -372,11 +374,11 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   RETURN_IF_FAILED(Read(stream, length));
   if (clsid == GUID()) return S_OK;
   if (const auto sharing = clsid == SharingStream::iid ? Query<SharingStream>(stream) : nullptr)
-    return sharing->GetShared(length, iid, out);
+    return sharing->GetKeptObject(length, iid, out);
   const DepthCounter nesting(recordDepth);
   if (recordDepth > deepestRecord) return RefuseDepth();
   if (length > BytesLeft(stream)) return E_FAIL;
-  const SharedRecords scope(stream);
+  const ReferableRecords scope(stream);
   if (clsid == referenceRecord) {
     ComPtr<IUnknown> object;
     RETURN_IF_FAILED(LoadReferred(stream, start, object));
@@ -392,7 +394,7 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   }
   RETURN_IF_FAILED(object->Load(stream));
   RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(record.end), SeekFromStart, nullptr));
-  if (object.Query<IWrittenOncePerDocument>()) SharedRecords::Current().NoteRead(start, object.Query<IUnknown>());
+  if (object.Query<IWrittenOncePerDocument>()) ReferableRecords::Current().NoteRead(start, object.Query<IUnknown>());
   return object->QueryInterface(iid, out);
 }
 

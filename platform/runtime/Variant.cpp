@@ -274,7 +274,7 @@ SAFEARRAY* SafeArrayCreate(VARTYPE kind, std::span<const SAFEARRAYBOUND> bounds)
   const std::size_t size = ElementSize(kind);
   if (size == 0 || bounds.empty()) return nullptr;
   try {
-    auto* array = new SAFEARRAY{kind, /*owned=*/true, {bounds.begin(), bounds.end()}, nullptr};
+    auto* array = new SAFEARRAY{kind, /*ownsMemory=*/true, {bounds.begin(), bounds.end()}, nullptr};
     array->data = std::calloc(std::max<std::size_t>(array->Count(), 1), size);
     if (array->data) return array;
     delete array;
@@ -288,7 +288,7 @@ SAFEARRAY* SafeArrayCreateVector(VARTYPE kind, std::int32_t lower, std::size_t c
 }
 SAFEARRAY* SafeArrayBorrow(VARTYPE kind, std::size_t count, void* data) noexcept {
   try {
-    return new SAFEARRAY{kind, /*owned=*/false, {{static_cast<std::uint32_t>(count), 0}}, data};
+    return new SAFEARRAY{kind, /*ownsMemory=*/false, {{static_cast<std::uint32_t>(count), 0}}, data};
   } catch (const std::bad_alloc&) {
     return nullptr;
   }
@@ -318,7 +318,7 @@ SAFEARRAY* SafeArrayCopy(const SAFEARRAY* array) noexcept {
 
 void SafeArrayDestroy(SAFEARRAY* array) noexcept {
   if (!array) return;
-  if (array->owned) {
+  if (array->ownsMemory) {
     const std::size_t count = array->Count();
     for (std::size_t i = 0; i < count; ++i) {
       if (array->kind == VT_BSTR) SysFreeString(static_cast<BSTR*>(array->data)[i]);

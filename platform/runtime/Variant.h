@@ -163,7 +163,7 @@ struct SAFEARRAYBOUND {
 
 struct SAFEARRAY {
   VARTYPE kind;
-  bool owned;  // false if the memory belongs to another object
+  bool ownsMemory;  // false if the memory belongs to another object
   std::vector<SAFEARRAYBOUND> bounds;
   void* data;
 

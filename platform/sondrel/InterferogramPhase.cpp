@@ -79,7 +79,7 @@ HRESULT InterferogramDelays::Create(const Raster& reference, const Raster& secon
   const double shift = acquisition.Time(u"SAR_Product_FirstLineUtcTime").value_or(0) -
                        keys.Time(u"SAR_Product_FirstLineUtcTime").value_or(0);
   if (IsSameOrbitShifted(m_reference, m_secondary, shift)) return E_FAIL;
-  m_phaseOfMetre = 4 * std::numbers::pi * *frequency / speedOfLight;
+  m_phasePerMetre = 4 * std::numbers::pi * *frequency / speedOfLight;
   return S_OK;
 }
 

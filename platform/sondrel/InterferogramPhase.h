@@ -24,7 +24,7 @@ class InterferogramDelays {
   HRESULT Create(const Raster& reference, const Raster& secondary);
 
   const SARGeometry& Reference() const { return m_reference; }
-  double PhaseOf(double delay) const { return m_phaseOfMetre * delay; }
+  double PhaseOf(double delay) const { return m_phasePerMetre * delay; }
 
   // Returns the difference in metres, or NaN if the line of sight does not meet the ground.
   double At(const SARGeometry::LineOfSight& sight, double height) const;
@@ -33,7 +33,7 @@ class InterferogramDelays {
 
  private:
   SARGeometry m_reference, m_secondary;
-  double m_phaseOfMetre = 0;
+  double m_phasePerMetre = 0;
 };
 
 // Removes the phase of the ellipsoid.

@@ -160,8 +160,8 @@ HRESULT OceanWindExtractionOperator::Create(Settings settings) {
   if (frequency < lowest || frequency > highest) return refuse(u"Wind needs an image in C band.");
 
   m_holdsPowers = HoldsPowers(image);
-  m_calibration = RadarUtil::CalibrationInHistory(*dataset);
-  if (m_calibration != toviNoCalibration) return S_OK;
+  m_calibrationOfImage = RadarUtil::CalibrationInHistory(*dataset);
+  if (m_calibrationOfImage != toviNoCalibration) return S_OK;
   HRESULT result = m_calibrator.Init(image);
   if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(toviSigmaNought);
   return Failed(result) ? refuse(u"The image has to be calibrated first.") : S_OK;
@@ -172,7 +172,7 @@ HRESULT OceanWindExtractionOperator::ReadPower(const Raster* reader, std::int64_
   const Raster& image = *m_settings.image;
   const auto samples = PixelBlock::Create(power.Width(), power.Height(), 1, image.view.pixelType);
   RETURN_IF_FAILED(ReadAligned(image, reader, column, row, *samples, ReadSlices));
-  if (m_calibration == toviNoCalibration)
+  if (m_calibrationOfImage == toviNoCalibration)
     return m_calibrator.ProcessBlock({column, row, nullptr, image.view.grid}, *samples, power);
   return MapPower(*samples, m_holdsPowers, power, Store::RoundClamp, [](const PowerRun&) { return S_OK; });
 }
@@ -249,8 +249,8 @@ HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Co
 double OceanWindExtractionOperator::SpeedOf(double power, PointPair direction, const WKSPoint& place) const {
   const LineOfSight view = LineOfSightTo(place, m_geometry);
   const double squaredSine = 1 - view.cosine * view.cosine;
-  if (m_calibration == toviBetaNought) power *= std::sqrt(squaredSine);
-  if (m_calibration == toviGammaNought) power *= view.cosine;
+  if (m_calibrationOfImage == toviBetaNought) power *= std::sqrt(squaredSine);
+  if (m_calibrationOfImage == toviGammaNought) power *= view.cosine;
   if (m_settings.isHorizontal) {  // HH is weaker than VV, for which the model holds: ratio by Thompson et al. 1998
     const double squaredTangent = squaredSine / (view.cosine * view.cosine);
     const double ratio = (1 + 0.6 * squaredTangent) / (1 + 2 * squaredTangent);

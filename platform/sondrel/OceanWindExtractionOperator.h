@@ -42,8 +42,8 @@ class OceanWindExtractionOperator {
 
   Settings m_settings;
   SARGeometry m_geometry;
-  std::int32_t m_calibration = toviNoCalibration;  // of the image
-  Sentinel1Calibrator m_calibrator;                // used if the image has none
+  std::int32_t m_calibrationOfImage = toviNoCalibration;
+  Sentinel1Calibrator m_calibrator;  // used if the image is not calibrated
   bool m_holdsPowers = false;
 };
 

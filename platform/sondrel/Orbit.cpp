@@ -110,7 +110,7 @@ bool Orbit::At(double time, StateVector& out) const {
   return true;
 }
 
-inline double Orbit::Segment::Estimate(double x, double y, double z) const {
+inline double Orbit::Segment::EstimateTime(double x, double y, double z) const {
   const Vector3 sight = Vector3{x, y, z} - position;
   return time - Dot(sight, velocity[0]) / (Dot(sight, velocity[1]) - along[0]);
 }
@@ -128,11 +128,11 @@ inline Orbit::ClosestApproach Orbit::Segment::Solve(double x, double y, double z
 }
 
 // The segment is chosen by an estimate of the time, so that a single point gets the same result as in a group.
-Orbit::ClosestApproach Orbit::FindClosestApproach(const Vector3& point, double from) const {
+Orbit::ClosestApproach Orbit::FindClosestApproach(const Vector3& point, double guessedTime) const {
   constexpr int maximumSteps = 20;
-  const Segment* segment = SegmentAt(from);
+  const Segment* segment = SegmentAt(guessedTime);
   if (!segment) return {none, none, none};
-  double time = segment->Estimate(point.x, point.y, point.z);
+  double time = segment->EstimateTime(point.x, point.y, point.z);
   for (int i = 0; i < maximumSteps; ++i) {
     segment = SegmentAt(time);
     if (!segment) break;
@@ -146,14 +146,14 @@ Orbit::ClosestApproach Orbit::FindClosestApproach(const Vector3& point, double f
   return {none, none, none};
 }
 
-ALSO_FOR_AVX2 void Orbit::FindClosestApproaches(Group& group, double from) const {
-  const Segment* first = SegmentAt(from);
+ALSO_FOR_AVX2 void Orbit::FindClosestApproaches(Group& group, double guessedTime) const {
+  const Segment* first = SegmentAt(guessedTime);
   if (!first) {
     group.time.fill(none);
     group.range.fill(none);
     return;
   }
-  for (std::size_t i = 0; i < groupSize; ++i) group.time[i] = first->Estimate(group.x[i], group.y[i], group.z[i]);
+  for (std::size_t i = 0; i < groupSize; ++i) group.time[i] = first->EstimateTime(group.x[i], group.y[i], group.z[i]);
   const Segment* common = SegmentAt(group.time[0]);
   const std::array<double, groupSize> estimates = group.time;
   if (common)
@@ -167,7 +167,7 @@ ALSO_FOR_AVX2 void Orbit::FindClosestApproaches(Group& group, double from) const
     const bool isDone = common && SegmentAt(estimates[i]) == common && group.time[i] >= m_begin &&
                         group.time[i] <= m_end && std::fabs(group.time[i] - common->time) < segmentLength;
     if (isDone) continue;
-    const ClosestApproach passing = FindClosestApproach({group.x[i], group.y[i], group.z[i]}, from);
+    const ClosestApproach passing = FindClosestApproach({group.x[i], group.y[i], group.z[i]}, guessedTime);
     group.time[i] = passing.time;
     group.range[i] = passing.range;
     group.sideways[i] = passing.sideways;

@@ -45,8 +45,7 @@ class Orbit {
   struct ClosestApproach {
     double time, range, sideways;
   };
-  // `from` is a first guess of the time.
-  ClosestApproach FindClosestApproach(const Vector3& point, double from) const;
+  ClosestApproach FindClosestApproach(const Vector3& point, double guessedTime) const;
 
   // Does the same for many points at once, with identical results. Three times as fast if the points are near each
   // other.
@@ -54,7 +53,7 @@ class Orbit {
   struct Group {
     std::array<double, groupSize> x{}, y{}, z{}, time{}, range{}, sideways{};
   };
-  void FindClosestApproaches(Group& group, double from) const;
+  void FindClosestApproaches(Group& group, double guessedTime) const;
 
  private:
   // A short part of the path, as a polynomial of the seconds from its middle, `time`.
@@ -65,7 +64,7 @@ class Orbit {
     std::array<double, 4> along;  // dot product of the velocity and the path from `position`, from the first power on
 
     ClosestApproach Solve(double x, double y, double z) const;
-    double Estimate(double x, double y, double z) const;
+    double EstimateTime(double x, double y, double z) const;
   };
   const Segment* SegmentAt(double time) const;
 

@@ -43,12 +43,12 @@ const char16_t* SARQuantityName(std::int32_t calibration) {
 // ---- what is computed
 
 RadarCalibrator::Formula Sentinel1Calibrator::FormulaFor(const Settings& settings) const {
-  if (!settings.removesNoise) return {.gain = SARQuantityName(settings.type)};
-  return {.noise = noiseOfSamples, .gainOfNoise = SARQuantityName(settings.existingType)};
+  if (!settings.removesNoise) return {.gain = SARQuantityName(settings.requestedCalibration)};
+  return {.noise = noiseOfSamples, .gainOfNoise = SARQuantityName(settings.existingCalibration)};
 }
 
 RadarCalibrator::Formula RCMCalibrator::FormulaFor(const Settings& settings) const {
-  const String name = SARQuantityName(settings.type);
+  const String name = SARQuantityName(settings.requestedCalibration);
   if (settings.removesNoise) return {.noise = name};
   if (settings.isComplex) return {.gain = name};
   return {.gain = name, .offset = name + u"Offset", .squaresGain = false};
@@ -66,23 +66,23 @@ HRESULT RadarCalibrator::PutNoiseRemoval(std::int32_t removesNoise) {
 
 HRESULT RadarCalibrator::PutRadiometricCalibType(std::int32_t type) {
   if (type < toviBetaNought || type > toviGammaNought) return E_INVALIDARG;
-  m_settings.type = type;
+  m_settings.requestedCalibration = type;
   return ReadTables();
 }
 
 HRESULT RadarCalibrator::Init(const Raster& raster) {
   m_keys = {};
-  m_isComplete = false;
+  m_hasNeededTables = false;
   BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!dataset) return E_FAIL;
   const SARProperties keys(*dataset);
   RETURN_IF_FAILED(m_times.Initialize(keys));
   if (!RadarUtil::HasPixelsOfProduct(*dataset)) return E_FAIL;
   m_corner = RadarUtil::CornerOf(*dataset);
-  m_bands.clear();
-  for (const BandOf& band : raster.view.bands) m_bands.push_back({band.index, {}, {}});
+  m_tablesOfBands.clear();
+  for (const BandOf& band : raster.view.bands) m_tablesOfBands.push_back({band.index, {}, {}});
   m_settings.isComplex = IsComplex(raster.view.pixelType);
-  m_settings.existingType = RadarUtil::CalibrationInHistory(*dataset);
+  m_settings.existingCalibration = RadarUtil::CalibrationInHistory(*dataset);
   m_holdsPowers = HoldsPowers(raster);
   m_keys = keys;
   return ReadTables();
@@ -90,10 +90,10 @@ HRESULT RadarCalibrator::Init(const Raster& raster) {
 
 // Reads the tables that the current settings need. Offsets may be missing, and then count as 0.
 HRESULT RadarCalibrator::ReadTables() {
-  m_isComplete = false;
+  m_hasNeededTables = false;
   if (!m_keys) return S_OK;
   const Formula formula = FormulaFor(m_settings);
-  for (Tables& tables : m_bands) {
+  for (Tables& tables : m_tablesOfBands) {
     const auto read = [&](const char16_t* key, SARVectorList& list, std::initializer_list<String> names) {
       for (const String& name : names) {
         if (name.empty()) continue;
@@ -106,14 +106,14 @@ HRESULT RadarCalibrator::ReadTables() {
         !read(u"SAR_Noise_NoiseVectors", tables.noise, {formula.noise}))
       return E_FAIL;
   }
-  m_isComplete = !formula.gain.empty() || !formula.noise.empty();
+  m_hasNeededTables = !formula.gain.empty() || !formula.noise.empty();
   return S_OK;
 }
 
 double RadarCalibrator::MaximumNoise() const {
   double minimum = std::numeric_limits<double>::infinity();
   const String name = FormulaFor(m_settings).noise;
-  for (const Tables& tables : m_bands) {
+  for (const Tables& tables : m_tablesOfBands) {
     const std::int32_t found = name.empty() ? -1 : tables.noise.Find(name);
     double maximum = 0;
     if (found >= 0)
@@ -121,7 +121,7 @@ double RadarCalibrator::MaximumNoise() const {
         for (const double noise : vector.values[static_cast<std::size_t>(found)]) maximum = std::max(maximum, noise);
     minimum = std::min(minimum, maximum);
   }
-  return m_bands.empty() ? 0 : minimum;
+  return m_tablesOfBands.empty() ? 0 : minimum;
 }
 
 // ---- pixels
@@ -138,23 +138,23 @@ HRESULT RadarCalibrator::Read(const Input& image, const Request& request, PixelB
 }
 
 HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& samples, PixelBlock& out) const {
-  if (!m_isComplete) return E_FAIL;
+  if (!m_hasNeededTables) return E_FAIL;
   const Formula formula = FormulaFor(m_settings);
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
 
   std::vector<Terms> terms(static_cast<std::size_t>(out.Bands()));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const auto index = static_cast<std::size_t>(request.OutputBand(band));
-    if (index >= m_bands.size()) return E_INVALIDARG;
+    if (index >= m_tablesOfBands.size()) return E_INVALIDARG;
     const auto makeBlock = [&](const SARVectorList& list, const String& name, std::optional<SARVectorBlock>& block) {
       if (const std::int32_t found = name.empty() ? -1 : list.Find(name); found >= 0)
         block.emplace(list, found, m_times, place.column, place.row, out.Width(), out.Height());
     };
     Terms& bandTerms = terms[static_cast<std::size_t>(band)];
-    makeBlock(m_bands[index].gains, formula.gain, bandTerms.gain);
-    makeBlock(m_bands[index].gains, formula.offset, bandTerms.offset);
-    makeBlock(m_bands[index].noise, formula.noise, bandTerms.noise);
-    makeBlock(m_bands[index].gains, formula.gainOfNoise, bandTerms.gainOfNoise);
+    makeBlock(m_tablesOfBands[index].gains, formula.gain, bandTerms.gain);
+    makeBlock(m_tablesOfBands[index].gains, formula.offset, bandTerms.offset);
+    makeBlock(m_tablesOfBands[index].noise, formula.noise, bandTerms.noise);
+    makeBlock(m_tablesOfBands[index].gains, formula.gainOfNoise, bandTerms.gainOfNoise);
   }
 
   RETURN_IF_FAILED(MapPower(samples, m_holdsPowers, out, Store::RoundClamp, [&](const PowerRun& run) {

@@ -36,8 +36,8 @@ class RadarCalibrator {
  protected:
   struct Settings {
     bool removesNoise = false;
-    std::int32_t type = toviNoCalibration;          // the requested calibration
-    std::int32_t existingType = toviNoCalibration;  // according to the image's history
+    std::int32_t requestedCalibration = toviNoCalibration;
+    std::int32_t existingCalibration = toviNoCalibration;  // according to the image's history
     bool isComplex = false;
   };
   // new power = (power + offset) / gain² - noise / gainOfNoise². Tables with an empty name are not used.
@@ -57,9 +57,9 @@ class RadarCalibrator {
 
   Settings m_settings;
   SARProperties m_keys;
-  bool m_isComplete = false, m_holdsPowers = false;
+  bool m_hasNeededTables = false, m_holdsPowers = false;
   SARLineTimes m_times;
-  std::vector<Tables> m_bands;
+  std::vector<Tables> m_tablesOfBands;
   WKSPoint m_corner{};  // upper left corner of the image
 };
 

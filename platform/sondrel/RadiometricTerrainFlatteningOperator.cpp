@@ -30,7 +30,7 @@ struct RadiometricTerrainFlatteningOperator::Tile {
   double* areas;        // relative to the area of a level pixel
   std::int64_t stride;  // from one row to the next
 
-  void Add(const WKSPoint (&corners)[3], double area) const;
+  void AddTriangle(const WKSPoint (&corners)[3], double area) const;
 };
 
 // Neighbouring cells of the elevation raster. Their centres are the corners of the terrain's triangles.
@@ -45,8 +45,8 @@ struct RadiometricTerrainFlatteningOperator::Vertex {
   Vector3 point;
   double time = unknownNumber, range = unknownNumber, column = unknownNumber;
   Vector3 toSensor;
-  double pixelArea = 0;  // of a pixel there, in the plane of the satellite's path and the line of sight
-  bool isKnown = false;  // false if the height is missing and only estimated from its neighbours
+  double pixelArea = 0;    // of a pixel there, in the plane of the satellite's path and the line of sight
+  bool hasHeight = false;  // otherwise it is estimated from its neighbours
 };
 
 HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, Parameters parameters) {
@@ -83,7 +83,7 @@ HRESULT RadiometricTerrainFlatteningOperator::CoarsenElevation() {
 
 // Distributes the area of a triangle over the pixels that it covers. Positions are relative to the triangle, so that
 // the results do not depend on the tile.
-void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3], double area) const {
+void RadiometricTerrainFlatteningOperator::Tile::AddTriangle(const WKSPoint (&corners)[3], double area) const {
   constexpr double minimumSize = 1e-5, minimumPart = 1e-9;
   const auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x});
   const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
@@ -221,8 +221,8 @@ HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, s
       const auto index = static_cast<std::size_t>(i);
       places[index] = {grid.extent.xmin + (static_cast<double>(cells.column + c) + 0.5) * grid.CellWidth(),
                        grid.extent.ymax - (static_cast<double>(cells.row + r) + 0.5) * grid.CellHeight()};
-      out[index].isKnown = !std::isnan(originalHeights[index]);
-      if (out[index].isKnown) continue;
+      out[index].hasHeight = !std::isnan(originalHeights[index]);
+      if (out[index].hasHeight) continue;
       double sum = 0;
       int neighbours = 0;
       for (std::int32_t y = std::max(r - 1, 0); y <= std::min(r + 1, cells.rows - 1); ++y)
@@ -294,13 +294,13 @@ HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const 
   const auto addTriangle = [&](const Vertex& a, const Vertex& b, const Vertex& c) {
     const Vector3 normal = 0.5 * Cross(b.point - a.point, c.point - a.point);
     const double area = Dot(normal, a.toSensor + b.toSensor + c.toSensor) / (a.pixelArea + b.pixelArea + c.pixelArea);
-    const bool isKnown = a.isKnown && b.isKnown && c.isKnown;
+    const bool isKnown = a.hasHeight && b.hasHeight && c.hasHeight;
     if (std::isnan(a.time + b.time + c.time) || (isKnown && !(area > 0))) return;
     const auto place = [&](const Vertex& vertex) {
       const double row = (vertex.time - tile.firstTime) / m_geometry.Image().lineInterval;
       return WKSPoint{vertex.column, row + static_cast<double>(tile.row)};
     };
-    tile.Add({place(a), place(b), place(c)}, isKnown ? area : unknownNumber);  // NaN makes the pixels invalid
+    tile.AddTriangle({place(a), place(b), place(c)}, isKnown ? area : unknownNumber);  // NaN makes the pixels invalid
   };
   const auto width = static_cast<std::size_t>(cells.columns);
   for (std::size_t row = 0; row + 1 < static_cast<std::size_t>(cells.rows); ++row) {

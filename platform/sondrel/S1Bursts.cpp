@@ -145,29 +145,29 @@ HRESULT SARLineTimes::Initialize(const SARProperties& keys) {
     found.m_bursts.azimuthTimeInterval = *interval;
   }
   const bool runsBackwards = found.m_bursts.lastLineTime < found.m_bursts.firstLineTime;
-  found.m_step = runsBackwards ? -found.m_bursts.azimuthTimeInterval : found.m_bursts.azimuthTimeInterval;
+  found.m_signedLineInterval = runsBackwards ? -found.m_bursts.azimuthTimeInterval : found.m_bursts.azimuthTimeInterval;
   *this = std::move(found);
   return S_OK;
 }
 
 SARLineTimes::Moment SARLineTimes::At(double row) const {
   if (m_bursts.burstCount == 0) {
-    const double time = m_bursts.firstLineTime + row * m_step;
+    const double time = m_bursts.firstLineTime + row * m_signedLineInterval;
     return {time, time};
   }
   const double lines = m_bursts.linesPerBurst;
   const double burst = std::clamp(std::floor(row / lines), 0.0, m_bursts.burstCount - 1.0);
   const double start = m_bursts.burstStartTimes[static_cast<std::size_t>(burst)];
-  return {start + (row - burst * lines) * m_step, start + lines / 2 * m_step};
+  return {start + (row - burst * lines) * m_signedLineInterval, start + lines / 2 * m_signedLineInterval};
 }
 
 double SARLineTimes::RowAt(double time) const {
-  if (m_bursts.burstCount == 0) return (time - m_bursts.firstLineTime) / m_step;
+  if (m_bursts.burstCount == 0) return (time - m_bursts.firstLineTime) / m_signedLineInterval;
   std::int32_t burst = 0;
   for (double end = 0; burst < m_bursts.burstCount - 1; ++burst)
     if (Failed(m_bursts.BurstTime(burst, end)) || time <= end) break;
   const double start = m_bursts.burstStartTimes[static_cast<std::size_t>(burst)];
-  return std::int64_t{burst} * m_bursts.linesPerBurst + (time - start) / m_step;
+  return std::int64_t{burst} * m_bursts.linesPerBurst + (time - start) / m_signedLineInterval;
 }
 
 }  // namespace tovi

@@ -44,10 +44,10 @@ class SARLineTimes {
  public:
   HRESULT Initialize(const SARProperties& keys);  // E_FAIL if the product does not state times
 
-  // Bursts overlap in time, so tables that differ between bursts need two times: that of the row, and `burst`, which is
-  // the middle of the row's burst. In a continuous image, both are the same.
+  // Bursts overlap in time, so tables that differ between bursts need two times: that of the row, and that of
+  // the middle of its burst. In a continuous image, both are the same.
   struct Moment {
-    double time, burst;
+    double time, middleOfBurst;
   };
   Moment At(double row) const;
   double RowAt(double time) const;
@@ -56,7 +56,7 @@ class SARLineTimes {
 
  private:
   RadarUtil::S1Bursts m_bursts;
-  double m_step = 0;  // negative if the last line was recorded first
+  double m_signedLineInterval = 0;  // negative if the last line was recorded first
 };
 
 }  // namespace tovi

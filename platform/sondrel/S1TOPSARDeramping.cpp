@@ -17,7 +17,7 @@ double S1TOPSARDerampingDemodulationOperator::Estimate::At(double echo) const {
 }
 
 double S1TOPSARDerampingDemodulationOperator::Ramp::CorrectionAt(double time) const {
-  const double t = time - zero;
+  const double t = time - timeWithoutCorrection;
   return -std::numbers::pi * (rate * t + 2 * centroid) * t;
 }
 
@@ -49,20 +49,20 @@ HRESULT S1TOPSARDerampingDemodulationOperator::Create(const SARProperties& keys)
   SARGeometry geometry;
   std::vector<Estimate> rates, centroids;
   const std::optional<double> frequency = keys.Number(u"SAR_Product_RadarFrequency"),
-                              steering = keys.Number(u"SAR_Product_AzimuthSteeringRate");
-  if (!frequency || !steering || Failed(ReadSARGeometry(keys, SARRows::OfImage, geometry)) ||
+                              steeringRate = keys.Number(u"SAR_Product_AzimuthSteeringRate");
+  if (!frequency || !steeringRate || Failed(ReadSARGeometry(keys, SARRows::OfImage, geometry)) ||
       !ReadEstimates(keys, u"SAR_Product_AzimuthFmRates", u"azimuthFmRatePolynomial", rates) ||
       !ReadEstimates(keys, u"SAR_Product_DopplerCentroids", u"dataDcPolynomial", centroids))
     return E_FAIL;
   const SARImage& image = geometry.Image();
   if (image.bursts.empty()) return E_FAIL;
-  m_lines = image.linesPerBurst;
-  m_interval = image.lineInterval;
+  m_linesPerBurst = image.linesPerBurst;
+  m_lineInterval = image.lineInterval;
   m_nearRange = image.nearRange;
-  m_spacing = image.columnSpacing;
+  m_columnSpacing = image.columnSpacing;
   m_bursts.clear();
   for (const SARImage::Burst& each : image.bursts) {
-    const double middle = each.start + m_lines * m_interval / 2;
+    const double middle = each.start + m_linesPerBurst * m_lineInterval / 2;
     const auto nearest = [middle](const std::vector<Estimate>& estimates) {
       return *std::ranges::min_element(
           estimates, {}, [middle](const Estimate& estimate) { return std::fabs(estimate.time - middle); });
@@ -70,7 +70,8 @@ HRESULT S1TOPSARDerampingDemodulationOperator::Create(const SARProperties& keys)
     StateVector state;
     if (!geometry.Path().At(middle, state)) return E_FAIL;
     Burst& burst = m_bursts.emplace_back(Burst{.rate = nearest(rates), .centroid = nearest(centroids)});
-    burst.steering = 2 * Length(state.velocity) * *frequency * *steering * (std::numbers::pi / 180) / speedOfLight;
+    burst.dopplerRateOfSteering =
+        2 * Length(state.velocity) * *frequency * *steeringRate * (std::numbers::pi / 180) / speedOfLight;
     burst.referenceTime = burst.centroid.At(EchoOf(0)) / burst.rate.At(EchoOf(0));
     if (!std::isfinite(burst.referenceTime)) return E_FAIL;
   }
@@ -78,13 +79,14 @@ HRESULT S1TOPSARDerampingDemodulationOperator::Create(const SARProperties& keys)
 }
 
 double S1TOPSARDerampingDemodulationOperator::EchoOf(double column) const {
-  return 2 / speedOfLight * (m_nearRange + column * m_spacing);
+  return 2 / speedOfLight * (m_nearRange + column * m_columnSpacing);
 }
 
 S1TOPSARDerampingDemodulationOperator::Ramp S1TOPSARDerampingDemodulationOperator::RampOf(const Burst& burst,
                                                                                           double column) const {
   const double echo = EchoOf(column), rate = burst.rate.At(echo), centroid = burst.centroid.At(echo);
-  return {rate * burst.steering / (rate - burst.steering), centroid, burst.referenceTime - centroid / rate};
+  return {rate * burst.dopplerRateOfSteering / (rate - burst.dopplerRateOfSteering), centroid,
+          burst.referenceTime - centroid / rate};
 }
 
 HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const {
@@ -94,14 +96,15 @@ HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlac
     std::vector<Ramp> ramps(width);
     std::int64_t burstOfRamps = -1;
     for (std::int32_t row = begin; row < end; ++row) {
-      const std::int64_t imageRow = place.row + row, burst = imageRow < 0 ? -1 : imageRow / m_lines;
+      const std::int64_t imageRow = place.row + row, burst = imageRow < 0 ? -1 : imageRow / m_linesPerBurst;
       const bool isInside = burst >= 0 && burst < std::ssize(m_bursts);
       if (isInside && burst != burstOfRamps)
         for (std::size_t i = 0; i < width; ++i)
           ramps[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)],
                             static_cast<double>(place.column) + static_cast<double>(i));
       burstOfRamps = isInside ? burst : burstOfRamps;
-      const double time = (static_cast<double>(imageRow - burst * m_lines) - m_lines / 2.0) * m_interval;
+      const double time =
+          (static_cast<double>(imageRow - burst * m_linesPerBurst) - m_linesPerBurst / 2.0) * m_lineInterval;
       // RemovePhase rotates samples back by these phases.
       for (std::size_t i = 0; i < width; ++i) phases[i] = isInside ? -ramps[i].CorrectionAt(time) : noPhase;
       RETURN_IF_FAILED(RemovePhase(block, std::int64_t{row} * block.Width(), phases));
@@ -114,10 +117,10 @@ void S1TOPSARDerampingDemodulationOperator::ComputeDerampingDemodulationPhase(st
                                                                               std::span<const double> rows,
                                                                               std::span<double> phases) const {
   for (std::size_t i = 0; i < phases.size(); ++i) {
-    const double burst = std::floor((rows[i] + 0.5) / m_lines);
+    const double burst = std::floor((rows[i] + 0.5) / m_linesPerBurst);
     phases[i] = noPhase;
     if (!(burst >= 0 && burst < static_cast<double>(m_bursts.size())) || !std::isfinite(columns[i])) continue;
-    const double time = (rows[i] - burst * m_lines - m_lines / 2.0) * m_interval;
+    const double time = (rows[i] - burst * m_linesPerBurst - m_linesPerBurst / 2.0) * m_lineInterval;
     phases[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)], columns[i]).CorrectionAt(time);
   }
 }

@@ -28,13 +28,13 @@ class S1TOPSARDerampingDemodulationOperator {
     double At(double echo) const;
   };
   struct Burst {
-    Estimate rate, centroid;   // of the Doppler frequency, in Hz/s and Hz
-    double steering = 0;       // Doppler rate of the turning antenna, in Hz/s
-    double referenceTime = 0;  // in seconds; chosen so that Ramp::zero is 0 in the first column
+    Estimate rate, centroid;           // of the Doppler frequency, in Hz/s and Hz
+    double dopplerRateOfSteering = 0;  // of the turning antenna, in Hz/s
+    double referenceTime = 0;  // in seconds; chosen so that Ramp::timeWithoutCorrection is 0 in the first column
   };
   // The correction of a burst in one column: the phase by which samples are rotated.
   struct Ramp {
-    double rate, centroid, zero;  // `zero` is the time without a correction
+    double rate, centroid, timeWithoutCorrection;
 
     double CorrectionAt(double time) const;
   };
@@ -44,9 +44,9 @@ class S1TOPSARDerampingDemodulationOperator {
   Ramp RampOf(const Burst& burst, double column) const;
 
   std::vector<Burst> m_bursts;
-  std::int32_t m_lines = 0;               // of a burst
-  double m_interval = 0;                  // seconds between lines
-  double m_nearRange = 0, m_spacing = 0;  // metres from the satellite to the first column, and between columns
+  std::int32_t m_linesPerBurst = 0;
+  double m_lineInterval = 0;                    // in seconds
+  double m_nearRange = 0, m_columnSpacing = 0;  // metres from the satellite to the first column, and between columns
 };
 
 }  // namespace tovi

@@ -117,7 +117,7 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBur
   for (std::size_t i = 1; i <= vectors.size(); ++i) {
     if (i < vectors.size() && vectors[i].time > vectors[i - 1].time) continue;
     const double middle = (SecondsOf(vectors[begin].time) + SecondsOf(vectors[i - 1].time)) / 2;
-    found.m_runs.push_back({begin, i, middle});
+    found.m_bursts.push_back({begin, i, middle});
     begin = i;
   }
   out = std::move(found);
@@ -135,11 +135,11 @@ std::int32_t SARVectorList::Find(TextView name) const {
 }
 
 SARVectorList::Place SARVectorList::Locate(const SARLineTimes::Moment& moment) const {
-  // Bursts overlap in time, so the run is not found by the time of the row, but by the middle of its burst.
-  const auto distance = [&](const Run& run) { return std::abs(run.middle - moment.burst); };
-  const Run& run = *std::ranges::min_element(m_runs, {}, distance);
-  const auto begin = m_table.vectors.begin() + static_cast<std::ptrdiff_t>(run.begin),
-             end = m_table.vectors.begin() + static_cast<std::ptrdiff_t>(run.end);
+  // Bursts overlap in time, so the burst is not found by the time of the row, but by its middle.
+  const auto distance = [&](const BurstVectors& burst) { return std::abs(burst.middle - moment.middleOfBurst); };
+  const BurstVectors& burst = *std::ranges::min_element(m_bursts, {}, distance);
+  const auto begin = m_table.vectors.begin() + static_cast<std::ptrdiff_t>(burst.begin),
+             end = m_table.vectors.begin() + static_cast<std::ptrdiff_t>(burst.end);
   const auto timeOf = [](const Vector& vector) { return SecondsOf(vector.time); };
   const auto next = std::ranges::upper_bound(begin, end, moment.time, {}, timeOf);
   if (next == begin) return {&*begin, &*begin, 0};
@@ -164,7 +164,7 @@ void SARVectorList::InterpolateRow(std::int32_t nameIndex, const SARLineTimes::M
 SARVectorBlock::SARVectorBlock(const SARVectorList& list, std::int32_t nameIndex, const SARLineTimes& times,
                                std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) {
   const auto interpolate = [&](const SARVectorList::Vector* vector) {
-    std::vector<double>& values = m_interpolated[vector];
+    std::vector<double>& values = m_valuesAtColumns[vector];
     if (values.empty()) {
       values.resize(static_cast<std::size_t>(width));
       AddInterpolated(vector->columns, vector->values[static_cast<std::size_t>(nameIndex)], /*weight=*/1,

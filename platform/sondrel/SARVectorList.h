@@ -40,11 +40,11 @@ class SARVectorList {
  private:
   SARVectorTable m_table;
   // The vectors of one burst. Bursts overlap in time: the next one begins where the times in the list jump back.
-  struct Run {
+  struct BurstVectors {
     std::size_t begin, end;
     double middle;
   };
-  std::vector<Run> m_runs;
+  std::vector<BurstVectors> m_bursts;
 };
 
 // The values for the pixels of one block.
@@ -62,8 +62,7 @@ class SARVectorBlock {
     const double *before, *after;
     double fraction;
   };
-  std::map<const SARVectorList::Vector*, std::vector<double>>
-      m_interpolated;  // interpolated at the columns of the block
+  std::map<const SARVectorList::Vector*, std::vector<double>> m_valuesAtColumns;  // of the block
   std::vector<Line> m_lines;
 };
 

@@ -22,14 +22,14 @@ static std::int32_t MarginOf(std::int32_t side, std::int32_t reach) {
 Network::Network(onnx::ModelProto model) {
   ReadInputShape(model.graph());
   MeasureProperties(model);
-  PlaceWindows();
+  ChooseUsedOutput();
 }
 
-Network::Network(onnx::ModelProto model, const Findings& findings) {
+Network::Network(onnx::ModelProto model, const MeasuredProperties& measured) {
   ReadInputShape(model.graph());
-  m_found = findings;
+  m_measured = measured;
   Load(model);
-  PlaceWindows();
+  ChooseUsedOutput();
 }
 
 void Network::ReadInputShape(const onnx::GraphProto& graph) {
@@ -44,21 +44,21 @@ void Network::ReadInputShape(const onnx::GraphProto& graph) {
     if (side > largestInput / values) throw std::invalid_argument("The input is too large.");
     values *= side;
   }
-  m_mostAtOnce = static_cast<std::int32_t>(std::max<std::int64_t>(mostPixels / (height * width), 1));
-  m_found.batch = static_cast<std::int32_t>(std::max<std::int64_t>(shape[0], m_mostAtOnce == 1 ? 1 : 0));
+  m_maximumBatch = static_cast<std::int32_t>(std::max<std::int64_t>(mostPixels / (height * width), 1));
+  m_measured.batch = static_cast<std::int32_t>(std::max<std::int64_t>(shape[0], m_maximumBatch == 1 ? 1 : 0));
   bands = static_cast<std::int32_t>(shape[1]);
   input = {static_cast<std::int32_t>(width), static_cast<std::int32_t>(height)};
 }
 
 void Network::Load(onnx::ModelProto& model) {
-  std::vector<std::int64_t> shape{m_found.batch, bands, input.height, input.width};
+  std::vector<std::int64_t> shape{m_measured.batch, bands, input.height, input.width};
   if (m_hasBandsLast) std::rotate(shape.begin() + 1, shape.begin() + 2, shape.end());
   ConvertForOpenCV(shape, *model.mutable_graph());
   const std::string readable = model.SerializeAsString();
   m_net = cv::dnn::readNetFromONNX(readable.data(), readable.size());
   m_net.setPreferableBackend(cv::dnn::DNN_BACKEND_OPENCV);
   m_net.setPreferableTarget(cv::dnn::DNN_TARGET_CPU);
-  if (m_found.spacing == 1) return;
+  if (m_measured.pixelsPerScore == 1) return;
   cv::dnn::LayerParams whole;
   whole.set("interpolation", "opencv_linear");
   whole.set("width", input.width);
@@ -77,37 +77,39 @@ void Network::MeasureProperties(onnx::ModelProto& model) {
   try {
     scores = Run(picture).clone();
   } catch (const std::exception&) {
-    if (m_found.batch != 0) throw;
-    m_found.batch = 1;  // some files allow any number of windows, but have layers for one
+    if (m_measured.batch != 0) throw;
+    m_measured.batch = 1;  // some files allow any number of windows, but have layers for one
     Load(model);
     picture = makeRandomInput(1);
     scores = Run(picture).clone();
   }
-  m_found.classes = scores.dims == 3 ? 1 : scores.size[1];
-  if (scores.dims == 2) m_found.outputSize = {1, 1};
-  else m_found.outputSize = {scores.size[scores.dims - 1], scores.size[scores.dims - 2]};
-  const Size found = m_found.outputSize;
-  if (m_found.classes < 1 || found.width < 1 || found.height < 1) throw std::invalid_argument("The output is empty.");
+  m_measured.classes = scores.dims == 3 ? 1 : scores.size[1];
+  if (scores.dims == 2) m_measured.outputSize = {1, 1};
+  else m_measured.outputSize = {scores.size[scores.dims - 1], scores.size[scores.dims - 2]};
+  const Size found = m_measured.outputSize;
+  if (m_measured.classes < 1 || found.width < 1 || found.height < 1)
+    throw std::invalid_argument("The output is empty.");
   if (found.width > input.width || found.height > input.height)
     throw std::invalid_argument("The output is larger than the input.");
 
-  if (const std::int32_t spacing = FindSpacing(); spacing > 1) {
+  if (const std::int32_t spacing = FindPixelsPerScore(); spacing > 1) {
     if (scores.dims == 3 || m_hasBandsLast)
       throw std::invalid_argument("The output has fewer pixels than the input: let the network enlarge it.");
-    m_found.spacing = spacing;
-    m_found.outputSize = input;
+    m_measured.pixelsPerScore = spacing;
+    m_measured.outputSize = input;
     Load(model);
     scores = Run(picture).clone();
   }
-  const bool isAsLargeAsInput = m_found.outputSize.width == input.width && m_found.outputSize.height == input.height;
+  const bool isAsLargeAsInput =
+      m_measured.outputSize.width == input.width && m_measured.outputSize.height == input.height;
   // The reach cannot be measured if the output has classes instead of scores.
-  m_found.reach = isAsLargeAsInput && m_found.classes > 1 ? FindReach(picture, scores) : input;
+  m_measured.reach = isAsLargeAsInput && m_measured.classes > 1 ? FindReach(picture, scores) : input;
 }
 
 // An output of half the size can be the middle of the input, or all of it at half the resolution. If the input moves,
 // an output with a lower resolution moves by fewer pixels.
-std::int32_t Network::FindSpacing() {
-  const std::int32_t width = m_found.outputSize.width, height = m_found.outputSize.height;
+std::int32_t Network::FindPixelsPerScore() {
+  const std::int32_t width = m_measured.outputSize.width, height = m_measured.outputSize.height;
   constexpr std::int32_t fewest = 4;
   const std::int32_t spacing = input.width / width;
   if (spacing < 2 || width < fewest || height < fewest || width * spacing != input.width ||
@@ -143,7 +145,7 @@ Size Network::FindReach(cv::Mat picture, const cv::Mat& before) {
   const cv::Mat after = Run(picture);
   const auto isInMiddle = [](std::int32_t place, std::int32_t side) { return std::abs(2 * place - side) < side / 4; };
   Size reach;
-  for (std::int32_t k = 0; k < m_found.classes; ++k) {
+  for (std::int32_t k = 0; k < m_measured.classes; ++k) {
     const float* oldScores = before.ptr<float>(0, k);
     const float* newScores = after.ptr<float>(0, k);
     for (std::int32_t row = 0; row < input.height; ++row)
@@ -158,10 +160,12 @@ Size Network::FindReach(cv::Mat picture, const cv::Mat& before) {
   return reach;
 }
 
-void Network::PlaceWindows() {
-  if (m_found.outputSize.width == input.width) m_margin.width = MarginOf(input.width, m_found.reach.width);
-  if (m_found.outputSize.height == input.height) m_margin.height = MarginOf(input.height, m_found.reach.height);
-  output = {m_found.outputSize.width - 2 * m_margin.width, m_found.outputSize.height - 2 * m_margin.height};
+void Network::ChooseUsedOutput() {
+  if (m_measured.outputSize.width == input.width) m_unusedMargin.width = MarginOf(input.width, m_measured.reach.width);
+  if (m_measured.outputSize.height == input.height)
+    m_unusedMargin.height = MarginOf(input.height, m_measured.reach.height);
+  output = {m_measured.outputSize.width - 2 * m_unusedMargin.width,
+            m_measured.outputSize.height - 2 * m_unusedMargin.height};
 }
 
 void Network::Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch) {
@@ -189,9 +193,10 @@ void Network::Classify(const float* tile, Size tileSize, float* result, Size res
     for (std::int32_t i = 0; i < used; ++i) {
       const Size at = corner(first + i);
       for (std::int32_t row = 0; row < output.height; ++row)
-        StoreClasses(
-            scores.ptr<float>(i) + (std::ptrdiff_t{m_margin.height} + row) * m_found.outputSize.width + m_margin.width,
-            result + (std::ptrdiff_t{at.height} + row) * resultSize.width + at.width);
+        StoreClasses(scores.ptr<float>(i) +
+                         (std::ptrdiff_t{m_unusedMargin.height} + row) * m_measured.outputSize.width +
+                         m_unusedMargin.width,
+                     result + (std::ptrdiff_t{at.height} + row) * resultSize.width + at.width);
     }
   }
 }
@@ -220,16 +225,16 @@ cv::Mat Network::Run(const cv::Mat& windows) {
 
 // Stores the classes of one row of the output. `scores` has a plane for each class. Pixels with a score of NaN get NaN.
 void Network::StoreClasses(const float* scores, float* out) const {
-  const std::ptrdiff_t plane = std::ptrdiff_t{m_found.outputSize.width} * m_found.outputSize.height;
+  const std::ptrdiff_t plane = std::ptrdiff_t{m_measured.outputSize.width} * m_measured.outputSize.height;
   for (std::int32_t column = 0; column < output.width; ++column) {
     std::int32_t best = 0;
     bool isNumber = scores[column] == scores[column];
-    for (std::int32_t k = 1; k < m_found.classes; ++k) {
+    for (std::int32_t k = 1; k < m_measured.classes; ++k) {
       const float score = scores[k * plane + column];
       isNumber = isNumber && score == score;
       if (score > scores[best * plane + column]) best = k;
     }
-    const float found = m_found.classes == 1 ? scores[column] : static_cast<float>(best);
+    const float found = m_measured.classes == 1 ? scores[column] : static_cast<float>(best);
     out[column] = isNumber ? found : std::numeric_limits<float>::quiet_NaN();
   }
 }

@@ -14,21 +14,21 @@ struct Size {
 };
 
 // Properties of a network that are only known after it has run.
-struct Findings {
+struct MeasuredProperties {
   std::int32_t batch = 0;  // number of windows in one run; 0 means any number
   std::int32_t classes = 0;
-  Size outputSize;           // of the whole output
-  std::int32_t spacing = 1;  // in pixels, from one score to the next
-  Size reach;                // how far away pixels can affect a score, horizontally and vertically
+  Size outputSize;                  // of the whole output
+  std::int32_t pixelsPerScore = 1;  // in each direction
+  Size reach;                       // how far away pixels can affect a score, horizontally and vertically
 };
 
 class Network {
  public:
   // Runs the network to find its properties. If the model cannot be used, throws an exception with the reason.
   explicit Network(onnx::ModelProto model);
-  Network(onnx::ModelProto model, const Findings& findings);
+  Network(onnx::ModelProto model, const MeasuredProperties& measured);
 
-  const Findings& Found() const { return m_found; }
+  const MeasuredProperties& Measured() const { return m_measured; }
   std::int32_t bands = 0;
   Size input, output;  // `output` is the part of the output that is used
 
@@ -45,21 +45,22 @@ class Network {
   void ReadInputShape(const onnx::GraphProto& graph);
   void Load(onnx::ModelProto& model);
   void MeasureProperties(onnx::ModelProto& model);
-  std::int32_t FindSpacing();
+  std::int32_t FindPixelsPerScore();
   Size FindReach(cv::Mat picture, const cv::Mat& before);
-  void PlaceWindows();
+  void ChooseUsedOutput();
   std::int32_t BatchFor(std::int64_t wanted) const {
-    return m_found.batch > 0 ? m_found.batch : static_cast<std::int32_t>(std::min<std::int64_t>(wanted, m_mostAtOnce));
+    return m_measured.batch > 0 ? m_measured.batch
+                                : static_cast<std::int32_t>(std::min<std::int64_t>(wanted, m_maximumBatch));
   }
   cv::Mat MakeInput(std::int32_t batch) const;
   cv::Mat Run(const cv::Mat& windows);
   void StoreClasses(const float* scores, float* out) const;
 
   cv::dnn::Net m_net;
-  Findings m_found;
+  MeasuredProperties m_measured;
   bool m_hasBandsLast = false;
-  std::int32_t m_mostAtOnce = 1;  // windows in one run, if the network accepts any number
-  Size m_margin;                  // unused scores on the left and at the top
+  std::int32_t m_maximumBatch = 1;  // if the network accepts any number
+  Size m_unusedMargin;              // scores on the left and at the top
 };
 
 }  // namespace tovi::welmax

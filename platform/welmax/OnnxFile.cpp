@@ -58,7 +58,7 @@ void CheckAttribute(const onnx::AttributeProto& attribute, const std::string& la
 }
 
 // Returns the network's inputs without the weights, which old files list, too.
-std::vector<const onnx::ValueInfoProto*> ImagesOf(const onnx::GraphProto& graph) {
+std::vector<const onnx::ValueInfoProto*> InputsWithoutWeights(const onnx::GraphProto& graph) {
   std::set<std::string_view> weights;
   for (const onnx::TensorProto& tensor : graph.initializer()) weights.insert(tensor.name());
   std::vector<const onnx::ValueInfoProto*> images;
@@ -141,7 +141,7 @@ onnx::ModelProto ReadNetwork(std::string_view file) {
 
 std::vector<std::int64_t> InputShape(const onnx::GraphProto& graph) {
   std::vector<std::int64_t> shape;
-  const std::vector<const onnx::ValueInfoProto*> images = ImagesOf(graph);
+  const std::vector<const onnx::ValueInfoProto*> images = InputsWithoutWeights(graph);
   if (images.size() != 1) return shape;
   for (const auto& size : images[0]->type().tensor_type().shape().dim())
     shape.push_back(std::max<std::int64_t>(size.dim_value(), 0));
@@ -149,7 +149,7 @@ std::vector<std::int64_t> InputShape(const onnx::GraphProto& graph) {
 }
 
 bool HasBandsLast(const onnx::GraphProto& graph) {
-  const std::string& image = ImagesOf(graph).at(0)->name();
+  const std::string& image = InputsWithoutWeights(graph).at(0)->name();
   const auto first = std::ranges::find_if(
       graph.node(), [&](const onnx::NodeProto& node) { return !node.input().empty() && node.input(0) == image; });
   return first != graph.node().end() && first->op_type() == "Transpose" && first->attribute_size() == 1 &&
@@ -164,7 +164,7 @@ void ConvertForOpenCV(const std::vector<std::int64_t>& inputShape, onnx::GraphPr
       for (const onnx::AttributeProto& attribute : node.attribute())
         if (attribute.name() == "value") constants[node.output(0)] = &attribute.t();
   for (onnx::NodeProto& node : *graph.mutable_node()) MoveConstants(constants, node);
-  const std::string& image = ImagesOf(graph).at(0)->name();
+  const std::string& image = InputsWithoutWeights(graph).at(0)->name();
   for (onnx::ValueInfoProto& input : *graph.mutable_input()) {
     if (input.name() != image) continue;
     onnx::TensorShapeProto& shape = *input.mutable_type()->mutable_tensor_type()->mutable_shape();

@@ -23,7 +23,7 @@ namespace {
 
 // OpenCV trusts a network's file, and a wrong one can crash the process. So each network is first loaded and run once
 // in a separate process. If it cannot be used, throws an exception with the reason.
-Findings TryInOtherProcess(std::string_view file);
+MeasuredProperties TryInOtherProcess(std::string_view file);
 
 class Descriptor {
  public:
@@ -67,24 +67,24 @@ std::string ReadAll(int source) {
   }
 }
 
-constexpr const char* findingsFormat = "works %d %d %d %d %d %d %d";
+constexpr const char* propertiesFormat = "works %d %d %d %d %d %d %d";
 
-bool ReadFindings(const std::string& text, Findings& out) {
+bool ReadProperties(const std::string& text, MeasuredProperties& out) {
   constexpr int fields = 7;
-  return std::sscanf(text.c_str(), findingsFormat, &out.batch, &out.classes, &out.outputSize.width,
-                     &out.outputSize.height, &out.spacing, &out.reach.width, &out.reach.height) == fields;
+  return std::sscanf(text.c_str(), propertiesFormat, &out.batch, &out.classes, &out.outputSize.width,
+                     &out.outputSize.height, &out.pixelsPerScore, &out.reach.width, &out.reach.height) == fields;
 }
 
-// Encodes the findings as the answer of the separate process.
-std::string TextOf(const Findings& findings) {
+// Encodes the properties as the answer of the separate process.
+std::string TextOf(const MeasuredProperties& measured) {
   char text[100];
-  const auto& [batch, classes, outputSize, spacing, reach] = findings;
-  std::snprintf(text, sizeof(text), findingsFormat, batch, classes, outputSize.width, outputSize.height, spacing,
+  const auto& [batch, classes, outputSize, spacing, reach] = measured;
+  std::snprintf(text, sizeof(text), propertiesFormat, batch, classes, outputSize.width, outputSize.height, spacing,
                 reach.width, reach.height);
   return text;
 }
 
-Findings TryInOtherProcess(std::string_view file) {
+MeasuredProperties TryInOtherProcess(std::string_view file) {
   const Descriptor model(memfd_create("network", MFD_CLOEXEC));
   int ends[2];
   if (model.number < 0 || !WriteAll(model.number, file) || pipe2(ends, O_CLOEXEC) != 0)
@@ -110,8 +110,8 @@ Findings TryInOtherProcess(std::string_view file) {
   if (text.empty() && WIFSIGNALED(status) && (WTERMSIG(status) == SIGXCPU || WTERMSIG(status) == SIGALRM))
     throw std::runtime_error("The network is damaged, or takes minutes for one window.");
   if (text.empty()) throw std::runtime_error("The network is damaged: running it fails.");
-  Findings found;
-  if (!ReadFindings(text, found)) throw std::runtime_error(text);
+  MeasuredProperties found;
+  if (!ReadProperties(text, found)) throw std::runtime_error(text);
   return found;
 }
 
@@ -211,8 +211,8 @@ WELMAX_EXPORT std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* by
     context.network = nullptr;
     if (!bytes || count < 1 || device != processor) return false;
     const std::string_view file(static_cast<const char*>(bytes), static_cast<std::size_t>(count));
-    const Findings findings = TryInOtherProcess(file);
-    context.network = std::make_unique<Network>(ReadNetwork(file), findings);
+    const MeasuredProperties measured = TryInOtherProcess(file);
+    context.network = std::make_unique<Network>(ReadNetwork(file), measured);
     return true;
   });
 }
@@ -220,7 +220,8 @@ WELMAX_EXPORT std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* by
 WELMAX_EXPORT const char* Welmax_TryModel(const void* bytes, std::int64_t count) {
   thread_local std::string answer;
   const bool works = Succeeds([&] {
-    answer = TextOf(Network(ReadNetwork({static_cast<const char*>(bytes), static_cast<std::size_t>(count)})).Found());
+    answer =
+        TextOf(Network(ReadNetwork({static_cast<const char*>(bytes), static_cast<std::size_t>(count)})).Measured());
     return true;
   });
   return works ? answer.c_str() : lastReason.c_str();
@@ -245,7 +246,7 @@ WELMAX_EXPORT std::int32_t Welmax_GetDimensionsAndPaddingFromModel(std::uint64_t
     *bands = network.bands;
     *outputWidth = network.output.width;
     *outputHeight = network.output.height;
-    *classes = network.Found().classes;
+    *classes = network.Measured().classes;
     *paddingX = network.PaddingX();
     *paddingY = network.PaddingY();
     return true;

@@ -4,18 +4,18 @@
 
 namespace tovi {
 
-static std::atomic<bool> profiles{false};
+static std::atomic<bool> isProfilingOn{false};
 
-bool RasterProfileManager::isProfiling() noexcept { return profiles; }
-void RasterProfileManager::SetProfiling(bool isOn) noexcept { profiles = isOn; }
+bool RasterProfileManager::isProfiling() noexcept { return isProfilingOn; }
+void RasterProfileManager::SetProfiling(bool isOn) noexcept { isProfilingOn = isOn; }
 
 RasterProfile::RasterProfile(std::int32_t level, const char16_t* name, std::int32_t line, Formatter describe)
     : m_level(level), m_line(line), m_name(name), m_describe(std::move(describe)) {
-  if (profiles) m_start = std::chrono::steady_clock::now();
+  if (isProfilingOn) m_start = std::chrono::steady_clock::now();
 }
 
 RasterProfile::~RasterProfile() try {
-  if (!profiles || m_start == std::chrono::steady_clock::time_point()) return;
+  if (!isProfilingOn || m_start == std::chrono::steady_clock::time_point()) return;
   const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - m_start;
   const String what = m_describe ? m_describe() : String(m_name);
   RasterLogWrite(ToUtf8(FormatString(u"%s: %.3f ms", what, taken.count())),

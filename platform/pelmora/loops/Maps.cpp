@@ -21,7 +21,7 @@ class OperandBlocks {
       if (const ComPtr<PixelBlock> constant = ReadConstant(operand, request, out, bands)) {
         m_owned.push_back(constant);
         operand.block = constant;
-      } else if (isOutputUnused && Fits(operand, request, out, bands)) {
+      } else if (isOutputUnused && CanReadIntoOutput(operand, request, out, bands)) {
         const ComPtr<PixelBlock> output(&out);
         const SharedRead read(output);  // returns another block if it already contains these pixels
         RETURN_IF_FAILED(operand.input->Read(request, out));
@@ -57,9 +57,9 @@ class OperandBlocks {
   // Whether an operand can be read into the output's block. This is not possible if its pixels or masks are still
   // needed after a run was computed: for gaps, for a band that is used for several others, and for pixels with several
   // readers.
-  static bool Fits(const Operand& operand, const Request& request, const PixelBlock& out,
-                   std::optional<std::int32_t> bands) {
-    if (!operand.input || operand.gapsAreNaN || operand.usesFirstBand ||
+  static bool CanReadIntoOutput(const Operand& operand, const Request& request, const PixelBlock& out,
+                                std::optional<std::int32_t> bands) {
+    if (!operand.input || operand.passesInvalidAsNaN || operand.usesFirstBand ||
         operand.input->TypeFor(request, out) != out.Type())
       return false;
     const BasicRasterDataset* const dataset = operand.input->raster->view.Dataset();
@@ -76,7 +76,7 @@ bool IsConstantOperand(const Operand& operand, const PixelBlock& out) { return o
 struct Source {
   const PixelBlock* block;
   std::int32_t band;
-  bool gapsAreNaN, isConstant;
+  bool passesInvalidAsNaN, isConstant;
 };
 
 // Computes `outputs` bands, beginning with `firstBand`, as far as the block has them. Across bands, the values of the
@@ -85,31 +85,35 @@ template <class T>
 class BandsComputation {
  public:
   BandsComputation(std::span<const Source> sources, PixelBlock& out, std::int32_t firstBand, std::int32_t outputs,
-                   bool isAcross)
-      : m_sources(sources), m_out(out), m_firstBand(firstBand), m_outputs(outputs), m_isAcross(isAcross) {}
+                   bool isAcrossBands)
+      : m_sources(sources),
+        m_out(out),
+        m_firstBand(firstBand),
+        m_outputCount(outputs),
+        m_isAcrossBands(isAcrossBands) {}
 
   HRESULT Compute(const Store& rule, RunFormula<T> formula) const {
     BitMask mask = m_out.Mask(m_firstBand);
     const auto isInOutput = [&](const Source& source) { return source.block == &m_out && source.band == m_firstBand; };
     if (std::ranges::none_of(m_sources, isInOutput)) mask.SetAllValid();
     for (const Source& source : m_sources)
-      if (!source.gapsAreNaN && !source.isConstant && !isInOutput(source))
+      if (!source.passesInvalidAsNaN && !source.isConstant && !isInOutput(source))
         mask.Intersect(source.block->Mask(source.band));
 
     // The more values a pixel has, the longer a formula takes.
     constexpr std::int64_t fewestValues = 1 << 18;  // fewer are not worth another thread
-    return ParallelParts(m_out.Count(), m_length, std::max(fewestValues / m_planes, std::int64_t{1}),
+    return ParallelParts(m_out.Count(), m_runLength, std::max(fewestValues / m_valuesPerPixel, std::int64_t{1}),
                          [&](std::int64_t first, std::int64_t end) -> HRESULT {
-                           const auto buffer =
-                               std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(m_planes * m_stride));
-                           T* const results = buffer.get() + m_inputs * m_stride;
+                           const auto buffer = std::make_unique_for_overwrite<T[]>(
+                               static_cast<std::size_t>(m_valuesPerPixel * m_stride));
+                           T* const results = buffer.get() + m_inputCount * m_stride;
                            std::vector<const T*> values(m_sources.size());
                            LoadConstants(buffer.get());
-                           for (; first < end; first += m_length) {
+                           for (; first < end; first += m_runLength) {
                              if (IsCancelled()) return E_CANCELLED;
-                             const std::int64_t count = std::min(m_length, end - first);
-                             const Run<T> run{m_firstBand, first,         count,   m_out.Width(), m_inputs,
-                                              m_outputs,   values.data(), results, m_stride,      mask};
+                             const std::int64_t count = std::min(m_runLength, end - first);
+                             const Run<T> run{m_firstBand,   first,         count,   m_out.Width(), m_inputCount,
+                                              m_outputCount, values.data(), results, m_stride,      mask};
                              if (AnyValid(run)) {
                                Load(run, buffer.get(), values);
                                formula(run);
@@ -129,7 +133,7 @@ class BandsComputation {
     for (const Source& source : m_sources) {
       if (source.isConstant) {
         LoadPixels(*source.block, source.band, 0, 1, buffer);
-        std::fill_n(buffer, m_length, *buffer);
+        std::fill_n(buffer, m_runLength, *buffer);
       }
       buffer += m_stride;
     }
@@ -142,8 +146,8 @@ class BandsComputation {
       const Source& source = m_sources[i];
       values[i] = buffer;
       if (source.isConstant) continue;
-      if (source.gapsAreNaN) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, buffer);
-      else if (source.block->Type() == type && !m_isAcross)
+      if (source.passesInvalidAsNaN) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, buffer);
+      else if (source.block->Type() == type && !m_isAcrossBands)
         values[i] = source.block->Pixels<T>(source.band) + run.first;
       else LoadPixels(*source.block, source.band, run.first, run.count, buffer);
     }
@@ -151,7 +155,7 @@ class BandsComputation {
 
   // The first band is stored last, because storing may change its mask, which the others copy.
   void Save(const Run<T>& run, const Store& rule) const {
-    for (std::int32_t output = std::min(m_outputs, m_out.Bands() - m_firstBand) - 1; output >= 0; --output) {
+    for (std::int32_t output = std::min(m_outputCount, m_out.Bands() - m_firstBand) - 1; output >= 0; --output) {
       const std::int32_t band = m_firstBand + output;
       if (output > 0)
         std::memcpy(m_out.Mask(band).GetBits() + run.first / 8, run.mask.GetBits() + run.first / 8,
@@ -160,20 +164,21 @@ class BandsComputation {
     }
   }
 
-  // Runs consist of whole words of the mask. If possible, all their planes together fit into the first-level cache.
-  static std::int64_t LengthFor(std::int64_t planes) {
+  // Runs consist of whole words of the mask. If possible, the buffers of a run together fit into the first-level cache.
+  static std::int64_t RunLengthFor(std::int64_t valuesPerPixel) {
     constexpr std::int64_t word = 64, cacheBytes = 24 << 10;
-    return std::clamp(cacheBytes / std::int64_t{sizeof(T)} / planes / word * word, 2 * word, pixelsPerRun);
+    return std::clamp(cacheBytes / std::int64_t{sizeof(T)} / valuesPerPixel / word * word, 2 * word, pixelsPerRun);
   }
-  static constexpr std::int64_t padding = 16;  // prevents that all planes are mapped to the same cache lines
+  static constexpr std::int64_t padding = 16;  // prevents that all buffers are mapped to the same cache lines
 
   const std::span<const Source> m_sources;
   PixelBlock& m_out;
-  const std::int32_t m_firstBand, m_outputs;
-  const bool m_isAcross;
-  const std::int32_t m_inputs = static_cast<std::int32_t>(m_sources.size());
-  // A run has a buffer of m_length values (a plane) for each input and output.
-  const std::int64_t m_planes = m_inputs + m_outputs, m_length = LengthFor(m_planes), m_stride = m_length + padding;
+  const std::int32_t m_firstBand, m_outputCount;
+  const bool m_isAcrossBands;
+  const std::int32_t m_inputCount = static_cast<std::int32_t>(m_sources.size());
+  // A run has a buffer of m_runLength values for each input and output.
+  const std::int64_t m_valuesPerPixel = m_inputCount + m_outputCount, m_runLength = RunLengthFor(m_valuesPerPixel),
+                     m_stride = m_runLength + padding;
 };
 
 template <class T>
@@ -229,10 +234,10 @@ HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& ou
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     std::vector<Source> sources;
     for (const Operand& operand : blocks.all)
-      sources.push_back(
-          {operand.block, operand.usesFirstBand ? 0 : band, operand.gapsAreNaN, IsConstantOperand(operand, out)});
-    constexpr bool isAcross = false;
-    RETURN_IF_FAILED(BandsComputation<T>(sources, out, band, /*outputs=*/1, isAcross).Compute(rule, formula));
+      sources.push_back({operand.block, operand.usesFirstBand ? 0 : band, operand.passesInvalidAsNaN,
+                         IsConstantOperand(operand, out)});
+    constexpr bool isAcrossBands = false;
+    RETURN_IF_FAILED(BandsComputation<T>(sources, out, band, /*outputs=*/1, isAcrossBands).Compute(rule, formula));
   }
   return S_OK;
 }
@@ -245,10 +250,10 @@ HRESULT MapRunsAcrossBands(const Operands& operands, const Request& request, Pix
   std::vector<Source> sources;
   for (const Operand& operand : blocks.all)
     for (std::int32_t band = 0; band < (operand.usesFirstBand ? 1 : operand.block->Bands()); ++band)
-      sources.push_back({operand.block, band, operand.gapsAreNaN, IsConstantOperand(operand, out)});
-  constexpr bool isAcross = true;
+      sources.push_back({operand.block, band, operand.passesInvalidAsNaN, IsConstantOperand(operand, out)});
+  constexpr bool isAcrossBands = true;
   if (outputs > 0 && out.Bands() > 0)
-    RETURN_IF_FAILED(BandsComputation<T>(sources, out, /*firstBand=*/0, outputs, isAcross).Compute(rule, formula));
+    RETURN_IF_FAILED(BandsComputation<T>(sources, out, /*firstBand=*/0, outputs, isAcrossBands).Compute(rule, formula));
   for (std::int32_t band = outputs; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   return S_OK;
 }

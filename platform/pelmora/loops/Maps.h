@@ -25,7 +25,7 @@ struct Operand {
 
   const Input* input = nullptr;
   const PixelBlock* block = nullptr;
-  bool usesFirstBand = false, gapsAreNaN = false;  // set by FirstBandOf and InvalidAsNaN
+  bool usesFirstBand = false, passesInvalidAsNaN = false;  // set by FirstBandOf and InvalidAsNaN
 };
 // Uses the operand's first band for all bands of the output. Not for functions that only compute the requested bands.
 inline Operand FirstBandOf(Operand operand) {
@@ -34,7 +34,7 @@ inline Operand FirstBandOf(Operand operand) {
 }
 // Passes the operand's invalid pixels to the formula as NaN, instead of making the output invalid, to fill gaps.
 inline Operand InvalidAsNaN(Operand operand) {
-  operand.gapsAreNaN = true;
+  operand.passesInvalidAsNaN = true;
   return operand;
 }
 
@@ -156,10 +156,10 @@ template <class T, class Formula, std::size_t... input>
 struct PixelLoop<T, Formula, std::index_sequence<input...>> {
   template <std::size_t>
   using Value = T;
-  static constexpr bool wantsPlace = !std::is_invocable_v<const Formula&, Value<input>...>;
+  static constexpr bool takesPosition = !std::is_invocable_v<const Formula&, Value<input>...>;
 
   static auto Call(const Formula& formula, [[maybe_unused]] At at, Value<input>... values) {
-    if constexpr (wantsPlace) return formula(values..., at);
+    if constexpr (takesPosition) return formula(values..., at);
     else return formula(values...);
   }
   using Shape = ResultShape<decltype(Call(std::declval<const Formula&>(), {}, Value<input>{}...))>;
@@ -175,7 +175,7 @@ struct PixelLoop<T, Formula, std::index_sequence<input...>> {
     T isValid[pixelsPerRun];
     for (std::int64_t done = 0, count = 0; done < run.count; done += count) {
       const At at = run.PlaceOf(done);
-      count = wantsPlace ? std::min<std::int64_t>(run.count - done, run.width - at.column) : run.count;
+      count = takesPosition ? std::min<std::int64_t>(run.count - done, run.width - at.column) : run.count;
       Line(m_formula, run.results + done, isValid + done, run.stride, count, at, run.values[input] + done...);
     }
     if constexpr (Shape::decidesValidity) MaskZeros(isValid, run.first, run.count, run.mask);

@@ -41,7 +41,7 @@ static void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vect
 }
 
 std::optional<SurfaceGradient> SurfaceGradient::OfIncomplete(const Window& z, const IncompleteWindow& gap) {
-  if (std::popcount(gap.valid) < 8) return std::nullopt;
+  if (std::popcount(gap.validCells) < 8) return std::nullopt;
   return SurfaceGradient{Side(z, gap, NE, E, SE) - Side(z, gap, NW, W, SW),
                          Side(z, gap, SW, S, SE) - Side(z, gap, NW, N, NE)};
 }
@@ -65,9 +65,9 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
   const MapStretch stretch(request.grid.reference);
   return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     // Each row of the input is loaded once, and used for three rows of the output.
-    std::vector<double> ring(3 * static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
+    std::vector<double> lastRows(3 * static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
     std::vector<IncompleteWindow> gaps;
-    const auto line = [&](std::int32_t row) { return ring.data() + std::int64_t{row % 3} * stride; };
+    const auto line = [&](std::int32_t row) { return lastRows.data() + std::int64_t{row % 3} * stride; };
     const auto load = [&](std::int32_t row) { LoadPixels(*in, 0, std::int64_t{row} * stride, stride, line(row)); };
     load(first);
     load(first + 1);
@@ -95,7 +95,7 @@ HRESULT detail::MapWindowRows(const Operand& operand, const Request& request, Pi
     const std::int32_t from = operand.usesFirstBand ? 0 : band;
     LoadPixelsOrNaN(*in, from, 0, in->Count(), values.get());
     BitMask mask = out.Mask(band);
-    if (operand.gapsAreNaN) mask.SetAllValid();
+    if (operand.passesInvalidAsNaN) mask.SetAllValid();
     else mask.Copy(in->Mask(from), 0, 0, border.left, border.above, width, out.Height());
     RETURN_IF_FAILED(ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
       std::vector<T> results(static_cast<std::size_t>(width)), flags(results.size());

@@ -13,9 +13,9 @@ using Window = std::array<double, 9>;
 // A valid pixel with at least one invalid neighbour.
 struct IncompleteWindow {
   std::int32_t column;
-  std::uint32_t valid;  // bit i is set if cell i of the window is valid
+  std::uint32_t validCells;  // bit i is set if cell i of the window is valid
 
-  bool Has(Cell cell) const { return valid >> cell & 1; }
+  bool Has(Cell cell) const { return validCells >> cell & 1; }
 };
 
 // The gradient of a surface by Horn's method: to the east and to the south, over 8 cells.

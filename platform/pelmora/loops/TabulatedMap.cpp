@@ -58,14 +58,14 @@ static HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::in
 
 HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                      BandFormula formula) {
-  constexpr std::int64_t worthATable = 4 << 16;  // in a block; a table for fewer is not worthwhile
+  constexpr std::int64_t fewestPixelsForTable = 4 << 16;  // in a block
   const rstPixelType type = input.TypeFor(request, out);
-  const bool isSmall = IsInteger(type) && PixelSize(type) <= 2;
-  const auto direct = [&] {
+  const bool hasFewValues = IsInteger(type) && PixelSize(type) <= 2;
+  const auto computeDirectly = [&] {
     return MapRuns(input, request, out, rule,
                    [&](const Run<double>& run) { formula(run.band, run.In(0), run.Out(), run.count); });
   };
-  if (!isSmall || out.Count() < worthATable) return direct();
+  if (!hasFewValues || out.Count() < fewestPixelsForTable) return computeDirectly();
 
   ComPtr<PixelBlock> owned;
   const PixelBlock* source = nullptr;
@@ -74,7 +74,8 @@ HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const ComPtr<PixelBlock> table = isByte ? MakeTable<std::uint8_t>(*source, band, out.Type(), rule, formula)
                                             : MakeTable<std::uint16_t>(*source, band, out.Type(), rule, formula);
-    if (!table->Mask(0).AllValid()) return direct();  // some results are invalid, so the masks must be computed, too
+    if (!table->Mask(0).AllValid())
+      return computeDirectly();  // some results are invalid, so the masks must be computed, too
     out.Mask(band).SetAllValid();
     out.Mask(band).Intersect(source->Mask(band));
     RETURN_IF_FAILED(isByte ? LookUp<std::uint8_t>(*source, *table, band, out)

@@ -9,7 +9,7 @@
 namespace tovi::texts {
 
 // Returns the names of the values if they are groups of images, like one for each sensor; else an empty list.
-static std::vector<String> ValueNames(const CubeDimension& dimension) {
+static std::vector<String> GroupNames(const CubeDimension& dimension) {
   return ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
 }
 
@@ -28,7 +28,7 @@ static std::string ValuesOf(const CubeDimension& dimension) {
 static DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen, const std::string& file) {
   const String text = FromUtf8(chosen.text);
   DimensionValue value{};
-  const char* const kind = dimension.IsTime() ? "time" : ValueNames(dimension).empty() ? "number" : "group";
+  const char* const kind = dimension.IsTime() ? "time" : GroupNames(dimension).empty() ? "number" : "group";
   if (Failed(ParseDimensionValue(dimension, text, value))) {
     const std::size_t middle = chosen.text.find('/');  // "1991/2020"
     const std::string range = "'[{\"dimension\": \"" + chosen.name + "\", \"values\": [[\"" +
@@ -72,7 +72,7 @@ static bool SawOnlyChosenVariables(const std::vector<Assignment>& choices, const
 }
 
 std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value) {
-  const std::vector<String> names = ValueNames(dimension);
+  const std::vector<String> names = GroupNames(dimension);
   const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
   if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
   if (RECURRING(value.start)) return ToUtf8(NumberToText(value.end));  // like 3 for every March

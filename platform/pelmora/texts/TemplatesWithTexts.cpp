@@ -81,20 +81,20 @@ bool IsReadFromJson(const NamedFunction& function, const String& member, Form fo
   return row && (form == Form::Full || std::ranges::count(NamesOf(*row), member) > 0);
 }
 
-void WarnOfMembers(const VARIANT& json);
+void WarnOfIgnoredIn(const VARIANT& json);
 
-void WarnOfArguments(const std::string& functionName, IJSONObject* members, Form form) {
+void WarnOfIgnoredArguments(const std::string& functionName, IJSONObject* members, Form form) {
   std::optional<NamedFunction> function = FindFunction(functionName);  // none if it is the name of another template
   if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
     function->AddParameters();  // of the Python class
   for (const auto& [name, value] : MembersOf(members)) {
-    WarnOfMembers(value);
+    WarnOfIgnoredIn(value);
     if (function && name != u"type" && !IsReadFromJson(*function, name, form)) Warn(function->NoSuchArgument(name));
   }
 }
 
 // Warns about unknown members beside the function's name.
-void WarnOfUnread(IJSONObject& shortForm) {
+void WarnOfUnknownMembers(IJSONObject& shortForm) {
   static const std::set<String> known = {
       u"rasterFunction", u"rasterFunctionArguments", u"variableName", u"outputPixelType", u"functionType", u"type",
       // texts for people, in either spelling
@@ -107,19 +107,20 @@ void WarnOfUnread(IJSONObject& shortForm) {
 }
 
 // The short form names the function, the full form the class of its arguments.
-void WarnOfMembers(const VARIANT& json) {
-  for (const Variant& element : ElementsOf(ObjectOf<IJSONArray>(json).Get())) WarnOfMembers(element);
+void WarnOfIgnoredIn(const VARIANT& json) {
+  for (const Variant& element : ElementsOf(ObjectOf<IJSONArray>(json).Get())) WarnOfIgnoredIn(element);
   const auto object = ObjectOf<IJSONObject>(json);
   String name, type;
   ComPtr<IJSONObject> members, function;
   if (TryGet(object.Get(), u"rasterFunction", name)) {
-    WarnOfUnread(*object.Get());
-    if (TryGet(object.Get(), u"rasterFunctionArguments", members)) WarnOfArguments(ToUtf8(name), members, Form::Short);
+    WarnOfUnknownMembers(*object.Get());
+    if (TryGet(object.Get(), u"rasterFunctionArguments", members))
+      WarnOfIgnoredArguments(ToUtf8(name), members, Form::Short);
     return;
   }
   if (TryGet(object.Get(), u"function", function) && TryGet(function.Get(), u"type", type) &&
       TryGet(object.Get(), u"arguments", members))
-    WarnOfArguments(ToUtf8(type.substr(0, type.rfind(u"Function"))), members, Form::Full);
+    WarnOfIgnoredArguments(ToUtf8(type.substr(0, type.rfind(u"Function"))), members, Form::Full);
 }
 
 // ---- colours
@@ -137,7 +138,7 @@ void LoadColormapFiles(IUnknown* chain) {
 void WarnOfIgnoredMembers(const std::string& text) {
   const String json = FromFileName(text);
   const ComPtr<IJSONArrayEx> list = MakeJSONArray();
-  WarnOfMembers(Succeeded(list->Parse(json.c_str())) ? Variant(list) : Variant(ParseJSONObject(json)));
+  WarnOfIgnoredIn(Succeeded(list->Parse(json.c_str())) ? Variant(list) : Variant(ParseJSONObject(json)));
 }
 
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
@@ -160,7 +161,7 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
     ThrowIfFailed(ReadFile(file, text));
     folder.emplace(FolderOf(FullPath(file)));
   }
-  WarnOfMembers(Variant(ParseJSONObject(text)));
+  WarnOfIgnoredIn(Variant(ParseJSONObject(text)));
   return chain;
 }
 

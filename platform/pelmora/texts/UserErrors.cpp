@@ -69,8 +69,8 @@ static String FormatForUsers(std::vector<ErrorStep> steps) {
 
 // Fewer threads need less memory, because each thread has its own blocks.
 static String AdviceFor(HRESULT failure) {
-  const bool isShared = failure == E_OUTOFMEMORY && AllowedThreads(GetProcessorCount()) > 1;
-  return isShared ? u" --threads 1 needs less." : u"";
+  const bool usesSeveralThreads = failure == E_OUTOFMEMORY && AllowedThreads(GetProcessorCount()) > 1;
+  return usesSeveralThreads ? u" --threads 1 needs less." : u"";
 }
 
 WarningListener::WarningListener(std::function<void(const std::string&)> receive)

@@ -157,7 +157,7 @@ void AddGeoPackageOptions(WrittenPixels& pixels, bool hasColormap, Translation& 
 }  // namespace
 
 Translation::Translation(const FileFormat& format, const CPLStringList& creationOptions)
-    : m_isChecked(
+    : m_usesCheckedPath(
           GetGDALDriverManager()->GetDriverByName(format.Driver().c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO)) {
   Add({"-of", format.Driver().c_str()});
   for (int i = 0; i < creationOptions.size(); ++i) Add({"-co", creationOptions[i]});
@@ -171,7 +171,7 @@ void Translation::AddAlpha(int band) { Add({"-b", "mask", CPLSPrintf("-colorinte
 
 void Translation::Run(const PlainPixels& from, const fs::path& file,
                       FunctionRef<void(GDALDataset&)> addMetadata) const {
-  const std::string path = m_isChecked ? CheckedPath(file) : file.string();
+  const std::string path = m_usesCheckedPath ? CheckedPath(file) : file.string();
   const std::unique_ptr<GDALTranslateOptions, decltype(&GDALTranslateOptionsFree)> options(
       GDALTranslateOptionsNew(const_cast<CPLStringList&>(m_words).List(), nullptr), GDALTranslateOptionsFree);
   GDALTranslateOptionsSetProgress(options.get(), ContinueUnlessCancelled, nullptr);
@@ -182,7 +182,7 @@ void Translation::Run(const PlainPixels& from, const fs::path& file,
   if (!written) from.Fail();  // reports GDAL's error, unless the operation was cancelled
   addMetadata(*written);
   written.reset();
-  if (HasGdalError() || (!m_isChecked && !IsSideFileComplete(path))) from.Fail();
+  if (HasGdalError() || (!m_usesCheckedPath && !IsSideFileComplete(path))) from.Fail();
 }
 
 bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& creationOptions,

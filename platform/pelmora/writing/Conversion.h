@@ -20,7 +20,7 @@ class Translation {
  private:
   CPLStringList m_words;
   // Written through CheckedPath, which reports failed writes; false for drivers whose libraries open files themselves.
-  bool m_isChecked;
+  bool m_usesCheckedPath;
 };
 
 // Creates the file, with a description of its values. False if the format does not preserve all pixels of this type, or

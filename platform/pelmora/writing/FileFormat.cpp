@@ -65,7 +65,7 @@ bool FileFormat::SupportsColormap(rstPixelType type) const {
 
 StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const FileFormat& format, bool hasColormap,
                                const SaveOptions& options)
-    : plain(PlainPixels::UsualOptions()),
+    : forPlainFile(PlainPixels::UsualOptions()),
       isJpeg(options.compression == Compression::Jpeg && format.Is("GTiff") && type == rstU8 && !hasColormap) {
   // By default, GDAL marks any three bands of bytes as red, green and blue, and functions would use these colours.
   const auto shows = [&](std::int32_t band, TextView colour) { return raster.FactsOf(band).colour == colour; };
@@ -73,26 +73,27 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
     return (shows(0, u"Red") && shows(1, u"Green") && shows(2, u"Blue")) ||
            FindBands(raster, {u"Red", u"Green", u"Blue"}) == std::vector{0, 1, 2};
   };
-  if (raster.BandCount() >= 3 && !hasColormap) plain.SetNameValue("PHOTOMETRIC", areColours() ? "RGB" : "MINISBLACK");
-  if (type == rstS8) plain.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
-  if (type < rstU8) plain.SetNameValue("NBITS", type == rstU1 ? "1" : type == rstU2 ? "2" : "4");
+  if (raster.BandCount() >= 3 && !hasColormap)
+    forPlainFile.SetNameValue("PHOTOMETRIC", areColours() ? "RGB" : "MINISBLACK");
+  if (type == rstS8) forPlainFile.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
+  if (type < rstU8) forPlainFile.SetNameValue("NBITS", type == rstU1 ? "1" : type == rstU2 ? "2" : "4");
   const bool compresses = options.compression != Compression::None;
-  if (compresses && format.Is("HFA")) converted.SetNameValue("COMPRESSED", "YES");
-  if (compresses && format.Is("Zarr")) converted.SetNameValue("COMPRESS", "ZLIB");
+  if (compresses && format.Is("HFA")) forConvertedFile.SetNameValue("COMPRESSED", "YES");
+  if (compresses && format.Is("Zarr")) forConvertedFile.SetNameValue("COMPRESS", "ZLIB");
   // The format's default compression only supports 8 and 16 bits.
-  if (format.Is("MRF") && (compresses || PixelSize(type) > 2)) converted.SetNameValue("COMPRESS", "DEFLATE");
+  if (format.Is("MRF") && (compresses || PixelSize(type) > 2)) forConvertedFile.SetNameValue("COMPRESS", "DEFLATE");
   if (!format.Is("GTiff")) return;
 
   constexpr std::int32_t usual = PlainPixels::tileSize;
   const auto [width, height] = options.tiles.value_or(TileSize{usual, usual});
   if (width != usual || height != usual) {
-    converted = plain;
-    if (!isJpeg && FindOpacity(raster) == raster.BandCount() - 1) converted.SetNameValue("ALPHA", "YES");
-    converted.SetNameValue("TILED", width > 0 ? "YES" : "NO");
-    if (width > 0) converted.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width));
-    converted.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));
+    forConvertedFile = forPlainFile;
+    if (!isJpeg && FindOpacity(raster) == raster.BandCount() - 1) forConvertedFile.SetNameValue("ALPHA", "YES");
+    forConvertedFile.SetNameValue("TILED", width > 0 ? "YES" : "NO");
+    if (width > 0) forConvertedFile.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width));
+    forConvertedFile.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));
   }
-  CPLStringList& finalOptions = converted.empty() ? plain : converted;
+  CPLStringList& finalOptions = forConvertedFile.empty() ? forPlainFile : forConvertedFile;
   if (isJpeg) {
     finalOptions.SetNameValue("COMPRESS", "JPEG");
     finalOptions.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));

@@ -32,12 +32,12 @@ class FileFormat {
 };
 
 // Pixels are first written to a plain TIFF file (PlainPixels.h), which GDAL then converts. These are GDAL's options for
-// both files. A TIFF file with the default tiles is the plain file itself, so `converted` is empty.
+// both files. A TIFF file with the default tiles is the plain file itself, so `forConvertedFile` is empty.
 struct StorageOptions {
   StorageOptions(const Raster& raster, rstPixelType type, const FileFormat& format, bool hasColormap,
                  const SaveOptions& options);
 
-  CPLStringList plain, converted;
+  CPLStringList forPlainFile, forConvertedFile;
   bool isJpeg;  // it only stores bytes, with losses
 };
 

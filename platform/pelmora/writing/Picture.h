@@ -22,20 +22,20 @@ class Picture {
   std::vector<Finding> LossesOf(const WrittenPixels& pixels) const;  // LostOpacity, if the file cannot store it
 
  private:
-  PixelRange ShadesOf(PixelRange shades) const;
-  ComPtr<PixelBlock> InShades(const PixelBlock& block, std::int32_t bands) const;
+  PixelRange BlackToWhite(PixelRange shades) const;
+  ComPtr<PixelBlock> Stretched(const PixelBlock& block, std::int32_t bands) const;
 
   FileFormat m_format;
-  std::optional<ColourTable> m_colourTable;  // the raster's colours for its codes
-  std::optional<PixelRange> m_stated;        // the values for black and white, if the raster declares them
-  std::vector<PixelRange> m_shades;          // for each band: the values that become black and white
-  std::int32_t m_colours;                    // number of bands without opacity
+  std::optional<ColourTable> m_colourTable;   // the raster's colours for its codes
+  std::optional<PixelRange> m_declaredRange;  // the values for black and white, if the raster declares them
+  std::vector<PixelRange> m_blackToWhite;     // for each band
+  std::int32_t m_colourBands;                 // their number, without opacity
   bool m_hasOpacity, m_holdsClasses;
-  bool m_falls;                   // stored values decrease when measured values increase
-  rstPixelType m_type = rstU8;    // of the picture
-  bool m_hasTable = false;        // a colour table for the raster's own values
-  bool m_hasAlpha = false;        // it is the last band
-  std::optional<double> m_clear;  // the value of invalid pixels, if there is no alpha band
+  bool m_hasNegativeScale;                   // stored values decrease when measured values increase
+  rstPixelType m_type = rstU8;               // of the picture
+  bool m_writesColourTable = false;          // a colour table for the raster's own values
+  bool m_hasAlpha = false;                   // it is the last band
+  std::optional<double> m_transparentValue;  // the value of invalid pixels, if there is no alpha band
 };
 
 }  // namespace tovi

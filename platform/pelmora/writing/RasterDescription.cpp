@@ -27,7 +27,7 @@ static bool IsInPixelSpace(const Raster& raster) {
 }
 
 // Copies the ground control points if an image is written in its native grid. False for any other raster.
-static bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDataset& file) {
+static bool CopyControlPoints(const Raster& raster, const Grid& grid, GDALDataset& file) {
   const BasicRasterDataset* const dataset = raster.view.transform ? nullptr : raster.view.Dataset();
   IGeodataXform* const transform = dataset ? dataset->About().transform.Get() : nullptr;
   const auto pointTransform = WithoutTolerance(transform).Query<IControlPointXform>();
@@ -78,7 +78,7 @@ static bool HoldsColours(IRasterColormap& colormap, IRasterColormap& wanted, Col
 }
 
 template <class GetAll>
-static void KeepProperties(GDALMajorObject& object, const GetAll& getAll) {
+static void CopyProperties(GDALMajorObject& object, const GetAll& getAll) {
   for (const auto& [name, value] : CollectNamedValues(getAll)) WriteKeyProperty(object, name, value);
 }
 
@@ -132,7 +132,7 @@ std::vector<Finding> RasterDescription::LossesIn(const std::filesystem::path& fi
 
 void RasterDescription::WriteMetadata(const Grid& grid, GDALDataset& file) const {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
-  const bool hasPoints = !m_options.isReadInsteadOfRaster && PlaceByControlPoints(m_raster, grid, file);
+  const bool hasPoints = !m_options.isReadInsteadOfRaster && CopyControlPoints(m_raster, grid, file);
   if (!hasPoints && (m_options.isReadInsteadOfRaster || !IsInPixelSpace(m_raster))) file.SetGeoTransform(placement);
   const OGRSpatialReference* const reference = hasPoints ? nullptr : OgrReference(grid.reference);
   if (reference) file.SetSpatialRef(reference);
@@ -145,7 +145,7 @@ void RasterDescription::WriteMetadata(const Grid& grid, GDALDataset& file) const
   if (const Variant isSegmented = m_raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
     WriteKeyProperty(file, c_name_Segmented, isSegmented);
   if (BasicRasterDataset* const dataset = m_raster.view.Dataset(); m_options.isReadInsteadOfRaster && dataset)
-    KeepProperties(file, [&](auto names, auto values) { return dataset->GetAllProperties(names, values); });
+    CopyProperties(file, [&](auto names, auto values) { return dataset->GetAllProperties(names, values); });
   for (std::int32_t band = 0; band < m_raster.BandCount(); ++band) DescribeBand(band, file);
 }
 
@@ -153,7 +153,7 @@ void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) cons
   const BandOf& band = m_raster.view.bands[static_cast<std::size_t>(index)];
   GDALRasterBand& out = *file.GetRasterBand(index + 1);
   if (m_options.isReadInsteadOfRaster)
-    KeepProperties(
+    CopyProperties(
         out, [&](auto names, auto values) { return band.dataset->GetAllBandProperties(band.index, names, values); });
   DescribeValues(m_raster, index, out);
   const String name = band.dataset->BandName(band.index);

@@ -165,22 +165,22 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   const fs::path target = fs::absolute(path);
   StagingFolder staging(target, FilesToProtect(raster, FromFileName(target.string()), options));
   PlainPixels file(staging.File() += ".plain", target, grid.columns, grid.rows, raster.BandCount(), type,
-                   storage.plain);
+                   storage.forPlainFile);
   description.WriteMetadata(grid, *file);
   const bool isPicture = format.IsPicture();
   const bool hasAlpha = !storage.isJpeg && !isPicture && description.WriteColours(*file);
-  const bool isPlainFileFinal = format.Is("GTiff") && storage.converted.empty();
+  const bool isPlainFileFinal = format.Is("GTiff") && storage.forConvertedFile.empty();
   // Chooses how the file marks invalid pixels, from the ways that are possible here.
   const Validity validity(
       raster, type,
-      {.number = !storage.isJpeg,  // JPEG changes values, so it needs a mask instead
-       .nan = format.SupportsNaN(),
-       .typeLimits = !format.IsText() && !format.HasHeaderInText(),
-       .defaultValue = !options.isReadInsteadOfRaster && !isPicture && !hasAlpha && !MayBeColours(raster, type),
-       .allValues = MayUseAllValues(raster, type),
+      {.noDataValue = !storage.isJpeg,  // JPEG changes values, so it needs a mask instead
+       .nanAsNoData = format.SupportsNaN(),
+       .typeLimitAsNoData = !format.IsText() && !format.HasHeaderInText(),
+       .usesDefaultNoData = !options.isReadInsteadOfRaster && !isPicture && !hasAlpha && !MayBeColours(raster, type),
+       .anyValueMayBeValid = MayUseAllValues(raster, type),
        .mask = format.Is("GTiff"),
        .alpha = hasAlpha,
-       .commonMask = !options.isReadInsteadOfRaster && (isPicture || storage.isJpeg || hasAlpha)});
+       .bandsMayShareMask = !options.isReadInsteadOfRaster && (isPicture || storage.isJpeg || hasAlpha)});
   WrittenPixels pixels(std::move(file), validity,
                        {raster.BandCount(), description.Histograms(), description.CountsClasses()},
                        description.LostColormap() ? description.LostColormap() : description.Colormap());
@@ -211,7 +211,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   } else {
     plain.Reopen();
     if (picture) picture->Write(pixels, staging.File());
-    else if (!ConvertPixels(pixels, description, storage.converted, staging.File())) return S_FALSE;
+    else if (!ConvertPixels(pixels, description, storage.forConvertedFile, staging.File())) return S_FALSE;
     plain.Remove();
   }
   if (options.report)
@@ -259,7 +259,7 @@ HRESULT SaveRaster(const Raster& original, TextView path, const SaveOptions& opt
       if (IsComplex(type) && format.IsPicture()) type = rstF32;
       HRESULT result = S_FALSE;
       if (const NarrowType narrow = raster.view.CommonNarrowType();
-          options.MayFitSums() && narrow.lacks == TypeLimitation::Range &&
+          options.MayUseNarrowerType() && narrow.lacks == TypeLimitation::Range &&
           (narrow.type != rstS8 || format.SupportsSignedBytes())) {
         const ComPtr<Raster> fitted = raster.Copy();
         fitted->view.pixelType = narrow.type;

@@ -38,7 +38,7 @@ struct SaveOptions {
   // stored in a narrower type than that of their function if all of them fit. Parts of a raster all use the function's
   // type.
   bool hasChosenType = false;
-  bool MayFitSums() const { return !hasChosenType && !isReadInsteadOfRaster && window.width == 0; }
+  bool MayUseNarrowerType() const { return !hasChosenType && !isReadInsteadOfRaster && window.width == 0; }
   // Saving fails instead of replacing one of these files, or a header with the same name. If the list is empty, these
   // are the files from which the raster is read.
   std::vector<String> protectedFiles = {};

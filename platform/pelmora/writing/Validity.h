@@ -7,38 +7,38 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/Tally.h"
 #include "platform/parallel/FunctionRef.h"
-#include "platform/pelmora/writing/PackedMasks.h"
+#include "platform/pelmora/writing/CompressedMasks.h"
 #include "platform/pelmora/writing/PlainPixels.h"
 
 namespace tovi {
 
 class Validity {
  public:
-  // What the file supports.
-  struct Capabilities {
-    bool number = true;  // a NoData value; false if compression changes values, as with JPEG
-    bool nan = true;     // false if floating-point pixels need another NoData value
+  // What the file supports, and what the raster needs.
+  struct Options {
+    bool noDataValue = true;  // false if compression changes values, as with JPEG
+    bool nanAsNoData = true;  // false if floating-point pixels need another NoData value
     // False if the value is stored as text, because the largest float would be rounded beyond the type's range.
-    bool typeLimits = true;
-    bool defaultValue = false;  // the default of the type is used if the raster has no NoData value
-    // Any value may be valid: one that is unused here, like white or black, may occur in other parts of the raster.
-    bool allValues = false;
-    bool mask = false;        // for all bands
-    bool alpha = false;       // the last band is alpha, if there is no NoData value
-    bool commonMask = false;  // pixels that are invalid in some bands may become invalid in all
+    bool typeLimitAsNoData = true;
+    bool usesDefaultNoData = false;  // that of the pixel type, if the raster has no NoData value
+    // A value that is unused here, like white or black, may occur in other parts of the raster.
+    bool anyValueMayBeValid = false;
+    bool mask = false;               // for all bands
+    bool alpha = false;              // the last band is alpha, if there is no NoData value
+    bool bandsMayShareMask = false;  // pixels that are invalid in some bands may become invalid in all
   };
-  Validity(const Raster& raster, rstPixelType type, const Capabilities& supported);
+  Validity(const Raster& raster, rstPixelType type, const Options& options);
 
   // Information about a block that is collected before its turn to be written.
   struct BlockValidity {
-    PackedMasks masks;
+    CompressedMasks masks;
     bool hasInvalid = false, hasValid = false, losesPixels = false;
-    bool isAmbiguous = false;  // a valid pixel has the NoData value
+    bool validPixelHasNoData = false;
   };
   // These three are thread-safe. Call them in this order.
   BlockValidity Inspect(PixelBlock& block) const;
   BitMask MaskForStatistics(PixelBlock& block, std::int32_t band) const;  // without transparent pixels
-  // Sets the value of invalid pixels, and `isAmbiguous`. `tallies` are the statistics of the bands.
+  // Sets the value of invalid pixels, and `validPixelHasNoData`. `tallies` are the statistics of the bands.
   void Fill(PixelBlock& block, std::span<const Tally> tallies, BlockValidity& found) const;
 
   // Also writes the pixels of the block.
@@ -55,20 +55,21 @@ class Validity {
   const std::optional<double>& NoDataValue() const { return m_noData; }
   // Also true if no pixel has it, because other parts of the raster may have invalid pixels.
   bool DeclaresNoData() const {
-    return m_noData && (m_anyInvalid || m_isOwn || (m_supported.defaultValue && !m_supported.allValues));
+    return m_noData &&
+           (m_anyInvalid || m_isNoDataOfRaster || (m_options.usesDefaultNoData && !m_options.anyValueMayBeValid));
   }
   bool AnyInvalid() const { return m_anyInvalid; }
   bool AnyValid() const { return m_anyValid; }
   bool HasMask() const { return m_anyInvalid && !m_noData; }  // and no NoData value
-  bool HasAlpha() const { return m_supported.alpha; }
-  bool LosesPixels() const { return m_losesPixels; }                      // pixels that were only invalid in some bands
-  bool KeepsAll() const { return m_supported.number && !m_losesPixels; }  // all valid pixels are unchanged
+  bool HasAlpha() const { return m_options.alpha; }
+  bool LosesPixels() const { return m_losesPixels; }  // pixels that were only invalid in some bands
+  bool KeepsAllValidPixels() const { return m_options.noDataValue && !m_losesPixels; }
 
  private:
   struct Part {
     std::int32_t column, row, width, height;
     bool hasInvalid;
-    PackedMasks masks;  // empty as long as the NoData value is sufficient
+    CompressedMasks masks;  // empty as long as the NoData value is sufficient
   };
   ComPtr<PixelBlock> Read(const PlainPixels& file, const Part& part) const;
   void ReplaceNoData(PlainPixels& file);
@@ -76,13 +77,13 @@ class Validity {
   void UseNoData(double number, PlainPixels& file);
   void WriteMask(PlainPixels& file) const;
 
-  Capabilities m_supported;
+  Options m_options;
   bool m_isInteger;
-  bool m_keepsMasks = false;              // even though there is a NoData value
+  bool m_alwaysKeepsMasks = false;        // even though there is a NoData value
   std::optional<double> m_initialNoData;  // the initial value of invalid pixels
   std::optional<double> m_noData;         // their current value
-  bool m_isOwn = false;                   // it is the raster's own, and declared even if no pixel has it
-  bool m_hasReplacedInitial = false;      // because a valid pixel had it
+  bool m_isNoDataOfRaster = false;        // so it is declared even if no pixel has it
+  bool m_hasReplacedNoData = false;       // because a valid pixel had it
   bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false;
   std::vector<Part> m_parts;
 };

@@ -36,7 +36,7 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
   part.pixels = IsComplex(block.Type()) && IsReal(type) ? Amplitudes(block) : ComPtr<PixelBlock>(&block);
   if (part.pixels->Type() != type) {
     const ComPtr<PixelBlock> source = part.pixels;
-    part.fits = IsComplex(source->Type()) || HoldsPixels(type, *source);
+    part.fitsFileType = IsComplex(source->Type()) || HoldsPixels(type, *source);
     part.pixels = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
     if (const HRESULT result = Convert(*source, *part.pixels); Failed(result)) throw ResultError(result);
   }
@@ -70,7 +70,7 @@ void WrittenPixels::Write(std::int32_t column, std::int32_t row, Part part) {
   m_colours.opaque += part.colours.opaque;
   m_colours.uncoloured.merge(part.colours.uncoloured);
   m_counts.Add(part.counts);
-  m_allFit = m_allFit && part.fits;
+  m_allFitFileType = m_allFitFileType && part.fitsFileType;
 }
 
 void WrittenPixels::Replace(std::int32_t bands, rstPixelType type,
@@ -85,7 +85,7 @@ bool WrittenPixels::Finish() {
   if (!m_validity.Finish(m_file)) return false;
   for (int band = 1; m_validity.DeclaresNoData() && band <= m_file->GetRasterCount(); ++band)
     m_file->GetRasterBand(band)->SetNoDataValue(*m_validity.NoDataValue());
-  m_counts.Finish(m_validity.KeepsAll());
+  m_counts.Finish(m_validity.KeepsAllValidPixels());
   return true;
 }
 

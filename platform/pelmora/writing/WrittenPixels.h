@@ -27,14 +27,14 @@ class WrittenPixels {
     PixelCounts counts;
     ColourCount colours;
     Validity::BlockValidity validity;
-    bool fits = true;  // the file's type can hold the pixels unchanged
+    bool fitsFileType = true;  // the file's type can hold the pixels unchanged
   };
   // Thread-safe.
   Part Prepare(PixelBlock& block) const;
   // Write the parts in order, block by block and row by row. Each part must begin at the corner of a tile.
   void Write(std::int32_t column, std::int32_t row, Part part);
   // Whether Finish will certainly fail, regardless of the remaining parts.
-  bool IsCertainToFail() const { return !m_allFit || m_validity.IsCertainToFail(m_file); }
+  bool IsCertainToFail() const { return !m_allFitFileType || m_validity.IsCertainToFail(m_file); }
 
   // Replaces all pixels by converted ones, in a file with this number of bands.
   void Replace(std::int32_t bands, rstPixelType type, FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert);
@@ -58,7 +58,7 @@ class WrittenPixels {
   std::optional<ColourTable> m_colourTable;
   std::size_t m_maxUncoloured = 8;  // a list of classes may lack this many values
   ColourCount m_colours;
-  bool m_allFit = true;  // the file's type can hold all pixels unchanged
+  bool m_allFitFileType = true;  // the file's type can hold all pixels unchanged
 };
 
 }  // namespace tovi

@@ -41,7 +41,7 @@ py::array_t<std::uint8_t> Block::Masks() {
   return m_masks;
 }
 
-void Block::PutMasks() {
+void Block::CopyMasksBack() {
   if (!m_hasMasks) return;
   const std::uint8_t* next = m_masks.data();
   for (std::int32_t band = 0; band < m_block->Bands(); ++band) {

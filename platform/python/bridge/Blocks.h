@@ -15,9 +15,9 @@ class Block {
   py::object Pixels();
   // An array of bands, rows and columns, with 1 for valid pixels.
   py::array_t<std::uint8_t> Masks();
-  // Copies the masks back to the block, if Python has used them.
-  void PutMasks();
-  bool IsUsed() const { return m_hasMasks || m_pixels; }
+  // Copies the masks to the block, if Python has used them.
+  void CopyMasksBack();
+  bool HasPythonAccessed() const { return m_hasMasks || m_pixels; }
 
  private:
   ComPtr<PixelBlock> m_block;

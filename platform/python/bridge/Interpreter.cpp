@@ -73,15 +73,15 @@ py::object Guidance(const char* name) {
 void StartInterpreter() {
   static std::once_flag once;
   std::call_once(once, [] {
-    const bool isOurs = !Py_IsInitialized();  // otherwise the host is a Python program
-    if (isOurs) Initialize();
+    const bool isOurInterpreter = !Py_IsInitialized();  // otherwise the host is a Python program
+    if (isOurInterpreter) Initialize();
     // pybind11 initializes itself with its first module. This must not happen on a thread that Python does not know
     // yet.
     const PyGILState_STATE state = PyGILState_Ensure();
     py::module_::import("quarnel");
     LoadNumpy();
     PyGILState_Release(state);
-    if (!isOurs) return;
+    if (!isOurInterpreter) return;
     PyEval_SaveThread();
     std::atexit(EndPython);
   });

@@ -39,26 +39,26 @@ class ImportFolder : NotCopied {
   ~ImportFolder();
 
  private:
-  void DropChanged() const;
+  void DropModulesIfOneChanged() const;
 
   std::unique_lock<std::recursive_mutex> m_lock;
-  const std::string* const m_outer;  // folder of the import that caused this one
+  const std::string* const m_outerFolder;  // folder of the import that caused this one
   const std::string m_folder;
-  py::dict m_others;  // modules from other folders, which are put back at the end
+  py::dict m_modulesOfOtherFolders;  // modules from other folders, which are put back at the end
 };
 
 std::recursive_mutex importing;
 thread_local const std::string* folderOfThread = nullptr;
 
 // A module that another one has imported from its folder.
-struct Helper {
+struct ImportedModule {
   std::string folder, file;
   std::filesystem::file_time_type written;  // modification time of the file when it was imported
 };
 // The imported modules by name. Guarded by the interpreter's lock.
-std::map<std::string, Helper>& Helpers() {
-  static std::map<std::string, Helper> helpers;
-  return helpers;
+std::map<std::string, ImportedModule>& ImportedModules() {
+  static std::map<std::string, ImportedModule> modules;
+  return modules;
 }
 
 std::filesystem::file_time_type TimeOf(const std::string& file) {
@@ -73,7 +73,8 @@ bool IsBelow(const std::string& path, const std::string& folder) {
 }
 bool IsBelowModuleFolder(const std::string& path) {
   if (folderOfThread && IsBelow(path, *folderOfThread)) return true;
-  return std::ranges::any_of(Helpers(), [&](const auto& helper) { return IsBelow(path, helper.second.folder); });
+  return std::ranges::any_of(ImportedModules(),
+                             [&](const auto& imported) { return IsBelow(path, imported.second.folder); });
 }
 
 // Python calls this before its own search for files. `path` is that of the package that contains the module, or None.
@@ -108,7 +109,7 @@ std::string FileOf(py::handle module) {
 }
 
 ImportFolder::ImportFolder(const std::string& folder)
-    : m_lock(importing, std::defer_lock), m_outer(folderOfThread), m_folder(folder) {
+    : m_lock(importing, std::defer_lock), m_outerFolder(folderOfThread), m_folder(folder) {
   {
     const py::gil_scoped_release release;  // the thread that holds the lock needs the interpreter for its import
     m_lock.lock();
@@ -117,36 +118,38 @@ ImportFolder::ImportFolder(const std::string& folder)
   py::module_::import("importlib").attr("invalidate_caches")();  // there may be new files
   // Removes the modules of other folders, because this folder may have modules with the same names.
   const py::dict modules = Modules();
-  for (const auto& [name, helper] : Helpers())
-    if (helper.folder != m_folder && modules.contains(name)) m_others[py::str(name)] = modules.attr("pop")(name);
-  DropChanged();
+  for (const auto& [name, imported] : ImportedModules())
+    if (imported.folder != m_folder && modules.contains(name))
+      m_modulesOfOtherFolders[py::str(name)] = modules.attr("pop")(name);
+  DropModulesIfOneChanged();
   folderOfThread = &m_folder;
 }
 
 // Modules of one folder may have copied values from each other, so all are imported again if one has changed.
-void ImportFolder::DropChanged() const {
-  const auto isOurs = [&](const auto& helper) { return helper.second.folder == m_folder; };
-  const auto hasChanged = [&](const auto& helper) {
-    return isOurs(helper) && TimeOf(helper.second.file) != helper.second.written;
+void ImportFolder::DropModulesIfOneChanged() const {
+  const auto isOurs = [&](const auto& imported) { return imported.second.folder == m_folder; };
+  const auto hasChanged = [&](const auto& imported) {
+    return isOurs(imported) && TimeOf(imported.second.file) != imported.second.written;
   };
-  if (std::ranges::none_of(Helpers(), hasChanged)) return;
-  std::erase_if(Helpers(), [&](const auto& helper) {
-    if (isOurs(helper)) Modules().attr("pop")(helper.first, py::none());
-    return isOurs(helper);
+  if (std::ranges::none_of(ImportedModules(), hasChanged)) return;
+  std::erase_if(ImportedModules(), [&](const auto& imported) {
+    if (isOurs(imported)) Modules().attr("pop")(imported.first, py::none());
+    return isOurs(imported);
   });
 }
 
 ImportFolder::~ImportFolder() {
-  folderOfThread = m_outer;
+  folderOfThread = m_outerFolder;
   try {
     const py::dict modules = Modules();
     for (const auto& [key, module] : modules.attr("copy")().cast<py::dict>()) {
       const auto name = key.cast<std::string>();
       const std::string file = FileOf(module);
       if (name.starts_with(loadedFilePrefix) || !IsBelow(file, m_folder)) continue;
-      if (Helper& helper = Helpers()[name]; helper.file != file) helper = {m_folder, file, TimeOf(file)};
+      if (ImportedModule& imported = ImportedModules()[name]; imported.file != file)
+        imported = {m_folder, file, TimeOf(file)};
     }
-    for (const auto& [name, module] : m_others)
+    for (const auto& [name, module] : m_modulesOfOtherFolders)
       if (!modules.contains(name)) modules[name] = module;
   } catch (py::error_already_set&) {  // the module has replaced entries of sys.modules
   }
@@ -352,8 +355,8 @@ class PyModule final : public Object<IPyModule> {
       CheckAnswer("update_pixels", method, answer);
       if (!answer.is_none() && !py::bool_(answer)) return S_FALSE;
       Block& written = filled.cast<Block&>();
-      Guidance("check_written")(method, filled, written.IsUsed());
-      written.PutMasks();
+      Guidance("check_written")(method, filled, written.HasPythonAccessed());
+      written.CopyMasksBack();
       return S_OK;
     });
   }

@@ -1,4 +1,4 @@
-#include "platform/pelmora/writing/PackedMasks.h"
+#include "platform/pelmora/writing/CompressedMasks.h"
 
 namespace tovi {
 
@@ -11,44 +11,45 @@ static bool IsSame(const BitMask& a, const BitMask& b) {
 }
 
 // Run-length encoding: each run of equal bytes is stored as its length and the byte, unless this needs more space.
-PackedMasks::PackedMasks(const PixelBlock& block) {
+CompressedMasks::CompressedMasks(const PixelBlock& block) {
   for (std::int32_t band = 1; band < block.Bands(); ++band)
-    m_differ = m_differ || !IsSame(block.Mask(0), block.Mask(band));
+    m_differBetweenBands = m_differBetweenBands || !IsSame(block.Mask(0), block.Mask(band));
   const std::size_t bytes = MaskBytes(block.Count());
   std::vector<std::uint8_t> bits;
-  for (std::int32_t band = 0; band < (m_differ ? block.Bands() : 1); ++band)
+  for (std::int32_t band = 0; band < (m_differBetweenBands ? block.Bands() : 1); ++band)
     bits.insert(bits.end(), block.Mask(band).GetBits(), block.Mask(band).GetBits() + bytes);
-  m_bytes = bits.size();
+  m_decompressedBytes = bits.size();
   constexpr std::ptrdiff_t longestRun = 255;
-  for (auto next = bits.begin(); next != bits.end() && m_packed.size() < m_bytes;) {
+  for (auto next = bits.begin(); next != bits.end() && m_compressed.size() < m_decompressedBytes;) {
     const auto most = next + std::min(longestRun, bits.end() - next);
     const auto end = std::find_if(next, most, [value = *next](std::uint8_t byte) { return byte != value; });
-    m_packed.push_back(static_cast<std::uint8_t>(end - next));
-    m_packed.push_back(*next);
+    m_compressed.push_back(static_cast<std::uint8_t>(end - next));
+    m_compressed.push_back(*next);
     next = end;
   }
-  if (m_packed.size() >= m_bytes) m_packed = std::move(bits);
+  if (m_compressed.size() >= m_decompressedBytes) m_compressed = std::move(bits);
 }
 
-std::vector<std::uint8_t> PackedMasks::Unpack() const {
-  if (m_packed.size() == m_bytes) return m_packed;
+std::vector<std::uint8_t> CompressedMasks::Decompress() const {
+  if (m_compressed.size() == m_decompressedBytes) return m_compressed;
   std::vector<std::uint8_t> bits;
-  bits.reserve(m_bytes);
-  for (std::size_t i = 0; i < m_packed.size(); i += 2) bits.insert(bits.end(), m_packed[i], m_packed[i + 1]);
+  bits.reserve(m_decompressedBytes);
+  for (std::size_t i = 0; i < m_compressed.size(); i += 2)
+    bits.insert(bits.end(), m_compressed[i], m_compressed[i + 1]);
   return bits;
 }
 
-void PackedMasks::Restore(PixelBlock& block) const {
+void CompressedMasks::Restore(PixelBlock& block) const {
   const std::size_t bytes = MaskBytes(block.Count());
-  const std::vector<std::uint8_t> bits = Unpack();
+  const std::vector<std::uint8_t> bits = Decompress();
   for (std::int32_t band = 0; band < block.Bands(); ++band)
-    std::memcpy(block.Mask(band).GetBits(), bits.data() + (m_differ ? bytes * static_cast<std::size_t>(band) : 0),
-                bytes);
+    std::memcpy(block.Mask(band).GetBits(),
+                bits.data() + (m_differBetweenBands ? bytes * static_cast<std::size_t>(band) : 0), bytes);
 }
 
-std::vector<std::uint8_t> PackedMasks::Common(std::int64_t pixels) const {
+std::vector<std::uint8_t> CompressedMasks::ValidInAllBands(std::int64_t pixels) const {
   const auto bytes = static_cast<std::ptrdiff_t>(MaskBytes(pixels));
-  std::vector<std::uint8_t> bits = Unpack();
+  std::vector<std::uint8_t> bits = Decompress();
   for (auto mask = bits.begin() + bytes; mask != bits.end(); mask += bytes)
     std::transform(mask, mask + bytes, bits.begin(), bits.begin(), std::bit_and<std::uint8_t>());
   bits.resize(static_cast<std::size_t>(bytes));
