@@ -24,7 +24,7 @@ using Args = CachedRasterFunctionArguments;
 // An item of the file's metadata: a digest of everything that determines its pixels. Only caches have it.
 constexpr const char16_t* keyProperty = u"CacheKey";
 // Items that describe the file, not the raster.
-constexpr const char16_t* itemsAboutCacheFile[] = {keyProperty, typeNote, c_name_HasMeans};
+constexpr const char16_t* itemsAboutCacheFile[] = {keyProperty, pixelTypeItem, c_name_HasMeans};
 
 constexpr std::int32_t footprintPoints = 24;  // on each side
 constexpr double maximumUnclippedPixels = 2.5e9;

@@ -67,17 +67,17 @@ HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int6
 HRESULT ComputedTiles::ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
                                   std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& requested,
                                   PixelBlock& out, Compute compute) const {
-  const auto makeTile = [](const ComPtr<PixelBlock>& computed, PackedSeries& series) {
-    series = PackedSeries(*computed);
+  const auto makeTile = [](const ComPtr<PixelBlock>& computed, CompressedSeries& series) {
+    series = CompressedSeries(*computed);
     return series.Bytes();
   };
-  const auto copyOut = [&](const PackedSeries& series, const CellOffset& tilePosition) {
+  const auto copyOut = [&](const CompressedSeries& series, const CellOffset& tilePosition) {
     series.Pick(tilePosition, slices, requested, out);
   };
-  return ReadTiles<PackedSeries>(reader, {column, row}, size, seriesLength, out, compute, makeTile, copyOut);
+  return ReadTiles<CompressedSeries>(reader, {column, row}, size, seriesLength, out, compute, makeTile, copyOut);
 }
 
-Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset) {
+Grid ReaderGridOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset) {
   offset = {0, 0};
   const double width = reader.CellWidth(), height = reader.CellHeight();
   if (Failed(Project(extent, reference, reader.reference)) || !(width > 0 && height > 0)) return reader;

@@ -9,7 +9,7 @@
 namespace tovi {
 
 // Computes whole tiles, counted from the corner of the reader's grid, and returns windows of them. Callers first extend
-// this grid to the whole dataset (CellsOver), so each pixel is the same in every block. Tiles are kept as long as
+// this grid to the whole dataset (ReaderGridOver), so each pixel is the same in every block. Tiles are kept as long as
 // memory allows.
 class ComputedTiles {
  public:
@@ -47,6 +47,6 @@ class ComputedTiles {
 // Returns a grid with the reader's cells that covers exactly the extent, so that readers of different windows get the
 // same grid. `offset` is the position of the reader's first cell on it. Returns the reader's own grid if the extent
 // cannot be projected, or has too many cells.
-Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset);
+Grid ReaderGridOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset);
 
 }  // namespace tovi

@@ -272,7 +272,7 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
 HRESULT DatasetTools::get_IsGeoreferenced(VARIANT_BOOL* out) { return SetOut(ToVariantBool(m_dataset.IsOnMap()), out); }
 // Returns whether the function computes only the requested bands.
 HRESULT DatasetTools::GetRasterInfoFlag(VARIANT_BOOL* out) {
-  return m_dataset.Info() ? m_dataset.Info()->get_PicksBands(out) : E_FAIL;
+  return m_dataset.Info() ? m_dataset.Info()->get_ComputesOnlyRequestedBands(out) : E_FAIL;
 }
 HRESULT DatasetTools::DeleteSelf() { return m_dataset.Delete(); }
 HRESULT DatasetTools::CanResample(VARIANT_BOOL* out) {

@@ -100,7 +100,7 @@ HRESULT DatasetFile::Save(IStream* stream, bool clearDirty) {
 
 HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOOL isPermanent) {
   if (!stream) return E_POINTER;
-  const EditScope edit(m_dataset.IsInUse());  // waits for readers only if there may be some
+  const EditScope edit(m_dataset.MayBeRead());  // waits for readers only if there may be some
   return Guard([&]() -> HRESULT {
     std::int16_t version = 0;
     RETURN_IF_FAILED(Read(stream, version));

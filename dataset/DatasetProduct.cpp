@@ -90,7 +90,7 @@ DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
 bool DatasetProduct::IsContainer() const { return Item().isWholeProduct && m_dataset.Chain().function; }
 
 HRESULT DatasetProduct::Open(TextView signedPath) {
-  const String path = WithoutSignature(signedPath);  // a signature gives access to a file in cloud storage
+  const String path = StripAndStoreSignature(signedPath);  // a signature gives access to a file in cloud storage
   const std::size_t last = path.rfind(u'\\');
   if (last == String::npos || last + 1 == path.size()) return E_INVALIDARG;
   const String file = path.substr(0, last);

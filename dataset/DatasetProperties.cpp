@@ -44,7 +44,7 @@ String FunctionRasterDataset::BandName(std::int32_t index) const {
 HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
   return Guard([&] {
     if (!Chain().properties) {
-      const EditScope edit(m_isInUse);
+      const EditScope edit(m_mayBeRead);
       if (!m_chain.properties) m_chain.properties = MakePropertySet();
       m_nameAndWorkspace.UpdateNameObject();
     }
@@ -104,7 +104,7 @@ HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_
       all->SetProperty(c_name_BandProperties, Variant(sets));
     }
     if (EqualNoCase(name, c_name_BandName) && value.vt == VT_BSTR && !View(value.bstrVal).empty()) {
-      const EditScope edit(m_isInUse);
+      const EditScope edit(m_mayBeRead);
       m_bandNames[static_cast<std::size_t>(band)] = View(value.bstrVal);
     }
     const auto ownSet = PropertiesOfBand(all, band);  // null for a band that is newer than the list

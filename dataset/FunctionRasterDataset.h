@@ -30,10 +30,10 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
     return WithReadLock([&] { return m_chain; });
   }
   void PutChain(const StoredChain& chain) {  // used from the next Rebind on
-    const EditScope edit(m_isInUse);
+    const EditScope edit(m_mayBeRead);
     m_chain = chain;
   }
-  bool IsInUse() const { return m_isInUse; }                   // whether other threads may be reading the dataset
+  bool MayBeRead() const { return m_mayBeRead; }               // whether other threads may be reading the dataset
   const ComPtr<IRasterInfo3>& Info() const { return m_info; }  // null until the chain has been bound
   const String& ShownName() const { return m_browseName; }
 
@@ -154,7 +154,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT PutStatistics(std::int32_t band, IRasterStatistics* statistics) override;
   HRESULT PutHistogram(std::int32_t band, IRasterHistogram* histogram) override;
   HRESULT PutNoData(std::int32_t band, const VARIANT& value) override;
-  HRESULT AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) override;
+  HRESULT ComputeAndStoreStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) override;
   HRESULT ComputeStatistics(std::int32_t level) override;
   HRESULT ComputeStatisticsForBands(const VARIANT& bands) override;
   HRESULT DeleteStatsHistograms() override;
@@ -235,7 +235,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   StoredChain m_chain;                        // as it was set
   ComPtr<IRasterFunction> m_function;         // the last one bound, which is read until the next Bind
-  std::atomic<bool> m_isInUse{false};         // has been bound, so other threads may be reading
+  std::atomic<bool> m_mayBeRead{false};       // has been bound, so other threads may be reading
   std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
   ComPtr<IRasterInfo3> m_info;                // describes the output
   std::vector<String> m_bandNames;
@@ -255,7 +255,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::mutex m_mutex;  // protects the following members, which are created on demand
   ComPtr<IRawBlocks> m_inputWithSameBlocks;
   ComPtr<BasicFunctionArguments> m_argumentsWithRasters;  // instead of names
-  std::atomic<bool> m_showsAllItems{false};               // all readers get all items of the mosaics in the chain
+  std::atomic<bool> m_readsAllMosaicItems{false};         // all readers get all items of the mosaics in the chain
 
   DatasetFile m_file{*this};
   DatasetNameAndWorkspace m_nameAndWorkspace{*this};

@@ -12,7 +12,7 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 }
 
 void FunctionRasterDataset::ReleaseChain() {
-  const EditScope edit(m_isInUse);
+  const EditScope edit(m_mayBeRead);
   m_nameAndWorkspace.StopWorkspaceEvents();
   m_nameAndWorkspace.UnregisterFromWorkspace();
   m_chain = {};
@@ -26,7 +26,7 @@ void FunctionRasterDataset::ReleaseChain() {
 }
 
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
-  const EditScope edit(m_isInUse);
+  const EditScope edit(m_mayBeRead);
   return Guard([&]() -> HRESULT {
     m_product.Clear();
     return IsFunctionDatasetFile(View(path)) ? m_file.Open(FullPath(View(path))) : m_product.Open(View(path));
@@ -70,7 +70,7 @@ HRESULT FunctionRasterDataset::get_CompleteName(BSTR* out) {
 }
 
 HRESULT FunctionRasterDataset::put_BrowseName(const char16_t* text) {
-  const EditScope edit(m_isInUse);
+  const EditScope edit(m_mayBeRead);
   return Guard([&] {
     m_browseName = View(text);
     if (const auto name = m_nameAndWorkspace.ExistingNameObject()) name->put_BrowseName(text);

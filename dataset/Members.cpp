@@ -191,7 +191,7 @@ HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* larges
 HRESULT FunctionRasterDataset::ShowAllItems(bool all) {
   const EditScope edit;
   // A new serial number prevents the use of cached blocks, which may lack some items.
-  if (m_showsAllItems.exchange(all) != all) m_about.serial = Description().serial;
+  if (m_readsAllMosaicItems.exchange(all) != all) m_about.serial = Description().serial;
   return S_OK;
 }
 

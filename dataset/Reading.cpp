@@ -25,7 +25,7 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
 CellOffset FunctionRasterDataset::ExtendToWholeDataset(RasterView& view) const {
   CellOffset offset{0, 0};
   if (m_about.cells == Cells::OfReaderOnAnyMap)
-    view.grid = CellsOver(m_about.extent, m_about.reference, view.grid, offset);
+    view.grid = ReaderGridOver(m_about.extent, m_about.reference, view.grid, offset);
   return offset;
 }
 
@@ -55,8 +55,8 @@ void FunctionRasterDataset::FindWhetherBlocksSuitAllReaders() {
 // extent then adapt to that of the whole raster.
 void FunctionRasterDataset::ResetUnusedOptions(RasterView& view) const {
   if (!m_blocksSuitAllReaders || !HaveCommonCells(view.grid, m_about.native)) return;
-  view.ApplyReaderOptions({.request = m_about.native.extent, .showsAllItems = true});
-  view.takesNearest = false;
+  view.ApplyReaderOptions({.request = m_about.native.extent, .readsAllMosaicItems = true});
+  view.readerNeedsCodes = false;
   view.resampling = rstNearest;
 }
 
@@ -84,7 +84,7 @@ bool FunctionRasterDataset::ComputesInOtherType(rstPixelType type) const {
 
 HRESULT FunctionRasterDataset::ReadInOwnType(const Raster& reader, PixelBlock& block,
                                              FunctionRef<HRESULT(PixelBlock& computed)> read) const {
-  const auto computed = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_computedType);
+  const auto computed = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), m_computedType);
   RETURN_IF_FAILED(read(*computed));
   if (m_about.Kind() != NumberKind::Measurements && block.Type() == m_typeRequestedByHost)
     RETURN_IF_FAILED(CheckTypeHoldsCodes(reader, *computed, block.Type()));
@@ -150,7 +150,7 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
   const bool converts = m_converter && block.Type() != m_about.pixelType;
   const auto makeBlock = [&](std::int32_t bands) {
     const rstPixelType type = converts ? m_about.pixelType : block.Type();
-    return PixelBlock::ForReading(block.Width(), block.Height(), bands, type, block.SeriesLength());
+    return PixelBlock::CreateUninitialised(block.Width(), block.Height(), bands, type, block.SeriesLength());
   };
   if (!m_computesOnlyRequestedBands) reader.view.bands = FullRaster()->view.bands;
   if (converts) reader.view.pixelType = m_about.pixelType;
@@ -176,7 +176,7 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   if (isNarrowed && block.Type() != stated && block.SeriesLength() == 1) {
     const ComPtr<Raster> converted = raster.Copy();
     converted->view.pixelType = stated;
-    const auto narrow = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), stated);
+    const auto narrow = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), stated);
     RETURN_IF_FAILED(ReadPixels(column, row, *converted, *narrow));
     return Convert(*narrow, block);
   }
@@ -202,7 +202,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
   if (slices.size() != requestedLength || slices.back().variable != slices[0].variable) return E_INVALIDARG;
   const ComPtr<Raster> whole = raster.Copy();
   whole->view.slices = {.entries = {{.variable = variable.name}}};
-  whole->view.showsAllItems = whole->view.showsAllItems || m_showsAllItems;
+  whole->view.readsAllMosaicItems = whole->view.readsAllMosaicItems || m_readsAllMosaicItems;
   const auto length = static_cast<std::int32_t>(std::max<std::int64_t>(variable.SliceCount(), 1));
   const auto isAtItsIndex = [&](const Slice& slice) { return std::max(slice.index, 0) == &slice - slices.data(); };
   if (block.SeriesLength() == length && std::ranges::all_of(slices, isAtItsIndex))
@@ -243,13 +243,13 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
   if (!isDirect || m_hasGeoreferenceOfHost) reader = raster.Copy();
   if (m_hasGeoreferenceOfHost) reader->view.grid.reference = m_functionReference;
-  if (m_showsAllItems && !reader->view.showsAllItems) {
+  if (m_readsAllMosaicItems && !reader->view.readsAllMosaicItems) {
     reader = reader->Copy();
-    reader->view.showsAllItems = true;
+    reader->view.readsAllMosaicItems = true;
   }
   if (m_about.slices) {
     // The inputs may have other slices, so exactly the selected ones are requested.
-    SliceDefinition exact = SourceDefinition(m_about.slices->cube, raster.view.slices, block.SeriesLength() > 1);
+    SliceDefinition exact = DefinitionForSources(m_about.slices->cube, raster.view.slices, block.SeriesLength() > 1);
     if (exact.entries.empty() && m_function.Query<IInterpolatesSlices>()) exact = raster.view.slices;
     if (exact.entries.empty()) {
       block.Clear();
@@ -337,7 +337,7 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
     return shown ? shown : raster.Copy();
   });
   if (!first || isMissing) return S_FALSE;
-  if (function->KeepsVariable(name)) return m_typeRequestedByHost == rstUnknown ? CopyToOut(first, out) : S_FALSE;
+  if (function->PassesOnVariable(name)) return m_typeRequestedByHost == rstUnknown ? CopyToOut(first, out) : S_FALSE;
   ComPtr<BasicFunction> copy;
   ComPtr<BasicRasterDataset> result;
   RETURN_IF_FAILED(function->Copy(copy));

@@ -139,7 +139,7 @@ HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands,
   std::vector<BandSummary> summaries;
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(ChooseRasterToSample(*this, Chain(), sampling, raster));
-  raster->view.showsAllItems = true;
+  raster->view.readsAllMosaicItems = true;
   // Statistics of a cube include all slices of its first variable.
   if (m_about.slices) raster->view.slices.entries = {{m_about.slices->cube.variables.front().name}};
   const HRESULT result = ComputeSummaries(*raster->WithBands(bands), sampling, summaries);
@@ -153,7 +153,8 @@ HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands,
   return S_OK;
 }
 
-HRESULT FunctionRasterDataset::AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) {
+HRESULT FunctionRasterDataset::ComputeAndStoreStatistics(std::span<const std::int32_t> bands,
+                                                         const Sampling& sampling) {
   if (!m_info) return E_PENDING;
   return Guard([&]() -> HRESULT {
     std::vector<std::int32_t> validBands;
@@ -198,7 +199,7 @@ HRESULT FunctionRasterDataset::EditProductRasters(const std::function<void(IRast
 HRESULT FunctionRasterDataset::ComputeStatistics(std::int32_t level) {
   return Guard([&]() -> HRESULT {
     PrepareStatistics(/*anew=*/VARIANT_TRUE);
-    RETURN_IF_FAILED(AlterStatistics(AllBands(), SamplingOfLevel(level)));
+    RETURN_IF_FAILED(ComputeAndStoreStatistics(AllBands(), SamplingOfLevel(level)));
     return EditProductRasters([&](IRasterDatasetEdit3& member) { member.ComputeStatistics(level); });
   });
 }
@@ -207,7 +208,7 @@ HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
     std::vector<std::int32_t> indices;
     for (const double band : NumbersOf(bands))
       if (std::int32_t index = 0; To(Variant(band), index)) indices.push_back(index);
-    return indices.empty() ? E_INVALIDARG : AlterStatistics(indices, /*sampling=*/{});
+    return indices.empty() ? E_INVALIDARG : ComputeAndStoreStatistics(indices, /*sampling=*/{});
   });
 }
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
@@ -217,7 +218,8 @@ HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::i
     // A pansharpened item takes too long to read as a whole, so the statistics of its rasters are used.
     const std::vector<std::int32_t> bands =
         EqualNoCase(m_product.Item().item, u"Pansharpen") ? std::vector<std::int32_t>() : AllBands();
-    RETURN_IF_FAILED(AlterStatistics(bands, {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE}));
+    RETURN_IF_FAILED(
+        ComputeAndStoreStatistics(bands, {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE}));
     return EditProductRasters(
         [&](IRasterDatasetEdit3& member) { member.ComputeStatsHistograms(skipX, skipY, ignored, secondPass); });
   });

@@ -137,8 +137,12 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return SetMember(m_computesOnAnyGrid, value); }
   HRESULT get_PropertyMask(std::int32_t* out) override { return SetOut(m_options, out); }
   HRESULT put_PropertyMask(std::int32_t options) override { return SetMember(m_options, options); }
-  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_computesOnlyRequestedBands, out); }
-  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_computesOnlyRequestedBands, value); }
+  HRESULT get_ComputesOnlyRequestedBands(VARIANT_BOOL* out) override {
+    return SetOut(m_computesOnlyRequestedBands, out);
+  }
+  HRESULT put_ComputesOnlyRequestedBands(VARIANT_BOOL value) override {
+    return SetMember(m_computesOnlyRequestedBands, value);
+  }
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
     const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
@@ -221,7 +225,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   info->put_GeodataXform(isOnMap ? MakeIdentityTransform(mapGrid.reference) : transform);
   info->put_Format(first.About().format.c_str());
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
-  info->put_PicksBands(m_computesOnlyRequestedBands);
+  info->put_ComputesOnlyRequestedBands(m_computesOnlyRequestedBands);
   const double cellWidth = view.grid.CellWidth(), cellHeight = view.grid.CellHeight();
   // Extent and cell size are in the info's reference, that of the map, even if the function works in native space.
   info->put_Extent(MakeEnvelope(mapGrid.extent, mapGrid.reference));

@@ -95,7 +95,7 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   if (const auto shown = ObjectOf<Raster>(PropertyOf(settings, slicesOfFeatures)))
     m_raster->view.slices = shown->view.slices;
   m_raster->view.request = m_raster->view.grid.extent;  // the features of all tiles belong to one request
-  m_raster->view.showsAllItems = m_raster->view.usesDefaultMethod = true;
+  m_raster->view.readsAllMosaicItems = m_raster->view.hasDefaultResampling = true;
   m_tileWidth = TileSide(properties, u"tx");
   m_tileHeight = TileSide(properties, u"ty");
   return S_OK;

@@ -271,7 +271,7 @@ HRESULT RasterInfo::Assign(IClone* source) {
     other->get_CellSize(&cellSize);
     put_CellSize(cellSize);
     other->get_ComputesOnAnyGrid(&m_computesOnAnyGrid);
-    other->get_PicksBands(&m_computesOnlyRequestedBands);
+    other->get_ComputesOnlyRequestedBands(&m_computesOnlyRequestedBands);
     other->get_Format(&format);
     put_Format(format.Get());  // for cache formats, this sets the compression too
     other->get_LODInfos(&m_lodInfos);

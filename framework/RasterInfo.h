@@ -44,8 +44,12 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT put_NoData(const VARIANT& value) override;
   HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return SetOut(m_computesOnAnyGrid, out); }
   HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return SetMember(m_computesOnAnyGrid, value); }
-  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return SetOut(m_computesOnlyRequestedBands, out); }
-  HRESULT put_PicksBands(VARIANT_BOOL value) override { return SetMember(m_computesOnlyRequestedBands, value); }
+  HRESULT get_ComputesOnlyRequestedBands(VARIANT_BOOL* out) override {
+    return SetOut(m_computesOnlyRequestedBands, out);
+  }
+  HRESULT put_ComputesOnlyRequestedBands(VARIANT_BOOL value) override {
+    return SetMember(m_computesOnlyRequestedBands, value);
+  }
 
   HRESULT get_Format(BSTR* out) override { return CopyToOut(m_format, out); }
   HRESULT put_Format(const char16_t* text) override;
@@ -108,7 +112,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
 
   HRESULT IsDirty() override { return -1; }  // always, because changes are not tracked
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
-  // The native cell size and PicksBands are not stored.
+  // The native cell size and ComputesOnlyRequestedBands are not stored.
   void Persist(Archive& archive) override;
 
  private:

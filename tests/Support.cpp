@@ -80,14 +80,14 @@ ComPtr<Raster> BoundAnew(const Raster& output, const Prepare& prepare) {
 
 }  // namespace
 
-ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type) {
+ComPtr<Raster> AsStepOfExpression(const ComPtr<Raster>& output, rstPixelType type) {
   const auto computed =
       BoundAnew(*output, [](BasicFunction& function) { function.SetExpressionPart(ExpressionPart::Step); });
   computed->view.pixelType = type;
   return computed;
 }
 
-ComPtr<Raster> WithRequestedType(const ComPtr<Raster>& output, rstPixelType type) {
+ComPtr<Raster> WithPixelTypeSetByHost(const ComPtr<Raster>& output, rstPixelType type) {
   return BoundAnew(*output, [type](BasicFunction& function) { function.put_PixelType(type); });
 }
 

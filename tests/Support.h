@@ -48,9 +48,9 @@ HRESULT Bind(const char* function, const Named& values, ComPtr<BasicRasterDatase
 ComPtr<Raster> Apply(const char* function, const Named& values);
 // Returns the output as a step of an expression, which computes in this pixel type. Other callers that ask for the type
 // get the function's own values converted.
-ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type);
+ComPtr<Raster> AsStepOfExpression(const ComPtr<Raster>& output, rstPixelType type);
 // Returns the output if a host sets this pixel type on the function.
-ComPtr<Raster> WithRequestedType(const ComPtr<Raster>& output, rstPixelType type);
+ComPtr<Raster> WithPixelTypeSetByHost(const ComPtr<Raster>& output, rstPixelType type);
 
 // Returns the bytes that the object writes to a stream.
 std::string Saved(IUnknown* object);

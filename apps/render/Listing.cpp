@@ -52,8 +52,8 @@ static void PrintArgument(const ArgumentRow& row, const std::string& name, const
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
   PrintWrapped(indent, indentOfContinuation, text);
   String help = HelpOf(row);
-  if (row.forEachBand == 1) help += u" One number applies to all bands.";
-  if (row.forEachBand > 1) help += u" The numbers of one band apply to all.";
+  if (row.numbersPerBand == 1) help += u" One number applies to all bands.";
+  if (row.numbersPerBand > 1) help += u" The numbers of one band apply to all.";
   PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(help + (additionalHelp.empty() ? u"" : u" " + additionalHelp)));
   if (!areExplained) return;
   std::vector<std::string> unexplained;
@@ -118,7 +118,7 @@ void ListArguments(const std::string& function) {
       if (belongs(row)) PrintArgument(*row, ToUtf8(row->name), DefaultOf(*row), NamesOf(*row), additionalHelp(*row));
   };
   const auto mayBeNeeded = [](const ArgumentRow* row) {
-    return row->need == Need::Depends || row->need == Need::OnceUsed;
+    return row->need == Need::Depends || row->need == Need::IfEffective;
   };
   print("Required", [](const ArgumentRow* row) { return IsNeeded(*row); });
   print("Sometimes required", mayBeNeeded);

@@ -196,7 +196,7 @@ constexpr FunctionClass about{
     .help = u"Vegetation and other indices: NDVI, EVI, NDWI, or your own formula.",
     .acceptsRasterAsArguments = true,
     .documentVersion = 5,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .pixelType = rstF32,
 };
 

@@ -97,7 +97,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
   Input m_composite;
 };
 
-constexpr const char16_t* droppedProperties[] = {u"BAND_COUNT"};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {u"BAND_COUNT"};
 
 constexpr FunctionClass about{
     .clsid = "F293615F-594E-422F-90AE-9DFD1941CA5B"_guid,
@@ -105,7 +105,7 @@ constexpr FunctionClass about{
     .description = u"Calculates indexes for red, green and blue bands using the user-defined expressions.",
     .help = u"Colour composite: shows three bands, or formulas of bands, as RGB.",
     .acceptsRasterAsArguments = true,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .pixelType = rstF32,
 };
 

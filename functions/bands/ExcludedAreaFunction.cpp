@@ -211,14 +211,14 @@ class ExcludedAreaFunction final : public RasterFunction {
   LazyBySlice<std::vector<PixelRange>> m_validRanges;
 };
 
-constexpr const char16_t* droppedProperties[] = {c_name_CloudCover};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_CloudCover};
 
 constexpr FunctionClass about{
     .clsid = "FC9A46CE-E198-48DB-AEC2-08486D19E605"_guid,
     .name = u"ExcludedAreaFunction",
     .description = u"Generates excluded area (for color correction) using color thresholds.",
     .help = u"Sets pixels to NoData that are too bright, too dark or too colourful.",
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .isListedForUsers = false,
 };
 

@@ -24,7 +24,7 @@ struct IExtractBandFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"An image with several bands.")
   // An array has indices from 0, but a text or a field of a catalog has band numbers from 1. Resolve must distinguish
   // them, so it gets the value unconverted, as for rasters.
-  ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,
+  ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .kindInCatalog = ArgumentKind::Raster,
            .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByID}}, .onlyWithout = u"BandNames",
            .help =
                u"The numbers of the bands in the output, counted from 0: \"3 2 1\" begins with the fourth band. In a "

@@ -86,7 +86,7 @@ constexpr FunctionClass about{
     .name = u"GrayscaleFunction",
     .description = u"Converts a multiband raster into a grayscale raster.",
     .help = u"Converts the bands of an image to one grey band.",
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, GrayscaleFunction> entry({.clsid = "CD0E53BF-6D15-48B6-A7C4-3971365813AA"_guid});

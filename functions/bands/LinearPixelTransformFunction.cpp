@@ -91,7 +91,7 @@ constexpr FunctionClass about{
     .description = u"Linear Pixel Transform Function",
     .help = u"Multiplies the bands of each pixel by a matrix, and adds offsets.",
     .documentVersion = 11,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .isListedForUsers = false,
 };
 

@@ -12,11 +12,11 @@ struct ILinearPixelTransformFunctionArguments : ArgumentsInterface {
            .help = u"The number of bands of the input: the columns of the matrix.")
   ARGUMENT(std::int32_t, MatrixHeight, .low = 1, .need = Need::Always,
            .help = u"The number of bands of the output: the rows of the matrix.")
-  ARGUMENT(IDoubleArray*, OffsetVector0, .forEachBand = 1,
+  ARGUMENT(IDoubleArray*, OffsetVector0, .numbersPerBand = 1,
            .help = u"The offset that is added to each input band before the multiplication.")
   ARGUMENT(IDoubleArray*, Matrix, .need = Need::Always,
            .help = u"The matrix, row by row. Each row has the weights of all input bands for one output band.")
-  ARGUMENT(IDoubleArray*, OffsetVector1, .forEachBand = 1, .help = u"The offset that is added to each output band.")
+  ARGUMENT(IDoubleArray*, OffsetVector1, .numbersPerBand = 1, .help = u"The offset that is added to each output band.")
 };
 
 }  // namespace tovi

@@ -143,7 +143,7 @@ constexpr FunctionClass about{
         u"the Red and near infrared bands.",
     .help = u"Vegetation index NDVI, on a scale from 0 to 200 or from -1 to 1.",
     .acceptsRasterAsArguments = true,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, NDVIFunction> entry({.clsid = "F7871DDD-26CD-40D1-B86E-F5308E3828E2"_guid});

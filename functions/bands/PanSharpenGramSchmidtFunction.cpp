@@ -37,7 +37,7 @@ class PanSharpenGramSchmidtFunction final : public RasterFunction {
   Pansharpener m_sharpener;
 };
 
-constexpr const char16_t* droppedProperties[] = {c_name_DataType};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_DataType};
 
 constexpr FunctionClass about{
     .clsid = "47775611-00DD-44DD-B771-A50932EBCD40"_guid,
@@ -49,7 +49,7 @@ constexpr FunctionClass about{
     .help = u"Pansharpening by the Gram-Schmidt method.",
     .documentVersion = 5,
     .streamVersions = {{.sinceDocumentVersion = 4}},
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .isListedForUsers = false,
 };
 

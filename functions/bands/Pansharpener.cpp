@@ -26,7 +26,7 @@ static bool Normalise(std::vector<double>& weights) {
 static double CountCells(const Grid& counted, const Grid& covering) {
   RasterView view;
   view.grid = covering;
-  return Placement(view, counted).Coarseness();
+  return Placement(view, counted).CellsPerPixel();
 }
 
 // Returns a part of a grid, with each cell divided into `ratio` cells along both sides.

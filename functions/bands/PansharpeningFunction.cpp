@@ -21,9 +21,9 @@ class PansharpeningFunction final : public RasterFunction {
 };
 
 // These properties describe the values that the sensor measured, and not the sharpened ones.
-constexpr const char16_t* droppedProperties[] = {c_name_DataType,        c_name_RadianceGain,
-                                                 c_name_RadianceBias,    c_name_SolarIrradiance,
-                                                 c_name_ReflectanceGain, c_name_ReflectanceBias};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_DataType,        c_name_RadianceGain,
+                                                          c_name_RadianceBias,    c_name_SolarIrradiance,
+                                                          c_name_ReflectanceGain, c_name_ReflectanceBias};
 
 constexpr FunctionClass about{
     .clsid = "B54E8861-FCF0-4642-908A-360E1BF5EA79"_guid,
@@ -32,7 +32,7 @@ constexpr FunctionClass about{
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
     .help = u"Pansharpening: sharpens a colour image by a panchromatic one.",
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .processingCost = 2,
 };
 

@@ -95,7 +95,7 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT codeForTooFewBands) 
 }
 
 HRESULT PansharpeningInputs::Describe(Binding& binding) {
-  const bool alignOnMap = PansharpeningSwitches::Resampling(binding) || binding.RequestedResampling().value_or(false) ||
+  const bool alignOnMap = PansharpeningSwitches::Resampling(binding) || binding.HostWantsReaderGrid().value_or(false) ||
                           !HaveSameFootprint(*pan.raster, *colour.raster) ||
                           (infrared.raster && !HaveSameFootprint(*pan.raster, *infrared.raster));
   if (alignOnMap && !PansharpeningSwitches::AllowQuickOpen(binding)) {

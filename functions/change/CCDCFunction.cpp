@@ -73,7 +73,7 @@ HRESULT CCDCFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.SeriesLength() != std::ssize(m_dates))
     return ChainError(E_INVALIDARG, u"CCDCFunction", {}, u"Invalid pixel block");
   return MapSeriesOfAllBands(
-      m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
+      m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundClampToType,
       [&](const SeriesTable& values, SeriesTable& coefficients) { FitModels(request, values, coefficients); });
 }
 
@@ -113,7 +113,7 @@ constexpr FunctionClass about{
         u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
     .help = u"Finds the dates of land changes in a time series of images (CCDC).",
     .documentVersion = 11,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, CCDCFunction> entry({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid,

@@ -36,13 +36,13 @@ HRESULT FindColumns(ITable& table, const String& nameField, Columns& out) {
   RETURN_IF_FAILED(table.get_Fields(&fields));
   if (!fields) return E_FAIL;
   RETURN_IF_FAILED(fields->get_Count(&count));
-  out.count = FindFieldLike(table, u"Count");
+  out.count = FindFieldUsedAs(table, u"Count");
   out.classValue = FindFirst(table, {u"Classvalue", u"Value"});
   out.pixelValue = FindFirst(table, {u"Value"});
   if (out.pixelValue < 0) return E_FAIL;
 
   out.name = FindFirst(table, {nameField.c_str(), u"Classname", u"Class_name", u"NLCD Land Cover Class"});
-  if (out.name < 0) out.name = FindFieldLike(table, u"Name");
+  if (out.name < 0) out.name = FindFieldUsedAs(table, u"Name");
   for (std::int32_t i = 0; i < count && out.name < 0; ++i) {
     Field field;
     RETURN_IF_FAILED(fields->get_Field(i, &field));

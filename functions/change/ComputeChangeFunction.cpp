@@ -123,7 +123,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   if (m_method < Method::Difference || m_method > Method::BandOfLargestChange)
     return binding.Refuse(Args::Method, E_INVALIDARG);
   const bool findsClasses = m_method == Method::ClassTransition;
-  const OpenOptions options{.asCodes = findsClasses};
+  const OpenOptions options{.isNeverInterpolated = findsClasses};
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_before, options));
   RETURN_IF_FAILED(binding.Open(Args::Raster2, m_after, options));
   RETURN_IF_FAILED(CheckBands(binding));
@@ -259,7 +259,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
   return E_INVALIDARG;
 }
 
-constexpr auto droppedProperties = BandDescriptionsAnd(c_name_ParentRasterType);
+constexpr auto inputPropertiesNotPassedOn = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "4B104136-E91D-4E34-9207-21518C165C54"_guid,
@@ -268,7 +268,7 @@ constexpr FunctionClass about{
     .help = u"Change between two rasters: differences, or transitions of classes.",
     .documentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 6}},
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, ComputeChangeFunction> entry({.clsid = "5DDB6167-B06E-44CF-80ED-B02564088A55"_guid});

@@ -146,7 +146,8 @@ HRESULT DetectChangeFunction::Read(const Request& request, PixelBlock& out) cons
 }
 
 // Properties that are not passed on: the output is not a change analysis, and its bands are not those of an image.
-constexpr auto droppedProperties = BandDescriptionsAnd(c_name_TrendParameters, c_name_ChangeAnalysisParameters);
+constexpr auto inputPropertiesNotPassedOn =
+    BandDescriptionsAnd(c_name_TrendParameters, c_name_ChangeAnalysisParameters);
 
 constexpr FunctionClass about{
     .clsid = "81EA52D6-9F81-4E72-9B7A-00DB1550ADC8"_guid,
@@ -155,7 +156,7 @@ constexpr FunctionClass about{
     .help = u"Dates or number of the changes that CCDC or LandTrendr found.",
     .arguments = IDetectChangeFunctionArguments::iid,
     .documentVersion = 11,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, DetectChangeFunction> entry({.clsid = "950427FC-1E36-4229-ADEB-C2E14D45CA20"_guid,

@@ -299,7 +299,7 @@ HRESULT GeometricMedianFunction::Compute(const std::vector<Input>& inputs, const
   if (all.BandCount() % m_bands != 0) return ChainError(E_FAIL, {}, Args::Rasters, incompleteVectors);
   const auto length = static_cast<std::size_t>(m_bands);
   const auto isKnown = [](double value) { return std::isfinite(value); };
-  return MapSpectra(all, request, out, Store::RoundSaturate,
+  return MapSpectra(all, request, out, Store::RoundClampToType,
                     [=, median = GeometricMedian(m_scalesOfBands, m_mostIterations, m_epsilon)](
                         std::span<const double> values, std::span<double> results) mutable {
                       median.RemovePoints();
@@ -316,7 +316,7 @@ constexpr FunctionClass about{
     .help = u"Cloud-free composite: the geometric median of many images.",
     .documentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 12}},
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .workingBlockSize = {2048, 512},
 };
 

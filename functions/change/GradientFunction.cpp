@@ -248,7 +248,7 @@ constexpr FunctionClass about{
     .help = u"Gradient: the change from pixel to pixel, or over time or depth.",
     .documentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 12}},
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .dataTypeProperty = c_value_Scientific,
 };
 

@@ -37,7 +37,7 @@ HRESULT LandTrendrFunction::Bind(Binding& binding) {
   std::vector<DimensionValue> dates;
   RETURN_IF_FAILED(ChooseYears(binding, dates));
   std::vector<std::int32_t> bands = {m_settings.band};
-  for (std::int32_t band = 0; m_settings.hasOtherBands && band < m_series.input.BandCount(); ++band)
+  for (std::int32_t band = 0; m_settings.modelsOtherBands && band < m_series.input.BandCount(); ++band)
     if (band != m_settings.band) bands.push_back(band);
   return m_series.Describe(binding, ChangeAnalysis::LandTrendr, bands, std::move(dates));
 }
@@ -61,7 +61,7 @@ HRESULT LandTrendrFunction::ReadSettings(const Binding& binding) {
   m_settings.pValueThreshold = Args::PValueThreshold(binding);
   m_settings.bestModelProportion = Args::BestModelProportion(binding);
   m_settings.recoveryIncreases = Args::RecoveryIncreaseTrend(binding);
-  m_settings.hasOtherBands = Args::OutputOtherBands(binding);
+  m_settings.modelsOtherBands = Args::OutputOtherBands(binding);
   return S_OK;
 }
 
@@ -86,7 +86,7 @@ HRESULT LandTrendrFunction::Read(const Request& request, PixelBlock& out) const 
   if (out.SeriesLength() != std::ssize(m_timesOfOutput))
     return ChainError(E_INVALIDARG, u"LandTrendrFunction", {}, u"Invalid pixel block");
   return MapSeriesOfAllBands(
-      m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
+      m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundClampToType,
       [&](const SeriesTable& values, SeriesTable& coefficients) { FitSegments(request, values, coefficients); });
 }
 
@@ -124,7 +124,7 @@ constexpr FunctionClass about{
     .help = u"Finds lasting changes in a yearly time series (LandTrendr).",
     .documentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 4}},
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, LandTrendrFunction> entry({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid,

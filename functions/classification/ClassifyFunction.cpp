@@ -57,7 +57,7 @@ class ClassifyFunction final : public RasterFunction {
     FillWithNoData(out, m_noData);
     return m_classification->Read(request, out);
   }
-  PointPair OwnTiles() const override { return m_classification->TileSize(); }
+  PointPair RequiredBlockSize() const override { return m_classification->TileSize(); }
 
  private:
   HRESULT OpenRasters(Binding& binding);
@@ -89,7 +89,7 @@ HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {
   if (!definition) return binding.Refuse(argument, E_NO_DEFINITION, fault);
   if (Failed(ReadClassifierDefinition(definition, m_definition, fault)))
     return binding.Refuse(argument, E_DEFINITION, fault);
-  m_definition.source = Args::HolderAndPath(binding);
+  m_definition.source = Args::ArgumentAndPathOfDefinition(binding);
   return S_OK;
 }
 
@@ -181,7 +181,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-constexpr auto droppedProperties = BandDescriptionsAnd(c_name_ParentRasterType);
+constexpr auto inputPropertiesNotPassedOn = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "3F09E837-27C5-4470-AA33-9C9642F7D058"_guid,
@@ -190,7 +190,7 @@ constexpr FunctionClass about{
     .help = u"Classifies an image by a trained model, for example its land cover.",
     .arguments = IClassifyFunctionArguments2::iid,
     .documentVersion = 6,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .reads = Reads::StoredValues,
 };
 

@@ -173,7 +173,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   if (!json) return binding.Refuse(Args::Holder(binding), E_NO_DEFINITION, fault);  // the file or the JSON
   if (Failed(ParseRegressionDefinition(json, m_definition, fault)))
     return binding.Refuse(Args::Holder(binding), E_DEFINITION, fault);
-  m_definition.source = Args::HolderAndPath(binding);
+  m_definition.source = Args::ArgumentAndPathOfDefinition(binding);
   std::size_t describingInput = 0;
   RETURN_IF_FAILED(MatchInputs(binding, describingInput));
   RETURN_IF_FAILED(ConvertToLearntPacking(binding, m_definition.packing, m_inputs));
@@ -284,7 +284,7 @@ constexpr FunctionClass about{
     .help = u"Predicts a value for each pixel by a trained regression model.",
     .arguments = IPredictUsingRegressionFunctionArguments2::iid,
     .documentVersion = 11,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .reads = Reads::StoredValues,
 };
 

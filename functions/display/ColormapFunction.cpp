@@ -76,7 +76,7 @@ constexpr FunctionClass about{
         u"Transforms the pixel values to display the raster data as either a grayscale or a red, green, blue (RGB) "
         u"image, based on a color map or a color ramp.",
     .help = u"Colours a raster by a colormap or a colour ramp: elevation, classes.",
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .dataTypeProperty = c_value_Thematic,
     .reads = Reads::UnpackedValues,
 };

@@ -69,8 +69,8 @@ class ColormapToRGBFunction final : public RasterFunction {
   bool m_repeatsColours = false;
 };
 
-constexpr const char16_t* droppedProperties[] = {c_name_BandProperties, c_name_WavelengthMin, c_name_WavelengthMax,
-                                                 c_name_DatasetTag};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_BandProperties, c_name_WavelengthMin,
+                                                          c_name_WavelengthMax, c_name_DatasetTag};
 // Hosts expect exactly these names, although the first band is red.
 constexpr ConstantKeyProperty bandColours[] = {
     {u"Band_1", c_band_Blue}, {u"Band_2", c_band_Green}, {u"Band_3", c_band_Red}};
@@ -81,7 +81,7 @@ constexpr FunctionClass about{
     .description = u"Converts a single-band raster with a color map, to a three-band (red, green, and blue) raster.",
     .help = u"Converts a raster with a colour table to red, green and blue bands.",
     .acceptsRasterAsArguments = true,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .dataTypeProperty = c_value_Processed,
     .keyProperties = bandColours,
 };

@@ -139,7 +139,7 @@ constexpr FunctionClass about{
     .title = u"Color Model Conversion Function",
     .description = u"Converts between color models, for example RGB to HSV.",
     .help = u"Converts colours from RGB to HSV (hue, saturation, value), or back.",
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, ColorspaceConversionFunction> entry(

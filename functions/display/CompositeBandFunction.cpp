@@ -164,7 +164,7 @@ HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) con
   return S_OK;
 }
 
-constexpr const char16_t* droppedProperties[] = {u"BAND_COUNT"};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {u"BAND_COUNT"};
 
 constexpr FunctionClass about{
     .clsid = "B314F443-3D35-4E34-A389-C0822A187395"_guid,
@@ -173,7 +173,7 @@ constexpr FunctionClass about{
     .help = u"Stacks the bands of several rasters into one raster.",
     .acceptsRasterAsArguments = true,
     .readsJsonAsRasters = true,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, CompositeBandFunction> entry({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid,

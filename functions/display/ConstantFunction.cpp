@@ -223,7 +223,7 @@ constexpr FunctionClass about{
     .name = u"ConstantFunction",
     .description = u"Creates a virtual raster with one fixed value for all its pixels.",
     .help = u"Creates a raster with the same value everywhere.",
-    .droppedProperties = imageDescriptions,
+    .inputPropertiesNotPassedOn = imageDescriptions,
 };
 
 const FunctionEntry<about, Args, ConstantObject> entry({.clsid = "4036254E-3CC0-460E-98BE-8E9FB309F0A3"_guid});

@@ -44,7 +44,7 @@ class RGB32ToRGBFunction final : public RasterFunction {
   std::int32_t m_bands = 3;
 };
 
-constexpr const char16_t* droppedProperties[] = {c_name_WavelengthMax, c_name_WavelengthMin};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_WavelengthMax, c_name_WavelengthMin};
 
 constexpr FunctionClass about{
     .clsid = "EE26ADD9-F748-45CD-B0AE-795979090A79"_guid,
@@ -53,7 +53,7 @@ constexpr FunctionClass about{
     .description = u"Performs Packed RGB32 to 3-band RGB conversion.",
     .help = u"Unpacks 32-bit colours into red, green and blue bands.",
     .acceptsRasterAsArguments = true,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .reads = Reads::StoredValues,
     .isListedForUsers = false,
 };

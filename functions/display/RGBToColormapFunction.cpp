@@ -61,7 +61,7 @@ constexpr FunctionClass about{
     .description = u"Converts a three-band (red, green and blue) raster, to a single-band raster with a color map.",
     .help = u"Converts an RGB image to one band with a colour table.",
     .documentVersion = 5,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .dataTypeProperty = c_value_Thematic,
     .reads = Reads::StoredValues,
     .isListedForUsers = false,

@@ -31,7 +31,7 @@ rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input,
 
 // Outputs already fit the block, so the rule only matters for pixels that keep their values.
 Store RuleFor(const PixelBlock& out) {
-  return (IsInteger(out.Type()) ? Store::RoundSaturate : Store::RoundClamp).With(Store::NaN::InvalidInInteger);
+  return (IsInteger(out.Type()) ? Store::RoundClampToType : Store::RoundClamp).With(Store::NaN::InvalidInInteger);
 }
 
 class RemapFunction final : public RasterFunction {
@@ -230,14 +230,14 @@ HRESULT RemapFunction::RemapInFeatures(const Request& request, PixelBlock& out) 
   return MapValues(*pixels, request, out, RuleFor(out), [](double value) { return value; });
 }
 
-constexpr auto droppedProperties = BandDescriptionsAnd(c_name_DataType, c_name_ParentRasterType);
+constexpr auto inputPropertiesNotPassedOn = BandDescriptionsAnd(c_name_DataType, c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "19156A32-B9A0-4DDF-B79F-61D74F367F93"_guid,
     .name = u"RemapFunction",
     .description = u"Remaps pixel values using user-defined pixel ranges or an external table.",
     .help = u"Reclassifies: replaces values, or ranges of values, by new ones.",
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, RemapFunction> entry({.clsid = "86ACB7D5-A0E7-4345-9FBF-8BF59D5C87B2"_guid});

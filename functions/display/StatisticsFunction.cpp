@@ -28,12 +28,12 @@ class StatisticsFunction final : public RasterFunction {
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.values = values,
                                    .cells = Cells::OfZoomedOutReader,
-                                   .givesFractions = (isMean || isDeviation || isMeanOfTwo) && !m_filter.fillsOnly,
+                                   .givesFractions = (isMean || isDeviation || isMeanOfTwo) && !m_filter.onlyFillsGaps,
                                    .roundsSilently = isMeanOfTwo,
                                    .onlyRequestedBands = true}));
     if (isDeviation) binding.KeepCommonUnit(UnitOf::Sums, {&m_input});
     const Grid& grid = m_input.raster->view.grid;
-    if (m_filter.fillsOnly) m_extentFilter.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
+    if (m_filter.onlyFillsGaps) m_extentFilter.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;
   }
 

@@ -416,7 +416,7 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   const bool shrinks = m_input.PixelType() == rstU16 && out.Type() == rstU8 && 2 * m_outputRange.high > 65535;
   const double factor = shrinks ? 1.0 / 257 : 1;
   const PixelRange output{factor * m_outputRange.low, factor * m_outputRange.high};
-  const Store rule = Store::RoundSaturate.With(Store::NaN::InvalidInInteger);
+  const Store rule = Store::RoundClampToType.With(Store::NaN::InvalidInInteger);
   const rstPixelType inputType = m_input.PixelType();
   // The block may have fewer bits than the output.
   const double opaque = std::min(m_opaqueOutput, QueryMinMax(out.Type()).high);

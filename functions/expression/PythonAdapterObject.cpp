@@ -217,7 +217,7 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
     if (shapeField >= 0 && ownShapeField >= 0) {
       Variant shape;
       row->get_Value(shapeField, &shape);
-      ComPtr<IGeometry> moved = FromPixels(ObjectOf<IGeometry>(shape), origin, cell, reference);
+      ComPtr<IGeometry> moved = ShapeFromPixels(ObjectOf<IGeometry>(shape), origin, cell, reference);
       const toviGeometryType type = CallGetter(moved, &IGeometry::get_GeometryType);
       if (!m_isInImageSpace && type == toviGeometryPolygon) moved = UniteAreas(moved);
       copy->put_Value(ownShapeField, moved ? Variant(moved) : Variant());  // a feature without a shape is kept

@@ -102,7 +102,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   info->put_LODInfos(nullptr);
   info->put_PixelType(type);
   info->put_ComputesOnAnyGrid(VARIANT_FALSE);
-  info->put_PicksBands(VARIANT_FALSE);
+  info->put_ComputesOnlyRequestedBands(VARIANT_FALSE);
   RemoveColormapStatsHistograms(info);
 
   RETURN_IF_FAILED(binding.Describe(info, /*bounds=*/nullptr, {.pixelType = Forced(type)}));
@@ -198,7 +198,7 @@ constexpr FunctionClass about{
     .help = u"Creates a raster of random values.",
     .documentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 10, .version = 2}},
-    .droppedProperties = imageDescriptions,
+    .inputPropertiesNotPassedOn = imageDescriptions,
 };
 
 const FunctionEntry<about, Args, RandomObject> entry({.clsid = "B1B794C5-696B-405F-A7AA-5AC2DC651D3E"_guid});

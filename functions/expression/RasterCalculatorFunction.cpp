@@ -207,7 +207,7 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
     if (!described[i]) continue;
     CubeInfo common = all;
     for (CubeVariable& variable : common.variables) {
-      variable.name = m_rasters[i].OwnNameOf(variable.name);
+      variable.name = m_rasters[i].InputNameOf(variable.name);
       if (const CubeVariable* const own = described[i]->cube.Find(variable.name)) variable.properties = own->properties;
     }
     const auto info = Make<MultidimensionalInfo>(std::move(common));
@@ -321,7 +321,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(binding.Check(Args::Expression, MakeFunctionDataset(function, values, dataset)));
   RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
-  if (m_result.raster->view.Dataset()->About().hidesFractions)
+  if (m_result.raster->view.Dataset()->About().givesFractionsToFloatReaders)
     WarnOfLostFractions(binding, u"Write float(A) / B to keep their fractions.");
   // The chain names its variables after the first raster in the expression, but the output after the first one in the
   // list.

@@ -229,7 +229,7 @@ class DownsampleFunction final : public RasterFunction {
     if (!IsReal(m_input.PixelType())) return E_NOTIMPL;
     RETURN_IF_FAILED(ReadBlurred(m_input, blur, request, out));
     if (std::ranges::max(classBands) < 0) return S_OK;
-    const auto unblurred = PixelBlock::ForReading(out.Width(), out.Height(), out.Bands(), out.Type());
+    const auto unblurred = PixelBlock::CreateUninitialised(out.Width(), out.Height(), out.Bands(), out.Type());
     RETURN_IF_FAILED(m_input.Read(request, *unblurred));
     return Convert(*unblurred, out, classBands);  // replaces the blurred bands of classes
   }
@@ -246,7 +246,7 @@ class DownsampleFunction final : public RasterFunction {
   double m_smallestFactorToBlur = 0, m_largestFactorToBlurAll = 0;
 };
 
-constexpr const char16_t* droppedProperties[] = {c_name_DataType};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_DataType};
 
 constexpr FunctionClass about{
     .clsid = "8790A923-ED71-45C4-94A7-BAC1134304C2"_guid,
@@ -254,7 +254,7 @@ constexpr FunctionClass about{
     .description = u"Downsample Function",
     .help = u"Smooths a raster before it is resampled to larger cells (antialiasing).",
     .documentVersion = 6,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .isListedForUsers = false,
 };
 

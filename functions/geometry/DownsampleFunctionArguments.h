@@ -9,13 +9,13 @@ namespace tovi {
 struct IDownsampleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1BF50257-9523-4587-95C3-C0CEAA34F0D0"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // `.resolvesAs = ArgumentKind::Raster`: a reference to a catalog's field gets texts and objects, but no numbers.
+  // `.kindInCatalog = ArgumentKind::Raster`: a reference to a catalog's field gets texts and objects, but no numbers.
   ARGUMENT(rstResamplingTypes, ResamplingMethod, .fallback = rstBilinear, .choices = resamplingTypes,
-           .resolvesAs = ArgumentKind::Raster,
+           .kindInCatalog = ArgumentKind::Raster,
            .help = u"The resampling method, also after smoothing. Rasters of classes keep their own method.")
-  ARGUMENT(double, StartBlurAtScaleFactor, .fallback = 2, .low = 0, .resolvesAs = ArgumentKind::Raster,
+  ARGUMENT(double, StartBlurAtScaleFactor, .fallback = 2, .low = 0, .kindInCatalog = ArgumentKind::Raster,
            .help = u"The raster is smoothed if the requested cells are at least this many times as wide as its own.")
-  ARGUMENT(double, StopBlurAllAtScaleFactor, .fallback = 3, .low = 0, .resolvesAs = ArgumentKind::Raster,
+  ARGUMENT(double, StopBlurAllAtScaleFactor, .fallback = 3, .low = 0, .kindInCatalog = ArgumentKind::Raster,
            .help =
                u"Above this ratio of cell widths, only the pixels that resampling needs are smoothed. This is faster, "
                u"and does not change results.")

@@ -239,7 +239,7 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
   // Keeps the native pixels if possible: later functions work best on them, and they are resampled only once. If an
   // extent or a cell size is given, or the host has set Resampling, the pixels must be on the map.
   const bool rectifies =
-      binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
+      binding.HostWantsReaderGrid().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(binding) >= 0 && Args::YCellsize(binding) >= 0;
   m_keepsNativePixels = MovesPixels(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(binding);
   return binding.Describe(m_input,
@@ -317,8 +317,8 @@ class GeometricObject final : public FunctionObject<GeometricFunction, IGeometri
   }
 };
 
-constexpr const char16_t* droppedProperties[] = {c_name_LowCellSize, c_name_HighCellSize, c_name_MaxCellSize,
-                                                 c_name_MinCellSize};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_LowCellSize, c_name_HighCellSize, c_name_MaxCellSize,
+                                                          c_name_MinCellSize};
 
 constexpr FunctionClass about{
     .clsid = "1013A267-0E0E-428F-8816-5551F450D711"_guid,
@@ -329,7 +329,7 @@ constexpr FunctionClass about{
     .help = u"Orthorectifies an image by its sensor model, or by control points.",
     .acceptsRasterAsArguments = true,
     .streamVersions = {{.sinceDocumentVersion = 4, .version = 2}},
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, GeometricObject> entry({.clsid = "562F6FF5-2351-42D1-B464-BA03DE92E7EF"_guid,

@@ -52,7 +52,7 @@ class Source {
   String MissingText() const {
     const BString name = CallGetter(ObjectOf<IName>(m_value), &IName::get_NameString);
     return FormatString(u"Missing raster: [%s]",
-                        WithoutSignature(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
+                        StripAndStoreSignature(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
   }
   // Logs the message, and returns it.
   String ReportMissing() const {

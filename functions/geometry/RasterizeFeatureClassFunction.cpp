@@ -276,7 +276,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
   }
 }
 
-constexpr auto droppedProperties = BandDescriptionsAnd(c_name_ParentRasterType);
+constexpr auto inputPropertiesNotPassedOn = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "CC5CB612-212C-4DB5-ACDF-D70CC5D2E4EA"_guid,
@@ -285,7 +285,7 @@ constexpr FunctionClass about{
     .description = u"Assigns an index (oid or class id) to all pixels inside each polygon.",
     .help = u"Rasterizes (burns) polygons, lines or points, for zonal statistics.",
     .documentVersion = 6,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .dataTypeProperty = c_value_Thematic,
     .isListedForUsers = false,
 };

@@ -246,7 +246,7 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   }
   view.grid = grid;
   ProjectCellSizeProperties(binding);
-  const bool takesAnyMap = m_convertsHeights || binding.RequestedResampling().value_or(m_input.ComputesOnAnyGrid());
+  const bool takesAnyMap = m_convertsHeights || binding.HostWantsReaderGrid().value_or(m_input.ComputesOnAnyGrid());
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.values = m_convertsHeights ? ResultValues::SameQuantity : ResultValues::SomeFromInput,
                                  .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,

@@ -12,8 +12,8 @@ using Args = ResampleFunctionArguments;
 
 constexpr double rounding = 0.8;  // a remainder of a fifth of a cell adds a column or row
 
-// Returns RasterView::overviewStep for the hint.
-double OverviewStep(const BasicFunctionArguments& arguments) {
+// Returns RasterView::overviewThreshold for the hint.
+double OverviewThreshold(const BasicFunctionArguments& arguments) {
   constexpr double finer = 0.99, closer = 0.5, coarser = 0.01;  // which of two overviews is read
   constexpr double steps[] = {finer, closer, finer, coarser, closer};
   const std::int32_t hint = Args::ResamplingHint(arguments);
@@ -64,7 +64,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   const auto method = static_cast<rstResamplingTypes>(m_method);
   if (IsAggregate(m_method)) view.ChooseMethod(readsNearest ? rstNearest : method);
   else m_input.raster->put_ResampleMethod(method);  // an unknown method changes nothing
-  view.overviewStep = OverviewStep(binding);
+  view.overviewThreshold = OverviewThreshold(binding);
 
   // If the output's cells are coarser, they are computed first, and then resampled for readers with other grids.
   // Otherwise the function computes on the reader's grid.

@@ -123,7 +123,7 @@ HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& o
   const TimedPoints* observed = nullptr;
   RETURN_IF_FAILED(m_observations.Get(observed, [&](TimedPoints& newPoints) { return ReadObservations(newPoints); }));
   if (!request.reader) return E_INVALIDARG;
-  const double noData = GapValue(request.reader->view, out.Type(), /*band=*/0);
+  const double noData = ValueOfMissingSlice(request.reader->view, out.Type(), /*band=*/0);
 
   return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     std::vector<std::uint32_t> nearby;

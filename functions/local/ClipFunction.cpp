@@ -318,14 +318,14 @@ HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   return S_OK;
 }
 
-constexpr const char16_t* droppedProperties[] = {c_name_CloudCover};  // it applies to the whole image
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_CloudCover};  // it applies to the whole image
 
 constexpr FunctionClass about{
     .clsid = "DFF0D3B8-FD42-4250-BE65-842828DC8E99"_guid,
     .name = u"ClipFunction",
     .description = u"Extracts or excludes an area in a raster according to a set of extents.",
     .help = u"Clips (crops) a raster to polygons, an extent or another raster.",
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, ClipFunction> entry({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid});

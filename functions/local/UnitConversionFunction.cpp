@@ -137,7 +137,7 @@ class UnitConversionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
-  bool KeepsVariable(const String& variable) const override {
+  bool PassesOnVariable(const String& variable) const override {
     const auto index =
         std::ranges::find(m_slices.variables, variable, &CubeVariable::name) - m_slices.variables.begin();
     return index < std::ssize(m_conversionsOfVariables) &&

@@ -160,7 +160,7 @@ void ItemSearch::PutBaseValue(MosaicSort& sort) const {
   sort.baseDate = IsEmpty(base) ? 0 : DateOf(base);
   sort.baseValue = std::isnan(number) ? 0 : number;
   if (base.vt != VT_BSTR) return;
-  const String text = SpacedDate(View(base.bstrVal));
+  const String text = WithDateSeparators(View(base.bstrVal));
   if (double year = 0; std::isnan(sort.baseDate) && Succeeded(StringToTime(text, year)))
     sort.baseDate = TimeToDate(year);
   if (const double first = ToDouble(text); std::isnan(number) && !std::isnan(first)) sort.baseValue = first;

@@ -139,7 +139,8 @@ void MosaicItems::ReportOncePerSubject(TextView subject, const String& sentence)
 
 std::vector<String> MosaicItems::TakeWarnings() {
   if (m_dodgingTable)
-    ReportOncePerSubject(u"tones", MissingTargets(u"DodgingTable", *m_dodgingTable, BandsWithoutOpacity()));
+    ReportOncePerSubject(u"tones",
+                         WarningOfMissingTargetStatistics(u"DodgingTable", *m_dodgingTable, BandsWithoutOpacity()));
   m_isBound = true;
   return std::exchange(m_warnings, {});
 }

@@ -169,7 +169,7 @@ HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, Pixel
     double requested = first.empty() ? requestedSlices.PositionOn(dimension.name)
                                      : m_outputSlices.PositionOf(first[0], dimension.name);
     // The first value, if the reader selects none.
-    if (std::isnan(requested)) requested = PositionOf(PlacesOf(dimension)(dimension.values.front()));
+    if (std::isnan(requested)) requested = PositionOf(PlaceFunctionOf(dimension)(dimension.values.front()));
     selection.neighbours.push_back(ChooseNeighbours(dimension, requested));
   }
   selection.chosen.entries.push_back({.variable = selection.variable.name});

@@ -37,7 +37,7 @@ struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(Variant, DisableND, .kind = ArgumentKind::Boolean,
                              .help = u"Whether the file is read through a catalog of all slices.")
   ARGUMENT_WITHOUT_ACCESSORS(Variant, SpatialReference, .kind = ArgumentKind::SpatialReference,
-                             .resolvesAs = ArgumentKind::Text,
+                             .kindInCatalog = ArgumentKind::Text,
                              .help = u"The spatial reference of the variables, instead of that in the file.")
 };
 

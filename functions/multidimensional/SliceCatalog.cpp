@@ -145,7 +145,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
               .footprint = footprint,
               .isGeoreferenced = isSwath || array.isPlaced,
               .time = array.time,
-              .isLasting = array.isLasting};
+              .isValidAtAnyTime = array.isValidAtAnyTime};
     for (std::size_t i = 0; i < about.dimensions.size(); ++i)
       item.dimensions.emplace_back(about.dimensions[i].name, about.dimensions[i].values[slice.values[i]]);
     if (isSwath) {
@@ -225,7 +225,7 @@ String CatalogBuilder::AlignDimension(CubeVariable& variable, const String& dime
   if (dimension == c_name_StdTime) {
     std::vector<DimensionValue> times = original.values;
     for (Item* const item : items) {
-      if (valueOf(item) || item->isLasting) continue;
+      if (valueOf(item) || item->isValidAtAnyTime) continue;
       if (std::isnan(item->time)) return FormatString(u"%s has a date, %s does not.", fileWith, item->path.file);
       AddTimeDimension(*item);
       times.push_back({item->time, item->time});
@@ -239,7 +239,7 @@ String CatalogBuilder::AlignDimension(CubeVariable& variable, const String& dime
         u"In %s, it has the dimension %s, but not in %s. To select one value, type Identity Raster=%s --slice %s=%s -o "
         u"one.nc.",
         fileWith, dimension, fileWithout, fileWith, dimension,
-        NumberToText(PositionOf(PlacesOf(original)(*valueOf(*itemWith)))));
+        NumberToText(PositionOf(PlaceFunctionOf(original)(*valueOf(*itemWith)))));
   for (Item* const item : items)
     std::erase_if(item->dimensions, [&](const auto& own) { return own.first == dimension; });
   variable.Remove(dimension);
@@ -272,7 +272,7 @@ HRESULT CatalogBuilder::AddTimeDimensions() {
   for (CubeVariable& variable : m_cube.variables) {
     if (variable.Find(c_name_StdTime)) continue;
     const std::vector<Item*> items = ItemsOf(variable.name);
-    if (std::ranges::any_of(items, &Item::isLasting)) continue;
+    if (std::ranges::any_of(items, &Item::isValidAtAnyTime)) continue;
     const Item* above = nullptr;  // hides `below`
     const Item* below = nullptr;
     for (std::size_t i = 0; i < items.size() && !above; ++i)

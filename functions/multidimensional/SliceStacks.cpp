@@ -94,7 +94,7 @@ HRESULT SliceStacks::Open(const Stack& stack, const StackPart& part, const Pixel
     view.slices = DefinitionOf(info->cube.variables[0], part.indicesInStack);
   if (out.SeriesLength() > 1) {
     view.pixelType = out.Type();
-    view.hasNaNGaps = true;
+    view.missingSlicesAreNaN = true;
   }
   return S_OK;
 }
@@ -191,10 +191,10 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     if (holdsCodes) source.UseOwnSettings({.means = InputAveraging::None});
     RETURN_IF_FAILED(ReadStackPart(source, sorted, part == parts.begin(), request, out));
   }
-  if (length == 1 || request.reader->view.hasNaNGaps) return S_OK;
+  if (length == 1 || request.reader->view.missingSlicesAreNaN) return S_OK;
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     VisitPixelType(out.Type(), [&]<class T>(T) {
-      const auto gap = static_cast<T>(GapValue(request.reader->view, out.Type(), band));
+      const auto gap = static_cast<T>(ValueOfMissingSlice(request.reader->view, out.Type(), band));
       for (T& value : std::span(out.Pixels<T>(band), static_cast<std::size_t>(out.Count() * length)))
         if (value != value) value = gap;
     });

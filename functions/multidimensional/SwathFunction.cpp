@@ -31,7 +31,7 @@ VariablePath ParseVariablePath(const String& path) {
     slice->isUnpacked = false;  // ReadValues applies the scale and the offset
     return {slice->file, {}, slice};
   }
-  const String name = ResolveItem(path);
+  const String name = FindGdalName(path);
   const std::size_t begin = name.find(u":\""), end = name.find(u"\":", begin + 2);
   if (begin == String::npos || end == String::npos) return {path};
   return {name.substr(begin + 2, end - begin - 2), name.substr(std::max(name.rfind(u':'), end + 1) + 1)};
@@ -219,8 +219,8 @@ bool SwathFunction::UsesNearest(const Raster* reader) const {
   if (!reader) return true;
   const RasterView& view = reader->view;
   const bool areCodes = !m_array.packing.NeedsUnpacking() && m_input.raster->view.HoldsSomeCodes();
-  return areCodes || (view.usesDefaultMethod && !view.resamplingBelow) || view.resampling == rstNearest ||
-         view.takesNearest;
+  return areCodes || (view.hasDefaultResampling && !view.resamplingOfInputs) || view.resampling == rstNearest ||
+         view.readerNeedsCodes;
 }
 
 HRESULT SwathFunction::ReadValues(const Slice& slice, std::int32_t firstRow, std::int32_t rows,
@@ -437,7 +437,7 @@ HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
   if (slices.size() != length || (length > 1 && !(m_fileWithSlices && ReadsSeries()))) return E_INVALIDARG;
   const BlockPlace place{request.grid, request.column, request.row};
   if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) {
-    const double missing = length > 1 ? GapValue(request.reader->view, out.Type(), 0) : std::nan("");
+    const double missing = length > 1 ? ValueOfMissingSlice(request.reader->view, out.Type(), 0) : std::nan("");
     return ReadFromCells({place, slices, missing, UsesNearest(request.reader)}, out);
   }
   std::shared_ptr<const SwathSurface> surface;

@@ -143,7 +143,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
   RadarUtil::RemoveGeodataXform(m_image.raster->view);
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
   m_image.UseOwnSettings({.options = IgnoreReaderSettings});  // its pixels are not on the reader's grid
-  m_cornerOfReference = RadarUtil::CornerOf(*m_reference.raster->view.Dataset());
+  m_cornerOfReference = RadarUtil::CornerInWholeImage(*m_reference.raster->view.Dataset());
 
   binding.PassKeyProperties(m_image);
   binding.PassBandProperties(m_image);
@@ -197,7 +197,7 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
         T* target = out.Pixels<T>(band) + first * planeCount;
         for (std::size_t k = 0; k < count; ++k) {
           for (std::int64_t plane = 0; plane < planeCount; ++plane)
-            *target++ = StoreValue<T>(values[plane][k], {Store::Rounding::Truncate, Store::Overflow::Saturate});
+            *target++ = StoreValue<T>(values[plane][k], {Store::Rounding::Truncate, Store::Overflow::ClampToType});
           mask.SetValid(first + static_cast<std::int64_t>(k));
         }
       }

@@ -35,14 +35,16 @@ constexpr std::int32_t bandCount = 5;  // offsets to the right and upwards, then
 // Properties that must be the same in both products.
 struct ProductKind {
   bool isSicd = false;
-  std::optional<bool> beginsFar;  // whether the first column is the farthest from the satellite; empty if unknown
+  std::optional<bool>
+      isFirstColumnFarthest;  // whether the first column is the farthest from the satellite; empty if unknown
 
   HRESULT Read(const Input& image) {
     const SARProperties keys(*image.raster);
     String type;
     RETURN_IF_FAILED(RadarUtil::GetProductType(keys, type));
     isSicd = EqualNoCase(type, u"SICD");
-    if (const auto order = keys.Text(u"SAR_Product_PixelTimeOrdering")) beginsFar = EqualNoCase(*order, u"Decreasing");
+    if (const auto order = keys.Text(u"SAR_Product_PixelTimeOrdering"))
+      isFirstColumnFarthest = EqualNoCase(*order, u"Decreasing");
     return S_OK;
   }
 };
@@ -98,7 +100,7 @@ HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(DescribeRadar(
       binding, m_image,
       {.values = ResultValues::NewQuantity, .pixelType = Forced(type), .bands = bandCount, .slices = nullptr}));
-  m_corner = RadarUtil::CornerOf(*m_image.raster->view.Dataset());
+  m_corner = RadarUtil::CornerInWholeImage(*m_image.raster->view.Dataset());
   const String across = m_isSicd ? u"Azim" : u"Range", down = m_isSicd ? u"Range" : u"Azim";
   binding.NameBands({across, down, u"Lon", u"Lat", u"Alt"});
   // Hosts expect these two values, although the bands are offsets and coordinates.
@@ -120,10 +122,11 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
     RETURN_IF_FAILED(RefuseClippedImage(binding, image, E_INVALIDARG));
   }
   const auto& [reference, secondary] = kinds;
-  const bool beginsFar = reference.beginsFar.value_or(false);
-  if (reference.isSicd != secondary.isSicd || secondary.beginsFar.value_or(beginsFar) != beginsFar)
+  const bool isFirstColumnFarthest = reference.isFirstColumnFarthest.value_or(false);
+  if (reference.isSicd != secondary.isSicd ||
+      secondary.isFirstColumnFarthest.value_or(isFirstColumnFarthest) != isFirstColumnFarthest)
     return binding.Refuse(Args::Raster, E_NOTIMPL, u"The two images order their pixels in different ways.");
-  if (reference.isSicd && beginsFar)
+  if (reference.isSicd && isFirstColumnFarthest)
     return binding.Refuse(Args::ReferenceRaster, E_NOTIMPL, u"The image begins with its farthest pixels.");
   m_isSicd = reference.isSicd;
   return S_OK;

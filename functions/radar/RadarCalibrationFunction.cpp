@@ -199,7 +199,7 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
   const SARProperties keys(*m_image.raster);
   BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
   if (!keys || !dataset) return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no radar product.");
-  m_corner = RadarUtil::CornerOf(*dataset);
+  m_corner = RadarUtil::CornerInWholeImage(*dataset);
   const String productType = keys.Text(u"SAR_Product_ProductType").value_or(String());
   const auto isProduct = [&](const char16_t* type) { return EqualNoCase(productType, type); };
   if (isProduct(u"SICD")) {

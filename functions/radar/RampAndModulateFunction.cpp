@@ -15,9 +15,9 @@ constexpr const char16_t* rampOperations[] = {u"DERAMPING", u"RERAMPING/REMODULA
 struct IRampAndModulateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A6BA4B14-4EA9-4FD7-B67A-FC7285DCEFA8"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, SecondaryRaster, .need = Need::OnceUsed, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
+  ARGUMENT(IUnknown*, SecondaryRaster, .need = Need::IfEffective, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
            .help = u"The image with bursts from which Raster was resampled.")
-  ARGUMENT(IUnknown*, MappingRaster, .need = Need::OnceUsed, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
+  ARGUMENT(IUnknown*, MappingRaster, .need = Need::IfEffective, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
            .help = u"The original position of each pixel in SecondaryRaster, from CoregistrationMapping.")
   ARGUMENT(String, Operation, .texts = rampOperations, .need = Need::Always,
            .help = u"DERAMPING removes the phase ramp of bursts, RERAMPING/REMODULATION restores it.")

@@ -126,7 +126,7 @@ class SARIndicesObject final : public FunctionObject<SARIndicesFunction, IRadarR
   }
 };
 
-constexpr auto droppedProperties = BandDescriptionsAnd(c_name_Unit);
+constexpr auto inputPropertiesNotPassedOn = BandDescriptionsAnd(c_name_Unit);
 
 constexpr FunctionClass about{
     .clsid = "8F0B9452-FCCB-4CF3-8CC2-82A3CA096D8B"_guid,
@@ -136,7 +136,7 @@ constexpr FunctionClass about{
     .acceptsRasterAsArguments = true,
     .documentVersion = 320,
     .streamVersions = {{.sinceDocumentVersion = 12}},
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .dataTypeProperty = c_value_Generic,
     .pixelType = rstF32,
 };

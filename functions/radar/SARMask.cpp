@@ -278,7 +278,7 @@ HRESULT MaskBuilder::FindLand(SARMask::Cells& out) const {
 HRESULT MaskBuilder::OutlineLand(const SARMask::Cells& cells, ComPtr<IGeometry>& out) const {
   ComPtr<IGeometry> outlines;
   RETURN_IF_FAILED(SAROceanUtil::MaskUtilities::buildIndexSpacePolygons(cells.values, land, outlines));
-  out = FromPixels(outlines, {cells.grid.extent.xmin, cells.grid.extent.ymax}, CellOf(cells.grid), m_reference);
+  out = ShapeFromPixels(outlines, {cells.grid.extent.xmin, cells.grid.extent.ymax}, CellOf(cells.grid), m_reference);
   return S_OK;
 }
 
@@ -337,7 +337,7 @@ HRESULT SARMask::Build(const SARMaskSources& sources) {
   m_masksInside = sources.features && sources.masksInside;
   m_mapReference = sources.mapReference;
   m_burstLines = LinesOf(sources.bursts);
-  m_cornerOfImage = RadarUtil::CornerOf(*sources.image->view.Dataset());
+  m_cornerOfImage = RadarUtil::CornerInWholeImage(*sources.image->view.Dataset());
 
   MaskBuilder builder(sources);
   RETURN_IF_FAILED(builder.PlaceImage());

@@ -52,7 +52,7 @@ class TerrainFlattenFunction final : public RadarFunction {
                                                         .product = isGamma ? toviGammaNought : toviSigmaNought})))
       return binding.Refuse(Args::Raster, E_FAIL,
                             u"The product does not state the position of these pixels on the ground.");
-    m_corner = RadarUtil::CornerOf(*dataset);
+    m_corner = RadarUtil::CornerInWholeImage(*dataset);
     m_holdsPowers = HoldsPowers(*m_image.raster);
     binding.DefineKeyProperty(c_name_Unit, u"Intensity");
     binding.DefineProcessingHistory(m_image, flatteningStep, /*settings=*/MakePropertySet());

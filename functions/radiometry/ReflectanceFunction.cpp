@@ -347,7 +347,7 @@ void ReflectanceFunction::Calibrate(std::int32_t band, const double* values, dou
 }
 
 HRESULT ReflectanceFunction::Read(const Request& request, PixelBlock& out) const {
-  return MapTabulated(m_input, request, out, Store::RoundSaturate,
+  return MapTabulated(m_input, request, out, Store::RoundClampToType,
                       [&](std::int32_t band, const double* values, double* results, std::int64_t count) {
                         Calibrate(request.OutputBand(band), values, results, count);
                       });

@@ -13,9 +13,9 @@ struct IReflectanceFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       IUnknown*, Raster,
       .help = u"A satellite image. Its calibration is read from the product's metadata files, unless arguments set it.")
-  ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends, .forEachBand = 1,
+  ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends, .numbersPerBand = 1,
            .help = u"A number per band: radiance is value × gain + bias. Default: from the metadata.")
-  ARGUMENT(IDoubleArray*, RadianceBiasValues, .forEachBand = 1,
+  ARGUMENT(IDoubleArray*, RadianceBiasValues, .numbersPerBand = 1,
            .help = u"A number per band: radiance is value × gain + bias. Default: from the metadata, or 0.")
   ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max(), .need = Need::Depends,
            .help = u"The elevation of the sun in degrees. Default, also for 0: from the metadata.")
@@ -31,11 +31,11 @@ struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments>
 struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "7952C695-FC65-407D-A9A4-5799A0EFB785"_guid;
   ARGUMENT_WITHOUT_ACCESSORS(
-      IDoubleArray*, ReflectanceGainValues, .need = Need::Depends, .forEachBand = 1,
+      IDoubleArray*, ReflectanceGainValues, .need = Need::Depends, .numbersPerBand = 1,
       .help =
           u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the metadata.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      IDoubleArray*, ReflectanceBiasValues, .forEachBand = 1,
+      IDoubleArray*, ReflectanceBiasValues, .numbersPerBand = 1,
       .help =
           u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the "
           u"metadata, or 0.")
@@ -49,11 +49,11 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                             u"have 8 bits, otherwise 5000.")
   // BOA: bottom of atmosphere.
   ARGUMENT_WITHOUT_ACCESSORS(
-      ILongArray*, BOA_Add_OffsetValues, .acceptsCatalogFields = false, .forEachBand = 1,
+      ILongArray*, BOA_Add_OffsetValues, .acceptsCatalogFields = false, .numbersPerBand = 1,
       .help =
           u"For Sentinel-2, a number per band that is added to the values. The metadata of the image have priority.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      IDoubleArray*, BOA_QuantificationValues, .acceptsCatalogFields = false, .forEachBand = 1,
+      IDoubleArray*, BOA_QuantificationValues, .acceptsCatalogFields = false, .numbersPerBand = 1,
       .help =
           u"For Sentinel-2, a number per band that divides the values, usually 10000. The metadata of the "
           u"image have priority.")

@@ -232,7 +232,7 @@ HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlo
   const ComPtr<Raster> image = m_input.SliceOf(request).raster->Copy();
   Grid& grid = image->view.grid;
   CellOffset offset{0, 0};
-  grid = CellsOver(grid.extent, grid.reference, request.grid, offset);
+  grid = ReaderGridOver(grid.extent, grid.reference, request.grid, offset);
   const std::int64_t column = request.column + offset.column, row = request.row + offset.row, side = m_windowSize;
   // Returns the last tile whose centre is not beyond that of the pixel.
   const auto tileBefore = [side](std::int64_t pixel) { return FloorOfQuotient(2 * pixel + 1 - side, 2 * side); };
@@ -298,7 +298,7 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
   if (m_method == toviHazeDarkChannel && !IsInteger(out.Type())) return E_NOTIMPL;
   if (m_method == toviHazeDarkChannel && returnsHaze) return E_FAIL;
 
-  const auto image = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), out.Type());
+  const auto image = PixelBlock::CreateUninitialised(out.Width(), out.Height(), m_input.BandCount(), out.Type());
   ComPtr<PixelBlock> colours;
   RETURN_IF_FAILED(RemoveHaze(request, *image, returnsHaze, colours));
   for (std::int32_t i = 0; i < (returnsHaze ? 1 : colours->Bands()); ++i) {

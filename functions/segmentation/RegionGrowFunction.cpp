@@ -39,7 +39,8 @@ class GrownDataset final : public NativeRasterDataset {
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
                      PixelBlock& block) const override {
-    const auto grown = PixelBlock::ForReading(block.Width(), block.Height(), m_about.bandCount, m_about.pixelType);
+    const auto grown =
+        PixelBlock::CreateUninitialised(block.Width(), block.Height(), m_about.bandCount, m_about.pixelType);
     RETURN_IF_FAILED(m_growing.Read(window.column, window.row, *grown));
     return Convert(*grown, block, bands);
   }
@@ -216,13 +217,14 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
 
   const Grid& inputGrid = m_input.raster->view.grid;
   double ratio = 0;
-  RETURN_IF_FAILED(CompareCells(request.grid, inputGrid, ratio));
+  RETURN_IF_FAILED(CompareCellAreas(request.grid, inputGrid, ratio));
   const bool growsOnInputCells = ratio <= maximumRatio;
 
   const ComPtr<Raster> reader = (request.reader ? request.reader : m_input.raster.Get())->Copy();
   RasterView& view = reader->view;
   CellOffset offset{0, 0};
-  view.grid = growsOnInputCells ? inputGrid : CellsOver(inputGrid.extent, inputGrid.reference, request.grid, offset);
+  view.grid =
+      growsOnInputCells ? inputGrid : ReaderGridOver(inputGrid.extent, inputGrid.reference, request.grid, offset);
   view.bands = m_input.raster->view.bands;
   view.pixelType = m_input.PixelType();
   if (growsOnInputCells) view.resampling = m_input.raster->view.resampling;
@@ -244,7 +246,8 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
     return ReadAligned(*grown->FullRaster(), request.reader, request.column, request.row, out,
                        m_numberKind == NumberKind::Codes ? ReadGrid : ReadGrid | ReadResampling);
   }
-  const auto grown = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), m_input.PixelType());
+  const auto grown =
+      PixelBlock::CreateUninitialised(out.Width(), out.Height(), m_input.BandCount(), m_input.PixelType());
   RETURN_IF_FAILED(growing.Read(request.column + offset.column, request.row + offset.row, *grown));
   return Convert(*grown, out);
 }

@@ -88,7 +88,7 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
   // Large segments have different colours in different tiles. So a raster with no more cells than four tiles is a
   // single tile: four tiles would be computed at the same time, and need as much memory.
-  PointPair OwnTiles() const override {
+  PointPair RequiredBlockSize() const override {
     const double columns = std::max(tileSide, m_inputGrid.columns), rows = std::max(tileSide, m_inputGrid.rows);
     return columns * rows <= 4.0 * tileSide * tileSide ? PointPair{columns, rows} : PointPair{tileSide, tileSide};
   }
@@ -169,7 +169,7 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
   // Sizes of segments are in pixels of the input, of which a coarser pixel covers several.
   double cellsPerPixel = 0;
-  RETURN_IF_FAILED(CompareCells(request.grid, m_inputGrid, cellsPerPixel));
+  RETURN_IF_FAILED(CompareCellAreas(request.grid, m_inputGrid, cellsPerPixel));
   cellsPerPixel = std::max(cellsPerPixel, 1.0);
   MeanShiftSettings settings = m_settings;
   settings.minimumPixels = static_cast<std::int32_t>(m_settings.minimumPixels / cellsPerPixel + 0.5);

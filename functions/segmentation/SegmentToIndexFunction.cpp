@@ -15,7 +15,7 @@ using Args = FunctionArguments<ISegmentToIndexFunctionArguments>;
 class SegmentToIndexFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.asCodes = true, .resampling = rstNearest}));
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.isNeverInterpolated = true, .resampling = rstNearest}));
     if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
     if (m_input.PixelType() != rstU8) return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE);
     m_frameWidth = Args::AddedFrameWidth(binding);
@@ -80,7 +80,7 @@ HRESULT SegmentToIndexFunction::NumberSegments(const SegmentIndexes& segments, c
   return S_OK;
 }
 
-constexpr auto droppedProperties = BandDescriptionsAnd(c_name_ParentRasterType);
+constexpr auto inputPropertiesNotPassedOn = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "82B99C9E-4681-4029-91E6-2B1725D134A0"_guid,
@@ -89,7 +89,7 @@ constexpr FunctionClass about{
     .description = u"Turns RGB or Gray segments into segment indexes.",
     .help = u"Numbers the segments of a segmented image.",
     .documentVersion = 6,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .dataTypeProperty = c_value_Thematic,
     .workingBlockSize = {1024, 512},
     .worksByBlock = true,

@@ -123,7 +123,7 @@ constexpr FunctionClass about{
     .arguments = ISpectralAngleMapperFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 4}},
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, SpectralAngleMapperFunction> entry(

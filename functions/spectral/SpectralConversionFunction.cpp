@@ -82,7 +82,7 @@ class SpectralConversionFunction final : public RasterFunction {
   std::vector<double> m_matrix;
 };
 
-constexpr auto droppedProperties =
+constexpr auto inputPropertiesNotPassedOn =
     BandDescriptionsAnd(c_name_DataType, c_name_RadianceGain, c_name_RadianceBias, c_name_SolarIrradiance,
                         c_name_ReflectanceGain, c_name_ReflectanceBias);
 
@@ -94,7 +94,7 @@ constexpr FunctionClass about{
         u"to convert a false color image to a pseudo color image.",
     .help = u"Multiplies bands by a matrix, for example to get natural colours.",
     .arguments = ISpectralConversionFunctionArguments::iid,
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, SpectralConversionFunction> entry(

@@ -147,7 +147,7 @@ HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) 
     return S_OK;
   }
   const PixelRange range = QueryMinMax(out.Type());
-  return MapRunsAcrossBands(m_input, request, out, m_materialCount, Store::RoundSaturate.With(Store::NaN::Invalid),
+  return MapRunsAcrossBands(m_input, request, out, m_materialCount, Store::RoundClampToType.With(Store::NaN::Invalid),
                             [&](const Run<double>& run) {
                               if (model->nonNegative) Unmix(*model->nonNegative, run);
                               else UnmixLinearly(*model->linear, run, range);
@@ -162,7 +162,7 @@ constexpr FunctionClass about{
     .arguments = ISpectralUnmixingFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 4}},
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, SpectralUnmixingFunction> entry({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid,

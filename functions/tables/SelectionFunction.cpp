@@ -111,7 +111,7 @@ class SelectionFunction final : public RasterFunction {
 };
 
 HRESULT SelectionFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.asCodes = true}));
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.isNeverInterpolated = true}));
   m_precision = PixelPrecision(*m_input.raster);
   const Variant values = Args::UniqueValues(binding);
   const bool showsCells = ShapeOf(Args::TableSourceRasterInfo(binding), m_tableSource);
@@ -213,9 +213,9 @@ HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& o
 }
 
 // These properties of the whole raster may be wrong for the selected pixels.
-constexpr const char16_t* droppedProperties[] = {c_name_DataType,       c_name_ParentRasterType, c_name_BandName,
-                                                 c_name_BandProperties, c_name_WavelengthMin,    c_name_WavelengthMax,
-                                                 c_name_DatasetTag};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {
+    c_name_DataType,      c_name_ParentRasterType, c_name_BandName,  c_name_BandProperties,
+    c_name_WavelengthMin, c_name_WavelengthMax,    c_name_DatasetTag};
 
 constexpr FunctionClass about{
     .clsid = "838E348B-33C6-4853-8E51-2E056884B669"_guid,
@@ -225,7 +225,7 @@ constexpr FunctionClass about{
     .help = u"Selects pixels by value, or by a query on the attribute table.",
     .documentVersion = 5,
     .streamVersions = {{.sinceDocumentVersion = 4}},
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .isListedForUsers = false,
 };
 

@@ -74,7 +74,7 @@ constexpr FunctionClass about{
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
     .help = u"Aspect: the compass direction that slopes face, from a DEM.",
     .readsJsonAsRasters = true,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, AspectFunction> entry;

@@ -152,7 +152,7 @@ constexpr FunctionClass about{
     .help = u"Contour lines or elevation zones of a DEM, as pixels.",
     .documentVersion = 9,
     .streamVersions = {{.sinceDocumentVersion = 4}},
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .isListedForUsers = false,
 };
 

@@ -45,7 +45,7 @@ class CurvatureFunction final : public RasterFunction {
     if (!HasCellSize(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
     MaskMissingHeights(m_input);
     RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));
-    m_input.raster->view.overviewStep = 0.5;  // changes to an overview halfway to its cell size
+    m_input.raster->view.overviewThreshold = 0.5;  // changes to an overview halfway to its cell size
     return binding.Describe(m_input, {.values = ResultValues::NewQuantity,
                                       .cells = ChooseSlopeCells(binding, m_input),
                                       .pixelType = Remembered(rstF32)});
@@ -85,7 +85,7 @@ constexpr FunctionClass about{
     .description = u"Calculates the curvature from raster.",
     .help = u"Curvature of the terrain, from a DEM.",
     .documentVersion = 6,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .pixelType = rstF32,
 };
 

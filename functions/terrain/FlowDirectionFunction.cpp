@@ -152,7 +152,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
 
   const Form& form = forms[m_form - 1];
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
-  m_input.raster->view.overviewStep = 0.5;  // changes to coarser overviews earlier than usual
+  m_input.raster->view.overviewThreshold = 0.5;  // changes to coarser overviews earlier than usual
   return binding.Describe(m_input, {.values = ResultValues::Codes,
                                     .cells = ChooseSlopeCells(binding, m_input),
                                     .pixelType = form.pixelType,

@@ -104,7 +104,7 @@ constexpr FunctionClass about{
         u"shading the terrain.",
     .help = u"Hillshade: shades heights (elevation, a DEM) as if lit by the sun.",
     .arguments = IHillshadeFunctionArguments::iid,
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .dataTypeProperty = c_value_Processed,
     .pixelType = rstU8,
 };

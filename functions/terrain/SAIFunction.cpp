@@ -68,7 +68,7 @@ constexpr FunctionClass about{
     .name = u"SAIFunction",
     .description = u"Compute Slope Aspect Index (SAI).",
     .help = u"Slope and aspect packed into one number, from a DEM.",
-    .droppedProperties = imageDescriptions,
+    .inputPropertiesNotPassedOn = imageDescriptions,
     .isListedForUsers = false,
 };
 

@@ -95,7 +95,7 @@ constexpr FunctionClass about{
     .name = u"ShadedReliefFunction",
     .description = u"Generates a shaded relief from an elevation model and color ramp.",
     .help = u"Shaded relief: a hillshade in elevation colours, from a DEM.",
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
     .pixelType = rstU8,
 };
 

@@ -66,7 +66,7 @@ constexpr FunctionClass about{
     .name = u"SlopeFunction",
     .description = u"Calculates the rate of change of elevation for each DEM cell.",
     .help = u"Slope of the terrain, from a DEM (elevation), in degrees or percent.",
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, SlopeFunction> entry({.clsid = "C39388B1-0EB2-4B50-97F6-47BEB2C60D86"_guid,

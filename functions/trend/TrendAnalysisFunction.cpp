@@ -283,7 +283,7 @@ constexpr FunctionClass about{
     .help = u"Trend of each pixel's time series: linear, harmonic or Mann-Kendall.",
     .documentVersion = 10,
     .streamVersions = {{.sinceDocumentVersion = 4}},
-    .droppedProperties = bandDescriptions,
+    .inputPropertiesNotPassedOn = bandDescriptions,
 };
 
 const FunctionEntry<about, Args, TrendAnalysisFunction> entry({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid,

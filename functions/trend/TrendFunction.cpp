@@ -21,11 +21,11 @@ constexpr Choice dimensionDefinitionTypes[] = {{u"ByValue", toviDimensionByValue
 struct ITrendFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1B183727-8275-436C-9227-BAEEF6E04BFB"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The output of TrendAnalysis, or an image whose brightness is corrected.")
-  ARGUMENT(IDoubleArray*, PlaneParameters, .forEachBand = 5,
+  ARGUMENT(IDoubleArray*, PlaneParameters, .numbersPerBand = 5,
            .help =
                u"A plane that is added to an image, five numbers per band: change per column, change per row, offset, "
                u"and the column and row (from 0) without change.")
-  ARGUMENT(IDoubleArray*, CurveParameters, .forEachBand = 3,
+  ARGUMENT(IDoubleArray*, CurveParameters, .numbersPerBand = 3,
            .help =
                u"A curve that is added across an image, three numbers per band: amplitude, exponent and centre column "
                u"(from 0).")
@@ -144,7 +144,7 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
   if (!m_isPlane && !Args::CurveParameters.IsGiven(binding)) return binding.Refuse(Args::Raster, E_NO_TREND);
   RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::NewQuantity, .onlyRequestedBands = true}));
   const Argument<IDoubleArray*>& parameters = m_isPlane ? Args::PlaneParameters : Args::CurveParameters;
-  const auto ofBand = static_cast<std::size_t>(parameters.forEachBand);
+  const auto ofBand = static_cast<std::size_t>(parameters.numbersPerBand);
   m_surfaceCoefficients = parameters(binding);  // the last ones of a single surface may be missing
   m_surfaceCoefficients.resize(std::max(m_surfaceCoefficients.size(), ofBand));
   RETURN_IF_FAILED(SpreadOverBands(binding, parameters, m_input.BandCount(), m_surfaceCoefficients));
@@ -310,7 +310,7 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
   return MapRunsAcrossBands(*coefficients, request, out, 1, rule, predict);
 }
 
-constexpr auto droppedProperties = BandDescriptionsAnd(c_name_TrendParameters);
+constexpr auto inputPropertiesNotPassedOn = BandDescriptionsAnd(c_name_TrendParameters);
 
 constexpr FunctionClass about{
     .clsid = "12038DE4-0D34-4772-9F71-A1EA4D1EA83A"_guid,
@@ -319,7 +319,7 @@ constexpr FunctionClass about{
         u"Changes the radiometry of an image based on a correction surface; which is used to remove "
         u"brightness trends in images.",
     .help = u"Predicts values from a trend, or corrects uneven light in an image.",
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
     .isListedForUsers = false,
 };
 

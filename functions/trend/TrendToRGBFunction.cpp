@@ -201,7 +201,7 @@ HRESULT TrendToRGBFunction::ShowWave(const Request& request, PixelBlock& out) co
 
 HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) const {
   const ComPtr<Raster> waves = slice.raster->WithBands(waveBands);
-  waves->view.showsAllItems = true;
+  waves->view.readsAllMosaicItems = true;
   out = 0;
   const auto prepare = [&out](std::int32_t, std::int32_t, PixelBlock& tile) -> FinishTile {
     std::vector<double> sines(pixelsPerRun), cosines(pixelsPerRun), slopes(pixelsPerRun);
@@ -225,8 +225,8 @@ HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) c
   return Failed(result) ? ChainError(result, {}, slice.argument, u"The strongest wave cannot be found.") : S_OK;
 }
 
-constexpr const char16_t* droppedProperties[] = {c_name_BandName, c_name_TrendParameters,
-                                                 c_name_ChangeAnalysisParameters};
+constexpr const char16_t* inputPropertiesNotPassedOn[] = {c_name_BandName, c_name_TrendParameters,
+                                                          c_name_ChangeAnalysisParameters};
 
 constexpr FunctionClass about{
     .clsid = "ADB4EE8C-3954-4161-817B-9B54DAA4B961"_guid,
@@ -236,7 +236,7 @@ constexpr FunctionClass about{
     .help = u"Shows the output of TrendAnalysis or CCDC in colours.",
     .documentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 4}},
-    .droppedProperties = droppedProperties,
+    .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,
 };
 
 const FunctionEntry<about, Args, TrendToRGBFunction> entry({.clsid = "1D81196F-1820-4B75-9EF1-D83A27A61987"_guid,

@@ -34,7 +34,7 @@ class ImageModel final : public SensorModel {
     else m_geometry.ToImage(points, heights);
     return S_OK;
   }
-  double UsualHeight() const override { return m_geometry.Image().groundHeight; }
+  double AssumedGroundHeight() const override { return m_geometry.Image().groundHeight; }
 
  private:
   const SARGeometry& m_geometry;

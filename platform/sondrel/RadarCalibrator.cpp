@@ -78,7 +78,7 @@ HRESULT RadarCalibrator::Init(const Raster& raster) {
   const SARProperties keys(*dataset);
   RETURN_IF_FAILED(m_times.Initialize(keys));
   if (!RadarUtil::HasPixelsOfProduct(*dataset)) return E_FAIL;
-  m_corner = RadarUtil::CornerOf(*dataset);
+  m_corner = RadarUtil::CornerInWholeImage(*dataset);
   m_tablesOfBands.clear();
   for (const BandOf& band : raster.view.bands) m_tablesOfBands.push_back({band.index, {}, {}});
   m_settings.isComplex = IsComplex(raster.view.pixelType);

@@ -197,7 +197,7 @@ bool RadarUtil::HasPixelsOfProduct(BasicRasterDataset& dataset) {
          keys.Integer(u"SAR_Product_Rows").value_or(image.rows) == image.rows;
 }
 
-WKSPoint RadarUtil::CornerOf(const BasicRasterDataset& dataset) {
+WKSPoint RadarUtil::CornerInWholeImage(const BasicRasterDataset& dataset) {
   const WKSEnvelope& extent = dataset.About().native.extent;
   return {extent.xmin, extent.ymax};
 }

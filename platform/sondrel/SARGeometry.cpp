@@ -55,7 +55,8 @@ SARGeometry::LineOfSight SARGeometry::LineOfSightTo(double column, double row) c
     row -= burst * lines;
   }
   const double time = start + row * m_image.lineInterval;
-  const double distance = (m_image.beginsFar ? m_image.columns - 1 - column : column) * m_image.columnSpacing;
+  const double distance =
+      (m_image.isFirstColumnFarthest ? m_image.columns - 1 - column : column) * m_image.columnSpacing;
   if (m_image.conversions.empty()) return {time, m_image.nearRange + distance};
   const SARImage::RangeConversion& conversion = ConversionAt(time);
   return {time, Evaluate(conversion.toSlant, distance - conversion.groundOrigin)};
@@ -76,7 +77,7 @@ WKSPoint SARGeometry::PixelOf(const LineOfSight& sight) const {
     distance = Evaluate(conversion.toGround, sight.range - conversion.slantOrigin);
   }
   const double column = distance / m_image.columnSpacing;
-  return {m_image.beginsFar ? m_image.columns - 1 - column : column, row};
+  return {m_image.isFirstColumnFarthest ? m_image.columns - 1 - column : column, row};
 }
 
 SARGeometry::LineOfSight SARGeometry::LineOfSightTo(const Vector3& point) const {

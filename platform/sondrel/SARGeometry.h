@@ -31,7 +31,7 @@ struct SARImage {
   };
   std::vector<RangeConversion> conversions;  // ordered by time
 
-  bool beginsFar = false;  // column 0 is the farthest
+  bool isFirstColumnFarthest = false;  // column 0 is the farthest
   bool looksLeft = false;
   double groundHeight = 0;  // in the middle of the image, above the ellipsoid
 };

@@ -119,7 +119,8 @@ HRESULT ReadSARGeometry(const SARProperties& keys, SARRows rows, SARGeometry& ou
   image.nearRange = speedOfLight / 2 * *rangeTime;
   const bool isOnGround = !image.conversions.empty() || !samplingRate;
   image.columnSpacing = isOnGround ? spacing.value_or(0) : speedOfLight / 2 / *samplingRate;
-  image.beginsFar = EqualNoCase(keys.Text(u"SAR_Product_PixelTimeOrdering").value_or(String()), u"Decreasing");
+  image.isFirstColumnFarthest =
+      EqualNoCase(keys.Text(u"SAR_Product_PixelTimeOrdering").value_or(String()), u"Decreasing");
   image.looksLeft = EqualNoCase(keys.Text(u"SAR_Product_AntennaPointing").value_or(String()), u"Left");
   if (rows == SARRows::OfImage) RETURN_IF_FAILED(ReadBursts(keys, clock, image));
   image.groundHeight = ReadGroundHeight(keys, clock, image);

@@ -51,7 +51,7 @@ class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransfor
     else state.geometry->ToImage(points, heights);
     return S_OK;
   }
-  double UsualHeight() const override { return state.geometry ? state.geometry->Image().groundHeight : 0; }
+  double AssumedGroundHeight() const override { return state.geometry ? state.geometry->Image().groundHeight : 0; }
   WKSPoint Middle() const override {
     if (!state.geometry) return {};
     const SARImage& image = state.geometry->Image();

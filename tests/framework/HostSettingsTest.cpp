@@ -41,7 +41,7 @@ class OnRequestedGrid final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
     return binding.Describe(
-        m_input, {.cells = binding.RequestedResampling().value_or(false) ? Cells::OfReaderOnAnyMap : Cells::OfReader});
+        m_input, {.cells = binding.HostWantsReaderGrid().value_or(false) ? Cells::OfReaderOnAnyMap : Cells::OfReader});
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
   std::vector<ComPtr<Raster>> InputsNeedingStatistics() const override { return {m_input.raster}; }

@@ -223,7 +223,7 @@ std::string CheckAsked(const ComPtr<Raster>& output) {
     return "is refused: " + ToUtf8(ErrorText());
   const auto ask = [](const ComPtr<Raster>& raster, rstPixelType type) -> std::optional<Image> {
     try {
-      const ComPtr<Raster> slice = WithRequestedType(raster, type)->EachSlice().front()->Copy();
+      const ComPtr<Raster> slice = WithPixelTypeSetByHost(raster, type)->EachSlice().front()->Copy();
       slice->view.pixelType = type;  // some functions have only one type
       return ReadImage(*slice);
     } catch (const std::runtime_error&) {
@@ -271,8 +271,8 @@ std::vector<std::uint8_t> ReadOverGarbage(int garbage, const Raster& raster) {
   constexpr int blocks = 8;
   std::vector<ComPtr<PixelBlock>> used;
   for (int i = 0; i < blocks; ++i) {
-    used.push_back(PixelBlock::ForReading(raster.view.grid.columns, raster.view.grid.rows, raster.BandCount(),
-                                          raster.view.pixelType));
+    used.push_back(PixelBlock::CreateUninitialised(raster.view.grid.columns, raster.view.grid.rows, raster.BandCount(),
+                                                   raster.view.pixelType));
     for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
       const std::size_t bytes = static_cast<std::size_t>(used[0]->Count()) * used[0]->BytesPerPixel();
       std::memset(used.back()->Pixels(band), garbage, bytes);

@@ -214,11 +214,12 @@ bool DoesNothing(const ArgumentRow& row, const ComPtr<BasicRasterDataset>& outpu
 TEST_P(ArgumentsOf, ApplyTheNumbersOfOneBandToAll) {
   const std::string function = GetParam().function;
   for (const ArgumentRow* row : render::FindFunction(function)->Rows()) {
-    if (row->forEachBand == 0) continue;
+    if (row->numbersPerBand == 0) continue;
     SCOPED_TRACE(ToUtf8(row->name));
     const auto with = [&](int bands) {
       std::string numbers;
-      for (int i = 0; i < bands * row->forEachBand; ++i) numbers += std::to_string(2 + i % row->forEachBand) + " ";
+      for (int i = 0; i < bands * row->numbersPerBand; ++i)
+        numbers += std::to_string(2 + i % row->numbersPerBand) + " ";
       std::vector<Assignment> assignments = AssignmentsWithout(GetParam(), *row);
       assignments.push_back({ToUtf8(row->name), numbers});
       return OnCommandLine(function, assignments);

@@ -83,7 +83,7 @@ TEST(PixelKeyTest, DiffersIfPixelsMayDiffer) {
       {"type", [](RasterView& v) { v.pixelType = rstU8; }, false},
       {"NoData", [](RasterView& v) { v.noData = Variant(2.0); }, false},
       {"resampling", [](RasterView& v) { v.resampling = rstCubic; }, false},
-      {"overviews", [](RasterView& v) { v.overviewStep = 0.5; }, false},
+      {"overviews", [](RasterView& v) { v.overviewThreshold = 0.5; }, false},
       {"cell size", [](RasterView& v) { v.grid.columns = 3; }, false},
       {"reference", [](RasterView& v) { v.grid.reference = nullptr; }, false},
       {"shift by half a cell",

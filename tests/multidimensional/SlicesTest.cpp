@@ -119,9 +119,9 @@ TEST(SlicesTest, ResolveToExactValues) {
   // All values are listed, because sources with more slices must not choose others.
   const SliceDefinition deep{{{u"temp", u"Depth", Points({10})}}};
   EXPECT_EQ(
-      ToText(SourceDefinition(Sea(), deep, /*wantsSeries=*/false)),
+      ToText(DefinitionForSources(Sea(), deep, /*wantsSeries=*/false)),
       uR"([{"variable":"temp","dimension":"StdTime","values":[43831.0]},{"variable":"temp","dimension":"Depth","values":[10.0]}])");
-  EXPECT_EQ(SourceDefinition(Sea(), deep, /*wantsSeries=*/true).entries.front().values.size(), 3U);
+  EXPECT_EQ(DefinitionForSources(Sea(), deep, /*wantsSeries=*/true).entries.front().values.size(), 3U);
 }
 
 TEST(DefinitionTest, ReadsItsTextForm) {

@@ -47,7 +47,7 @@ TEST(DatesTest, NeedNoSeparators) {
                                    {u"2020-01-31", u"2020-01-31"},
                                    {u"31.1.2020", u"31.1.2020"},
                                    {u"soon", u"soon"}})
-    EXPECT_EQ(SpacedDate(text), date) << ToUtf8(text);
+    EXPECT_EQ(WithDateSeparators(text), date) << ToUtf8(text);
 }
 
 TEST(DatesTest, CanMoveToAnotherDayWithTheTimeZone) {

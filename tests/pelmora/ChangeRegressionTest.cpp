@@ -213,7 +213,7 @@ double Disturbed(int year) { return year < 2004 ? 800 : 300 + 20 * (year - 2004)
 TEST(LandTrendrRegression, FindsTheYearsInWhichALineTurns) {
   const Years years(Disturbed);
   LandTrendrSettings settings = years.Settings();
-  settings.hasOtherBands = true;
+  settings.modelsOtherBands = true;
   std::vector<LandTrendrSegment> segments;
   ASSERT_EQ(LandTrendrRegression(years.series, settings, segments), S_OK);
   ASSERT_EQ(segments.size(), 3u);

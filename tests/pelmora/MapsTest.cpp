@@ -55,9 +55,9 @@ TEST(Store, RulesRoundFitAndReplaceNaN) {
       {Store::TruncateWrap, rstS8, {-1, 0, 2, 44, 0, 0}},
       {Store::TruncateClamp, rstS8, {-1, 0, 2, 127, 127, 0}},
       {Store::HalfTruncateWrap, rstS16, {-1, 0, 3, 301, 0, 0}},
-      {Store::RoundSaturate.With(High), rstU4, {0, 0, 3, 15, 15, 15}},
-      {Store::RoundSaturate.With(Low), rstS16, {-2, 0, 3, 301, 32767, -32768}},
-      {Store::RoundSaturate.With(Low), rstF32, {-1.7f, -0.2f, 2.5, 300.6f, largest, -largest}},
+      {Store::RoundClampToType.With(High), rstU4, {0, 0, 3, 15, 15, 15}},
+      {Store::RoundClampToType.With(Low), rstS16, {-2, 0, 3, 301, 32767, -32768}},
+      {Store::RoundClampToType.With(Low), rstF32, {-1.7f, -0.2f, 2.5, 300.6f, largest, -largest}},
       {Store::RoundWrap.With(Zero), rstS32, {-2, 0, 3, 301, -2147483648.0, 0}},
       {Store::RoundWrap.Within({0, 100}).With(High), rstF64, {0, 0, 2.5, 100, 100, 100}},
       {Store::RoundClamp.With(Invalid), rstF64, {-1.7, -0.2, 2.5, 300.6, 1e40, hole}},
@@ -69,7 +69,7 @@ TEST(Store, RulesRoundFitAndReplaceNaN) {
     EXPECT_EQ(PixelsOf(*block), c.expected) << "case " << &c - cases;
   }
   const auto floats = PixelBlock::Create(6, 1, 1, rstF32);
-  StorePixels(values, *floats, 0, 0, 6, Store::RoundSaturate.With(InvalidInInteger));
+  StorePixels(values, *floats, 0, 0, 6, Store::RoundClampToType.With(InvalidInInteger));
   EXPECT_TRUE(std::isnan(PixelsOf(*floats)[5].value_or(0)));
 }
 

@@ -55,7 +55,7 @@ TEST(SARGeometryTest, ConvertsLocationsToPixelsAndBack) {
        [](double t, double r) {
          return WKSPoint{(r - 8e5) / 10, t / 0.002};
        }},
-      {"farthest column first", [](SARImage& i) { i.beginsFar = true; }, 1,
+      {"farthest column first", [](SARImage& i) { i.isFirstColumnFarthest = true; }, 1,
        [](double t, double r) {
          return WKSPoint{19999 - (r - 8e5) / 10, t / 0.002};
        }},

@@ -104,7 +104,7 @@ String BasicDatasetName::CompleteName() const {
 }
 
 void BasicDatasetName::PutCompleteName(TextView signedPath) {
-  const String text = WithoutSignature(signedPath);
+  const String text = StripAndStoreSignature(signedPath);
   const NameWithFile parts(text, /*fileName=*/{});
   const String path = FileExists(parts.file) ? FullPath(parts.file) : parts.file;
   const bool isFile = parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty() &&
@@ -145,7 +145,7 @@ void BasicDatasetName::FindFiles(const String& relativePaths) {
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(Write(stream, TextView(WithoutSignature(m_name))));
+    RETURN_IF_FAILED(Write(stream, TextView(StripAndStoreSignature(m_name))));
     RETURN_IF_FAILED(Write(stream, TextView(RelativePathsOfFiles())));
     RETURN_IF_FAILED(Write(stream, TextView(m_category)));
     return SaveObject(m_workspace, stream, clearDirty);
@@ -167,7 +167,7 @@ HRESULT BasicDatasetName::Load(IStream* stream) {
 
 void BasicDatasetName::PersistCommonFields(Archive& archive) {
   String relativePaths = archive.reads ? String() : RelativePathsOfFiles();
-  String name = WithoutSignature(m_name);  // the host may have put a path with a secret signature
+  String name = StripAndStoreSignature(m_name);  // the host may have put a path with a secret signature
   archive(u"Name", name);
   if (archive.reads) m_name = name;
   archive(u"Category", m_category);

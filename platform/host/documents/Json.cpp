@@ -474,7 +474,7 @@ HRESULT TextOf(IUnknown* json, String& out) {
 WatchedMembers::WatchedMembers(IJSONObject* json)
     : m_shown(Make<WatchedObject>(json, m_requestedNames)), m_json(json) {}
 
-std::vector<String> WatchedMembers::Unread() const {
+std::vector<String> WatchedMembers::NeverRequested() const {
   std::vector<String> unread;
   const Node* node = NodeOf(Variant(m_json));
   for (const String& name : node ? node->names : std::vector<String>())

@@ -74,13 +74,13 @@ bool TryGet(IJSONObject* json, const char16_t* name, T& out) {
 }
 
 // Finds misspelt members, which would silently keep their defaults: pass Shown() instead of the object to the function
-// that reads it. Unread() then returns the members that this function never requested.
+// that reads it. NeverRequested() then returns the members that this function never requested.
 class WatchedMembers {
  public:
   explicit WatchedMembers(IJSONObject* json);
   IJSONObjectEx* Shown() const { return m_shown.Get(); }
-  std::vector<String> Unread() const;  // except "type"
-  std::vector<String> Known() const;   // the names that were requested, each in one spelling
+  std::vector<String> NeverRequested() const;  // except "type"
+  std::vector<String> Known() const;           // the names that were requested, each in one spelling
 
  private:
   std::shared_ptr<std::set<String>> m_requestedNames = std::make_shared<std::set<String>>();

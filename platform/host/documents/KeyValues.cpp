@@ -65,7 +65,7 @@ String TextOfKeyPropertySet(IPropertySet* set) {
   return Succeeded(TextOf(JsonOfSet(set), text)) ? text : String();
 }
 
-Variant FromAttribute(TextView name, const Variant& value) {
+Variant KeyPropertyFromAttribute(TextView name, const Variant& value) {
   if (value.vt == VT_BSTR && IsKeyPropertySet(name)) {
     const ComPtr<IJSONObjectEx> json = ParseJSONObject(View(value.bstrVal));
     return json ? SetOfJson(*json) : value;

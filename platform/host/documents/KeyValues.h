@@ -11,10 +11,10 @@ namespace tovi {
 bool IsKeyPropertySet(TextView name);
 String TextOfKeyPropertySet(IPropertySet* set);
 // Converts the value of a file's attribute to the type of the key property; empty if that fails.
-Variant FromAttribute(TextView name, const Variant& value);
+Variant KeyPropertyFromAttribute(TextView name, const Variant& value);
 // The same for a plain text, which may be null.
-inline Variant FromItem(TextView name, const char* text) {
-  return text ? FromAttribute(name, Variant(FromUtf8(text))) : Variant();
+inline Variant KeyPropertyFromText(TextView name, const char* text) {
+  return text ? KeyPropertyFromAttribute(name, Variant(FromUtf8(text))) : Variant();
 }
 
 }  // namespace tovi

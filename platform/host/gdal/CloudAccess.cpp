@@ -73,7 +73,7 @@ String StoreSignatureOfUrl(TextView path, const Address& address) {
 
 // Remembers the signatures of all paths in a JSON value, and returns the number of signed paths.
 int StoreSignatures(const Variant& value) {
-  if (value.vt == VT_BSTR) return WithoutSignature(View(value.bstrVal)) != View(value.bstrVal);
+  if (value.vt == VT_BSTR) return StripAndStoreSignature(View(value.bstrVal)) != View(value.bstrVal);
   int stored = 0;
   if (const auto array = ObjectOf<IJSONArray>(value))
     for (const Variant& element : ElementsOf(array.Get())) stored += StoreSignatures(element);
@@ -84,7 +84,7 @@ int StoreSignatures(const Variant& value) {
 
 }  // namespace
 
-String WithoutSignature(TextView path) {
+String StripAndStoreSignature(TextView path) {
   if (const std::optional<Address> address = FindAddress(path)) return StoreSignatureOfUrl(path, *address);
   const bool isSigned = path.starts_with(u"/vsiaz/") || path.starts_with(u"/vsiadls/");
   const std::size_t query = isSigned ? path.find(u'?') : TextView::npos;

@@ -8,8 +8,9 @@ namespace tovi {
 
 // Returns the path without its signature, which is stored. The signature of a path like "/vsiaz/maps/a.tif?…" applies
 // to everything in "/vsiaz/maps", and that of a URL to this URL and everything below it. Returns other paths unchanged.
-String WithoutSignature(TextView path);
-// Adds the signature to a path that WithoutSignature has returned, so that GDAL can open it. Keep the result secret.
+String StripAndStoreSignature(TextView path);
+// Adds the signature to a path that StripAndStoreSignature has returned, so that GDAL can open it. Keep the result
+// secret.
 String WithSignature(TextView path);
 
 // Reads a ".zstac" catalog, which is JSON with signed paths, and stores their signatures. S_FALSE if there are none.

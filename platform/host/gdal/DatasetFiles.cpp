@@ -21,7 +21,7 @@ using Paths = std::vector<fs::path>;
 GDALDatasetUniquePtr Open(const fs::path& path) {
   if (FindWriteError(path)) return nullptr;  // opening a pipe would block
   const GdalUse gdal;
-  constexpr const char* options[] = {writesNothingBeside, nullptr};
+  constexpr const char* options[] = {writesNoGfsFile, nullptr};
   GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, nullptr, options));
   ForgetGdalError();
   return dataset;

@@ -6,7 +6,7 @@
 namespace tovi {
 
 // Open option for vector data: without it, GDAL writes a .gfs file next to a GML file.
-inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
+inline constexpr const char* writesNoGfsFile = "@WRITE_GFS=NO";
 
 // Put this around any use of GDAL on this thread. GDAL's messages are then kept for ChainGdalError instead of going to
 // the host, and its drivers are adapted to what the library needs.

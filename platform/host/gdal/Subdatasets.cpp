@@ -96,7 +96,7 @@ std::vector<Subdataset> QuerySubdatasets(TextView given) {
     const char* name = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_NAME", i));
     if (!name) continue;
     const char* description = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_DESC", i));
-    const String path = WithoutSignature(FromFileName(name));
+    const String path = StripAndStoreSignature(FromFileName(name));
     found.push_back({ItemOf(path, file), path, FromUtf8(description ? description : "")});
   }
   ArrangeRadarImages(found);
@@ -112,7 +112,7 @@ std::optional<Subdataset> FindSubdataset(TextView file, TextView item) {
   return std::nullopt;
 }
 
-String ResolveItem(const String& path) {
+String FindGdalName(const String& path) {
   const TextView file = ContainerOf(path);
   if (file.size() == path.size()) {
     const String list = JoinPath(path, FromUtf8(bandListName));

@@ -18,7 +18,7 @@ inline constexpr const char* bandListName = "bands.vrt";
 
 // Returns what GDAL must open for the path of a file or an item. The item may also be a part of a name or description.
 // Empty if the file has no such item.
-String ResolveItem(const String& path);
+String FindGdalName(const String& path);
 
 // Returns the file by which a product in a folder is opened: the first text file, by name, from which GDAL reads
 // rasters. Empty if there is none.

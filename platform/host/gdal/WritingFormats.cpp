@@ -80,7 +80,7 @@ void GuardEach(std::index_sequence<index...>) {
 
 void GuardWritingFormats() { GuardEach(std::make_index_sequence<formats.size()>()); }
 
-NamedDataset::NamedDataset(const std::string& name) : m_outer(std::exchange(datasetNamedByUser, &name)) {}
-NamedDataset::~NamedDataset() { datasetNamedByUser = m_outer; }
+DatasetNamedByUser::DatasetNamedByUser(const std::string& name) : m_outer(std::exchange(datasetNamedByUser, &name)) {}
+DatasetNamedByUser::~DatasetNamedByUser() { datasetNamedByUser = m_outer; }
 
 }  // namespace tovi

@@ -13,10 +13,10 @@ namespace tovi {
 void GuardWritingFormats();  // call this once, after GDALAllRegister
 
 // Put this around opening a dataset that the user has named. The datasets that it refers to do not count as named.
-class NamedDataset : NotCopied {
+class DatasetNamedByUser : NotCopied {
  public:
-  explicit NamedDataset(const std::string& name);
-  ~NamedDataset();
+  explicit DatasetNamedByUser(const std::string& name);
+  ~DatasetNamedByUser();
 
  private:
   const std::string* const m_outer;

@@ -55,13 +55,13 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
     if (!StagingFolder::AwaitDelivery(place)) return nullptr;  // another process may be replacing the files
-    const NamedDataset namedByUser(place.native());
-    constexpr const char* options[] = {writesNothingBeside, nullptr};
+    const DatasetNamedByUser namedByUser(place.native());
+    constexpr const char* options[] = {writesNoGfsFile, nullptr};
     return GDALDatasetUniquePtr(
         GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR, nullptr, options));
   };
   // Files in a cloud may need a signature. If the path has none, an earlier one for the same folder is used.
-  const std::filesystem::path fullPath = ToFileName(WithSignature(WithoutSignature(path)));
+  const std::filesystem::path fullPath = ToFileName(WithSignature(StripAndStoreSignature(path)));
   file = open(fullPath);
   if (file) RETURN_IF_FAILED(FindOnlyLayer(*file, path, layer));
   if (!file && (file = open(fullPath.parent_path()))) layer = file->GetLayerByName(fullPath.filename().c_str());

@@ -22,7 +22,7 @@ class PolygonRasterizer {
                   Use&& use) const {
     const double left = grid.extent.xmin + static_cast<double>(column) * grid.CellWidth();
     const WKSEnvelope window{left, m_low, left + width * grid.CellWidth(), m_high};
-    for (const double shift : ShiftsOnto(window, grid.reference, m_left, m_right))
+    for (const double shift : FullTurnShiftsOnto(window, grid.reference, m_left, m_right))
       ForEachRun(grid, shift, column, row, width, height, use);
   }
 

@@ -125,7 +125,8 @@ double WidthOfGlobe(ISpatialReference* reference) {
   return entry->second;
 }
 
-std::vector<double> ShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
+std::vector<double> FullTurnShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin,
+                                       double xmax) {
   const double globeWidth = WidthOfGlobe(reference);
   const double farthest = 2 * globeWidth;  // coordinates farther away are not on this map
   const double west = std::min(extent.xmin, xmin), east = std::max(extent.xmax, xmax);
@@ -154,7 +155,7 @@ WKSEnvelope LimitToOneTurn(const WKSEnvelope& together, std::span<const WKSEnvel
 
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope) {
   WKSEnvelope part, touched;  // `touched` has no width, and is used only if there is no other part
-  for (const double shift : ShiftsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
+  for (const double shift : FullTurnShiftsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
     const WKSEnvelope piece =
         Intersection(extent, {envelope.xmin + shift, envelope.ymin, envelope.xmax + shift, envelope.ymax});
     if (piece.Width() > 0) part = Union(part, piece);
@@ -293,7 +294,7 @@ int EpsgCodeOfUtmZone(const WKSEnvelope& degrees) {
   return (y < 0 ? south : north) + std::min(zone, zones);
 }
 
-HRESULT CompareCells(const Grid& grid, const Grid& other, double& out) {
+HRESULT CompareCellAreas(const Grid& grid, const Grid& other, double& out) {
   PointPair cell{grid.CellWidth(), grid.CellHeight()};
   RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, other.reference, cell));
   out = cell.x * cell.y / (other.CellWidth() * other.CellHeight());

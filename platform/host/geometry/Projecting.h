@@ -35,7 +35,7 @@ HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell);
 
 // Computes how many cells of `other` one cell of `grid` covers on the ground, for grids in any references. E_FAIL if
 // its size is unknown.
-HRESULT CompareCells(const Grid& grid, const Grid& other, double& out);
+HRESULT CompareCellAreas(const Grid& grid, const Grid& other, double& out);
 
 // Returns the EPSG code of the UTM zone in the middle of an extent in degrees, for messages.
 int EpsgCodeOfUtmZone(const WKSEnvelope& degrees);
@@ -65,7 +65,8 @@ double WidthOfGlobe(ISpatialReference* reference);
 
 // Longitudes repeat: 340 is -20. Returns by how many units, in full turns, the range from `xmin` to `xmax` can be moved
 // east to touch the extent. Only 0, if any, for maps that do not repeat.
-std::vector<double> ShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);
+std::vector<double> FullTurnShiftsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin,
+                                       double xmax);
 
 // Limits the common bounds of several rasters (`together`) to one full turn around the globe. If they are wider,
 // because some rasters count longitudes from 0 and others from -180, they get the left and right edge of the first

@@ -272,7 +272,7 @@ HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
     const std::shared_ptr<const OGRGeometry> notOwned(std::shared_ptr<const void>(), &shapes);
     return use(Make<Shape>(Vertices{notOwned}, reference), number);
   };
-  for (const double shift : ShiftsOnto(source.Extent(), reference, place.xmin, place.xmax))
+  for (const double shift : FullTurnShiftsOnto(source.Extent(), reference, place.xmin, place.xmax))
     RETURN_IF_FAILED(source.Read({place.xmin + shift, place.ymin, place.xmax + shift, place.ymax}, useBag));
   return S_OK;
 }
@@ -543,7 +543,8 @@ HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std
   return S_OK;
 }
 
-ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference) {
+ComPtr<IGeometry> ShapeFromPixels(IGeometry* source, PointPair origin, PointPair cellSize,
+                                  ISpatialReference* reference) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
   const auto toMap = [=](std::span<WKSPoint> points) -> HRESULT {
     for (WKSPoint& point : points) point = {origin.x + point.x * cellSize.x, origin.y - point.y * cellSize.y};
@@ -554,7 +555,7 @@ ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cell
 
 ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset) {
   constexpr PointPair keepsSize{1, -1};  // rows would be counted downwards
-  return FromPixels(source, offset, keepsSize, ReferenceOf(source));
+  return ShapeFromPixels(source, offset, keepsSize, ReferenceOf(source));
 }
 
 // Adds the pieces of a part that lie inside an area, after moving it by full turns. Adds none if the two only touch.
@@ -565,7 +566,7 @@ static void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isB
   part.getEnvelope(&bounds);
   std::vector<std::unique_ptr<OGRGeometry>> placed;
   for (const double turn :
-       ShiftsOnto({edges.MinX, edges.MinY, edges.MaxX, edges.MaxY}, reference, bounds.MinX, bounds.MaxX)) {
+       FullTurnShiftsOnto({edges.MinX, edges.MinY, edges.MaxX, edges.MaxY}, reference, bounds.MinX, bounds.MaxX)) {
     const auto shift = [&](std::span<WKSPoint> points) -> HRESULT {
       for (WKSPoint& point : points) point.x += turn;
       return S_OK;

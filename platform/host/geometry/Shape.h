@@ -93,6 +93,7 @@ HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std
 ComPtr<IGeometry> MoveShape(IGeometry* source, PointPair offset);
 // Converts a shape from columns and rows to map coordinates. `origin` is the upper left corner of the first pixel. Null
 // for null.
-ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference);
+ComPtr<IGeometry> ShapeFromPixels(IGeometry* source, PointPair origin, PointPair cellSize,
+                                  ISpatialReference* reference);
 
 }  // namespace tovi

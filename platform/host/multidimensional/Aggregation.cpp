@@ -21,7 +21,7 @@ static DimensionValue Combine(std::span<const DimensionValue> values, const Cube
   if (values.size() == 1) return values.front();
   if (!dimension.IsClimatology()) return Hull(values);
   std::vector<DimensionValue> dates;
-  std::ranges::transform(values, std::back_inserter(dates), PlacesOf(dimension));
+  std::ranges::transform(values, std::back_inserter(dates), PlaceFunctionOf(dimension));
   return Hull(dates);
 }
 
@@ -38,7 +38,7 @@ static std::vector<DimensionValue> RecurringValues(const Aggregation& how, const
   const auto interval = static_cast<std::int32_t>(std::clamp(how.interval, 1.0, unitStep - 1));
   const double kind = RecurringValue(how.units, interval, 0).start;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
-  const auto dateOf = PlacesOf(dimension);
+  const auto dateOf = PlaceFunctionOf(dimension);
   std::vector<DimensionValue> seasons;
   for (const DimensionValue& value : dimension.values)
     if (const std::int32_t season = SeasonOf(dateOf(value), kind, calendar); season > 0)
@@ -76,7 +76,7 @@ static bool IsPartial(std::span<const double> places, const DimensionValue& inte
 static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDimension& dimension, String& warning) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
-  const auto placeOf = [toPlace = PlacesOf(dimension)](const DimensionValue& value) {
+  const auto placeOf = [toPlace = PlaceFunctionOf(dimension)](const DimensionValue& value) {
     return PositionOf(toPlace(value));
   };
   std::ranges::sort(values, {}, placeOf);
@@ -126,7 +126,7 @@ static std::vector<DimensionValue> AggregatedValues(CubeDimension& dimension, co
   if (!how.starts.empty() || !how.ends.empty()) return ExplicitValues(how);
   if (MakesSeasons(how)) return RecurringValues(how, dimension);
   if (how.interval > 0) return SteppedValues(how, dimension, warning);
-  const auto dateOf = PlacesOf(dimension);
+  const auto dateOf = PlaceFunctionOf(dimension);
   std::vector<DimensionValue> within;
   for (const DimensionValue& value : dimension.values)
     if (const double place = PositionOf(dateOf(value)); !(place < how.minimum) && !(place > how.maximum))
@@ -149,7 +149,7 @@ double LengthOfSeason(double recurringStart) {
 
 std::vector<double> PositionsOf(const CubeDimension& dimension) {
   std::vector<double> positions;
-  for (const auto dateOf = PlacesOf(dimension); const DimensionValue& value : dimension.values)
+  for (const auto dateOf = PlaceFunctionOf(dimension); const DimensionValue& value : dimension.values)
     positions.push_back(PositionOf(dateOf(value)));
   return positions;
 }

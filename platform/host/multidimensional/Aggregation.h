@@ -64,16 +64,16 @@ HRESULT ToAggregationDefinition(TextView text, ComPtr<IAggregationDefinition>& o
 // Returns a function that converts a value of the dimension to its position. A level is at the depth or height that its
 // file states, which is seldom the middle of its layer. Seasons of a climatology share their years, so only the date
 // stated by the file tells them apart. Other times last from their start to their end.
-inline auto PlacesOf(const CubeDimension& dimension) {
+inline auto PlaceFunctionOf(const CubeDimension& dimension) {
   return [isStated = !dimension.IsTime() || dimension.IsClimatology()](const DimensionValue& value) {
     const bool hasPlace = isStated && !RECURRING(value.start) && !std::isnan(value.centre);
     return hasPlace ? DimensionValue{value.centre, value.centre} : value;
   };
 }
 
-// Like PlacesOf, but returns one number: a level, the number of a recurring season, or the start of a time.
+// Like PlaceFunctionOf, but returns one number: a level, the number of a recurring season, or the start of a time.
 inline auto StartsOf(const CubeDimension& dimension) {
-  return [placeOf = PlacesOf(dimension)](const DimensionValue& value) {
+  return [placeOf = PlaceFunctionOf(dimension)](const DimensionValue& value) {
     const DimensionValue place = placeOf(value);
     return RECURRING(place.start) ? place.end : place.start;
   };

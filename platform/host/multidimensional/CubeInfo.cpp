@@ -244,7 +244,8 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue wanted) const {
   if (!positions.empty()) return positions;
   const double tolerance = Tolerance(*this);
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
-  const auto placeOf = PlacesOf(*this);  // the depth or the date that a file states for a range, or else the range
+  const auto placeOf =
+      PlaceFunctionOf(*this);  // the depth or the date that a file states for a range, or else the range
   if (RECURRING(wanted.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(wanted.end, 0.0, 1e6));
     const SourceTime calendar = SourceTime::CalendarOf(*this);
@@ -314,7 +315,7 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   if (found.empty()) return found;
   // Seasons may overlap or recur in other years, so the nearest one counts.
   const auto distance = [&](std::size_t i) {
-    const DimensionValue place = PlacesOf(*this)(values[i]);
+    const DimensionValue place = PlaceFunctionOf(*this)(values[i]);
     const double days = std::abs(DayInYear(calendar.PlaceOf(place)) - DayInYear(calendar.PlaceOf(period)));
     return std::pair(std::min(days, daysOfYear - days), std::abs(PositionOf(place) - PositionOf(period)));
   };
@@ -403,7 +404,7 @@ double CubeInfo::PositionOf(const Slice& slice, TextView dimension) const {
   const CubeDimension* found = variable.Find(dimension);
   if (!found) return std::nan("");
   const std::size_t place = slice.values[static_cast<std::size_t>(found - variable.dimensions.data())];
-  return tovi::PositionOf(PlacesOf(*found)(found->values[place]));
+  return tovi::PositionOf(PlaceFunctionOf(*found)(found->values[place]));
 }
 
 // ---- selections
@@ -530,7 +531,7 @@ SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition)
   return EntriesOf(cube, MatchSlices(cube, definition), /*ofAllDimensions=*/false);
 }
 
-SliceDefinition SourceDefinition(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries) {
+SliceDefinition DefinitionForSources(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries) {
   const SliceSelection selection = MatchSlices(cube, definition);
   if (wantsSeries) return EntriesOf(cube, selection, /*ofAllDimensions=*/true);
   const std::vector<Slice> first = selection.Slices(1);

@@ -151,6 +151,6 @@ SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition)
 // Returns the definition by which a raster reads its sources, which may have more slices than the raster. It selects
 // the first slice that `definition` selects or, for a block with a series in each pixel (`wantsSeries`), all of them.
 // No entries if nothing is selected.
-SliceDefinition SourceDefinition(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries);
+SliceDefinition DefinitionForSources(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries);
 
 }  // namespace tovi

@@ -229,7 +229,8 @@ std::vector<const CubeInfo*> WithSlices(std::span<const CubeInfo* const> cubes) 
 // Returns a text like "2014-01-01, 2014-02-01 … 2014-12-01".
 String DatingOf(const CubeDimension& dimension) {
   const auto text = [&](const DimensionValue& value) {
-    if (RECURRING(value.start) || !dimension.IsTime()) return NumberToText(PositionOf(PlacesOf(dimension)(value)));
+    if (RECURRING(value.start) || !dimension.IsTime())
+      return NumberToText(PositionOf(PlaceFunctionOf(dimension)(value)));
     return DateToText(dimension, value.start);
   };
   const std::vector<DimensionValue>& values = dimension.values;

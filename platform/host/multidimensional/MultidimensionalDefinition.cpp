@@ -246,7 +246,7 @@ DimensionValue NamedSlices(const CubeDimension& dimension, const DimensionValue&
   if (slices == SlicesAre::Chosen) return dimension.Within(named);
   const std::vector<std::size_t> matches = dimension.Match(named);
   const double place =
-      matches.size() == 1 ? PositionOf(PlacesOf(dimension)(dimension.values[matches[0]])) : std::nan("");
+      matches.size() == 1 ? PositionOf(PlaceFunctionOf(dimension)(dimension.values[matches[0]])) : std::nan("");
   return named.start <= place && place <= named.end ? dimension.values[matches[0]]
                                                     : DimensionValue{named.start, named.start};
 }

@@ -427,7 +427,7 @@ double SourceTime::DayOrMonthAt(double time, toviTimeUnits unit) const {
   return static_cast<double>(unit == toviTimeMonths ? month : month * 31 + date.day);
 }
 
-bool SourceTime::HasDatesOf(const SourceTime& other) const {
+bool SourceTime::HasSameDatesAs(const SourceTime& other) const {
   return m_calendar == other.m_calendar || !(HasEqualYears() || other.HasEqualYears());
 }
 
@@ -456,7 +456,8 @@ SourceTime SourceTime::StepsFromBeginning(double time, toviTimeUnits unit) const
 
 HRESULT SourceTime::FromText(TextView text, double& start, double& end) const {
   NamedTime named;
-  if (!ReadNamedTime(SpacedDate(text), named) || named.day > LengthOf(named.year, named.month)) return E_INVALIDARG;
+  if (!ReadNamedTime(WithDateSeparators(text), named) || named.day > LengthOf(named.year, named.month))
+    return E_INVALIDARG;
   const Date date{named.year, named.month, named.day};
   const Moment moment = DayNumber(date) * dayLength + named.clock.count();
   const bool isYear = named.span == NamedTime::Year || (named.span == NamedTime::Month && date.month == 12);

@@ -10,7 +10,7 @@ namespace tovi {
 inline constexpr TextView unitOfGrib = u"sec UTC";
 
 // The standard name of the dimension that tells how long after the start of its run a forecast is valid.
-inline constexpr const char16_t* nameOfSteps = u"forecast_period";
+inline constexpr const char16_t* forecastPeriodName = u"forecast_period";
 
 // Reads the name of a time unit, in full or as files abbreviate it, like "yr" or "hrs".
 toviTimeUnits SourceTimeUnit(TextView text);
@@ -56,7 +56,7 @@ class SourceTime {
   Place PlaceOf(const DimensionValue& period) const;
   // Numbers the days or months of this calendar. Equal dates of different calendars have the same number.
   double DayOrMonthAt(double time, toviTimeUnits unit) const;
-  bool HasDatesOf(const SourceTime& other) const;  // whether the calendars agree, at least in the last centuries
+  bool HasSameDatesAs(const SourceTime& other) const;  // whether the calendars agree, at least in the last centuries
   // Returns a scale that counts units from a time on, or from the beginning of the unit that contains it.
   SourceTime StepsFrom(double time, toviTimeUnits unit) const;
   SourceTime StepsFromBeginning(double time, toviTimeUnits unit) const;

@@ -240,7 +240,7 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
   return S_OK;
 }
 
-bool HoldsPixels(rstPixelType type, const PixelBlock& block) {
+bool CanStorePixels(rstPixelType type, const PixelBlock& block) {
   if (Holds(type, block.Type())) return true;
   const PixelRange range = QueryMinMax(type);
   const bool areWhole = IsInteger(block.Type());

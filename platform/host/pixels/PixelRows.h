@@ -48,7 +48,7 @@ ComPtr<PixelBlock> Amplitudes(const PixelBlock& complex);
 HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const std::int32_t> bandMap = {});
 
 // Returns whether the type can store all valid pixels of a block with real pixels. Rounding F64 to F32 is accepted.
-bool HoldsPixels(rstPixelType type, const PixelBlock& block);
+bool CanStorePixels(rstPixelType type, const PixelBlock& block);
 
 // Values that are this far from 0 are always NoData.
 inline constexpr double noDataMagnitude = 1e30;

@@ -17,9 +17,9 @@ struct Quantity {
   NumberKind kind = NumberKind::Measurements;
   // A function computes the codes on the requested cells, from measurements that were resampled to them, like the hue
   // of a mean colour. Stored codes are resampled by nearest neighbour instead.
-  bool isComputedPerReader = false;
+  bool isComputedAfterResampling = false;
   // Computed from neighbouring cells, like the direction of a slope: on larger cells, the neighbours are farther away.
-  bool isOfWindows = false;
+  bool dependsOnNeighbours = false;
   // A function averages stored codes. It computes on its own cells, so that all codes count, and its results are
   // resampled to other cells.
   bool averagesCodes = false;

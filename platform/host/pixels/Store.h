@@ -19,8 +19,8 @@ struct Store {
     // Keeps the low bits of a 32-bit integer (64-bit for U32). Values beyond the range of that integer become its
     // minimum.
     Wrap,
-    Clamp,     // limits integers to the range of their storage; floating-point pixels may become infinite
-    Saturate,  // limits every pixel to the range of its type: U4 to 15, F32 to the largest float
+    Clamp,        // limits integers to the range of their storage; floating-point pixels may become infinite
+    ClampToType,  // limits every pixel to the range of its type: U4 to 15, F32 to the largest float
   };
   enum class NaN {
     Keep,              // in floating-point pixels; integers become 0 if clamped, and count as too large if wrapped
@@ -40,10 +40,10 @@ struct Store {
   constexpr Store With(NaN other) const { return {rounding, overflow, other, limits}; }
   constexpr Store Within(PixelRange range) const { return {rounding, overflow, nan, range}; }
 
-  static const Store RoundClamp, RoundSaturate, RoundWrap, TruncateClamp, TruncateWrap, HalfTruncateWrap;
+  static const Store RoundClamp, RoundClampToType, RoundWrap, TruncateClamp, TruncateWrap, HalfTruncateWrap;
 };
 inline constexpr Store Store::RoundClamp{Rounding::Nearest, Overflow::Clamp};
-inline constexpr Store Store::RoundSaturate{Rounding::Nearest, Overflow::Saturate};
+inline constexpr Store Store::RoundClampToType{Rounding::Nearest, Overflow::ClampToType};
 inline constexpr Store Store::RoundWrap{Rounding::Nearest, Overflow::Wrap};
 inline constexpr Store Store::TruncateClamp{Rounding::Truncate, Overflow::Clamp};
 inline constexpr Store Store::TruncateWrap{Rounding::Truncate, Overflow::Wrap};
@@ -55,7 +55,7 @@ namespace detail {
 struct Limiter {
   Limiter(const Store& rule, PixelRange ofType) : range(rule.limits) {
     const PixelRange both{std::max(range.low, ofType.low), std::min(range.high, ofType.high)};
-    if (rule.overflow == Store::Overflow::Saturate) range = both;
+    if (rule.overflow == Store::Overflow::ClampToType) range = both;
     if (rule.nan == Store::NaN::Zero) forNaN = 0;
     if (rule.nan == Store::NaN::Low) forNaN = both.low;
     if (rule.nan == Store::NaN::High) forNaN = both.high;

@@ -41,7 +41,7 @@ static bool WriteFact(GDALMajorObject& object, TextView name, const Variant& val
 static NamedValues FactsIn(GDALMajorObject& object, std::span<const char16_t* const> names) {
   NamedValues facts;
   for (const char16_t* const name : names)
-    if (Variant value = FromItem(name, object.GetMetadataItem(ToUtf8(name).c_str())); !IsEmpty(value))
+    if (Variant value = KeyPropertyFromText(name, object.GetMetadataItem(ToUtf8(name).c_str())); !IsEmpty(value))
       facts.Put(name, std::move(value));
   return facts;
 }

@@ -40,7 +40,7 @@ BandFacts FactsOfSensorBand(const SensorBand& band) {
 
 void PutAcquisitionDate(NamedValues& values, std::string_view text) {
   constexpr std::size_t secondsEnd = std::string_view("2019-12-01 15:13:51").size();
-  Variant date(SpacedDate(FromUtf8(text.substr(0, secondsEnd))));
+  Variant date(WithDateSeparators(FromUtf8(text.substr(0, secondsEnd))));
   if (Succeeded(date.ChangeType(VT_DATE))) values.Put(c_name_AcquisitionDate, date);
 }
 

@@ -76,7 +76,8 @@ Variant BandFacts::Get(TextView factName) const {
   if (IsOffset(factName)) return packing ? Variant(packing->offset) : Variant();
   const NamedFact* const fact = FindFact(factName);
   if (!fact) return {};
-  return FromAttribute(factName, std::visit([&](auto member) { return VariantOf(this->*member); }, fact->member));
+  return KeyPropertyFromAttribute(factName,
+                                  std::visit([&](auto member) { return VariantOf(this->*member); }, fact->member));
 }
 
 void BandFacts::Put(TextView factName, const Variant& value) {

@@ -12,7 +12,7 @@ class SensorModel {
   // Transforms points in place, between native space and the ground at the given heights. Must be thread-safe.
   virtual HRESULT ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
                                    std::span<const double> heights) const = 0;
-  virtual double UsualHeight() const = 0;  // for which the model was made
+  virtual double AssumedGroundHeight() const = 0;  // for which the model was made
 
  protected:
   ~SensorModel() = default;
@@ -57,7 +57,7 @@ class SensorTransform
       const WKSPoint middle = Middle();
       double undulation = 0;
       if (!middle.IsEmpty()) RETURN_IF_FAILED(ground.ToEllipsoid({&middle, 1}, {&undulation, 1}));
-      return SetOut((UsualHeight() - undulation - ground.zOffset) / ground.zFactor, out);
+      return SetOut((AssumedGroundHeight() - undulation - ground.zOffset) / ground.zFactor, out);
     });
   }
   HRESULT put_ConstantZ(double z) override {

@@ -99,7 +99,7 @@ PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_
   return std::isfinite(fewest.x) ? fewest : PointPair{1, 1};
 }
 
-double Placement::Coarseness() const {
+double Placement::CellsPerPixel() const {
   const PointPair cell = CellSize(0, 0, m_grid.columns, m_grid.rows);
   return std::min(cell.x, cell.y);
 }

@@ -40,7 +40,7 @@ class Placement {
   // position.
   PointPair CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const;
   // Returns how many native cells a pixel of the raster covers, along the axis with fewer cells.
-  double Coarseness() const;
+  double CellsPerPixel() const;
 
  private:
   class CurvedWindow;

@@ -63,25 +63,25 @@ struct BandOf {  // a band of a dataset
 
 // Options of a reader that apply to everything below it. Functions pass them on when they read their inputs.
 struct ReaderPreferences {
-  bool usesDefaultMethod = false;  // nobody has chosen a resampling method
+  bool hasDefaultResampling = false;  // nobody has chosen a resampling method
   // Method by which the functions below resample their inputs, if a function in between uses another one for its own.
-  std::optional<rstResamplingTypes> resamplingBelow = {};
+  std::optional<rstResamplingTypes> resamplingOfInputs = {};
   // The whole extent that a writer reads in blocks, on the grid. Functions that adapt to the requested area use this
   // one instead of the block's.
   std::optional<WKSEnvelope> request = {};
   // Read all items of a mosaic, however many overlap a block. Otherwise their number is limited, which keeps maps fast,
   // but would leave holes in a file.
-  bool showsAllItems = false;
+  bool readsAllMosaicItems = false;
   // When to change to the next coarser overview, as a fraction of the way to its cell size. With values near 1 no
   // detail is lost; with lower values fewer cells have to be averaged.
-  double overviewStep = 0.99;
+  double overviewThreshold = 0.99;
   // The cell size was set by a function of the chain, and not by a host that zooms out. Methods that use all cells
   // under a pixel then read the full resolution instead of overviews.
   bool prefersFullResolution = false;
   // Do not compute means from overviews. Overviews may contain single cells instead of means, which is enough for
   // display, but not for the mean of a whole raster.
   bool avoidsMeansOfOverviews = false;
-  bool hasNaNGaps = false;  // in series of floating-point pixels
+  bool missingSlicesAreNaN = false;  // in series of floating-point pixels
 
   bool operator==(const ReaderPreferences&) const = default;
 };
@@ -99,10 +99,10 @@ struct PixelRules : ReaderPreferences {
   rstResamplingTypes resampling = rstBilinear;
   bool averagesCodes = false;
   // The reader turns the values into codes or looks them up, so interpolated ones would be of no use.
-  bool takesNearest = false;
+  bool readerNeedsCodes = false;
   // Smaller cells get the value of the cell that they lie in. Formulas of several rasters read whole numbers like this,
   // because these may be classes, zones or masks.
-  bool keepsCells = false;
+  bool enlargesByNearest = false;
   std::shared_ptr<const PixelFilter> filter;
   SliceDefinition slices;  // a block with one value per pixel shows the first of them, a block with series shows all
 
@@ -131,7 +131,7 @@ struct RasterView : PixelRules {
   bool HoldsSomeCodes() const;
   // Returns the narrow type that all datasets have in common; none if the view has another type than the datasets.
   NarrowType CommonNarrowType() const;
-  bool HasOwnCells() const;  // so that nothing is resampled
+  bool HasCellsOfDatasets() const;  // so that nothing is resampled
   // Sets the resampling method. If only some bands hold codes, it applies to the others.
   void ChooseMethod(rstResamplingTypes method);
   rstResamplingTypes Method() const;  // as hosts see it

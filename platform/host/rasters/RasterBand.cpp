@@ -161,12 +161,13 @@ HRESULT BasicRasterBand::SetHistogram(IRasterHistogram* histogram) {
   return UnlessReleased([&] { return m_dataset->PutHistogram(m_index, histogram); });
 }
 HRESULT BasicRasterBand::ComputeStatistics(std::int32_t level) {
-  return UnlessReleased([&] { return m_dataset->AlterStatistics({&m_index, 1}, SamplingOfLevel(level)); });
+  return UnlessReleased([&] { return m_dataset->ComputeAndStoreStatistics({&m_index, 1}, SamplingOfLevel(level)); });
 }
 HRESULT BasicRasterBand::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                                 VARIANT_BOOL secondPass) {
   return UnlessReleased([&] {
-    return m_dataset->AlterStatistics({&m_index, 1}, {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE});
+    return m_dataset->ComputeAndStoreStatistics({&m_index, 1},
+                                                {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE});
   });
 }
 

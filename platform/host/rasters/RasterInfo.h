@@ -74,8 +74,8 @@ struct IRasterInfo : Interface<> {
   // Whether the function computes on its reader's grid; "Flag1" in documents.
   virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;
   virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
-  virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;
-  virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_ComputesOnlyRequestedBands(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_ComputesOnlyRequestedBands(VARIANT_BOOL value) = 0;
 };
 
 struct IRasterInfo2 : Interface<IRasterInfo> {

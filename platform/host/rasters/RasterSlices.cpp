@@ -45,7 +45,7 @@ ComPtr<Raster> Raster::SliceAt(const SliceDefinition& definition) {
   const ComPtr<Raster> slice = Copy();
   if (!definition.entries.empty()) slice->view.slices = definition;
   // Leaves out the slice's index, which is valid only for this selection.
-  const SliceDefinition exact = SourceDefinition(slice->Slices()->cube, /*definition=*/{}, /*wantsSeries=*/false);
+  const SliceDefinition exact = DefinitionForSources(slice->Slices()->cube, /*definition=*/{}, /*wantsSeries=*/false);
   if (!exact.entries.empty()) slice->view.slices = {.entries = exact.entries};
   slice->view.slicesAreFixed = true;
   return slice;

@@ -30,7 +30,7 @@ class RationalTransform final : public SensorTransform<RationalTransform, Camera
  protected:
   HRESULT ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
                            std::span<const double> heights) const override;
-  double UsualHeight() const override { return state.middle.z; }
+  double AssumedGroundHeight() const override { return state.middle.z; }
   WKSPoint Middle() const override { return {state.middle.x, state.middle.y}; }
 };
 

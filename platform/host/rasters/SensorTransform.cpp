@@ -155,7 +155,7 @@ static HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std
   std::vector<double> undulations(places.size());
   RETURN_IF_FAILED(terrain.ToEllipsoid(places, undulations));
   for (std::size_t i = 0; i < out.size(); ++i)
-    if (std::isnan(out[i])) out[i] = terrain.Limited(model.UsualHeight() - undulations[i]);
+    if (std::isnan(out[i])) out[i] = terrain.Limited(model.AssumedGroundHeight() - undulations[i]);
   return S_OK;
 }
 
@@ -204,7 +204,7 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
   constexpr int mostRounds = 40;
   std::vector<GroundSearch> searches;
   searches.reserve(points.size());
-  for (std::size_t i = 0; i < points.size(); ++i) searches.push_back({i, points[i], model.UsualHeight()});
+  for (std::size_t i = 0; i < points.size(); ++i) searches.push_back({i, points[i], model.AssumedGroundHeight()});
 
   std::vector<WKSPoint> places;
   std::vector<double> guesses, found;

@@ -18,8 +18,9 @@ static std::vector<std::uint8_t> PixelOf(double value, rstPixelType type) {
 }
 
 static std::vector<std::vector<std::uint8_t>> GapsOf(const RasterView& view, const PixelBlock& block) {
-  return ListOf(block.Bands(),
-                [&](std::int32_t band) { return PixelOf(GapValue(view, block.Type(), band), block.Type()); });
+  return ListOf(block.Bands(), [&](std::int32_t band) {
+    return PixelOf(ValueOfMissingSlice(view, block.Type(), band), block.Type());
+  });
 }
 
 // Calls `use` with the size of a pixel as a constant, for the compiler.
@@ -122,9 +123,9 @@ std::vector<SliceDefinition> SelectedSlices(const RasterView& view) {
   return {};
 }
 
-double GapValue(const RasterView& view, rstPixelType type, std::int32_t band) {
+double ValueOfMissingSlice(const RasterView& view, rstPixelType type, std::int32_t band) {
   double value = 0;
-  if (view.hasNaNGaps && IsFloating(type)) return std::numeric_limits<double>::quiet_NaN();
+  if (view.missingSlicesAreNaN && IsFloating(type)) return std::numeric_limits<double>::quiet_NaN();
   return NoDataOfBand(view.noData, band, value) || To(GetNoDataValue(type), value) ? value : 0;
 }
 
@@ -136,7 +137,7 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
   for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetAllInvalid();
   std::vector<ComPtr<PixelBlock>> plain(std::min<std::size_t>(slices.size(), slicesAtOnce));
   for (ComPtr<PixelBlock>& each : plain)
-    each = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type());
+    each = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), block.Type());
   const ComPtr<Raster> slice = raster.Copy();
   for (std::size_t first = 0; first < slices.size(); first += plain.size()) {
     const std::span group = std::span(plain).first(std::min(plain.size(), slices.size() - first));
@@ -156,7 +157,7 @@ void SliceStack::Put(std::int32_t index, const PixelBlock& slice) {
     const bool isCopied = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, target)
                                                  : CopyExactly<double>(slice, band, *m_pixels, target);
     if (!isCopied && m_pixels->Type() != slice.Type()) {
-      const auto wide = PixelBlock::ForReading(slice.Width(), slice.Height(), m_pixels->Bands(), slice.Type());
+      const auto wide = PixelBlock::CreateUninitialised(slice.Width(), slice.Height(), m_pixels->Bands(), slice.Type());
       Convert(*m_pixels, *wide);
       m_pixels = wide;
     }
@@ -180,13 +181,13 @@ void SliceStack::GetSeries(std::int32_t firstRow, PixelBlock& series) const {
   }
 }
 
-PackedSeries::PackedSeries(const PixelBlock& series)
+CompressedSeries::CompressedSeries(const PixelBlock& series)
     : m_width(series.Width()), m_height(series.Height()), m_length(series.SeriesLength()) {
   WithPixelSize(series.Type(), [&](auto size) { Compress<size>(series); });
 }
 
 template <std::size_t size>
-void PackedSeries::Compress(const PixelBlock& series) {
+void CompressedSeries::Compress(const PixelBlock& series) {
   for (std::int32_t band = 0; band < series.Bands(); ++band) {
     Band& compressed = m_bands.emplace_back();
     compressed.runs.reserve(static_cast<std::size_t>(series.Count()) + 1);
@@ -207,21 +208,21 @@ void PackedSeries::Compress(const PixelBlock& series) {
   }
 }
 
-std::size_t PackedSeries::Bytes() const {
+std::size_t CompressedSeries::Bytes() const {
   std::size_t bytes = sizeof *this;
   for (const Band& band : m_bands)
     bytes += band.runs.size() * sizeof band.runs[0] + band.ends.size() * sizeof band.ends[0] + band.values.size();
   return bytes;
 }
 
-void PackedSeries::Pick(const CellOffset& place, std::span<const Slice> slices, const RasterView& view,
-                        PixelBlock& block) const {
+void CompressedSeries::Pick(const CellOffset& place, std::span<const Slice> slices, const RasterView& view,
+                            PixelBlock& block) const {
   WithPixelSize(block.Type(), [&](auto size) { PickValues<size>(place, slices, view, block); });
 }
 
 template <std::size_t size>
-void PackedSeries::PickValues(const CellOffset& place, std::span<const Slice> slices, const RasterView& view,
-                              PixelBlock& block) const {
+void CompressedSeries::PickValues(const CellOffset& place, std::span<const Slice> slices, const RasterView& view,
+                                  PixelBlock& block) const {
   const std::int64_t left = std::max<std::int64_t>(place.column, 0), top = std::max<std::int64_t>(place.row, 0);
   const std::int64_t right = std::min<std::int64_t>(place.column + m_width, block.Width());
   const std::int64_t bottom = std::min<std::int64_t>(place.row + m_height, block.Height());

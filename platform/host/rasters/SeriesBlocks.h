@@ -7,8 +7,8 @@
 namespace tovi {
 
 // Returns the value that marks a missing slice of a pixel in a series: the raster's NoData value, else the default of
-// the pixel type. If the reader has set `hasNaNGaps`, it is NaN.
-double GapValue(const RasterView& view, rstPixelType type, std::int32_t band);
+// the pixel type. If the reader has set `missingSlicesAreNaN`, it is NaN.
+double ValueOfMissingSlice(const RasterView& view, rstPixelType type, std::int32_t band);
 
 // Returns a definition for each selected slice, in order, from the first dataset that has slices.
 std::vector<SliceDefinition> SelectedSlices(const RasterView& view);
@@ -22,7 +22,7 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
 class SliceStack {
  public:
   SliceStack(std::int32_t width, std::int32_t height, std::int32_t bands, std::int32_t slices, rstPixelType type)
-      : m_bands(bands), m_pixels(PixelBlock::ForReading(width, height, bands * slices, type)) {}
+      : m_bands(bands), m_pixels(PixelBlock::CreateUninitialised(width, height, bands * slices, type)) {}
 
   std::int64_t Bytes() const { return static_cast<std::int64_t>(m_pixels->Bytes()); }
   // Stores slice `index`, of floats or doubles. If the stack's type cannot hold its values, the stack changes to the
@@ -38,10 +38,10 @@ class SliceStack {
 
 // A compressed block of series, from which slices are copied. A value that repeats in consecutive slices is stored
 // once, like the result of a trend that is the same for years.
-class PackedSeries {
+class CompressedSeries {
  public:
-  PackedSeries() = default;
-  explicit PackedSeries(const PixelBlock& series);
+  CompressedSeries() = default;
+  explicit CompressedSeries(const PixelBlock& series);
   std::size_t Bytes() const;
   // Copies the values of these slices, of one variable, into a block. `place` is the position of the series' first
   // pixel relative to the block's. The reader's view defines the value of gaps.

@@ -12,7 +12,7 @@ ComPtr<Raster> OpenVariableRaster(const Raster& raster, const String& variable) 
   if (raster.view.pixelType != dataset->About().pixelType) variableRaster->view.pixelType = raster.view.pixelType;
   const ComPtr<Raster> copy = raster.Copy();
   copy->view.slices = {};
-  copy->view.showsAllItems = false;  // an option for mosaics, which functions always set
+  copy->view.readsAllMosaicItems = false;  // an option for mosaics, which functions always set
   if (copy->ShowsWholeDataset()) return variableRaster;
   for (BandOf& band : copy->view.bands) {
     if (band.index >= variableRaster->BandCount()) return nullptr;

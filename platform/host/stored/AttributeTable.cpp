@@ -90,7 +90,7 @@ static int CountCodes(const std::vector<RowValues>& rows, std::size_t valueField
   return found.empty() ? 0 : static_cast<int>(std::ranges::max(found)) + 1;
 }
 
-bool HasPixelCounts(ITable& table) { return FindFieldLike(table, u"Count") >= 0; }
+bool HasPixelCounts(ITable& table) { return FindFieldUsedAs(table, u"Count") >= 0; }
 
 bool HasClassTable(GDALRasterBand& band) {
   return !GDALDataTypeIsFloating(band.GetRasterDataType()) && TableOf(band) != nullptr;

@@ -682,7 +682,7 @@ class Describer {
     for (std::size_t i = 1; i < variable.dimensions.size(); ++i) {
       const CubeDimension& steps = variable.dimensions[i];
       const CubeArray::Axis &ofRuns = array.dimensions[0], &ofSteps = array.dimensions[i];
-      if (steps.properties.Text(u"standard_name") != nameOfSteps &&
+      if (steps.properties.Text(u"standard_name") != forecastPeriodName &&
           !HasTimesOf(source.GetDimensions()[ofRuns.axis], source.GetDimensions()[ofSteps.axis]))
         continue;
       const String unit = steps.properties.Text(c_name_MdInfo_Dimension_Unit);
@@ -702,7 +702,7 @@ class Describer {
       if (std::ranges::any_of(times, [](const auto& time) { return std::isnan(time.first.start); })) return;
       std::ranges::sort(times, {}, startOf);
       if (std::ranges::adjacent_find(times, {}, startOf) != times.end())
-        return variable.dimensions[i].properties.Put(u"standard_name", Variant(nameOfSteps));
+        return variable.dimensions[i].properties.Put(u"standard_name", Variant(forecastPeriodName));
       CubeArray::Axis axis{ofRuns.axis, {}, ofSteps.axis, ofSteps.places.size()};
       CubeDimension dimension{.name = c_name_StdTime};
       std::vector<DimensionValue> values;
@@ -912,7 +912,7 @@ class Describer {
     else JoinSteps(*source, variable, array);
     if (hasTime || hasArrayPerTime) return;
     array.time = TimeOf(*source);
-    array.isLasting =
+    array.isValidAtAnyTime =
         m_hasArraysPerTime || std::ranges::any_of(m_file.all, [&](const Array& other) {
           return HasTimeDimension(other) || std::ranges::any_of(other->GetDimensions(), [&](const auto& dimension) {
                    return TimesAlong(dimension) != nullptr;
@@ -977,7 +977,7 @@ class Describer {
                                       {"RANGEBEGINNINGDATE", "RANGEBEGINNINGTIME"},
                                       {"RangeBeginningDate", "RangeBeginningTime"}}) {
       const std::string text = TextOf(*m_file.root, date) + " " + TextOf(*m_file.root, clock);
-      if (Succeeded(StringToTime(SpacedDate(Trim(FromUtf8(text))), time))) break;
+      if (Succeeded(StringToTime(WithDateSeparators(Trim(FromUtf8(text))), time))) break;
     }
     return time;
   }

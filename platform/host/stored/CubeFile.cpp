@@ -179,7 +179,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   out = nullptr;
   CubeOptions options = given;
   const std::optional<ZarrName> zarr = ParseZarrName(signedPath);
-  const String fullPath = WithoutSignature(zarr && !zarr->isSlice ? zarr->item : signedPath);
+  const String fullPath = StripAndStoreSignature(zarr && !zarr->isSlice ? zarr->item : signedPath);
   const String path(ContainerOf(fullPath));
   RETURN_IF_FAILED(RefusePipe(path));
   std::string name = ToFileName(WithSignature(path));

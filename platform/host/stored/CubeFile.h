@@ -65,7 +65,7 @@ struct CubeArray {
   std::vector<PixelSource> sourcesByTime = {};  // empty if `path` has all times
   // The time of measurement, if the variable has no dimension of time; NaN if the file does not state it.
   double time = std::numeric_limits<double>::quiet_NaN();
-  bool isLasting = false;  // only other variables of the file have a dimension of time
+  bool isValidAtAnyTime = false;  // only other variables of the file have a dimension of time
 
   std::int32_t storedType = 0;  // a GDALDataType
   rstPixelType type = rstUnknown;

@@ -31,7 +31,8 @@ static Handle Open(const std::string& path) {
   // Reads windows of uncompressed tiles directly instead of through GDAL's block cache, which is ten times as fast. The
   // option is read when a file is opened.
   const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", /*bSetOnlyIfUndefined=*/true);
-  const NamedDataset named(path);  // allows formats that make GDAL write files, because the user has named this file
+  const DatasetNamedByUser named(
+      path);  // allows formats that make GDAL write files, because the user has named this file
   const GIntBig before = std::exchange(ThreadNumber(), NewThreadNumber());
   Handle handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
   // Some parts are opened only when the first pixel is read.

@@ -150,8 +150,8 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     m_stripReader = StripReader::For(*handle, m_handles);
     // Each thread that reads a part of a compressed tile unpacks all of it.
     const bool isPlain = m_about.compression == u"None" && std::string_view(handle->GetDriverName()) == "GTiff";
-    m_about.hasPackedTiles = !isPlain && !m_stripReader;
-    if (m_about.hasPackedTiles)
+    m_about.hasCompressedTiles = !isPlain && !m_stripReader;
+    if (m_about.hasCompressedTiles)
       m_about.tileSize = {static_cast<double>(m_about.blockWidth), static_cast<double>(m_about.blockHeight)};
     m_summaries.Read(*handle);
     // GDAL reports a block that it cannot decode only once, and then returns zeros. Readers must get that error, so
@@ -209,15 +209,17 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT PutHistogram(std::int32_t band, IRasterHistogram* histogram) override {
     return Guard([&] { return PutSummaries({{band, {Statistics(band), histogram}}}); });
   }
-  HRESULT AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) override;
+  HRESULT ComputeAndStoreStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) override;
   HRESULT ComputeStatisticsForBands(const VARIANT& bands) override;
 
   HRESULT ComputeStatistics(std::int32_t level) override {
-    return Guard([&] { return AlterStatistics(AllBands(), SamplingOfLevel(level)); });
+    return Guard([&] { return ComputeAndStoreStatistics(AllBands(), SamplingOfLevel(level)); });
   }
   HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                  VARIANT_BOOL secondPass) override {
-    return Guard([&] { return AlterStatistics(AllBands(), {skipX, skipY, PlainNumbers(ignored), secondPass != 0}); });
+    return Guard([&] {
+      return ComputeAndStoreStatistics(AllBands(), {skipX, skipY, PlainNumbers(ignored), secondPass != 0});
+    });
   }
   HRESULT DeleteStatsHistograms() override;
   // The colours are part of the file, which is opened only for reading. A function can show other colours.
@@ -393,7 +395,7 @@ HRESULT StoredRasterDataset::PutSummaries(const std::map<std::int32_t, StoredSum
   return ChainError(E_FAIL, m_about.path, {}, u"The statistics that are stored with the file cannot be changed.");
 }
 
-HRESULT StoredRasterDataset::AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) {
+HRESULT StoredRasterDataset::ComputeAndStoreStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) {
   if (std::ranges::any_of(bands, [&](std::int32_t band) { return band < 0 || band >= m_about.bandCount; }))
     return E_INVALIDARG;
   if (bands.empty()) return S_OK;
@@ -418,7 +420,7 @@ HRESULT StoredRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
     std::vector<std::int32_t> wanted;
     for (const double band : PlainNumbers(bands))
       if (!To(Variant(band), wanted.emplace_back())) return E_INVALIDARG;
-    return wanted.empty() ? E_INVALIDARG : AlterStatistics(wanted, {});
+    return wanted.empty() ? E_INVALIDARG : ComputeAndStoreStatistics(wanted, {});
   });
 }
 
@@ -449,7 +451,7 @@ HRESULT StoredRasterDataset::MaskTransparent(const NativeWindow& window, std::sp
                                              PixelBlock& block) const {
   const auto found = std::ranges::find(bands, m_opacityBand);
   if (found == bands.end()) {
-    const auto opacity = PixelBlock::ForReading(block.Width(), block.Height(), 1, block.Type());
+    const auto opacity = PixelBlock::CreateUninitialised(block.Width(), block.Height(), 1, block.Type());
     RETURN_IF_FAILED(ReadNative(window, {&m_opacityBand, 1}, *opacity));
     for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(opacity->Mask(0));
     return S_OK;
@@ -541,8 +543,8 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   const GdalUse gdal;
   ForgetGdalError();
   out = nullptr;
-  const String path = WithoutSignature(signedPath);
-  const std::string name = ToFileName(WithSignature(ResolveItem(path)));
+  const String path = StripAndStoreSignature(signedPath);
+  const std::string name = ToFileName(WithSignature(FindGdalName(path)));
   Handle handle = name.empty() ? nullptr : OpenHandle(name);
   if (name.empty() && HasGdalError()) return ChainGdalError(path);
   if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");

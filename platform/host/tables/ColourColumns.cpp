@@ -6,7 +6,7 @@
 namespace tovi {
 
 ColourColumns::ColourColumns(ITable& table) {
-  m_fields = {FindFieldLike(table, u"Red"), FindFieldLike(table, u"Green"), FindFieldLike(table, u"Blue")};
+  m_fields = {FindFieldUsedAs(table, u"Red"), FindFieldUsedAs(table, u"Green"), FindFieldUsedAs(table, u"Blue")};
 }
 
 bool ColourColumns::Read(IRow& row, std::array<std::int32_t, 3>& colour) const {

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-String SpacedDate(TextView text) {
+String WithDateSeparators(TextView text) {
   text = Trim(text);
   String digits(text.substr(0, text.find_last_not_of(u'Z') + 1));
   if (digits.size() > 8 && (digits[8] == u'T' || digits[8] == u'_' || digits[8] == u' ')) digits.erase(8, 1);
@@ -25,14 +25,14 @@ String DateInDigits(double number) {
   constexpr double first = 1700, last = 2101;  // years
   const bool isDate = (number >= first && number < last) || (number >= 100 * first && number < 100 * last) ||
                       (number >= 1e4 * first && number < 1e4 * last);
-  const String text = isDate ? SpacedDate(NumberToText(number)) : String();
+  const String text = isDate ? WithDateSeparators(NumberToText(number)) : String();
   NamedTime time;
   return ReadNamedTime(text, time) ? text : String();
 }
 
 std::optional<double> DateIn(const VARIANT& value) {
   if (value.vt == VT_DATE) return value.date;
-  const String text = value.vt == VT_BSTR ? SpacedDate(View(value.bstrVal))
+  const String text = value.vt == VT_BSTR ? WithDateSeparators(View(value.bstrVal))
                       : IsNumeric(value)  ? DateInDigits(To<double>(value))
                                           : String();
   NamedTime time;

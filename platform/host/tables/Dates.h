@@ -7,7 +7,7 @@ namespace tovi {
 
 // Adds separators to a date, as ReadNamedTime needs them: "2020-01-31" for "20200131", "2020-01" for "202001", and
 // "2020-01-31T12:30" for "202001311230" and "20200131T1230Z". Returns other texts unchanged.
-String SpacedDate(TextView text);
+String WithDateSeparators(TextView text);
 // Returns the date that the digits of a number form: "2018", "2018-07" for 201807, "2018-07-15" for 20180715. Empty for
 // other numbers, which count days.
 String DateInDigits(double number);

@@ -30,7 +30,7 @@ std::int32_t UsageOf(const Field& field) {
   return GFU_Generic;
 }
 
-std::int32_t FindFieldLike(ITable& table, TextView name) {
+std::int32_t FindFieldUsedAs(ITable& table, TextView name) {
   const std::int32_t use = UsageOf({.name = String(name)});
   ComPtr<IFields> fields;
   Field field;

@@ -12,7 +12,7 @@ String NoSuchField(IClass& table, TextView name, TextView problem = u"There is n
 // otherwise, this depends on the name, like Count or Red.
 std::int32_t UsageOf(const Field& field);
 // Returns the first column with the same use as one with this name; -1 if there is none.
-std::int32_t FindFieldLike(ITable& table, TextView name);
+std::int32_t FindFieldUsedAs(ITable& table, TextView name);
 
 // A message for users whose raster of classes has no attribute table.
 inline constexpr const char16_t* howToGiveTable =

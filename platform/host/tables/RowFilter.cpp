@@ -91,7 +91,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
     RETURN_IF_FAILED(wanted->get_GeometryType(&type));
     m_hasGeometry = true;
     const WKSEnvelope box = CoordsOf(envelope), longitudes{-180, box.ymin, 360, box.ymax};
-    std::vector<double> shifts = ShiftsOnto(longitudes, ReferenceOf(wanted), box.xmin, box.xmax);
+    std::vector<double> shifts = FullTurnShiftsOnto(longitudes, ReferenceOf(wanted), box.xmin, box.xmax);
     if (std::ranges::find(shifts, 0) == shifts.end()) shifts.push_back(0);
     for (const double shift : shifts) {
       m_geometries.push_back(OgrGeometry(shift == 0 ? wanted : MoveShape(wanted, {shift, 0})));

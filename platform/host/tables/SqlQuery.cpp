@@ -56,7 +56,7 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
 
 // Converts a text to a date, or to the range of a day, month or year.
 bool ReadDate(SqlNode& text) {
-  const String spaced = SpacedDate(text.text);
+  const String spaced = WithDateSeparators(text.text);
   NamedTime time;
   if (!ReadNamedTime(spaced, time)) return false;
   SqlNode date{Sql::Date, {}, text.text};

@@ -379,7 +379,7 @@ HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
   Variant declared;
   ComPtr<IUnknown> read;
   if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", declared) ? nullptr : type, read))) return S_FALSE;
-  for (const String& unread : members.Unread())
+  for (const String& unread : members.NeverRequested())
     return ChainError(E_INVALIDARG, {}, {},
                       u"There is no " + unread + u", only " + Join(members.Known(), u", ") + u".");
   out = read;

@@ -45,10 +45,10 @@ struct Choice {
 
 // Whether Bind requires the argument.
 enum class Need {
-  IfRaster,  // the default: arguments for rasters are required
-  Always,    // the function does not work without it
-  Depends,   // depends on other arguments; the help text tells which
-  OnceUsed,  // required if it has an effect, which depends on `onlyWith`
+  IfRaster,     // the default: arguments for rasters are required
+  Always,       // the function does not work without it
+  Depends,      // depends on other arguments; the help text tells which
+  IfEffective,  // required if it has an effect, which depends on `onlyWith`
   Never,
 };
 
@@ -102,10 +102,10 @@ struct ArgumentRow {
   rstPixelType widest = rstUnknown;  // the raster must contain integers, at most of this type
   bool acceptsUnknownNames =
       false;  // names that are not among the choices are stored, too, and interpreted by the class
-  bool acceptsCatalogFields = true;      // references to fields of a catalog's row are replaced by their values
-  const char16_t* jsonName = nullptr;    // the name in JSON, if it differs; both are accepted
-  ArgumentKind resolvesAs = kindOfType;  // if values from a catalog's row are converted to another kind
-  HRESULT codeIfAbsent = S_FALSE;        // returned by the typed getter with the default
+  bool acceptsCatalogFields = true;         // references to fields of a catalog's row are replaced by their values
+  const char16_t* jsonName = nullptr;       // the name in JSON, if it differs; both are accepted
+  ArgumentKind kindInCatalog = kindOfType;  // if values from a catalog's row are converted to another kind
+  HRESULT codeIfAbsent = S_FALSE;           // returned by the typed getter with the default
   bool getsValueOfVariable =
       false;  // the typed getter of an IUnknown returns the value of a variable, not the variable
   bool storesBooleanAsShort = false;  // the typed setter of a boolean stores its 16 bits as a number
@@ -119,7 +119,7 @@ struct ArgumentRow {
   const KindOfInput* onlyFor = nullptr;
   // The number of list elements for each band. A list for a single band is used for all bands, and any other length
   // than for the image's bands is rejected (BandNumbers.h).
-  std::int32_t forEachBand = 0;
+  std::int32_t numbersPerBand = 0;
   // The separator of a text with a list: users may write [4, 3] for "4 3". If it is null, the text contains the JSON.
   const char16_t* separator = u" ";
   const char16_t* form = nullptr;  // an example of its JSON; objects of a class have a common one

@@ -45,7 +45,7 @@ class DefinitionArguments : public FunctionArguments<Interfaces...> {
   static const char16_t* Holder(const BasicFunctionArguments& arguments) {
     return definition.IsGiven(arguments) && !file.IsGiven(arguments) ? definition.name : file.name;
   }
-  static String HolderAndPath(const BasicFunctionArguments& arguments) {
+  static String ArgumentAndPathOfDefinition(const BasicFunctionArguments& arguments) {
     const String path = file(arguments);
     return path.empty() ? Holder(arguments) : Holder(arguments) + (u": " + path);
   }

@@ -47,7 +47,7 @@ struct FunctionClass {
   // Empty: all from `documentVersion` on.
   ClassVersion streamVersions[3] = {};
   // Key properties of the input that do not apply to the output.
-  std::span<const char16_t* const> droppedProperties = {};
+  std::span<const char16_t* const> inputPropertiesNotPassedOn = {};
   // Key properties that the function has before Bind.
   const char16_t* dataTypeProperty = nullptr;  // "DataType", like "Thematic"
   std::span<const ConstantKeyProperty> keyProperties = {};

@@ -107,7 +107,7 @@ std::int64_t& SliceMergeCount() {
 
 const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
   for (const ArgumentRow& row : rows) {
-    if (row.need != Need::OnceUsed || IsGiven(arguments.ValueOf(row))) continue;
+    if (row.need != Need::IfEffective || IsGiven(arguments.ValueOf(row))) continue;
     const ArgumentRow* const other = FindRow(rows, row.onlyWith.name);
     const bool isReplaced = row.onlyWithout && DiffersFromDefault(arguments, *FindRow(rows, row.onlyWithout));
     if (other && !isReplaced && Accepts(row.onlyWith, *other, arguments.ValueOf(*other))) return &row;

@@ -132,7 +132,7 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool asText, Variant& out)
     const DepthCounter nesting(depth);
     if (depth > deepest) return E_FAIL;
     out = Variant(value);
-    if (value.vt == VT_BSTR && IsCloudStorage(View(value.bstrVal))) out = WithoutSignature(View(value.bstrVal));
+    if (value.vt == VT_BSTR && IsCloudStorage(View(value.bstrVal))) out = StripAndStoreSignature(View(value.bstrVal));
     if (value.vt != VT_UNKNOWN || Query<IRasterFunctionArguments>(value.punkVal)) return S_OK;
     if (const auto array = Query<IArray>(value.punkVal)) return ConvertArray(array, asText, out);
     if (const auto set = Query<IPropertySet>(value.punkVal)) return ConvertSet(set, asText, out);

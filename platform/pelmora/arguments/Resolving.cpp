@@ -107,7 +107,7 @@ Variant Convert(const ArgumentRow& row, const Variant& value) {
     return elements.empty() ? Variant() : Variant(make(elements));
   };
   if (IsEmpty(value) || value.vt == VT_NULL) return {};
-  switch (row.resolvesAs == kindOfType ? row.kind : row.resolvesAs) {
+  switch (row.kindInCatalog == kindOfType ? row.kind : row.kindInCatalog) {
     case ArgumentKind::Raster:
       return value.vt == VT_UNKNOWN || value.vt == VT_BSTR || (row.acceptsNumbers && IsNumeric(value)) ? value
                                                                                                        : Variant();

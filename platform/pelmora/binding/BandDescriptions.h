@@ -13,7 +13,8 @@ inline constexpr const char16_t* bandDescriptions[] = {c_name_BandName,       c_
                                                        c_name_BandProperties, c_name_WavelengthMin,
                                                        c_name_WavelengthMax,  c_name_DatasetTag};
 
-// For a function that withholds more properties: constexpr auto droppedProperties = BandDescriptionsAnd(c_name_Unit);
+// For a function that withholds more properties: constexpr auto inputPropertiesNotPassedOn =
+// BandDescriptionsAnd(c_name_Unit);
 template <class... Names>
 constexpr auto BandDescriptionsAnd(Names... others) {
   std::array<const char16_t*, std::size(bandDescriptions) + sizeof...(others)> names{others...};

@@ -1,4 +1,4 @@
-// Arguments that are lists with a fixed count of numbers for each band (`ArgumentRow::forEachBand`).
+// Arguments that are lists with a fixed count of numbers for each band (`ArgumentRow::numbersPerBand`).
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
@@ -8,7 +8,7 @@ namespace tovi {
 // If the list has numbers for one band only, repeats them for all bands. An empty list stays empty.
 template <class T>
 HRESULT SpreadOverBands(const Binding& binding, const ArgumentRow& row, std::int32_t bands, std::vector<T>& numbers) {
-  const auto forEach = static_cast<std::size_t>(row.forEachBand), forAll = forEach * static_cast<std::size_t>(bands);
+  const auto forEach = static_cast<std::size_t>(row.numbersPerBand), forAll = forEach * static_cast<std::size_t>(bands);
   if (numbers.empty() || numbers.size() == forAll) return S_OK;
   if (numbers.size() != forEach)
     return binding.Refuse(row.name, E_INVALIDARG,

@@ -22,7 +22,7 @@ static String FileNamedBy(const BasicFunctionArguments& arguments, const char16_
 
 String BoundArguments::FunctionName() const { return m_function.m_name; }
 
-std::optional<bool> BoundArguments::RequestedResampling() const {
+std::optional<bool> BoundArguments::HostWantsReaderGrid() const {
   if (m_function.m_resampling == resamplingUndecided) return std::nullopt;
   return m_function.m_resampling != VARIANT_FALSE;
 }

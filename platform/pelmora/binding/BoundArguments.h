@@ -37,7 +37,7 @@ class BoundArguments {
   String FunctionName() const;
   // Returns whether the host wants the function to compute on its reader's grid, for functions that can do both. None
   // if the host has not decided.
-  std::optional<bool> RequestedResampling() const;
+  std::optional<bool> HostWantsReaderGrid() const;
   // Returns the pixel type that the host requested; rstUnknown if there is none. Inputs that are functions get the same
   // request.
   rstPixelType RequestedType() const;

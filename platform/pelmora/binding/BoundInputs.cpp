@@ -26,7 +26,7 @@ HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const 
   out.argument = name;
   out.m_settings = m_readSettings;
   RasterView& view = out.raster->view;
-  view.showsAllItems = true;  // the function may analyse all pixels; its readers have their own setting
+  view.readsAllMosaicItems = true;  // the function may analyse all pixels; its readers have their own setting
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
   if (options.isMask) {
     m_hasMask = true;
@@ -35,7 +35,7 @@ HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const 
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
   out.m_hasOwnResampling = options.resampling.has_value();
-  out.m_isNeverInterpolated = options.asCodes;
+  out.m_isNeverInterpolated = options.isNeverInterpolated;
   m_openedRasters.push_back(out.raster);
   return S_OK;
 }
@@ -125,7 +125,7 @@ void BoundInputs::KeepIntegerCells(const InputList<Input>& inputs) const {
   const auto isNumber = [&](const Input* input) { return m_constantDatasets.contains(input->raster->view.Dataset()); };
   if (std::ssize(inputs) - std::ranges::count_if(inputs, isNumber) < 2) return;
   for (const Input* input : inputs)  // an expression may have asked for a wider type already
-    if (IsInteger(input->PixelType())) input->raster->view.keepsCells = true;
+    if (IsInteger(input->PixelType())) input->raster->view.enlargesByNearest = true;
 }
 
 HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
@@ -203,7 +203,8 @@ void BoundInputs::WarnOfCoarseCells(const InputList<const Input>& inputs, TextVi
   if (!IsValidSpatialReference(first.reference)) first.reference = ComputeSpatialReference(rasters);
   double finest = 1;
   for (const ComPtr<Raster>& raster : rasters)
-    if (double cells = 0; Succeeded(CompareCells(raster->view.grid, first, cells))) finest = std::min(finest, cells);
+    if (double cells = 0; Succeeded(CompareCellAreas(raster->view.grid, first, cells)))
+      finest = std::min(finest, cells);
   if (1 / finest > muchLarger * (1 + 1e-6))
     Warn(FormatString(u"The first raster sets the cell size, which is %.3g times as large as the finest. %s",
                       1 / finest, advice));

@@ -11,7 +11,7 @@ namespace tovi {
 struct OpenOptions {
   bool isOptional = false;  // no failure if the argument is missing: the input has no raster then
   bool onlyFirstBand = false;
-  bool asCodes = false;  // the function looks up the values in a table, so they must not be interpolated
+  bool isNeverInterpolated = false;  // the function looks up the values in a table, so they must not be interpolated
   // The input only decides which pixels of the output are valid, and the output has none of its values.
   bool isMask = false;
   std::optional<rstResamplingTypes> resampling = {};  // replaces the method of the raster and of the reader

@@ -26,7 +26,7 @@ static void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell,
 static bool HaveSameSlices(const CubeInfo& a, const CubeInfo& b) {
   const auto areSame = [](const CubeDimension& one, const CubeDimension& other) {
     return EqualNoCase(one.name, other.name) && one.values == other.values &&
-           SourceTime::CalendarOf(one).HasDatesOf(SourceTime::CalendarOf(other));
+           SourceTime::CalendarOf(one).HasSameDatesAs(SourceTime::CalendarOf(other));
   };
   return std::ranges::equal(a.variables, b.variables, [&](const CubeVariable& one, const CubeVariable& other) {
     return std::ranges::equal(one.dimensions, other.dimensions, areSame);
@@ -38,7 +38,7 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   if (!helper) return REGDB_E_CLASSNOTREG;
   // If the output has its own grid, which lies on the map, the input must be on the map, too.
   helper->put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap || m_sharesGrid || output.grid));
-  helper->put_PicksBands(ToVariantBool(output.onlyRequestedBands));
+  helper->put_ComputesOnlyRequestedBands(ToVariantBool(output.onlyRequestedBands));
   helper->put_PropertyMask(output.readOptions);
   const HRESULT result = helper->Init(static_cast<IRaster*>(input.raster));
   if (Failed(result)) return Refuse(nullptr, result);
@@ -117,7 +117,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
   m_isDescribedByInput = false;
   RemoveColormapStatsHistograms(info);
   info->put_BandCount(std::max(bands, 1));
-  info->put_PicksBands(ToVariantBool(output.onlyRequestedBands));
+  info->put_ComputesOnlyRequestedBands(ToVariantBool(output.onlyRequestedBands));
   PutReadSettings(output, output.readOptions);
   return DescribeDifferences(output);
 }
@@ -143,7 +143,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     if (const ComPtr<Raster>& input = m_keyProperties.describedBy) {
       RasterView cells = input->view;
       cells.grid = *grid;
-      if (!cells.HasOwnCells()) m_readSettings->options &= ~ReadNeedForNearest;
+      if (!cells.HasCellsOfDatasets()) m_readSettings->options &= ~ReadNeedForNearest;
     }
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
@@ -179,9 +179,11 @@ bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) 
 }
 
 void DescribedOutput::MakeRoomForFractions() {
-  const auto hidesFractions = [](const BandOf& band) { return band.dataset->About().hidesFractions; };
-  const bool passesOnHidden =
-      (AreOfInput(m_output.values) || m_output.takesFractions) && AnyBand(m_openedRasters, hidesFractions);
+  const auto givesFractionsToFloatReaders = [](const BandOf& band) {
+    return band.dataset->About().givesFractionsToFloatReaders;
+  };
+  const bool passesOnHidden = (AreOfInput(m_output.values) || m_output.takesFractions) &&
+                              AnyBand(m_openedRasters, givesFractionsToFloatReaders);
   m_givesFractionsToFloatReaders = false;
   // A host that requests integers expects to lose fractions.
   if (!(m_output.givesFractions || passesOnHidden) || !IsInteger(PixelType()) || IsInteger(RequestedType())) return;

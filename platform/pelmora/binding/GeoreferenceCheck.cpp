@@ -68,7 +68,7 @@ bool GeoreferenceCheck::Heights::HasSameZeroAndDirection(const Heights& other) c
 void GeoreferenceCheck::Add(const Raster& raster) {
   const RasterView& view = raster.view;
   const BasicRasterDataset* const dataset = view.Dataset();
-  if (!dataset || view.grid.extent.IsEmpty() || dataset->About().isEndless) return;
+  if (!dataset || view.grid.extent.IsEmpty() || dataset->About().isUnbounded) return;
   if (!IsValidSpatialReference(view.grid.reference)) {
     // An image with a transform needs no spatial reference of its own.
     constexpr std::size_t mostWarnings = 3;

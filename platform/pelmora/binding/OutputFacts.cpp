@@ -14,7 +14,7 @@ static void Forget(const CubeVariable& variable, const AttributeGroup& attribute
 // Returns the input's variable that the output shows under this name; null if there is none.
 static const CubeVariable* SourceVariableOf(const Input& input, const MultidimensionalInfo* slices,
                                             const String& name) {
-  return slices ? slices->cube.Find(input.OwnNameOf(name)) : nullptr;
+  return slices ? slices->cube.Find(input.InputNameOf(name)) : nullptr;
 }
 
 // Removes the attributes that differ from the other variable's. Returns whether there are none.
@@ -69,8 +69,8 @@ void OutputFacts::CopyVariableAttributes(const Input& made) {
   const std::span<CubeVariable> variables = Variables();
   const BasicRasterDataset* const dataset = made.raster->view.Dataset();
   CopyAttributesOf(made, variables);
-  if (made.raster->Slices() || !dataset || dataset->About().untrueOfVariable.empty()) return;
-  RemoveVariableAttributes(dataset->About().untrueOfVariable);
+  if (made.raster->Slices() || !dataset || dataset->About().untrueVariableAttributes.empty()) return;
+  RemoveVariableAttributes(dataset->About().untrueVariableAttributes);
 }
 
 void OutputFacts::ForgetClasses() {

@@ -175,7 +175,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isOnlyPreparing, BindR
     out.info = binding.info;
     if (binding.m_hasOwnGrid) out.defaultReader = BlankRaster(out.info, binding.PixelType());
     out.pixelType = binding.m_pixelType;
-    out.description = binding.FinishDescription(bound->OwnTiles());
+    out.description = binding.FinishDescription(bound->RequiredBlockSize());
     if (m_expressionPart == ExpressionPart::Step) out.description.pixelType = rstUnknown;
     out.inputs = std::move(binding.m_openedRasters);
     out.keyProperties = std::move(binding.m_keyProperties);
@@ -264,7 +264,7 @@ OutputDescription DescribeOutputOf(IRasterFunction* function) {
   const ComPtr<IPnt> blockSize =
       CallGetter(Query<IRasterFunctionImpl>(function), &IRasterFunctionImpl::get_WorkingBlockSize);
   if (const PointPair size = CoordsOf(blockSize); size.x >= 1 && size.y >= 1)
-    description.tiles = {.size = size, .areOwn = true};
+    description.tiles = {.size = size, .areRequiredByFunction = true};
   return description;
 }
 
@@ -304,7 +304,7 @@ HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
         isNeeded = isNeeded || !dataset->Statistics(band) || !dataset->Histogram(band);
       }
       // A dataset that cannot keep statistics leaves them to the function's first read.
-      const HRESULT result = dataset && isNeeded ? dataset->AlterStatistics(bands, {}) : S_OK;
+      const HRESULT result = dataset && isNeeded ? dataset->ComputeAndStoreStatistics(bands, {}) : S_OK;
       if (result != E_NOTIMPL) RETURN_IF_FAILED(result);
     }
     return S_OK;

@@ -17,9 +17,9 @@ class RasterFunction {
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
   virtual bool IsActive() const { return true; }  // false if the output has the same pixels as the input
   // Returns whether the pixels of this variable of the input are passed on unchanged.
-  virtual bool KeepsVariable(const String& /*variable*/) const { return false; }
+  virtual bool PassesOnVariable(const String& /*variable*/) const { return false; }
   // Returns the size of the blocks that must be computed as a whole; 0 if any size will do.
-  virtual PointPair OwnTiles() const { return {}; }
+  virtual PointPair RequiredBlockSize() const { return {}; }
   // The inputs whose statistics must exist before pixels are read, so that a host can have them computed in advance.
   virtual std::vector<ComPtr<Raster>> InputsNeedingStatistics() const { return {}; }
 };
@@ -76,7 +76,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return WithReadLock([&] { return SetOut(m_requestedOrChosenType, out); });
   }
   HRESULT put_PixelType(rstPixelType type) override;
-  bool IsInUse() const { return m_mayBeRead; }
+  bool MayBeRead() const { return m_mayBeRead; }
   bool WriteIdentity(IStream* out) override;
   virtual const OutputDescription& GetOutputDescription() const {
     return m_bindResult.description;
@@ -85,9 +85,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // even if the pixel type of its result is an integer.
   virtual void SetExpressionPart(ExpressionPart part) { m_expressionPart = part; }
   void MarkAsInnerFunction() override { m_isInnerFunction = true; }
-  bool KeepsVariable(const String& variable) const {
+  bool PassesOnVariable(const String& variable) const {
     const auto bound = BoundFunction();
-    return bound && bound->KeepsVariable(variable);
+    return bound && bound->PassesOnVariable(variable);
   }
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_bindResult.inputs; }

@@ -95,9 +95,10 @@ static HRESULT ProjectAndSelect(const PointQuery& query, ISpatialReference* from
     if (std::isnan(point.x) || std::isnan(point.y)) continue;
     if (!box.IsEmpty() && !(point.y >= around.ymin && point.y <= around.ymax)) continue;
     if (!box.IsEmpty() && !(point.x >= box.xmin && point.x <= box.xmax)) {
-      std::vector<double> turns = ShiftsOnto(box, query.reference, point.x, point.x);
+      std::vector<double> turns = FullTurnShiftsOnto(box, query.reference, point.x, point.x);
       if (turns.empty() && point.x >= around.xmin && point.x <= around.xmax) turns = {0};
-      if (turns.empty() && around.Width() < infinity) turns = ShiftsOnto(around, query.reference, point.x, point.x);
+      if (turns.empty() && around.Width() < infinity)
+        turns = FullTurnShiftsOnto(around, query.reference, point.x, point.x);
       if (turns.empty()) continue;
       point.x += turns.front();
     }

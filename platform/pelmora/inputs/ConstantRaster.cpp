@@ -15,7 +15,7 @@ class ConstantDataset final : public BasicRasterDataset {
     m_about.blockWidth = 2048;
     m_about.blockHeight = 256;
     m_about.pixelType = type == rstUnknown ? SmallestType(values) : type;
-    m_about.isComputed = m_about.isEndless = true;
+    m_about.isComputed = m_about.isUnbounded = true;
     m_about.cells = Cells::OfReaderOnAnyMap;
   }
 

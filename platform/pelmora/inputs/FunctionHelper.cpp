@@ -45,13 +45,14 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   // If the input is read on its own cells, the reader's resampling method only applies to the rasters below it.
   const bool takesMethod =
       options & ReadResampling || (options & ReadCellChoosingMethod && ChoosesCell(reader.resampling));
-  const bool takesNearest = averaging == InputAveraging::None || (options & ReadNeedForNearest && reader.takesNearest);
+  const bool readerNeedsCodes =
+      averaging == InputAveraging::None || (options & ReadNeedForNearest && reader.readerNeedsCodes);
   view.averagesCodes = view.averagesCodes || (reader.averagesCodes && averaging == InputAveraging::AsReader);
-  const rstResamplingTypes methodBelow = reader.resamplingBelow.value_or(reader.resampling);
-  if (!takesMethod) view.resamplingBelow = methodBelow;
-  if (view.HasOwnCells()) view.resampling = methodBelow;
+  const rstResamplingTypes methodBelow = reader.resamplingOfInputs.value_or(reader.resampling);
+  if (!takesMethod) view.resamplingOfInputs = methodBelow;
+  if (view.HasCellsOfDatasets()) view.resampling = methodBelow;
   else if (takesMethod) view.resampling = reader.resampling;
-  view.takesNearest = takesNearest && !view.HasOwnCells();
+  view.readerNeedsCodes = readerNeedsCodes && !view.HasCellsOfDatasets();
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
     view.slices = {.entries = reader.slices.entries};  // without the index, which is only valid for the reader
   constexpr bool readsBeyondExtent = true;

@@ -36,8 +36,8 @@ struct IRasterFunctionHelper : Interface<> {
   virtual HRESULT get_PropertyMask(std::int32_t* out) = 0;  // a combination of ReadOptions
   virtual HRESULT put_PropertyMask(std::int32_t options) = 0;
   // Whether only the bands are read that the output's reader requests.
-  virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;
-  virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_ComputesOnlyRequestedBands(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_ComputesOnlyRequestedBands(VARIANT_BOOL value) = 0;
   // Like the function below, for the input if `source` is null.
   virtual HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) = 0;
   virtual HRESULT get_Raster(IRaster** out) = 0;  // the input as the function reads it: a copy with other settings

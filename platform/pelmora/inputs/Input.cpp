@@ -37,7 +37,7 @@ void Input::KeepFractions() {
   raster->view.pixelType = rstF64;
 }
 
-const String& Input::OwnNameOf(const String& variable) const {
+const String& Input::InputNameOf(const String& variable) const {
   for (const auto& [ofOutput, ofInput] : m_outputAndInputNames)
     if (variable == ofOutput) return ofInput;
   return variable;
@@ -47,7 +47,8 @@ ComPtr<Raster> Input::ReaderOf(const Request& request) const {
   ComPtr<Raster> reader = const_cast<Raster*>(request.reader);
   if (!reader || m_outputAndInputNames.empty()) return reader;
   reader = reader->Copy();
-  for (SliceDefinition::Entry& entry : reader->view.slices.entries) entry.variable = String(OwnNameOf(entry.variable));
+  for (SliceDefinition::Entry& entry : reader->view.slices.entries)
+    entry.variable = String(InputNameOf(entry.variable));
   return reader;
 }
 
@@ -76,7 +77,8 @@ HRESULT Input::ReadNewBlock(const Request& request, const PixelBlock& like, std:
   constexpr std::int64_t mostPixels = std::numeric_limits<std::int32_t>::max();
   if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > mostPixels)
     return ChainError(E_INVALIDARG, {}, argument, u"The window around each pixel is too large.");
-  out = PixelBlock::ForReading(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
+  out =
+      PixelBlock::CreateUninitialised(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
   return Read(request.WithBorder(border.left, border.above), *out);
 }
 

@@ -96,7 +96,7 @@ class Input {
   Input SliceOf(const Request& request) const;
 
   // Returns the input's name of this variable of the output.
-  const String& OwnNameOf(const String& variable) const;
+  const String& InputNameOf(const String& variable) const;
 
   // For an input that is read in another way than the function's other inputs, like a mask. Call this after opening it.
   void UseOwnSettings(const ReadSettings& settings) { m_settings = std::make_shared<ReadSettings>(settings); }

@@ -303,7 +303,7 @@ HRESULT ReadWhole(std::span<const ComPtr<Raster>> slices, ComPtr<PixelBlock>& ou
 HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::vector<BandSummary>& out) {
   if (!IsReal(RealPixelType(raster.view.pixelType))) return E_PIXEL_TYPE;
   const ComPtr<Raster> source = raster.Copy();
-  source->view.showsAllItems = true;
+  source->view.readsAllMosaicItems = true;
   const std::vector<ComPtr<Raster>> slices = source->EachSlice();
   ComPtr<PixelBlock> sample;
   std::vector<Tally> read;

@@ -147,7 +147,7 @@ Input SeriesOf(const Input& input, const SeriesAxis& axis, std::int32_t bands) {
   source.raster = input.raster->WithBands(chosen);
   RasterView& view = source.raster->view;
   view.slices = axis.slices;
-  view.slicesAreFixed = view.hasNaNGaps = true;
+  view.slicesAreFixed = view.missingSlicesAreNaN = true;
   view.pixelType = TypeOfSeries(view.pixelType);
   return source;
 }
@@ -200,7 +200,7 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
   SliceDefinition requested;
   if (request.reader)
     for (const SliceDefinition::Entry& entry : request.reader->view.slices.entries)
-      if (const String& nameInInput = input.OwnNameOf(entry.variable); info->cube.Find(nameInInput))
+      if (const String& nameInInput = input.InputNameOf(entry.variable); info->cube.Find(nameInInput))
         requested.entries.push_back({nameInInput});
   const std::vector<Slice> first = MatchSlices(info->cube, requested).Slices(/*limit=*/1);
   if (first.empty()) return all;
@@ -252,7 +252,7 @@ std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, con
   variable = shared.variables[0].name;
   std::vector<SeriesAxis> axes;
   for (std::size_t i = 0; i < inputs.size(); ++i)
-    axes.push_back(AxisForShared(*cubes[i], inputs[i]->OwnNameOf(variable), shared));
+    axes.push_back(AxisForShared(*cubes[i], inputs[i]->InputNameOf(variable), shared));
   return axes;
 }
 
@@ -282,7 +282,7 @@ struct SeriesSource {
 HRESULT ReadStack(const SeriesSource& source, const Request& request, const PixelWindow& window, SliceStack& out) {
   Input slice = source.input;
   slice.raster = slice.raster->Copy();
-  const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
+  const auto block = PixelBlock::CreateUninitialised(window.width, window.height, slice.BandCount(), slice.PixelType());
   const Request part{request.column + window.column, request.row + window.row, request.reader, request.grid};
   const UncachedRead uncached(out.Bytes());  // GDAL's cache would drop a file's block before the next part needs it
   for (std::size_t i = 0; i < source.slices.size(); ++i) {
@@ -332,8 +332,9 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     if (series.empty() || series[0]->Width() != window.width || series[0]->Height() != window.height) {
       series.clear();
       for (std::size_t k = 0; k < inputs.size(); ++k)
-        series.push_back(PixelBlock::ForReading(window.width, window.height, bands, sources[k].input.PixelType(),
-                                                static_cast<std::int32_t>(inputs[k].axis.Length())));
+        series.push_back(PixelBlock::CreateUninitialised(window.width, window.height, bands,
+                                                         sources[k].input.PixelType(),
+                                                         static_cast<std::int32_t>(inputs[k].axis.Length())));
     }
     const Request part{request.column + window.column, request.row + window.row, request.reader, request.grid};
     for (std::size_t k = 0; k < inputs.size(); ++k) {
@@ -371,7 +372,7 @@ class ResultStore {
   ResultStore(const Request& request, PixelBlock& out, const Store& rule) : m_out(out), m_rule(rule) {
     const bool isSeries = out.SeriesLength() > 1;
     for (std::int32_t band = 0; isSeries && band < out.Bands(); ++band)
-      m_gaps.push_back(request.reader ? GapValue(request.reader->view, out.Type(), band)
+      m_gaps.push_back(request.reader ? ValueOfMissingSlice(request.reader->view, out.Type(), band)
                                       : To<double>(GetNoDataValue(out.Type())));
   }
 

@@ -138,7 +138,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
       if (m_sigmoidStrength > 0 && IsInteger(block.Type()))
         for (double& value : run)
           value = range.low + span * Sigmoid(std::clamp((value - range.low) / span, 0.0, 1.0), m_sigmoidStrength);
-      StorePixels(values, block, band, first, std::ssize(run), Store::RoundSaturate);
+      StorePixels(values, block, band, first, std::ssize(run), Store::RoundClampToType);
     }
   }
 
@@ -153,7 +153,7 @@ const ClassRegistration entry{CLSID_DodgingEngine, u"DodgingEngine", CreateObjec
 
 }  // namespace
 
-String MissingTargets(TextView argument, ITable& table, std::int32_t bands) {
+String WarningOfMissingTargetStatistics(TextView argument, ITable& table, std::int32_t bands) {
   ToneFields fields;
   std::map<std::int32_t, Tones> tones;
   if (FindToneFields(table, fields) || Failed(ReadTones(table, fields, tones))) return {};

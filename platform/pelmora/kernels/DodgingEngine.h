@@ -14,7 +14,7 @@ inline constexpr const char16_t* helpOfBandStatistics =
 inline constexpr std::int32_t targetItem = -1;  // the RasterOID of the target values for all rasters
 
 // Returns a warning if the table, which is the value of this argument, has no target for some of the bands; else empty.
-String MissingTargets(TextView argument, ITable& table, std::int32_t bands);
+String WarningOfMissingTargetStatistics(TextView argument, ITable& table, std::int32_t bands);
 
 // After Initialize, several threads may prepare items and balance their blocks.
 struct IDodgingEngine : Interface<> {

@@ -217,7 +217,7 @@ struct Strip {
 template <class Windows>
 HRESULT ComputeStrip(const FocalFilter& filter, const PixelBlock& in, std::int64_t column, std::int64_t row,
                      PixelBlock& out, const Strip& strip) {
-  const Store rule = (IsInteger(out.Type()) ? Store::RoundSaturate : Store::RoundClamp).With(Store::NaN::Invalid);
+  const Store rule = (IsInteger(out.Type()) ? Store::RoundClampToType : Store::RoundClamp).With(Store::NaN::Invalid);
   Windows windows(filter, static_cast<std::size_t>(strip.width), column + strip.left, row + strip.top);
   std::vector<double> results(static_cast<std::size_t>(strip.width));
   std::vector<double> cells(static_cast<std::size_t>(strip.width + filter.columns - 1));
@@ -241,7 +241,7 @@ HRESULT ComputeStrip(const FocalFilter& filter, const PixelBlock& in, std::int64
     const std::int64_t outputRow = inputRow - (filter.rows - 1);
     if (outputRow < strip.top) continue;
     windows.Results(results.data());
-    if (filter.fillsOnly) {
+    if (filter.onlyFillsGaps) {
       const std::int64_t centre = (outputRow + filter.Above()) * in.Width() + strip.left + filter.Left();
       LoadPixelsOrNaN(in, strip.band, centre, strip.width, cells.data());
       for (std::size_t i = 0; i < results.size(); ++i) results[i] = cells[i] == cells[i] ? cells[i] : results[i];
@@ -255,7 +255,7 @@ template <class Windows>
 HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_t column, std::int64_t row,
                     PixelBlock& out, std::int32_t band) {
   BitMask mask = out.Mask(band);
-  if (filter.fillsOnly) mask.SetAllValid();
+  if (filter.onlyFillsGaps) mask.SetAllValid();
   else mask.Copy(in.Mask(band), 0, 0, filter.Left(), filter.Above(), out.Width(), out.Height());
 
   // Strips are narrow enough for the rows of a window to stay in the cache. Each strip first needs some rows and

@@ -15,12 +15,12 @@ enum toviFocalStatistic : std::int32_t {
   toviFocalMinority,           // the least frequent value; if there are several, the smallest
 };
 
-// Invalid cells are ignored. An invalid pixel stays invalid, unless `fillsOnly` is set: then valid pixels are not
+// Invalid cells are ignored. An invalid pixel stays invalid, unless `onlyFillsGaps` is set: then valid pixels are not
 // changed, and the others are computed if they have a valid neighbour.
 struct FocalFilter {
   toviFocalStatistic statistic = toviFocalMean;
   std::int32_t columns = 3, rows = 3;
-  bool fillsOnly = false;
+  bool onlyFillsGaps = false;
 
   // Number of cells in the window before its pixel. A window of even size has one more after it.
   std::int32_t Left() const { return (columns - 1) / 2; }

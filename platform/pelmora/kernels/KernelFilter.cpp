@@ -107,7 +107,7 @@ void KernelFilter::Sum(const Plane& plane, PixelBlock& block, std::int32_t band)
   const std::int32_t marginX = m_kernel.columns / 2, marginY = m_kernel.rows / 2;
   const std::int32_t width = plane.width - 2 * marginX, height = plane.height - 2 * marginY;
   const std::int64_t corner = std::int64_t{(m_kernel.rows - 1) / 2} * plane.width + (m_kernel.columns - 1) / 2;
-  const Store rule = IsInteger(block.Type()) ? Store::RoundSaturate : Store::RoundClamp;
+  const Store rule = IsInteger(block.Type()) ? Store::RoundClampToType : Store::RoundClamp;
   ParallelRows(height, width, [&](std::int32_t first, std::int32_t end) {
     std::vector<double> sums(static_cast<std::size_t>(width));
     for (std::int32_t row = first + marginY; row < end + marginY; ++row) {

@@ -307,7 +307,7 @@ HRESULT LandTrendrRegression(std::span<const LandTrendrObservation> series, cons
                    {}});
 
   std::vector<std::int32_t> bands{settings.band};
-  if (settings.hasOtherBands)
+  if (settings.modelsOtherBands)
     for (std::int32_t band = 0; band < static_cast<std::int32_t>(chosen.front()->values.size()); ++band)
       if (band != settings.band) bands.push_back(band);
   for (const std::int32_t band : bands) {

@@ -22,7 +22,7 @@ struct LandTrendrSettings {
   std::int32_t startYear, endYear;
   std::span<const double> outputYears;  // in ascending order
   std::int32_t band;                    // in which changes are searched
-  bool hasOtherBands = false;           // whether all other bands get models, too, with the same vertices
+  bool modelsOtherBands = false;        // whether all other bands get models, too, with the same vertices
 };
 
 struct LandTrendrObservation {

@@ -112,7 +112,7 @@ HRESULT ShapeBurner::BurnPointsOrLines(IGeometry* shape, double value) {
   // The last pixel of a line may be next to its end.
   const double cell = m_grid.CellWidth(), left = m_grid.extent.xmin + static_cast<double>(m_column - 1) * cell;
   const WKSEnvelope window{left, bounds.ymin, left + (m_block.Width() + 2) * cell, bounds.ymax};
-  for (const double turn : ShiftsOnto(window, m_grid.reference, bounds.xmin, bounds.xmax)) {
+  for (const double turn : FullTurnShiftsOnto(window, m_grid.reference, bounds.xmin, bounds.xmax)) {
     const auto vertices = OgrGeometry(turn == 0 ? ComPtr<IGeometry>(shape) : MoveShape(shape, {turn, 0}));
     ForEachPart(*vertices, [&](const OGRGeometry& part) {
       if (part.IsEmpty()) return;

@@ -24,7 +24,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
       texts::OpenChosenVariables(call.slices, options);
       const OpenedFileLog log;
       const ComPtr<BasicRasterDataset> dataset = texts::BindTemplate(call.text, call.values, call.pixelType);
-      const ComPtr<Raster> raster = call.isQuick ? dataset->FullRaster() : texts::ExactView(*dataset);
+      const ComPtr<Raster> raster = call.isForDisplay ? dataset->FullRaster() : texts::ExactView(*dataset);
       texts::RefusePlaceholders(*dataset);
       texts::ShowWarnings(*dataset);
       texts::ChooseSlices(call.slices, log.Files(), *raster);

@@ -11,7 +11,7 @@ struct TemplateCall {
   std::vector<texts::Assignment> slices = {};  // like {"StdTime", "2014-05-15"}; fails if the raster has no such slice
   rstPixelType pixelType = rstUnknown;         // requested from the function
   // For display: a mosaic shows only some of many items, and values that may be codes are averaged.
-  bool isQuick = false;
+  bool isForDisplay = false;
 };
 
 // Makes a raster from texts, by the rules of `render`. If a name or a value does not fit, the error tells which ones

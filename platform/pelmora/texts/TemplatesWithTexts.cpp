@@ -258,7 +258,7 @@ ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std
 
 ComPtr<Raster> ExactView(BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = dataset.FullRaster();
-  raster->view.usesDefaultMethod = raster->view.showsAllItems = true;
+  raster->view.hasDefaultResampling = raster->view.readsAllMosaicItems = true;
   return raster;
 }
 

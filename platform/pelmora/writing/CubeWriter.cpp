@@ -193,7 +193,7 @@ class CubeWriter {
       const Slice& slice = slices[index];
       const ComPtr<PixelBlock> pixels = InType(layer.type, block);
       const Tally tally = Count(*pixels);
-      return [&, column, row, tally, pixels, fits = HoldsPixels(layer.type, block)]() -> HRESULT {
+      return [&, column, row, tally, pixels, fits = CanStorePixels(layer.type, block)]() -> HRESULT {
         layer.tally.Add(tally);
         layer.exceedsType = layer.exceedsType || !fits;
         for (std::int32_t band = 0; band < block.Bands(); ++band)
@@ -212,7 +212,7 @@ class CubeWriter {
                         FunctionRef<void(std::int64_t)> reportPixels) {
     Layer& layer = m_layers[slices[0].variable];
     const ComPtr<Raster> source = layer.source->Copy();
-    source->view.hasNaNGaps = true;
+    source->view.missingSlicesAreNaN = true;
     source->view.ApplyWriterOptions(layer.grid);
     source->view.slices.entries.clear();
     const CubeVariable& variable = m_cube.variables[slices[0].variable];
@@ -641,7 +641,8 @@ class CubeWriter {
 
   static ComPtr<PixelBlock> InType(rstPixelType type, PixelBlock& block) {
     if (block.Type() == type) return &block;
-    const ComPtr<PixelBlock> converted = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
+    const ComPtr<PixelBlock> converted =
+        PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), type);
     if (const HRESULT result = Convert(block, *converted); Failed(result)) throw ResultError(result);
     return converted;
   }

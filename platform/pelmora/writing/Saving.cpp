@@ -245,7 +245,7 @@ HRESULT SaveRaster(const Raster& original, TextView path, const SaveOptions& opt
       if (IsFunctionDatasetFile(path)) return SaveChain(original, path);
       ComPtr<Raster> copy = original.Copy();
       // Radar images are saved in their native grid, unless a user looks at a map or a part, and expects to save that.
-      if (original.view.usesDefaultMethod && options.window.width == 0 && original.ShowsWholeDataset())
+      if (original.view.hasDefaultResampling && options.window.width == 0 && original.ShowsWholeDataset())
         ShowSensorPixels(path, copy->view);
       const std::string target = ToNative(path);
       const FileFormat format(options.format, target);
@@ -291,7 +291,7 @@ HRESULT OpenReplacement(const String& path, ComPtr<Raster>& out) {
   Variant type;
   RETURN_IF_FAILED(OpenRasterDataset(path, dataset));
   out = dataset->FullRaster();
-  if (dataset->GetProperty(typeNote, &type) == S_OK && PixelTypeFromName(To<String>(type)) != rstUnknown) {
+  if (dataset->GetProperty(pixelTypeItem, &type) == S_OK && PixelTypeFromName(To<String>(type)) != rstUnknown) {
     out->view.pixelType = PixelTypeFromName(To<String>(type));
     out->view.noData = Variant();  // the previous NoData value is not valid in the new type
   }

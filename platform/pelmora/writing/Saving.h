@@ -51,7 +51,7 @@ struct SaveOptions {
 };
 
 // The metadata item with the raster's pixel type, in a file that replaces the raster but has another type.
-inline constexpr const char16_t* typeNote = u"PixelType";
+inline constexpr const char16_t* pixelTypeItem = u"PixelType";
 
 struct IRasterStorageDef;
 SaveOptions OptionsOf(IRasterStorageDef* storage);  // returns the defaults for null

@@ -56,7 +56,7 @@ inline void ExpectRefusal(const char* function, const Named& values, HRESULT cod
 
 // Reads the whole raster into a block of this type.
 inline ComPtr<PixelBlock> ReadAs(const ComPtr<Raster>& raster, rstPixelType type, HRESULT expected = S_OK) {
-  const auto view = ComputedIn(raster, type);
+  const auto view = AsStepOfExpression(raster, type);
   auto block = PixelBlock::Create(view->view.grid.columns, view->view.grid.rows, view->BandCount(), type);
   EXPECT_EQ(view->Read(0, 0, *block), expected);
   return block;

@@ -30,7 +30,7 @@ ComPtr<Raster> Change(const char16_t* method, const ComPtr<Raster>& before, cons
   return Apply("ComputeChangeFunction", more);
 }
 
-Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) { return Read(ComputedIn(raster, type)); }
+Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) { return Read(AsStepOfExpression(raster, type)); }
 
 TEST(ComputeChangeTest, EveryMethodReadsConsistently) {
   const auto before = MakeSpeckledRaster(3, rstU8, /*seed=*/1), after = MakeSpeckledRaster(3, rstF32, /*seed=*/2);

@@ -316,7 +316,7 @@ TEST(ColormapTest, ARampCoversTheRangeOfMeasurementsButNotOfBytesAndCodes) {
       ASSERT_EQ(MakeFunctionDataset(CreateFunction("ColormapFunction"), arguments, dataset), S_OK);
       EXPECT_EQ(dataset->About().pixelType, type);
       ExpectValues(Read(dataset->FullRaster()), expected);
-      ExpectValues(Read(WithRequestedType(dataset->FullRaster(), rstF32)), expected);
+      ExpectValues(Read(WithPixelTypeSetByHost(dataset->FullRaster(), rstF32)), expected);
     }
   }
 }

@@ -32,7 +32,7 @@ HRESULT BindTo(const char* function, std::int32_t bands, rstPixelType type) {
   return Bind(function, {{u"Raster", ValueOf(MakeSpeckledRaster(bands, type))}}, dataset);
 }
 HRESULT ReadAs(const ComPtr<Raster>& raster, rstPixelType type) {
-  const auto view = ComputedIn(raster, type);
+  const auto view = AsStepOfExpression(raster, type);
   return view->Read(0, 0, *PixelBlock::Create(view->view.grid.columns, 1, view->BandCount(), type));
 }
 
@@ -113,7 +113,7 @@ TEST(ColorspaceConversionTest, Converts) {
   for (const auto& c : cases) {
     const auto usual = Converted(c.conversion, c.in, c.input);
     EXPECT_EQ(usual->view.pixelType, rstU8);
-    const auto output = ComputedIn(usual, c.out);
+    const auto output = AsStepOfExpression(usual, c.out);
     ExpectConsistentReads(output);
     EXPECT_EQ(PixelsOf(output), c.expected);
   }

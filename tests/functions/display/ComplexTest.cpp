@@ -63,7 +63,7 @@ TEST(ComplexTest, NarrowerPixelsAreTruncated) {
                                                        {u"ImaginaryRaster", ValueOf(Row(rstF64, {0, 0}))},
                                                        {u"ValueType", u"Complex"}});
   for (const auto& output : {complexPixels, Apply("ComplexFunction", {{u"Raster", ValueOf(complexPixels)}})})
-    ExpectValues(Read(ComputedIn(output, rstS16)), {2, 1});
+    ExpectValues(Read(AsStepOfExpression(output, rstS16)), {2, 1});
 }
 
 TEST(ComplexTest, Refuses) {

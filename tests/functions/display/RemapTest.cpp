@@ -200,8 +200,8 @@ TEST(Remap, HasStatisticsOnlyIfNoInputValueIsKept) {
 // Values beyond the pixel type must not be clamped, because the result would be another class.
 TEST(Remap, RefusesATypeThatCannotHoldItsRoundedOutputs) {
   for (const auto& [largest, code] : {std::pair(255.25, S_OK), std::pair(256.0, E_PIXEL_TYPE)}) {
-    const auto bytes =
-        WithRequestedType(Apply(remap, On(Line(rstF32, {{1, 2}}), Ranges({0, 1.5, 1.5, 3}, {-0.25, largest}))), rstU8);
+    const auto bytes = WithPixelTypeSetByHost(
+        Apply(remap, On(Line(rstF32, {{1, 2}}), Ranges({0, 1.5, 1.5, 3}, {-0.25, largest}))), rstU8);
     const auto block = PixelBlock::Create(2, 1, 1, rstU8);
     EXPECT_EQ(bytes->Read(0, 0, *block), code);
     if (code == S_OK) EXPECT_EQ(block->Pixels<std::uint8_t>(0)[1], 255);

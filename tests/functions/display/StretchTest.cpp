@@ -167,7 +167,7 @@ TEST(Stretch, APictureKeepsItsOpacity) {
 
 TEST(Stretch, SixteenBitsAreScaledToABlockOfBytes) {
   const auto output = Apply(stretch, On(Line(rstU16, {{0, 25700, 65535}}), Type(5, {{u"Max", 65535}})));
-  ExpectValues(Read(ComputedIn(output, rstU8)), {0, 100, 255});
+  ExpectValues(Read(AsStepOfExpression(output, rstU8)), {0, 100, 255});
 }
 
 TEST(Stretch, AdaptsToEachBlock) {

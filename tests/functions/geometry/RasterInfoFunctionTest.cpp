@@ -108,10 +108,10 @@ TEST_F(RasterInfoFunctionTest, APixelTypeOfTheInfoRoundsAndClampsForAllCallers) 
   Named stated = fractions;
   stated.emplace_back(u"RasterInfo", Info(uR"({"pixelType": "U8"})"));
   for (const auto& bytes :
-       {Apply("RasterInfoFunction", stated), WithRequestedType(Apply("RasterInfoFunction", stated), rstF32),
-        WithRequestedType(Apply("IdentityFunction", fractions), rstU8)}) {
+       {Apply("RasterInfoFunction", stated), WithPixelTypeSetByHost(Apply("RasterInfoFunction", stated), rstF32),
+        WithPixelTypeSetByHost(Apply("IdentityFunction", fractions), rstU8)}) {
     const auto next = Apply("IdentityFunction", {{u"Raster", ValueOf(bytes)}});
-    for (const auto& raster : {bytes, next, WithRequestedType(next, rstF64)}) {
+    for (const auto& raster : {bytes, next, WithPixelTypeSetByHost(next, rstF64)}) {
       raster->view.pixelType = rstF64;
       ExpectValues(Read(raster), {1, 255, 0});
     }

@@ -480,7 +480,7 @@ TEST(UnitConversionTest, UsesTheAmplitudeOfComplexNumbers) {
   for (const std::int32_t unit : {toviAmplitude, toviIntensityDB, toviComplex}) {
     const auto same = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", unit}, {u"ToUnit", unit}});
     EXPECT_EQ(same->view.pixelType, rstComplexS16);
-    ExpectValues(Read(ComputedIn(same, rstF32)), {5, 13});
+    ExpectValues(Read(AsStepOfExpression(same, rstF32)), {5, 13});
   }
 }
 
@@ -493,7 +493,7 @@ TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndRoundFractionsLikeOtherCon
                {rstF32, rstS16, {2.6, -1.7}, {3, -1}},
                {rstF32, rstU8, {255.6, -2}, {0, 255}}};
   for (const auto& [inputType, requestedType, input, expected] : cases) {
-    const auto same = ComputedIn(
+    const auto same = AsStepOfExpression(
         Apply(units,
               {{u"Raster", ValueOf(Row(inputType, input))}, {u"FromUnit", toviCelsius}, {u"ToUnit", toviCelsius}}),
         requestedType);

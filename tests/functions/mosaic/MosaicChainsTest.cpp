@@ -39,7 +39,7 @@ std::vector<CatalogItem> ManyItems(int count) {
 // Reads all items, like writers of files.
 ComPtr<Raster> WithAllItems(const ComPtr<Raster>& raster) {
   const ComPtr<Raster> whole = raster->Copy();
-  whole->view.showsAllItems = true;
+  whole->view.readsAllMosaicItems = true;
   return whole;
 }
 

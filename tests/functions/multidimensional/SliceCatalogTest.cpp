@@ -121,7 +121,7 @@ TEST_F(SliceCatalogTest, SeriesHaveThePixelsOfTheirSlices) {
       arguments.push_back({u"InterpolationMethod", method});
       arguments.push_back({u"InterpolationCellsize", 0.7});
       const auto raster = Apply(function, arguments);
-      raster->view.hasNaNGaps = true;
+      raster->view.missingSlicesAreNaN = true;
       ASSERT_TRUE(raster->view.Dataset()->ReadsSeries(raster->view, rstF64));
       const std::int32_t width = raster->view.grid.columns - 1, height = raster->view.grid.rows - 2;
       const auto series = PixelBlock::Create(width, height, 1, rstF64, days);

@@ -90,7 +90,7 @@ TEST(RadarCalibrationTest, AnglesBelongToTheImagesColumnsAndRows) {
 TEST(RadarCalibrationTest, RoundsFloatInputsAndTruncatesIntegerInputs) {
   const auto read = [](rstPixelType from, double value, rstPixelType to) {
     const auto pixels = MakeRaster({.columns = 1, .rows = 1, .type = from, .bands = {{value}}});
-    const auto calibrated = ComputedIn(
+    const auto calibrated = AsStepOfExpression(
         Calibrate(MakeProduct(pixels, Product(u"ICEYE", u"SLC") + Named{{c_name_Unit, u"Intensity"}}), beta), to);
     calibrated->view.noData = Variant();
     return Read(calibrated).front();

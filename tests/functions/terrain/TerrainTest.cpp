@@ -29,7 +29,7 @@ TEST_P(Terrain, Computes) {
       {.columns = 3, .rows = 3, .bands = {c.window}, .top = c.top, .cellSize = c.cellSize, .reference = c.reference});
   Named arguments{{c.function == std::string("SAIFunction") ? u"DEM" : u"Raster", ValueOf(elevations)}};
   arguments.insert(arguments.end(), c.more.begin(), c.more.end());
-  ExpectValues({Read(ComputedIn(Apply(c.function, arguments), c.type))[4]}, {c.expected},
+  ExpectValues({Read(AsStepOfExpression(Apply(c.function, arguments), c.type))[4]}, {c.expected},
                std::fabs(c.expected.value_or(0)) * 1e-14);
 }
 
@@ -274,7 +274,7 @@ TEST(TerrainTest, ConvertsHeightsToTheUnitOfTheMap) {
                                                                                   .cellSize = 2,
                                                                                   .reference = reference}))}});
     if (unit) EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
-    return Read(ComputedIn(
+    return Read(AsStepOfExpression(
         Apply(
             function,
             {{u"Raster", ValueOf(input)}, {u"DEM", ValueOf(input)}, {u"FlowDirectionType", 2}, {u"ZFactor", zFactor}}),
