@@ -272,7 +272,7 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .isReadInsteadOfRaster = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
-  options.notes = {{keyProperty, key}};
+  options.metadataItems = {{keyProperty, key}};
   // Such a large source is mostly empty around its area, so it is clipped, unless it already has a filter.
   if (static_cast<double>(grid.columns) * grid.rows > maximumUnclippedPixels && !source->view.filter) {
     source = source->Copy();

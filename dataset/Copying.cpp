@@ -210,7 +210,7 @@ HRESULT DatasetTools::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* wo
     } else {
       SaveOptions options = OptionsOf(storage);
       options.format = format;
-      for (const auto& [key, value] : ValuesOf(properties)) options.notes.emplace_back(key, To<String>(value));
+      for (const auto& [key, value] : ValuesOf(properties)) options.metadataItems.emplace_back(key, To<String>(value));
       RETURN_IF_FAILED(m_dataset.File().SavePixels(name, workspace, options, &saved));
     }
     return CopyToOut(saved.Query<IRasterDataset>(), out);

@@ -198,7 +198,7 @@ RasterListCatalog CatalogFile::Load() const {
   if (IsEmpty(catalog) || !info || !facts || Failed(OpenTable(catalog, table))) return {};
   RasterListCatalog loaded{table.Query<BasicTable>(), info};
   for (const auto& bandFacts : ElementsOf(facts.Get()))
-    loaded.facts.steps.push_back(ValuesOf(bandFacts.Query<IPropertySet>().Get()));
+    loaded.facts.changesOfBandFacts.push_back(ValuesOf(bandFacts.Query<IPropertySet>().Get()));
   loaded.facts.haveSameSunElevation = To<bool>(PropertyOf(stored, sunName));
   loaded.facts.haveSameSpectrum = To<bool>(PropertyOf(stored, spectrumName));
   loaded.pictureType = static_cast<rstPixelType>(To<std::int32_t>(PropertyOf(stored, pictureName)));
@@ -219,7 +219,7 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
     RETURN_IF_FAILED(stored->SetProperty(catalogName, rows));
     RETURN_IF_FAILED(stored->SetProperty(infoName, Variant(catalog.info)));
     const auto facts = Create<IArray>(CLSID_ArgumentArray);
-    for (const NamedValues& steps : catalog.facts.steps) {
+    for (const NamedValues& steps : catalog.facts.changesOfBandFacts) {
       const ComPtr<IPropertySet> bandFacts = MakePropertySet();
       for (const auto& [name, value] : steps) RETURN_IF_FAILED(bandFacts->SetProperty(name.c_str(), value));
       RETURN_IF_FAILED(facts->Add(bandFacts.Query<IUnknown>()));

@@ -143,7 +143,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
               .path = PathOf(file, slice),
               .extent = place.extent,
               .footprint = footprint,
-              .isGeoreferenced = isSwath || array.isPlaced,
+              .isGeoreferenced = isSwath || array.isGeoreferenced,
               .time = array.time,
               .isValidAtAnyTime = array.isValidAtAnyTime};
     for (std::size_t i = 0; i < about.dimensions.size(); ++i)

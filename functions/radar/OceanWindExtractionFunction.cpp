@@ -52,7 +52,7 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Raster, E_INVALIDARG,
                           u"Do not flatten the terrain of an image of the sea: use the image before that step.");
   Operator::Settings settings{.bands = {Operator::U, Operator::V}};
-  const std::int32_t band = FindBand(*m_image.raster, settings.isHorizontal);
+  const std::int32_t band = FindBand(*m_image.raster, settings.isHH);
   if (band == noBand)
     return binding.Refuse(Args::Raster, E_POLARIZATION,
                           u"The image needs a band with the description VV or HH, its polarisation.");

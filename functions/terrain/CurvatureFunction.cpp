@@ -65,7 +65,7 @@ class CurvatureFunction final : public RasterFunction {
 
     const bool profile = m_type == toviCurvatureProfile;
     return map([=](const SurfaceCurvature& z, double d, double e) {
-      const double f = z.across / (4 * (width * height));
+      const double f = z.mixedDifference / (4 * (width * height));
       const double g = z.east / (2 * width), h = z.north / (2 * height), steepness = g * g + h * h;
       const double bend =
           profile ? k * (d * (g * g) + e * (h * h) + f * g * h) : -k * (d * (h * h) + e * (g * g) - f * g * h);

@@ -251,7 +251,7 @@ double OceanWindExtractionOperator::SpeedOf(double power, PointPair direction, c
   const double squaredSine = 1 - view.cosine * view.cosine;
   if (m_calibrationOfImage == toviBetaNought) power *= std::sqrt(squaredSine);
   if (m_calibrationOfImage == toviGammaNought) power *= view.cosine;
-  if (m_settings.isHorizontal) {  // HH is weaker than VV, for which the model holds: ratio by Thompson et al. 1998
+  if (m_settings.isHH) {  // HH is weaker than VV, for which the model holds: ratio by Thompson et al. 1998
     const double squaredTangent = squaredSine / (view.cosine * view.cosine);
     const double ratio = (1 + 0.6 * squaredTangent) / (1 + 2 * squaredTangent);
     power /= ratio * ratio;

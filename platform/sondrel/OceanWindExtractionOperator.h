@@ -17,9 +17,9 @@ class OceanWindExtractionOperator {
   static const char16_t* ChannelName(OutputChannel channel);
 
   struct Settings {
-    ComPtr<Raster> image;       // one band, in VV or HH
-    bool isHorizontal = false;  // the band is HH
-    Grid cells;                 // of the output; they cover the image
+    ComPtr<Raster> image;  // one band, in VV or HH
+    bool isHH = false;     // the band is HH
+    Grid cells;            // of the output; they cover the image
     // Georeferences the cells. Null if they are on a map, or if only the image's key properties state its position.
     ComPtr<IGeodataXform> transform;
     std::vector<OutputChannel> bands;

@@ -348,7 +348,7 @@ TEST_P(EveryFunction, AcceptsIntegersFromAQuotient) {
   const auto found = render::FindFunction(name);
   bool needsWholeNumbers = false;
   for (const ArgumentRow* row : found->Rows()) {
-    needsWholeNumbers = needsWholeNumbers || row->widest != rstUnknown;
+    needsWholeNumbers = needsWholeNumbers || row->widestIntegerType != rstUnknown;
     if (TakesRasters(*row))
       if (Variant value; arguments->GetValue(row->name, &value) == S_OK)
         arguments->PutValue(row->name, WithRasters(value, divide));

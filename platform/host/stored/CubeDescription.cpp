@@ -852,7 +852,7 @@ class Describer {
     array.xAxis = map.x;
     array.yAxis = map.y;
     DescribeGrid(*source, map, array);
-    if (!array.isPlaced) {
+    if (!array.isGeoreferenced) {
       FindLongitudesAndLatitudes(*source, map, array);
       array.isRegular = array.isRegular && array.longitudes.empty();
       // Without coordinates, rows begin with the upper one, as in images, except in files written by GDAL.
@@ -1141,8 +1141,8 @@ class Describer {
     grid.extent = {-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};
 
     const Array columns = x->GetIndexingVariable(), rows = y ? y->GetIndexingVariable() : nullptr;
-    array.isPlaced = columns && rows;
-    if (!array.isPlaced) {
+    array.isGeoreferenced = columns && rows;
+    if (!array.isGeoreferenced) {
       array.isRegular = !map.hasCurvedCoordinates;
       return;
     }
@@ -1154,7 +1154,7 @@ class Describer {
     // Plain counters are no map coordinates if each cell has a longitude and a latitude.
     array.isRegular = across.isEven && down.isEven && (!map.hasCurvedCoordinates || system || isInDegrees);
     if (!array.isRegular) {
-      array.isPlaced = false;
+      array.isGeoreferenced = false;
       return;
     }
     if (!m_options.spatialReference.empty()) grid.reference = MakeSpatialReference(ToUtf8(m_options.spatialReference));

@@ -29,7 +29,7 @@ struct CubeArray {
   Grid grid;         // from north to south, whatever the order of the rows in the file
   // Whether the cells are evenly spaced on the map. Swaths are not, and are shown in pixel space here.
   bool isRegular = true;
-  bool isPlaced = true;  // false for an array without coordinates
+  bool isGeoreferenced = true;  // false for an array without coordinates
   // Arrays with the positions of unevenly spaced cells: for each cell, or for each column and each row. May be empty.
   std::string longitudes, latitudes;
   std::vector<String> movingCoordinates = {};       // they differ between slices, so the array has no map

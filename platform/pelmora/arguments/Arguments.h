@@ -97,9 +97,9 @@ struct ArgumentRow {
   bool settersAcceptAnyNumber = false;            // the range only applies to users; typed setters accept any number
   // Users may also write numbers that are not choices or out of range, several rasters, and shapes without an area.
   bool skipsUserChecks = false;
-  bool raisesToLowest = false;       // smaller numbers are replaced by `low` instead of being rejected
-  bool acceptsNumbers = false;       // a number is accepted instead of a raster
-  rstPixelType widest = rstUnknown;  // the raster must contain integers, at most of this type
+  bool raisesToLowest = false;                  // smaller numbers are replaced by `low` instead of being rejected
+  bool acceptsNumbers = false;                  // a number is accepted instead of a raster
+  rstPixelType widestIntegerType = rstUnknown;  // the raster must contain integers, at most of this type
   bool acceptsUnknownNames =
       false;  // names that are not among the choices are stored, too, and interpreted by the class
   bool acceptsCatalogFields = true;         // references to fields of a catalog's row are replaced by their values

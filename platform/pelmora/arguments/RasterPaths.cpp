@@ -30,9 +30,10 @@ static bool IsPlacedByGdal(const CubeFile& file) {
 // selected, and spectra, because GDAL does not return their wavelengths.
 static bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
   const CubeInfo& cube = file.Info();
-  const bool isOrdinary = cube.SliceCount() == 0 && cube.variables.size() == 1 && options.variables.empty() &&
-                          file.Array(0).bandWavelengths.empty() &&
-                          (cube.variables[0].name == u"Band1" || (!file.Array(0).isPlaced && IsPlacedByGdal(file)));
+  const bool isOrdinary =
+      cube.SliceCount() == 0 && cube.variables.size() == 1 && options.variables.empty() &&
+      file.Array(0).bandWavelengths.empty() &&
+      (cube.variables[0].name == u"Band1" || (!file.Array(0).isGeoreferenced && IsPlacedByGdal(file)));
   const bool isCube = !isOrdinary && Succeeded(OpenCubeDataset(file.Name(), options, out));
   if (!isCube) ClearErrors();
   return isCube;

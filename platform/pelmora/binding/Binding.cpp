@@ -393,7 +393,7 @@ OutputDescription Binding::FinishDescription(PointPair tileSize) {
     description.dependsOnPixelType = false;
   }
   // Resampled integers have fractions, which readers with a floating-point type get.
-  const bool passesOnFractions = description.values == ResultValues::SameQuantity && m_output.takesFractions;
+  const bool passesOnFractions = description.values == ResultValues::SameQuantity && m_output.keepsFractionsOfInputs;
   if (passesOnFractions && IsInteger(description.pixelType) && RequestedType() == rstUnknown)
     description.pixelType = rstUnknown;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;

@@ -19,8 +19,8 @@ HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const 
   if (m_passesTypeToInputs && !options.isMask && DependsOnPixelType(raster))
     RETURN_IF_FAILED(Check(name, RequestPixelType(*out.raster, RequestedType())));
   for (const ArgumentRow& row : About().rows.empty() ? arguments.About().rows : About().rows)
-    if (row.widest != rstUnknown && View(row.name) == View(name))
-      RETURN_IF_FAILED(ConvertToIntegers(name, *out.raster, row.widest));
+    if (row.widestIntegerType != rstUnknown && View(row.name) == View(name))
+      RETURN_IF_FAILED(ConvertToIntegers(name, *out.raster, row.widestIntegerType));
   if ((m_unpacksInputs || options.isMask) && IsPacked(raster))  // masks compare the unpacked values with 0
     RETURN_IF_FAILED(Check(name, ShowUnpacked(*out.raster)));
   out.argument = name;

@@ -182,7 +182,7 @@ void DescribedOutput::MakeRoomForFractions() {
   const auto givesFractionsToFloatReaders = [](const BandOf& band) {
     return band.dataset->About().givesFractionsToFloatReaders;
   };
-  const bool passesOnHidden = (AreOfInput(m_output.values) || m_output.takesFractions) &&
+  const bool passesOnHidden = (AreOfInput(m_output.values) || m_output.keepsFractionsOfInputs) &&
                               AnyBand(m_openedRasters, givesFractionsToFloatReaders);
   m_givesFractionsToFloatReaders = false;
   // A host that requests integers expects to lose fractions.

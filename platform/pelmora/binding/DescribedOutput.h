@@ -45,7 +45,7 @@ struct Output {
   // The NoData value, if it is not the input's. Values of another quantity have none by default.
   std::optional<Variant> noData = {};
   std::optional<String> unit = {};                       // of all bands and variables
-  bool takesFractions = false;                           // the results have the fractions of the inputs
+  bool keepsFractionsOfInputs = false;                   // the results have the fractions of the inputs
   PixelDecision pixelDecision = PixelDecision::Nothing;  // replaced by Validity if the function opens a mask
   bool onlyRequestedBands = false;  // the function computes the bands that its reader asks for, instead of all
   bool choosesSlices = false;       // the inputs are read in slices that the function chooses, instead of the reader's

@@ -20,7 +20,7 @@ struct Difference {
 
 // Facts that hold for all joined rasters, as changes to those of the first one.
 struct JoinedFacts {
-  std::vector<NamedValues> steps = {};  // the changes to each band's facts; an empty value removes a fact
+  std::vector<NamedValues> changesOfBandFacts = {};  // the changes to each band's facts; an empty value removes a fact
   bool haveSameSunElevation = true, haveSameSpectrum = true;
 
   bool HaveSameUnits() const;  // whether all bands have the same unit in all rasters

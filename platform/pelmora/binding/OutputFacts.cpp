@@ -175,7 +175,8 @@ bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
   SetJoinedFacts(facts);
   if (!m_otherSourcesOfPixels.empty() && !m_hasForgottenClasses) SetClasses(classes);
   const auto isNone = [](const NamedValues& steps) { return steps.Count() == 0; };
-  return areAlike && facts.haveSameSunElevation && facts.haveSameSpectrum && std::ranges::all_of(facts.steps, isNone);
+  return areAlike && facts.haveSameSunElevation && facts.haveSameSpectrum &&
+         std::ranges::all_of(facts.changesOfBandFacts, isNone);
 }
 
 void OutputFacts::SetClasses(const SharedClasses& classes) {
@@ -189,7 +190,7 @@ void OutputFacts::SetJoinedFacts(const JoinedFacts& joined) {
   if (!joined.haveSameSpectrum) ForgetSpectrum();
   const bool keepsMeaning = !m_keyProperties.dropsValueFacts;
   std::int32_t band = 0;
-  for (const NamedValues& steps : joined.steps) {
+  for (const NamedValues& steps : joined.changesOfBandFacts) {
     for (const auto& [name, value] : steps)
       for (const CubeVariable& variable : Variables())
         if (IsEmpty(value)) variable.properties.Set()->RemoveProperty(name.c_str());

@@ -35,9 +35,9 @@ struct SurfaceGradient {
 
 // The curvature of a surface, from differences between cells. Missing cells get the value of the centre.
 struct SurfaceCurvature {
-  double x, y;         // half of the second differences
-  double across;       // the mixed difference over two cells in both directions, which is 4 times that of one cell
-  double east, north;  // differences over two cells
+  double x, y;             // half of the second differences
+  double mixedDifference;  // the mixed difference over two cells in both directions, which is 4 times that of one cell
+  double east, north;      // differences over two cells
 
   static SurfaceCurvature Of(const Window& z) {
     return {(z[W] + z[E]) * 0.5 - z[Centre], (z[N] + z[S]) * 0.5 - z[Centre], z[NE] - z[NW] + z[SW] - z[SE],
@@ -49,8 +49,8 @@ struct SurfaceCurvature {
     return Of(z);
   }
   SurfaceCurvature Stretched(const PointPair& stretch) const {
-    return {x * stretch.x * stretch.x, y * stretch.y * stretch.y, across * stretch.x * stretch.y, east * stretch.x,
-            north * stretch.y};
+    return {x * stretch.x * stretch.x, y * stretch.y * stretch.y, mixedDifference * stretch.x * stretch.y,
+            east * stretch.x, north * stretch.y};
   }
 };
 

@@ -137,7 +137,8 @@ void RasterDescription::WriteMetadata(const Grid& grid, GDALDataset& file) const
   const OGRSpatialReference* const reference = hasPoints ? nullptr : OgrReference(grid.reference);
   if (reference) file.SetSpatialRef(reference);
   if (m_colormap && !m_format.IsPicture() && !m_format.Is("Zarr")) WriteColormap(*m_colormap, *file.GetRasterBand(1));
-  for (const auto& [name, text] : m_options.notes) file.SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
+  for (const auto& [name, text] : m_options.metadataItems)
+    file.SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   if (m_options.isReadInsteadOfRaster && m_type != m_raster.view.pixelType)
     file.SetMetadataItem(ToUtf8(pixelTypeItem).c_str(), ToUtf8(PixelTypeName(m_raster.view.pixelType)).c_str());
   if (!m_format.IsPicture()) WritePixelFacts(m_raster, file);

@@ -29,7 +29,7 @@ struct SaveOptions {
   std::optional<TileSize> tiles = {};
   std::int32_t pyramidLevels = 0;  // -1: all
   rstResamplingTypes pyramidResampling = rstNearest;
-  std::vector<std::pair<String, String>> notes = {};  // stored in the file's metadata
+  std::vector<std::pair<String, String>> metadataItems = {};  // stored in the file's metadata
   // The file will be read instead of the raster. Key properties are copied. If the masks of bands differ, which the
   // mask of a file cannot represent, integers are stored in a larger type if no value is free for NoData.
   // OpenReplacement restores their type.
