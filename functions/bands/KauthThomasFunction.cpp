@@ -11,7 +11,7 @@ namespace {
 
 struct Args : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(
-      IUnknown*, Raster, .widest = rstU16,
+      IUnknown*, Raster, .widestIntegerType = rstU16,
       .help =
           u"An image of Landsat, IKONOS, QuickBird, WorldView-2 or RapidEye. It must state its sensor, in the "
           u"product's metadata file or the key property SensorName.")

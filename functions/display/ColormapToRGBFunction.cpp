@@ -8,7 +8,7 @@ namespace {
 
 struct IColormapToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "EF37B122-FF7B-4729-8375-D1F00E6CE3B3"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster with one band and a colormap.")
+  ARGUMENT(IUnknown*, Raster, .widestIntegerType = rstS32, .help = u"A raster with one band and a colormap.")
   ARGUMENT(bool, UnmappedAsRandomColor, .storesBooleanAsShort = true,
            .help = u"Whether values beyond the colormap repeat its colours. Otherwise, they become NoData.")
 };

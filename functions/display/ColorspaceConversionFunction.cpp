@@ -13,7 +13,7 @@ constexpr Choice conversionTypes[] = {{u"RGBToHSV", toviRGBToHSV}, {u"HSVToRGB",
 
 struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "30A52A27-CC15-4185-BFF7-58C7B3C99195"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstU8,
+  ARGUMENT(IUnknown*, Raster, .widestIntegerType = rstU8,
            .help =
                u"An image with three bands: red, green and blue, or hue, saturation and value. Hue ranges from 0 to "
                u"240, saturation and value to 255. RGB values that are not bytes are assumed to have 12 bits, from 0 "

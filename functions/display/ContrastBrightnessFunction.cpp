@@ -8,7 +8,7 @@ namespace {
 
 struct IContrastBrightnessFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C00501C8-3CDA-4D36-80C0-0D66634221CE"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstU8, .help = u"An 8-bit image. Other pixel types are not changed.")
+  ARGUMENT(IUnknown*, Raster, .widestIntegerType = rstU8, .help = u"An 8-bit image. Other pixel types are not changed.")
   ARGUMENT_SETTER_FIRST(
       double, ContrastOffset,
       .help = u"The change of contrast, in percent. 100 leaves only black and white, -100 only a middle grey.")

@@ -9,7 +9,7 @@ namespace {
 
 struct Args : ArgumentsInterface {
   ARGUMENT_WITHOUT_ACCESSORS(
-      IUnknown*, Raster, .widest = rstU8,
+      IUnknown*, Raster, .widestIntegerType = rstU8,
       .help = u"An image with one band, or with 8-bit bands for red, green and blue. A fourth band is ignored.")
 };
 

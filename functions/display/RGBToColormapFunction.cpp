@@ -9,7 +9,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster, .widest = rstU8,
+  ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, Raster, .widestIntegerType = rstU8,
                              .help = u"An image with three 8-bit bands: red, green and blue.")
 };
 

@@ -76,7 +76,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
                                  .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
                                  .givesFractions = method == rstAverage,
                                  .grid = grid,
-                                 .takesFractions = !IsAggregate(m_method),
+                                 .keepsFractionsOfInputs = !IsAggregate(m_method),
                                  .onlyRequestedBands = m_method != aggregateVectorAverage,
                                  .readOptions = ReadPixelType | ReadGrid}));
   if (method == rstAverage) binding.WarnOfMeans(*m_input.raster);

@@ -194,7 +194,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
       binding.Describe(described, {.values = ResultValues::FromFormula,
                                    .pixelType = Remembered(m_workType),
                                    .givesFractions = m_operation == toviArithmeticQuotient || raisesToNegative,
-                                   .takesFractions = m_operation <= toviArithmeticPower,
+                                   .keepsFractionsOfInputs = m_operation <= toviArithmeticPower,
                                    .onlyRequestedBands = true}));
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;

@@ -12,7 +12,8 @@ namespace {
 
 struct ITransposeBitsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "491417FA-9959-4BE9-80AF-CA9E7C74BF32"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster of whole numbers, such as a quality band.")
+  ARGUMENT(IUnknown*, Raster, .widestIntegerType = rstS32,
+           .help = u"A raster of whole numbers, such as a quality band.")
   ARGUMENT(ILongArray*, InputBitPositions,
            .help = u"The bits to extract, counted from 0 for the lowest. Default: the lowest bit.")
   ARGUMENT(ILongArray*, OutputBitPositions,
@@ -21,8 +22,8 @@ struct ITransposeBitsFunctionArguments : ArgumentsInterface {
            .help = u"Whether the other bits of the output come from ConstantFillValue, instead of FillRaster.")
   ARGUMENT(std::int32_t, ConstantFillValue, .codeIfAbsent = S_OK,
            .help = u"The number with the other bits of the output.")
-  ARGUMENT(IUnknown*, FillRaster, .widest = rstS32, .need = Need::Never, .onlyWith = {u"ConstantFillCheck", {false}},
-           .help = u"The raster with the other bits of the output.")
+  ARGUMENT(IUnknown*, FillRaster, .widestIntegerType = rstS32, .need = Need::Never,
+           .onlyWith = {u"ConstantFillCheck", {false}}, .help = u"The raster with the other bits of the output.")
   ARGUMENT_WITHOUT_ACCESSORS(String, QualityClass, .acceptsCatalogFields = false,
                              .help = u"A comment about the bits. It does not change pixels.")
   ARGUMENT_WITHOUT_ACCESSORS(bool, Invert, .acceptsCatalogFields = false, .onlyWith = {u"ConstantFillCheck", {false}},

@@ -22,7 +22,7 @@ constexpr Choice hazeMethods[] = {
 
 struct IRemoveHazeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6D0A71FB-FDBB-4E20-83CC-11496DC5539E"_guid;
-  ARGUMENT_SETTER_FIRST(IUnknown*, Raster, .widest = rstS32,
+  ARGUMENT_SETTER_FIRST(IUnknown*, Raster, .widestIntegerType = rstS32,
                         .help = u"An image whose first three bands are red, green and blue.")
   ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .codeIfAbsent = S_OK,
            .help =

@@ -8,7 +8,7 @@ namespace tovi {
 // Each radius can also be given as a detail from 1 to 20, which replaces it: more detail is a smaller radius.
 struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4E91D1ED-E61C-4BF9-AAD9-0352A8FEA4BD"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstU8,
+  ARGUMENT(IUnknown*, Raster, .widestIntegerType = rstU8,
            .help = u"An 8-bit image with one or three bands. Stretch converts other images.")
   ARGUMENT(double, SpectralRadius, .fallback = 6.5, .low = above0, .onlyWithout = u"SpectralDetail",
            .help = u"The largest difference of colours or grey values within a segment, on a scale from 0 to 255.")

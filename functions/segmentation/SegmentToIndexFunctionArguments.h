@@ -7,7 +7,7 @@ namespace tovi {
 
 struct ISegmentToIndexFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "D24D119C-3E16-4264-988D-EE5725103D7F"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstU8, .help = u"A segmented image from SegmentMeanShift.")
+  ARGUMENT(IUnknown*, Raster, .widestIntegerType = rstU8, .help = u"A segmented image from SegmentMeanShift.")
   ARGUMENT(
       std::int32_t, AddedFrameWidth, .fallback = 128, .low = 0,
       .help =

@@ -38,7 +38,8 @@ HRESULT MakeClassTable(std::span<const double> values, std::span<const String> n
 
 struct ITableFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "02E11CA1-FA17-4BE1-A31A-C7C91DBD031A"_guid;
-  ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster of classes, with one band of whole numbers.")
+  ARGUMENT(IUnknown*, Raster, .widestIntegerType = rstS32,
+           .help = u"A raster of classes, with one band of whole numbers.")
   // Also accepts a record set.
   ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .acceptsCatalogFields = false,
            .help =

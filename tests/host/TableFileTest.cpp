@@ -117,6 +117,7 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
                {"a.csv", "t;x;y\n20;500000,5;7\n", 500000.5, 7, noCoordinate, false},
                {"a.csv", "Stations, by height;;\n\nt;Long;Lat\n20;7;50,5\n", 7, 50.5, noCoordinate, true},
                {"a.csv", ",lon,lat,v\n0,7,50.5,20\n", 7, 50.5, noCoordinate, true},  // an index without a name
+               {"a.csv", "#,lon,lat,v\n1,7,50.5,20\n", 7, 50.5, noCoordinate, true},
                {"a.xyz", "# x y z\n500000.5  52.25 -1.5 \n", 500000.5, 52.25, -1.5, false},
                {"a.txt", "stop_id\tstop_lat\tstop_lon\n4\t50.5\t7\n", 7, 50.5, noCoordinate, true},
                {"a.xyz", "500000.5 52.25 -1.5\n1 2 3\n", 500000.5, 52.25, -1.5, false},

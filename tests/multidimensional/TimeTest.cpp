@@ -104,11 +104,12 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"days since 1582-10-04", u"standard", 1, -115858},  // the next day is the 15th
       {u"days since 2000-01-01", u"julian", 0, 36526},
       {u"days since 1999-01-01", u"noleap", 365, 36526},
-      {u"days since 2000-01-01", u"365_day", 59, 36586},          // there is no 29 February
-      {u"days since 2000-01-01", u"360_day", 30, 36557},          // 1 February
-      {u"days since 2000-01-01", u"360_day", 45, 36572},          // 16 February
-      {u"days since 2001-01-01", u"360_day", 29, 36921},          // 30 January
-      {u"days since 2001-01-01", u"360_day", 58.5, 36950 + 0.5},  // 29 February shares the 28th with two other days
+      {u"days since 2000-01-01", u"365_day", 59, 36586},  // there is no 29 February
+      {u"days since 2000-01-01", u"360_day", 30, 36557},  // 1 February
+      {u"days since 2000-01-01", u"360_day", 45, 36572},  // 16 February
+      {u"days since 2001-01-01", u"360_day", 29, 36921},  // 30 January
+      {u"days since 2001-01-01", u"360_day", 58.5,
+       36950 + 86355 / 86400.0},  // 29 February, in the last minute of the 28th
       {u"days since -4713-01-01 12:00:00", u"standard", 2451545, 36526.5},
       {u"days since -4713-01-01 12:00:00", u"julian", 2451545, 36513.5},
       {u"microseconds since 2000-01-01", u"", 3.6e9, 36526 + 1 / 24.0},

@@ -75,7 +75,7 @@ std::vector<double> DaysOrMonthsOf(const CubeDimension& dimension, toviTimeUnits
 bool HasOneSliceEach(toviTimeUnits unit, const CubeDimension& dimension) {
   if (!dimension.IsTime() || HasSeasons(dimension)) return false;
   const bool isDay = unit == toviTimeDays;
-  const double longest = (isDay ? 1 : 31) + millisecond, shortestStep = isDay ? 0.5 : 28;
+  const double longest = (isDay ? 1 : 31) + millisecond, shortestStep = isDay ? 0 : 28;
   const std::vector<DimensionValue> own = PeriodsOf(dimension);
   const std::vector<double> whole = DaysOrMonthsOf(dimension, unit);
   const auto isLonger = [&](const DimensionValue& period) { return period.end - period.start > longest; };

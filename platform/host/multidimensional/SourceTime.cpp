@@ -10,7 +10,10 @@ namespace {
 
 using std::chrono::sys_days;
 
-constexpr std::int64_t dayLength = 86400000;
+constexpr std::int64_t dayLength = 86400000, minuteLength = 60000;
+// In calendars with months of 30 days, 29 and 30 February can be missing in the Gregorian month. These two days become
+// the last minute of its last day, so that distinct times stay distinct.
+constexpr std::int64_t shorteningOfMissingDays = 2 * dayLength / minuteLength;
 
 std::int64_t FloorDivide(std::int64_t a, std::int64_t b) { return a / b - (a % b < 0 ? 1 : 0); }
 
@@ -337,21 +340,15 @@ double SourceTime::ToStdTime(double value) const {
   return TimeAt(After(value));
 }
 
-// Returns how many days of a calendar with months of 30 days share the last day of a Gregorian month, so that distinct
-// times stay distinct: 28, 29 and 30 February share 28 February, except in leap years.
-std::int64_t SourceTime::DaysSharingLastDay(std::int64_t lengthOfMonth) const {
-  return m_calendar == Calendar::Days360 ? std::max<std::int64_t>(31 - lengthOfMonth, 1) : 1;
-}
-
 double SourceTime::TimeAt(Moment moment) const {
   const std::int64_t day = FloorDivide(moment, dayLength);
   const Date date = DateOf(day);
-  const std::int64_t length = LengthOfGregorianMonth(date.year, date.month), beforeLastDay = (length - 1) * dayLength;
+  const std::int64_t length = LengthOfGregorianMonth(date.year, date.month) * dayLength;
   std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + moment - day * dayLength;
-  if (const std::int64_t sharing = DaysSharingLastDay(length); sharing > 1 && passed > beforeLastDay)
-    passed = beforeLastDay + (passed - beforeLastDay + sharing / 2) / sharing;
+  if (m_calendar == Calendar::Days360 && passed >= length)
+    passed = length - minuteLength + (passed - length) / shorteningOfMissingDays;
   return FromTimePoint(sys_days(std::chrono::days(DaysFromGregorian(date.year, date.month, 1))) +
-                       std::chrono::milliseconds(std::min(passed, length * dayLength - 1)));
+                       std::chrono::milliseconds(std::min(passed, length - 1)));
 }
 
 std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
@@ -361,11 +358,14 @@ std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
   const Date date{static_cast<int>(ours.year()), static_cast<unsigned>(ours.month()),
                   static_cast<unsigned>(ours.day())};
   const std::int64_t length = LengthOfGregorianMonth(date.year, date.month), clock = (point - day).count();
-  if (const std::int64_t sharing = DaysSharingLastDay(length); sharing > 1 && date.day == length) {
-    const Moment moment = DayNumber(date) * dayLength + clock * sharing;
-    // Several moments share a millisecond. If one of them is a whole second, that one is meant.
-    const Moment second = FloorDivide(moment + 500, 1000) * 1000;
-    return std::abs(second - moment) == 1 && TimeAt(second) == time ? second : moment;
+  if (const std::int64_t rest = clock - (dayLength - minuteLength);
+      m_calendar == Calendar::Days360 && length < 30 && date.day == length && rest >= 0) {
+    const Moment missingDay = DayNumber({date.year, date.month, date.day + 1});
+    const Moment moment = std::min(missingDay * dayLength + rest * shorteningOfMissingDays,
+                                   DayNumber({date.year, date.month, 30}) * dayLength + dayLength - 1);
+    // Several moments share a millisecond. If one of them is a whole minute, that one is meant.
+    const Moment minute = FloorDivide(moment + minuteLength / 2, minuteLength) * minuteLength;
+    return TimeAt(minute) == time ? minute : moment;
   }
   const bool isAtEndOfMonth = date.day == length && clock == dayLength - 1;
   if (isAtEndOfMonth && LengthOf(date.year, date.month) > date.day)

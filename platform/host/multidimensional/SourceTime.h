@@ -40,7 +40,7 @@ class SourceTime {
   static TextView UsualCalendar(TextView calendar);
 
   // Returns the same date on the scale of StdTime; NaN if it is out of range. A day that the Gregorian month lacks
-  // becomes a time on its last day.
+  // becomes a time in its last minute.
   double ToStdTime(double value) const;
   // Returns the number for a time; NaN for a date that the calendar lacks.
   double FromStdTime(double time) const;
@@ -83,7 +83,6 @@ class SourceTime {
   std::int64_t MonthsOfUnit() const;  // 0 for units of constant length
   Moment AfterMonths(std::int64_t months) const;
   Moment After(double value) const;
-  std::int64_t DaysSharingLastDay(std::int64_t lengthOfMonth) const;
   double TimeAt(Moment moment) const;
   std::optional<Moment> MomentOf(double time) const;  // empty for a date that the calendar lacks
   Moment LastMomentUpTo(double time) const;

@@ -214,9 +214,13 @@ void TextTable::FindColumns() {
   if (m_cells.Count() > 0) m_cells.Read(header, cells);
   const bool hasNames = !std::ranges::all_of(cells, isNumber);
   m_firstRow = header + hasNames;
-  if (hasNames && cells[0].starts_with('#')) {  // the header is a comment above coordinates: "# lon lat" or "#lon lat"
+  // The header can be a comment above coordinates: "# lon lat" or "#lon lat". But "#" is also a column's name.
+  if (hasNames && cells[0] == "#") {
+    RowOfCells row;
+    if (m_firstRow < m_cells.Count()) m_cells.Read(m_firstRow, row);
+    if (row.size() < cells.size()) cells.erase(cells.begin());
+  } else if (hasNames && cells[0].starts_with('#')) {
     cells[0].remove_prefix(1);
-    if (cells[0].empty()) cells.erase(cells.begin());
   }
   m_columns.resize(cells.size());
   const RowOfCells names = cells;

@@ -235,7 +235,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
       like, {.values = resultValues,
              .pixelType = result,
              .bands = bands,
-             .takesFractions = m_operation->result >= Result::Signed,
+             .keepsFractionsOfInputs = m_operation->result >= Result::Signed,
              .pixelDecision = m_operation->code == toviLocalSetNull ? PixelDecision::Validity : PixelDecision::Results,
              .onlyRequestedBands = true}));
   if (m_operation->Is(KeepsUnit | Chooses)) binding.KeepCommonUnit(UnitOf::Choices, valueRasters);

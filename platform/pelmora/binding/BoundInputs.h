@@ -72,7 +72,7 @@ class BoundInputs : public BoundArguments {
   // values with other numbers.
   void RequireUnpacked() const { m_needsUnpacked = true; }
   // For a function that needs integers, of the type `widest` at most. If an earlier function has taken a wider type for
-  // its results, this undoes it. Arguments that declare `.widest` are converted automatically.
+  // its results, this undoes it. Arguments that declare `.widestIntegerType` are converted automatically.
   HRESULT ConvertToIntegers(const char16_t* name, Raster& raster, rstPixelType widest) const;
   // Returns the raster in the pixel type that the host requested, for rasters that are not opened as inputs.
   Variant InRequestedType(const Variant& raster) const;

@@ -27,7 +27,8 @@ WrittenPixels::WrittenPixels(PlainPixels file, Validity validity, PixelCounts co
   if (!colours) return;
   m_colourTable.emplace(*colours);
   const auto listed = std::ssize(m_colourTable->colours) - std::ranges::count(m_colourTable->colours, noColour);
-  m_maxUncoloured = std::max(m_maxUncoloured, static_cast<std::size_t>(listed) + m_colourTable->others.size());
+  m_maxUncoloured =
+      std::max(m_maxUncoloured, static_cast<std::size_t>(listed) + m_colourTable->coloursOfOtherCodes.size());
 }
 
 WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
