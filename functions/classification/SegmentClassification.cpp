@@ -152,7 +152,7 @@ HRESULT SegmentClassification::Classify(const SegmentAttributes& attributes, std
       samples[static_cast<std::size_t>(feature * count + index)] = values[static_cast<std::size_t>(feature)];
   }
   std::vector<double> classes(static_cast<std::size_t>(count));
-  m_classifier->Classify({samples.data(), count, count, features}, classes.data());
+  m_classifier->Classify({samples.data(), /*stride=*/count, count, features}, classes.data());
   for (std::int32_t index = 0; index < count; ++index) {
     double& position = classes[static_cast<std::size_t>(index)];
     if (!attributes.IsKnown(index)) position = Classifier::noClass;

@@ -45,7 +45,8 @@ class PythonInputs {
   std::size_t Count() const;  // the number of opened rasters
   Input* First();             // determines the output's description; null if no raster was opened
 
-  // Parallel lists that update_raster_info receives in addition to the arguments.
+  // Parallel lists that update_raster_info receives in addition to the arguments. `blocks` has the pixels of parameters
+  // with PreloadPixels, and null for the others.
   struct Descriptions {
     ComPtr<IStringArray> names;
     ComPtr<IArray> infos, keyMetadata, blocks;

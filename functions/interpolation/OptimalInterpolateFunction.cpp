@@ -68,7 +68,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
   PointQuery m_query;
   double m_backgroundVariance = variesByPlace, m_observationVariance = variesByPlace;
   double m_correlationLength = 0;  // in map units
-  // Whether slices and observations have times, whose field is then the last one of furtherFields.
+  // Whether slices and observations have times. The field of times is then the last one of m_query.furtherFields.
   bool m_hasTimes = false;
   Lazy<Observations> m_observed;
   LazyBySlice<OptimalAnalysis> m_analyses;

@@ -36,8 +36,8 @@ std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* shared) {
   return own;
 }
 
-// Returns an index that tells how much finer items are preferred: like overviews, they are used up to a certain part of
-// the way to the next coarser cell size.
+// Returns ItemQuery::cellSizePreference, an index: like overviews, finer items are used up to a certain part of the way
+// to the next coarser cell size.
 std::int32_t CellSizePreferenceOf(const Raster* reader) {
   if (!reader || reader->view.overviewThreshold > 0.9) return 0;
   return reader->view.overviewThreshold > 0.1 ? 1 : 3;
@@ -182,14 +182,14 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
   RETURN_IF_FAILED(grouped == S_OK ? ComposeGroups(groups) : ComposeItems(rows, request));
   if (!m_settings.fallbackRaster || m_isDone || HasNoHolesLeft()) return S_OK;
   const ComPtr<Raster> fallback = m_source.items->MatchBands(m_settings.fallbackRaster);
-  return ComposeRaster(*ChooseBands(*fallback, m_bands), nullptr, rstMosaicFirst);
+  return ComposeRaster(*ChooseBands(*fallback, m_bands), /*item=*/nullptr, rstMosaicFirst);
 }
 
 HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
   for (const ComPtr<Raster>& group : groups) {
     if (m_isDone || IsLimitReached()) break;
     const RasterProfile step = ProfilePreparingAndJoining(m_composedCount);
-    RETURN_IF_FAILED(ComposeRaster(*group, nullptr, m_operator));
+    RETURN_IF_FAILED(ComposeRaster(*group, /*item=*/nullptr, m_operator));
     m_isDone = m_operator == rstMosaicFirst && HasNoHolesLeft();
   }
   return S_OK;
@@ -282,7 +282,7 @@ SliceDefinition MosaicReader::SlicesOfItems() const {
   return slices;
 }
 
-// Returns which pixels of the part the raster can change; S_FALSE if there are none.
+// Returns which pixels of the mosaic's window the raster can change; S_FALSE if there are none.
 HRESULT MosaicReader::FindTargetWindow(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
                                        ItemWindow& out) const {
   WKSEnvelope extent = item ? item->extent : raster.view.grid.extent;
@@ -345,7 +345,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   ItemWindow target;
   const HRESULT placed = FindTargetWindow(raster, item, type, target);
   if (placed != S_OK) return Failed(placed) ? placed : S_OK;
-  // The first raster is read directly into the part if it fills it.
+  // The first raster is read directly into the window's pixels if it covers them all.
   const bool isAlone = m_composedCount == 0 && (type == rstMosaicLast || !m_operatorObject) &&
                        target.width == m_windowPixels->Width() && target.height == m_windowPixels->Height();
   const auto pixels =
@@ -370,11 +370,13 @@ HRESULT MosaicReader::ReadItemImage(IImageSystem& image) {
   std::int32_t identifier = -1;
   image.get_ItemID(&identifier);
   identifiers->values.insert(identifier);
+  constexpr PointPair anyCellSize{-1, -1};
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.cellSizeInCatalogUnits,
                           m_source.upperLeftCorner);
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
-  RETURN_IF_FAILED(search.Run({.filter = MakeQueryFilter({.identifiers = identifiers}), .cellSize = {-1, -1}}, &rows));
+  RETURN_IF_FAILED(
+      search.Run({.filter = MakeQueryFilter({.identifiers = identifiers}), .cellSize = anyCellSize}, &rows));
   const HRESULT found = rows->Next(&row);
   if (found != S_OK) return Failed(found) ? found : S_OK;
   MosaicSettings settings = m_settings;

@@ -77,6 +77,7 @@ class SharedSettings {
     const std::lock_guard lock(m_mutex);
     return m_hostSettings;
   }
+  // For changes by the host, which remain after the next Bind unless an argument overrides them.
   template <class Edit>
   void Change(const Edit& edit) {
     const std::lock_guard lock(m_mutex);
@@ -88,6 +89,7 @@ class SharedSettings {
     const std::lock_guard lock(m_mutex);
     return m_isChanged;
   }
+  // For Bind: `edit` puts the arguments on top of the host's settings.
   template <class Edit>
   void PutArguments(const Edit& edit) {
     const std::lock_guard lock(m_mutex);

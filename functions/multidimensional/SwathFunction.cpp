@@ -437,7 +437,8 @@ HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
   if (slices.size() != length || (length > 1 && !(m_fileWithSlices && ReadsSeries()))) return E_INVALIDARG;
   const BlockPlace place{request.grid, request.column, request.row};
   if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) {
-    const double missing = length > 1 ? ValueOfMissingSlice(request.reader->view, out.Type(), 0) : std::nan("");
+    const double missing =
+        length > 1 ? ValueOfMissingSlice(request.reader->view, out.Type(), /*band=*/0) : std::nan("");
     return ReadFromCells({place, slices, missing, UsesNearest(request.reader)}, out);
   }
   std::shared_ptr<const SwathSurface> surface;

@@ -353,7 +353,7 @@ struct PixelsOfPlane {
   }
 
  private:
-  static constexpr double widestCell = 30;
+  static constexpr double widestCell = 30;  // in degrees
 
   // `extent` is on the map, and `corners` are on the plane.
   void FindOn(const Corners& corners, const WKSEnvelope& extent,

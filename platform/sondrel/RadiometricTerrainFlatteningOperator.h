@@ -16,7 +16,7 @@ class RadiometricTerrainFlatteningOperator {
   struct Parameters {
     ComPtr<Raster> elevation;
     bool correctsGeoid = false;                      // heights are above the geoid, not the ellipsoid
-    toviRadarCalibration product = toviGammaNought;  // calibration of the result, also sigma nought
+    toviRadarCalibration product = toviGammaNought;  // calibration of the result: gamma nought or sigma nought
   };
   // Returns E_FAIL if the product lacks metadata of its geometry.
   HRESULT Create(const SARProperties& keys, Parameters parameters);

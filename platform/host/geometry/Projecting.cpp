@@ -271,7 +271,7 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   if (sizes.empty()) return E_FAIL;
   const PointPair middle = sizes.front();
   const auto sizeOn = [&](double PointPair::*axis) {
-    constexpr double torn = 4;  // times the usual size
+    constexpr double torn = 4;  // so many times the usual size: a pole or the edge of the map distorts the cell
     std::ranges::sort(sizes, {}, axis);
     const double usual = sizes[(sizes.size() - 1) / 2].*axis;
     return middle.*axis > torn * usual ? usual : middle.*axis;

@@ -20,7 +20,7 @@ struct IPixelBlock : Interface<> {
   static constexpr GUID iid = "169BAFE0-40F6-11D2-9CFA-00A0249480F0"_guid;
   virtual HRESULT get_Width(std::int32_t* out) = 0;
   virtual HRESULT get_Height(std::int32_t* out) = 0;
-  virtual HRESULT get_Planes(std::int32_t* out) = 0;
+  virtual HRESULT get_Planes(std::int32_t* out) = 0;  // the number of bands
   virtual HRESULT get_PixelType(std::int32_t band, std::int32_t* out) = 0;
   virtual HRESULT get_BytesPerPixel(std::int32_t* out) = 0;
   // Empty if the pixel is invalid. Returns only the first value of a series, and the real part of a complex number.

@@ -35,6 +35,7 @@ struct IRasterDataset : Interface<> {
   virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;
   virtual HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
   virtual HRESULT OpenFromPath(const char16_t* path) = 0;  // replaces a function dataset by the one stored there
+  // Also stores the results. Bands are counted from 0.
   virtual HRESULT ComputeStatisticsForBands(const VARIANT& bands) = 0;
   virtual HRESULT get_CompleteName(BSTR* out) = 0;         // full path or URL
   virtual HRESULT OpenFromFile(const char16_t* path) = 0;  // same as OpenFromPath
@@ -81,6 +82,8 @@ struct IGeoDataset : Interface<> {
   virtual HRESULT get_Extent(IEnvelope** out) = 0;
 };
 
+// The native extent and reference are those of the stored pixels. The transform maps them to the extent and reference
+// of IGeoDataset.
 struct IGeoDataset2 : Interface<IGeoDataset> {
   static constexpr GUID iid = "8FEFCCB6-9519-4700-9E01-3450106A11A4"_guid;
   virtual HRESULT get_GeodataXform(IGeodataXform** out) = 0;  // never null
@@ -170,7 +173,13 @@ enum class PixelDecision {
 };
 
 // What the narrow pixel type of a function cannot hold, if the function returns a wider one (WholeNumbers.h).
-enum class TypeLimitation { Nothing, Range, FractionsOfMeans, Fractions };
+// If several limitations apply, the last one in this order is stored.
+enum class TypeLimitation {
+  Nothing,
+  Range,             // values that are larger or smaller, like sums
+  FractionsOfMeans,  // fractions of values that were whole numbers before they were averaged or interpolated
+  Fractions,         // fractions of a new quantity, like a quotient
+};
 struct NarrowType {
   rstPixelType type = rstUnknown;  // of the function, or of the input that it passes on
   TypeLimitation lacks = TypeLimitation::Nothing;

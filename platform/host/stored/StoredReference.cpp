@@ -42,6 +42,8 @@ static std::string ReferenceTags(const TiffTags& tags) {
 static int CodeOf(const TiffTags& tags) {
   const std::string stated = tags.WholeNumbers(keys);
   int code = 0, end = 0;
+  // After a header, each GeoTIFF key has four numbers: the key, the tag with its value (0 for none), a count, and the
+  // value or its position in that tag. Key 3072 is the EPSG code.
   std::sscanf(stated.c_str(),
               "1, 1, 0, 7, 1024, 0, 1, 1, 1025, 0, 1, %*d, 1026, 34737, %*d, 0, 2049, 34737, %*d, %*d, "
               "2054, 0, 1, 9102, 3072, 0, 1, %d, 3076, 0, 1, 9001%n",

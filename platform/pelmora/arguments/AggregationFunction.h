@@ -7,7 +7,8 @@ namespace tovi {
 
 struct IRasterAggregationFunction : Interface<> {
   static constexpr GUID iid = "BD9CD69E-7BA0-40D7-BE42-FA101534E32D"_guid;
-  // Returns the number of slices or rasters for one pixel; E_PENDING before the function is bound.
+  // Returns the number of slices or rasters that are combined into one pixel; 0 if the function combines no slices, and
+  // E_PENDING before it is bound.
   virtual HRESULT get_SliceCount(std::int32_t* out) = 0;
 };
 
