@@ -76,6 +76,7 @@ std::vector<RowValues> QueryRows() {
 void ExpectAnswers(ITable* table) {
   const auto queries = ReadLines("query");
   ASSERT_GT(queries.size(), 200u);
+  // Columns: where clause, identifiers, box ("-" if there is none), and the identifiers of the rows that SQLite finds.
   for (const auto& query : queries) {
     QueryFilter::Terms terms{.whereClause = FromUtf8(query[0])};
     if (query[1] != "-") {

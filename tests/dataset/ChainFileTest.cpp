@@ -267,14 +267,14 @@ TEST_F(ChainFile, NamesContainTheChainInJson) {
   ComPtr<IName> name;
   chain->get_FullName(&name);
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  ASSERT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(nullptr, json), S_OK);
+  ASSERT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(/*options=*/nullptr, json), S_OK);
   BString text;
   json->ToText(/*reserved=*/0, &text);
   // Users write function names without "Function".
   const String written = ReplaceNoCase(text, u"\"ArithmeticFunction\"", u"\"Arithmetic\"");
   EXPECT_NE(written, text.Text());
   const auto read = Create<IJSONRasterSerialize>(CLSID_FunctionRasterDatasetName);
-  ASSERT_EQ(read->DeserializeJSONObject(nullptr, ParseJSONObject(written)), S_OK);
+  ASSERT_EQ(read->DeserializeJSONObject(/*options=*/nullptr, ParseJSONObject(written)), S_OK);
   ExpectValues(Read(OpenName(read)->FullRaster()), {11, 12, 13, hole});
 }
 
@@ -311,7 +311,7 @@ TEST_F(ChainFile, WritesTheNameOfARasterIntoJsonEvenIfNoDataIsNaN) {
   ComPtr<IName> name;
   chain->get_FullName(&name);
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  EXPECT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(nullptr, json), S_OK);
+  EXPECT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(/*options=*/nullptr, json), S_OK);
 }
 
 }  // namespace

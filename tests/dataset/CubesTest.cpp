@@ -9,7 +9,8 @@
 namespace tovi::test {
 namespace {
 
-// "sea" has two days and two depths, "ice" has two days. The pixel in column c is 100 · day + 10 · depth + c.
+// "sea" has two days, and the depths 1 and 3 (a range from 2 to 4). "ice" has two days. The pixel in column c is 100 ·
+// day + 10 · depth + c.
 struct Ocean : BasicRasterDataset {
   Ocean() {
     m_about =

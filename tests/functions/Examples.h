@@ -82,14 +82,15 @@ inline constexpr const char16_t* packedUnit = u"m";
 // How the input rasters are stored. Only those on the map can have classes or be packed.
 struct InputKind {
   std::uint32_t variation = 0;        // other variations have the same grids, but other pixels
-  std::optional<double> noData = {};  // 0 or 255; pixels with either value are missing
+  std::optional<double> noData = {};  // 0 or 255; both are missing pixels, so that the choice changes no pixel
   bool areClasses = false;            // rasters with a single band contain some of `classCodes`
   bool areEven = false;               // values increase evenly from pixel to pixel, and none are missing
   bool haveOverviews = false;
   std::optional<Packing> packing = {};
   std::optional<Packing> packingOfSecond = {};  // of other.tif and depths.tif, if it differs
   const char16_t* unit = nullptr;               // of the images on the map
-  // The same integers, in integer types or in floating-point types.
+  // Usual: each file has the type that is typical of its content. Whole and Floating: all have the same integers,
+  // stored in integer types or as F64.
   enum class Type { Usual, Whole, Floating } type = Type::Usual;
 };
 inline constexpr double classCodes[] = {3, 50, 117, 200};

@@ -90,8 +90,8 @@ TEST_F(Places, RefusesInvalidClausesAndIdentifiers) {
     EXPECT_FALSE(cursor);
   }
   ComPtr<ICursor> cursor;
-  EXPECT_EQ(table->GetRows(Variant(5), /*recycling=*/VARIANT_FALSE, &cursor), E_INVALIDARG);
-  EXPECT_FALSE(table.Query<IFeatureClass>());  // the table has no shapes
+  EXPECT_EQ(table->GetRows(Variant(5), /*recycling=*/VARIANT_FALSE, &cursor), E_INVALIDARG);  // not an array
+  EXPECT_FALSE(table.Query<IFeatureClass>());                                                 // the table has no shapes
 }
 
 TEST_F(Places, ListedRowsComeOnceAndAscending) {

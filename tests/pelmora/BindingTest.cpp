@@ -88,7 +88,7 @@ Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) { return NamedArgumen
 TEST_F(BindingTest, TheOutputTypeIsRequestedOwnOrForced) {
   const struct {
     OutputType own;
-    rstPixelType requested, output, ofFunction;
+    rstPixelType requested, output, ofFunction;  // the last one is returned by get_PixelType
   } cases[] = {
       {{}, rstUnknown, rstU8, rstUnknown},
       {rstS16, rstUnknown, rstS16, rstUnknown},
@@ -137,7 +137,7 @@ TEST_F(BindingTest, ListsOpenInEveryForm) {
     Values last;
   } cases[] = {{ListOf({first, second}), 2, {5, 6}}, {ValueOf(first), 1, {1, 2}}, {Variant(withNumber), 2, {9, 9}}};
   for (const auto& c : cases)
-    for (const bool isBare : {false, true}) {
+    for (const bool isBare : {false, true}) {  // hosts may pass the list itself instead of arguments
       ASSERT_EQ(isBare ? BindTo(ObjectOf<IUnknown>(c.value), openList) : BindScript({{u"Rasters", c.value}}, openList),
                 S_OK);
       std::int32_t count = 0;
@@ -315,7 +315,7 @@ TEST_F(BindingTest, OwnFieldsFollowTheVersionOfTheClass) {
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
   const auto loaded = Make<ScriptedObject>(about);
   ASSERT_EQ(function->SerializeJSONObject(/*options=*/nullptr, json), S_OK);
-  ASSERT_EQ(loaded->DeserializeJSONObject(nullptr, json), S_OK);
+  ASSERT_EQ(loaded->DeserializeJSONObject(/*options=*/nullptr, json), S_OK);
   EXPECT_EQ(loaded->level, 2.5);
 }
 

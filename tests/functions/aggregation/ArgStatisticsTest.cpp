@@ -182,7 +182,7 @@ TEST(ArgStatisticsTest, WorksAlongADimensionOfACube) {
   EXPECT_EQ(times->view.pixelType, rstF64);
   ExpectValues(Read(times), {104, 100});
   ExpectValues(Read(At(times, u"depth", 20)), {109, hole});
-  EXPECT_EQ(To<String>(times->Property(c_name_DataType)), u"stdtime");
+  EXPECT_EQ(To<String>(times->Property(c_name_DataType)), u"stdtime");  // the pixels are values of this dimension
 
   const Named medians{{u"Rasters", ValueOf(cube)}, {u"Dimension", u"StdTime"}, {u"ArgStatisticsType", 2}};
   ExpectValues(Read(Apply(function, medians)), {2, hole});
@@ -255,7 +255,7 @@ TEST(ArgStatisticsTest, PixelTypeCanHoldEveryPosition) {
   ExpectValues(positionIn({20000, 20000}), {39999});
 }
 
-TEST(ArgStatisticsTest, ComputesManyLayersInParts) {
+TEST(ArgStatisticsTest, ComputesManyBandsInParts) {
   std::vector<Values> bands(2100, Values(150, 0));
   Values expected;
   for (std::size_t pixel = 0; pixel < 150; ++pixel) {
@@ -333,7 +333,7 @@ TEST(ArgStatisticsTest, KnowsItsSlicesOnceItIsBound) {
   EXPECT_EQ(aggregation->get_SliceCount(&count), E_PENDING);
   ASSERT_EQ(object->Bind(CreateArguments(function, {{u"Rasters", RastersOf(rstU8, {{1}})}})), S_OK);
   EXPECT_EQ(aggregation->get_SliceCount(&count), S_OK);
-  EXPECT_EQ(count, 0);
+  EXPECT_EQ(count, 0);  // the raster has no slices
   ASSERT_EQ(object->Bind(CreateArguments(function, {{u"Rasters", ValueOf(MakeSpeckledCube(3))}})), S_OK);
   aggregation->get_SliceCount(&count);
   EXPECT_EQ(count, 3);

@@ -39,8 +39,12 @@ TEST(Stretch, MapsValues) {
        {10, 55, 100},
        Type(3, With(tens, {{u"NumberOfStandardDeviations", 5}})),
        {0, 128, 255}},
-      {"no deviation", rstU8, {35}, Type(3, {{u"Statistics", Range(10, 110, 50, 0)}}), {64}},
-      {"a mean outside", rstU8, {35}, Type(3, {{u"Statistics", Range(10, 110, 5, 1)}}), {64}},
+      {"a deviation of 0: minimum to maximum", rstU8, {35}, Type(3, {{u"Statistics", Range(10, 110, 50, 0)}}), {64}},
+      {"a mean outside the range: minimum to maximum",
+       rstU8,
+       {35},
+       Type(3, {{u"Statistics", Range(10, 110, 5, 1)}}),
+       {64}},
       {"percent clip", rstU8, {10, 11, 12, 13, 14}, Type(6, clipped), {0, 0, 128, 255, 255}},
       {"type 4 is percent clip", rstU8, {11, 12, 13}, Type(4, clipped), {0, 128, 255}},
       {"percent clip without a histogram", rstU8, {35}, Type(6, tens), {64}},
@@ -59,7 +63,7 @@ TEST(Stretch, MapsValues) {
       {"gamma", rstU8, {0, 10, 35, 110, 111}, Type(5, With(tens, Gammas({2}))), {0, 0, 128, 255, 255}},
       {"gamma of floats", rstF64, {35}, Type(5, With(tens, Gammas({0.5}))), {255.0 / 16}},
       {"gamma that is not used", rstU8, {35}, Type(5, With(tens, {{u"Gamma", Numbers({2})}})), {64}},
-      {"gamma alone", rstU8, {51}, Gammas({0.5, 2}), {10}},
+      {"gamma without a stretch", rstU8, {51}, Gammas({0.5, 2}), {10}},
       {"gammas without a stretch have no effect if one of them is 1", rstU8, {51}, Gammas({0.5, 1}), {51}},
       {"a computed gamma brings the mean to the middle",
        rstF64,
@@ -215,7 +219,7 @@ TEST(Stretch, DescribesTheStretchedValues) {
   EXPECT_EQ(histogram.counts[255], 1);
 
   const auto constant = Apply(stretch, On(Line(rstU16, {{1}}), Type(5, With(given, {{u"Max", 0}}))));
-  ASSERT_EQ(HistogramOf(constant).counts.size(), 2048u);
+  ASSERT_EQ(HistogramOf(constant).counts.size(), 2048u);  // because the input has 16 bits
   EXPECT_EQ(HistogramOf(constant).counts[0], 4);
 }
 

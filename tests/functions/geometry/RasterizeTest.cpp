@@ -34,7 +34,8 @@ Variant Features(const std::vector<Feature>& features, const ComPtr<ISpatialRefe
   return Variant(MakeMemoryTable(fields, u"Features", std::move(rows))->Identity());
 }
 
-// Returns arguments for 4 × 3 cells from (0, 0) to (4, 3).
+// Returns arguments for 4 × 3 cells from (0, 0) to (4, 3). The output must not get the second band and the NoData value
+// of the raster that defines them.
 Named Arguments(const std::vector<Feature>& features, const Named& more = {}) {
   const auto cells = MakeRaster({4, 3, rstU8, {Values(12, 0), Values(12, 0)}, 0, 3});
   cells->view.noData = 1;

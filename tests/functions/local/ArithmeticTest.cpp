@@ -32,6 +32,7 @@ TEST_P(Arithmetic, Computes) {
 }
 
 const Named asIs{{u"AdjustPixelType", false}};
+// type: 0 for a relative tolerance, 1 for an absolute one
 Named Tolerance(std::int16_t type, double size) {
   Variant kind;
   kind.vt = VT_I2;
@@ -49,7 +50,13 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"products of half bytes", rstU4, 3, {15}, {15}, rstU8, {225}},
         Case{"differences saturate in unsigned types", rstU32, 2, {1}, {2}, rstU32, {0}, asIs},
         Case{"products of large unsigned numbers", rstU16, 3, {65535}, {65535}, rstU16, {65535}, asIs},
-        Case{"quotients round, zero divides nothing", rstU8, 4, {10, 9, 5}, {4, 4, 0}, rstU8, {3, 2, hole}},
+        Case{"quotients are rounded; division by zero gives NoData",
+             rstU8,
+             4,
+             {10, 9, 5},
+             {4, 4, 0},
+             rstU8,
+             {3, 2, hole}},
         Case{"powers", rstF64, 5, {-8, 2, 0}, {1.0 / 3, 10, -1}, rstF64, {hole, 1024, 1.7976931348623157e308}},
         Case{"infinite values stay infinite",
              rstF32,

@@ -187,10 +187,10 @@ TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {
   EXPECT_EQ(block->Pixels(0)[2], 30);
 }
 
-class MosaicRastersCache : public FolderTest {};
+class MosaicRastersInFiles : public FolderTest {};
 
 // A band has a single scale and a single unit for all its pixels.
-TEST_F(MosaicRastersCache, KeepsTheScaleAndUnitThatAllRastersHave) {
+TEST_F(MosaicRastersInFiles, KeepsTheScaleAndUnitThatAllRastersHave) {
   const auto store = [&](TextView name, double left, double scale, const char16_t* unit) {
     const Variant path(Store(name, {3, 1, rstU8, {{10, 20, 30}}, left, 0, 1, "EPSG:32633"}));
     if (scale != 1) Open(name)->SetBandProperty(c_name_ValueScale, 0, Variant(scale));
@@ -231,7 +231,7 @@ TEST_F(MosaicRastersCache, KeepsTheScaleAndUnitThatAllRastersHave) {
 }
 
 // Flight lines may have different bad bands. Each of them contains noise in a part of the output.
-TEST_F(MosaicRastersCache, BandsThatAreBadInOneRasterAreBad) {
+TEST_F(MosaicRastersInFiles, BandsThatAreBadInOneRasterAreBad) {
   const auto store = [&](TextView name, double left, std::int32_t bad) {
     const String path = Store(name, {2, 1, rstS16, {{1, 2}, {3, 4}, {5, 6}}, left, 0, 1, "EPSG:32633"});
     Open(name)->SetBandProperty(c_name_IsBadBand, bad, Variant(1));
@@ -254,7 +254,7 @@ TEST_F(MosaicRastersCache, BandsThatAreBadInOneRasterAreBad) {
   }
 }
 
-TEST_F(MosaicRastersCache, StoresTheCatalogWithoutReplacingOtherFiles) {
+TEST_F(MosaicRastersInFiles, StoresTheCatalogWithoutReplacingOtherFiles) {
   const String left = Store(u"left.tif", {3, 1, rstU8, {{10, 20, 30}}});
   const String right = Store(u"right.tif", {3, 1, rstU8, {{100, 110, 120}}, 2});
   const auto mosaic = [&](std::initializer_list<String> paths, TextView cache) {

@@ -91,7 +91,7 @@ TEST(RegionPixelCountTest, RefusesLargeRegionsInLargeRasters) {
     ComPtr<BasicRasterDataset> out;
     return Bind(name, {{u"Raster", ValueOf(large)}, {u"MaxRegionSize", most}}, out);
   };
-  EXPECT_EQ(bind(20'000, 20'000, 10'001), S_OK);
+  EXPECT_EQ(bind(20'000, 20'000, 10'001), S_OK);  // the limit applies above 400 million pixels
   EXPECT_EQ(bind(400'000'001, 1, 10'000), S_OK);
   EXPECT_EQ(bind(400'000'001, 1, 10'001), E_INVALIDARG);
   EXPECT_NE(ToUtf8(ErrorText()).find("MaxRegionSize: Please reduce Maximum Region Size to 10,000 or less. Or use"),

@@ -65,12 +65,12 @@ TEST(SegmentMeanShiftTest, RegionsMergeWhenTheyAreAlikeOrSmall) {
   } cases[] = {
       {"less than half a radius apart", 2, {50, 50, 52, 52}, {51, 51, 51, 51}},
       {"further apart", 2, {50, 50, 54, 54}, {50, 50, 54, 54}},
-      {"differences count double above 80", 2, {90, 90, 92, 92}, {90, 90, 92, 92}},
+      {"above a value of 80, differences count double", 2, {90, 90, 92, 92}, {90, 90, 92, 92}},
       {"a small region joins its neighbour", 2, {10, 10, 10, 20}, {13, 13, 13, 13}},
       {"of equally similar neighbours the first", 2, {10, 10, 20, 30, 30}, {13, 13, 13, 30, 30}},
       {"no region is large enough", 9, {10, 10, 40}, {20, 20, 20}},
       {"nothing merges", 1, {50, 52, 10}, {50, 52, 10}},
-      {"0 is for NoData", 2, {0, 0, 0}, {1, 1, 1}},
+      {"black becomes 1, because 0 is NoData", 2, {0, 0, 0}, {1, 1, 1}},
       {"pixels beyond a gap are no neighbours", 2, {10, hole, 90, 90}, {10, hole, 90, 90}},
   };
   for (const auto& [what, leastPixels, input, expected] : cases) {

@@ -62,6 +62,7 @@ TEST(TrendToRGB, ShowsTheWaveAsHueAndSaturation) {
 }
 
 TEST(TrendToRGB, SaturationIsRelativeToTheStrongestWaveOfTheSlice) {
+  // Slope, intercept, sine and cosine at each depth.
   const auto trend = MakeDeepTrend({0, 0, 3, 4}, {0, 0, 30, 40}, {{u"RegressionType", 1}, {u"Frequency", 1}});
   const auto wave = Apply(toRGB, On(trend, {{u"ModelType", harmonicModel}, {u"HSV", true}}));
   ExpectValues(Read(At(wave, u"depth", 10), 1), {255});
