@@ -194,12 +194,13 @@ HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, cons
     constexpr std::int32_t defaultLimit = 4000;
     std::int32_t limit = 1;
     if (!takesFirst) {
-      RETURN_IF_FAILED(catalog->GetItemCount(nullptr, &limit));
+      RETURN_IF_FAILED(catalog->GetItemCount(/*filter=*/nullptr, &limit));
       limit = std::max(limit, defaultLimit);
     }
     RasterLogMessage("GeometricMedianFunction::bind: query catalog, maxCount = " + std::to_string(limit));
     ComPtr<IVariantArray> values;
-    RETURN_IF_FAILED(binding.Check(Args::Rasters, catalog->GetFieldValues(nullptr, u"Raster", limit, &values)));
+    RETURN_IF_FAILED(
+        binding.Check(Args::Rasters, catalog->GetFieldValues(/*filter=*/nullptr, u"Raster", limit, &values)));
     const std::vector<Variant> items = ElementsOf(values);
     if (items.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The mosaic has no items.");
     m_inputs.assign(items.size(), {});

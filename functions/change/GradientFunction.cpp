@@ -210,7 +210,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
 // A block can only contain one slice: the first one that the reader requests.
 HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) const {
   const SliceDefinition requested = request.reader ? request.reader->view.slices : SliceDefinition();
-  const std::vector<Slice> first = MatchSlices(m_outputSlices, requested).Slices(1);
+  const std::vector<Slice> first = MatchSlices(m_outputSlices, requested).Slices(/*limit=*/1);
   if (first.empty()) {
     out.Clear();
     return S_OK;
@@ -232,7 +232,7 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
     Input input = m_input;
     input.raster = input.raster->Copy();
     input.raster->view.slices = m_inputSlices.DefinitionOf(slice);
-    RETURN_IF_FAILED(input.ReadNewBlock(request, out, 1, m_input.PixelType(), block));
+    RETURN_IF_FAILED(input.ReadNewBlock(request, out, /*bands=*/1, m_input.PixelType(), block));
     ++slice.values[along];
   }
   const bool isPerInterval = EqualNoCase(m_divisorUnit, gradientUnits::dimensionInterval);

@@ -200,7 +200,7 @@ HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
 HRESULT MosaicObject::CreateGeoTransformationHelper(IUnknown** out) {
   if (!out) return E_POINTER;
   const auto helper = Create<IDatumTransformHelper>(CLSID_DatumTransformHelper);
-  RETURN_IF_FAILED(helper->Init(Current().geoTransformation, nullptr));
+  RETURN_IF_FAILED(helper->Init(Current().geoTransformation, /*geographic=*/nullptr));
   return CopyToOut(helper, out);
 }
 
@@ -257,7 +257,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
     const Grid& grid = bound.Source().layout.grid;
     const PointPair at = CoordsOf(origin);
     const auto column = static_cast<std::int64_t>(at.x), row = static_cast<std::int64_t>(at.y);
-    const WKSEnvelope extent = Request{column, row, nullptr, grid}.Extent(*pixels);
+    const WKSEnvelope extent = Request{column, row, /*reader=*/nullptr, grid}.Extent(*pixels);
     std::uint32_t colour = 0;
     RETURN_IF_FAILED(style->get_Color(&colour));
     const auto filter = MakeQueryFilter({.whereClause = Current().whereClause,

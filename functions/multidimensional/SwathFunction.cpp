@@ -268,7 +268,7 @@ HRESULT SwathFunction::FindSurface(const Slice& slice, std::shared_ptr<const Swa
 HRESULT SwathFunction::LoadCoordinates(std::vector<SwathWindow> windows, std::vector<SwathPart>& out) const {
   for (SwathWindow& window : windows) {
     if (IsCancelled()) return E_CANCELLED;
-    SwathPart& part = out.emplace_back(SwathPart{std::move(window), nullptr, nullptr});
+    SwathPart& part = out.emplace_back(SwathPart{std::move(window), /*places=*/nullptr, /*values=*/nullptr});
     RETURN_IF_FAILED(m_coordinates->Read(part.window, part.places));
   }
   return S_OK;

@@ -55,7 +55,7 @@ HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, 
   m_parameters = std::move(parameters);
   m_terrain.correctsGeoid = m_parameters.correctsGeoid;
   m_middleTime = m_geometry.LineOfSightTo(0, m_geometry.Image().rows / 2).time;
-  RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));  // fails if the geoid's grid is not installed
+  RETURN_IF_FAILED(m_terrain.ToEllipsoid(/*places=*/{}, /*heights=*/{}));  // fails if the geoid's grid is not installed
   return CoarsenElevation();
 }
 

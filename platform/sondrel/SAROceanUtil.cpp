@@ -55,7 +55,7 @@ HRESULT MaskUtilities::buildIndexSpacePolygons(const MaskCells& cells, std::uint
   if (GDALPolygonize(dataset.Band(), dataset.Band(), layer, -1, nullptr, nullptr, nullptr) != CE_None) return E_FAIL;
   OGRMultiPolygon areas;
   for (const OGRFeatureUniquePtr& feature : *layer) areas.addGeometry(feature->GetGeometryRef());
-  if (!areas.IsEmpty()) out = MakeGeometry(&areas, nullptr);
+  if (!areas.IsEmpty()) out = MakeGeometry(&areas, /*reference=*/nullptr);
   return S_OK;
 }
 

@@ -71,7 +71,7 @@ TEST_F(SimpleRasterTableTest, IsEmptyWithoutASource) {
   ASSERT_EQ(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor), S_OK);
   EXPECT_EQ(IdentifiersOf(cursor), "");
   EXPECT_EQ(table->get_HasOID(&flag), E_FAIL);
-  EXPECT_EQ(table.Query<ISimpleRasterTable>()->Init(u"T", nullptr), E_INVALIDARG);
+  EXPECT_EQ(table.Query<ISimpleRasterTable>()->Init(u"T", /*source=*/nullptr), E_INVALIDARG);
 }
 
 TEST_F(SimpleRasterTableTest, IsCopiedIntoMemory) {
@@ -125,7 +125,7 @@ TEST_F(SimpleRasterTableTest, RefusesAMissingOutPointer) {
   const HRESULT results[] = {
       table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, static_cast<ICursor**>(nullptr)),
       table->GetRow(0, nullptr),
-      table->RowCount(nullptr, nullptr),
+      table->RowCount(/*filter=*/nullptr, nullptr),
       table->FindField(u"i", nullptr),
       table->Select(nullptr, /*type=*/1, /*option=*/1, nullptr, nullptr),
       cursor->Next(nullptr),

@@ -195,7 +195,8 @@ bool ReadPixels(const String& path) {
 void ReadRows(const String& path) {
   ComPtr<ITable> table;
   ComPtr<ICursor> cursor;
-  if (Failed(OpenTable(Variant(path), table)) || Failed(table->Search(nullptr, /*recycling=*/VARIANT_TRUE, &cursor)))
+  if (Failed(OpenTable(Variant(path), table)) ||
+      Failed(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &cursor)))
     return;
   constexpr int most = 1000;
   ComPtr<IRow> row;

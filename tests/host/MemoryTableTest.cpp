@@ -56,7 +56,7 @@ TEST_F(Places, ValuesAreConvertedToTheTypeOfTheirField) {
 
 TEST_F(Places, CursorsReturnTheRowsFromBeforeAnEdit) {
   ComPtr<ICursor> before, edit;
-  ASSERT_EQ(table->Search(nullptr, /*recycling=*/VARIANT_TRUE, &before), S_OK);
+  ASSERT_EQ(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &before), S_OK);
   ASSERT_EQ(table->Update(MakeQueryFilter({.whereClause = u"Name >= 'C'"}), /*recycling=*/VARIANT_FALSE, &edit), S_OK);
   ComPtr<IRow> row;
   ASSERT_EQ(edit->Next(&row), S_OK);

@@ -80,7 +80,7 @@ TEST(ShapeTest, UnitesAreas) {
   area->get_Envelope(&envelope);
   EXPECT_EQ(CoordsOf(envelope).xmax, 3);
   std::int32_t cells = 0;
-  const Grid grid{{0, 0, 4, 4}, 4, 4, nullptr};
+  const Grid grid{{0, 0, 4, 4}, 4, 4, /*reference=*/nullptr};
   PolygonRasterizer(area).ForEachRun(grid, 0, 0, 4, 4, [&](auto, auto first, auto end) { cells += end - first; });
   EXPECT_EQ(cells, 6);
   EXPECT_FALSE(UniteAreas(Shape(uR"({"geometries":[{"x":9,"y":9}]})", toviGeometryBag)));
@@ -95,7 +95,7 @@ TEST(ShapeTest, UnitesAreas) {
 
 // Cell centres on a left or lower border belong to the area, others do not.
 TEST(PolygonRasterizerTest, SharesNoCellBetweenNeighbours) {
-  const Grid grid{{0, 0, 4, 4}, 4, 4, nullptr};
+  const Grid grid{{0, 0, 4, 4}, 4, 4, /*reference=*/nullptr};
   const auto cellsOf = [&](const char16_t* json) {
     std::vector<int> cells(16);
     const PolygonRasterizer area(Shape(json));
@@ -148,7 +148,7 @@ TEST(GeometryClipFilterTest, CutsMapsThatEndWithinTheArea) {
 
 TEST(GeometryClipFilterTest, WorksOnEveryReadOfARaster) {
   const auto raster = MakeRaster({.columns = 3, .rows = 1, .bands = {{1, 2, 3}}, .top = 1});
-  const ComPtr<IGeometry> area = MakePolygon({1, 0, 2, 1}, nullptr);
+  const ComPtr<IGeometry> area = MakePolygon({1, 0, 2, 1}, /*reference=*/nullptr);
   raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
   ExpectValues(Read(raster), {hole, 2, hole});
   raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingInside);

@@ -188,7 +188,7 @@ TEST_F(TableFileTest, ReadsLargeTablesInPartsAndEditsThem) {
   EXPECT_EQ(row->put_Value(3, Variant(-1)), S_OK);
   EXPECT_EQ(row->Store(), S_OK);
   EXPECT_EQ(CountOf(table, {.whereClause = u"v < 0"}), 1);
-  EXPECT_EQ(table->RowCount(nullptr, &rows), S_OK);
+  EXPECT_EQ(table->RowCount(/*filter=*/nullptr, &rows), S_OK);
   EXPECT_EQ(rows, 3000);
 }
 
@@ -198,7 +198,8 @@ TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {
   const String path = Path("all.zdb");
   ASSERT_EQ(WriteTableFile(path, u"T", *QueryFields(), rows), S_OK);
   const auto areas = MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
-  const auto area = std::make_shared<const RowValues>(RowValues{Variant(MakePolygon({0, 0, 2, 1}, nullptr))});
+  const auto area =
+      std::make_shared<const RowValues>(RowValues{Variant(MakePolygon({0, 0, 2, 1}, /*reference=*/nullptr))});
   for (int time = 0; time < 2; ++time)  // the second call replaces the first table
     ASSERT_EQ(WriteTableFile(path, u"areas", *areas, {{7, area}}), S_OK);
   ComPtr<BasicTable> table;

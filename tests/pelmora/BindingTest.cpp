@@ -169,6 +169,7 @@ TEST_F(BindingTest, TheSharedGridRoundsPartialCellsByItsRules) {
 // In a neighbouring zone or in degrees, the same cells have slightly different sizes. This must not shift or resize the
 // cells of the first raster.
 TEST_F(BindingTest, TheSharedGridKeepsCellsThatDifferOnlyByProjection) {
+  // The numbers after the bands are the left and top edges and the cell size.
   const auto image = MakeRaster({200, 1, rstU8, {}, 700003, 5600007, 10, "EPSG:32632"});
   const auto next = MakeRaster({100, 90, rstU8, {}, 276000, 5601200, 10, "EPSG:32633"});
   const auto degrees = MakeRaster({300, 240, rstU8, {}, 11.84, 50.53, 1.0 / 12000, "EPSG:4326"});
@@ -199,7 +200,7 @@ TEST_F(BindingTest, AnOutputOnAnotherGridResamplesItsInput) {
   ExpectValues(Read(dataset->FullRaster()), {1, 1, 2, 2});
 
   const auto block = PixelBlock::Create(4, 1, 2, rstU8);
-  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK) << "also if the host passes no raster";
+  ASSERT_EQ(function->Read(Make<Pnt>(), /*output=*/nullptr, block), S_OK) << "also if the host passes no raster";
   EXPECT_EQ(static_cast<const std::uint8_t*>(static_cast<const void*>(block->Pixels(0)))[1], 1);
 }
 
@@ -304,7 +305,7 @@ TEST_F(BindingTest, OwnFieldsFollowTheVersionOfTheClass) {
   } cases[] = {{3, E_FAIL, 0}, {4, S_OK, 0}, {5, S_OK, 0}, {6, S_OK, 2.5}, {300, S_OK, 2.5}};
   for (const auto& c : cases) {
     const ComPtr<IStream> stream = Make<VersionedStream>(c.document);
-    ASSERT_EQ(function->Save(stream, false), c.result) << c.document;
+    ASSERT_EQ(function->Save(stream, /*clearDirty=*/false), c.result) << c.document;
     if (Failed(c.result)) continue;
     Rewind(stream);
     const auto loaded = Make<ScriptedObject>(about);
@@ -325,10 +326,10 @@ TEST(FunctionClassTest, SomeClassesFitIntoOlderStreamsThanTheySupport) {
     VARIANT_BOOL isSupported = VARIANT_TRUE;
     function->IsSupportedAtVersion(4, &isSupported);
     EXPECT_EQ(isSupported, VARIANT_FALSE) << name;
-    EXPECT_EQ(function->Save(Make<VersionedStream>(4), false), S_OK) << name;
-    EXPECT_EQ(function->Save(Make<VersionedStream>(3), false), E_FAIL) << name;
+    EXPECT_EQ(function->Save(Make<VersionedStream>(4), /*clearDirty=*/false), S_OK) << name;
+    EXPECT_EQ(function->Save(Make<VersionedStream>(3), /*clearDirty=*/false), E_FAIL) << name;
     const auto arguments = CreateArguments(name, {}).Query<IPersistStream>();
-    EXPECT_EQ(arguments->Save(Make<VersionedStream>(4), false), S_OK) << name;
+    EXPECT_EQ(arguments->Save(Make<VersionedStream>(4), /*clearDirty=*/false), S_OK) << name;
   }
 }
 

@@ -68,8 +68,8 @@ def check_extents():
 
 
 def check_placing():
-    """Identity has no arguments class, but accepts an extent. 10 by 8 square cells do not fill this one: they begin at its
-    upper left corner, and have its width."""
+    """Identity has no arguments class, but accepts an extent. 10 by 8 square cells do not fill this one: they
+    begin at its upper left corner, and have its width."""
     gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/nowhere.tif", 10, 8).FlushCache()
     assert run("Identity", "Raster=nowhere.tif", "Extent=6 49.6 6.2 49.8 EPSG:4326", "-o", "placed.tif").returncode == 0
     placed = gdal.Open(f"{FOLDER}/placed.tif")

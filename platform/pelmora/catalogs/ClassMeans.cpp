@@ -92,7 +92,7 @@ HRESULT ReadClassNames(ITable& features, std::map<std::int32_t, String>& out) {
   if (!classFieldName) return E_FAIL;
   const std::int32_t classField = FindField(features, classFieldName);
   const std::int32_t nameField = FindField(features, u"Classname");
-  return ForEachRow(features, nullptr, [&](IRow& row) -> HRESULT {
+  return ForEachRow(features, /*filter=*/nullptr, [&](IRow& row) -> HRESULT {
     std::int32_t classValue = -1;
     RETURN_IF_FAILED(GetRowIntegerValue(row, classField, classValue));
     if (classValue < 0) return E_FAIL;

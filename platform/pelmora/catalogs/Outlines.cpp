@@ -17,7 +17,7 @@ HRESULT AddOutlines(ComPtr<BasicTable>& table) {
   ComPtr<IRow> next;
   ComPtr<ISpatialReference> reference;
   RowMap rows;
-  RETURN_IF_FAILED(table->Search(nullptr, /*recycling=*/VARIANT_FALSE, &cursor));
+  RETURN_IF_FAILED(table->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &cursor));
   while (cursor->Next(&next) == S_OK) {
     const auto row = next.Query<Row>();
     ComPtr<Raster> raster;

@@ -247,7 +247,7 @@ TEST(Stretch, StoresItsEstimateUntilUpdate) {
 
   const auto old = Make<VersionedStream>(4);  // streams of this version contain no estimate
   const auto fromOld = CreateFunction(stretch);
-  ASSERT_EQ(function.Query<IPersistStream>()->Save(old, false), S_OK);
+  ASSERT_EQ(function.Query<IPersistStream>()->Save(old, /*clearDirty=*/false), S_OK);
   Rewind(old);
   ASSERT_EQ(fromOld.Query<IPersistStream>()->Load(old), S_OK);
   ExpectValues(Read(Output(fromOld, wide)), {0, 51, 255});

@@ -163,7 +163,7 @@ TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {
   ASSERT_EQ(impl->get_Catalog(&object), S_OK);
   const auto catalog = object.Query<ITable>();
   std::int64_t rows = 0;
-  catalog->RowCount(nullptr, &rows);
+  catalog->RowCount(/*filter=*/nullptr, &rows);
   EXPECT_EQ(rows, 2);
   ComPtr<IRow> second;
   std::int32_t field = -1;
@@ -177,13 +177,13 @@ TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {
   ASSERT_EQ(impl->LockRaster(2, &locked), S_OK);
   EXPECT_TRUE(locked);
   const auto block = PixelBlock::Create(5, 1, 1, rstU8);
-  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+  ASSERT_EQ(function->Read(Make<Pnt>(), /*output=*/nullptr, block), S_OK);
   EXPECT_FALSE(block->Mask(0).IsValid(0));
   EXPECT_EQ(block->Pixels(0)[2], 100);
   arguments->GetValue(u"_LockRasterID", &value);
   EXPECT_EQ(value.lVal, 2);
   ASSERT_EQ(impl->LockRaster(0, nullptr), S_OK);  // shows all rows again
-  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+  ASSERT_EQ(function->Read(Make<Pnt>(), /*output=*/nullptr, block), S_OK);
   EXPECT_EQ(block->Pixels(0)[2], 30);
 }
 

@@ -106,7 +106,8 @@ TEST(RegionPixelCountTest, ArgumentsRefuseNegativeSizes) {
   std::int32_t size = 0;
   EXPECT_EQ(typed->put_MaxRegionSize(-5), E_INVALIDARG);
   for (const char16_t* json : {u"{\"MaxRegionSize\": -5}", u"{\"PixelNeighborhood\": \"Six\"}"})
-    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), nullptr), E_INVALIDARG);
+    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr),
+              E_INVALIDARG);
   EXPECT_EQ(typed->get_MaxRegionSize(&size), S_OK);
   EXPECT_EQ(size, 7);
 }

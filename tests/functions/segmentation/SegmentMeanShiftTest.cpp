@@ -131,7 +131,7 @@ TEST(SegmentMeanShiftTest, BoundariesGoOnWhereBlocksMeet) {
   const Named values{{u"Raster", ValueOf(Grey(columns, stripes))}, {u"SpatialRadius", 1}, {u"BoundariesOnly", true}};
   ASSERT_EQ(function->Bind(CreateArguments(name, values)), S_OK);
   const auto block = PixelBlock::Create(blockColumns, 1, 1, rstU8);
-  ASSERT_EQ(function->Read(Make<Pnt>(blockColumns, 1), nullptr, block), S_OK);
+  ASSERT_EQ(function->Read(Make<Pnt>(blockColumns, 1), /*output=*/nullptr, block), S_OK);
   for (int column = 0; column < blockColumns; ++column)
     EXPECT_EQ(block->Mask(0).IsValid(column), column % 16 == 0) << column;
 }
@@ -161,7 +161,7 @@ TEST(SegmentMeanShiftTest, SegmentsDoNotDependOnThreads) {
         CreateArguments(name, {{u"Raster", input}, {u"NumThreadsToUse", threads}, {u"MinNumPixelsPerSegment", 0}});
     ASSERT_EQ(function->Bind(arguments), S_OK);
     const auto block = PixelBlock::Create(48, 32, 3, rstU8);
-    ASSERT_EQ(function->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
+    ASSERT_EQ(function->Read(Make<Pnt>(0, 0), /*output=*/nullptr, block), S_OK);
     const std::vector<std::uint8_t> colours(block->Pixels(1), block->Pixels(1) + block->Count());
     if (first.empty()) first = colours;
     EXPECT_EQ(colours, first) << threads;
@@ -232,7 +232,7 @@ TEST(SegmentMeanShiftTest, ArgumentsRefuseValuesOutOfRange) {
   EXPECT_EQ(typed->put_SpatialDetail(0), E_INVALIDARG);
   EXPECT_EQ(typed->put_MaxNumPixelsPerSegment(1), E_INVALIDARG);
   const auto json = ParseJSONObject(u"{\"SpectralRadius\": -3}");
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), E_INVALIDARG);
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), E_INVALIDARG);
   double spectral = 0;
   std::int32_t frame = 0;
   typed->get_SpectralRadius(&spectral);

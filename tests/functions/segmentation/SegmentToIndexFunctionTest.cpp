@@ -43,7 +43,7 @@ TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
     auto block = PixelBlock::Create(5, 1, 1, rstS32);
     const ComPtr<IRasterFunction> function = CreateFunction("SegmentToIndexFunction");
     EXPECT_EQ(function->Bind(CreateArguments("SegmentToIndexFunction", On(horseshoe, frame))), S_OK);
-    EXPECT_EQ(function->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
+    EXPECT_EQ(function->Read(Make<Pnt>(0, 0), /*output=*/nullptr, block), S_OK);
     return std::vector(block->Pixels<std::int32_t>(0), block->Pixels<std::int32_t>(0) + 5);
   };
   EXPECT_EQ(firstRow(0), (std::vector{1, 2, 2, 2, 5}));

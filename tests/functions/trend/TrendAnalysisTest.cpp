@@ -134,11 +134,11 @@ TEST(TrendAnalysisTest, ByteOutputClampsTheCoefficients) {
   const auto arguments = CreateArguments(function, On(Series({5, 3, 1}, {0, 1, 2}, u"depth"), linear));
   ASSERT_EQ(object->Bind(arguments), S_OK);
   const auto block = PixelBlock::Create(1, 1, 5, rstU8);
-  ASSERT_EQ(object->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
+  ASSERT_EQ(object->Read(Make<Pnt>(0, 0), /*output=*/nullptr, block), S_OK);
   std::vector<int> found;
   for (std::int32_t band = 0; band < 5; ++band) found.push_back(*block->Pixels(band));
   EXPECT_EQ(found, (std::vector<int>{0, 5, 3, 0, 1}));
-  EXPECT_EQ(object->Read(Make<Pnt>(0, 0), nullptr, PixelBlock::Create(1, 1, 4, rstF64)), E_INVALIDARG);
+  EXPECT_EQ(object->Read(Make<Pnt>(0, 0), /*output=*/nullptr, PixelBlock::Create(1, 1, 4, rstF64)), E_INVALIDARG);
 }
 
 TEST(TrendAnalysisTest, ReadsConsistently) {
