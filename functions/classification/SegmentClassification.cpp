@@ -70,7 +70,7 @@ class SegmentClassification final : public Classification {
   HRESULT Classify(const SegmentAttributes& attributes, std::int32_t count, const PixelBlock& indexes,
                    const Request& request, PixelBlock& out) const;
 
-  const ClassifiedRasters m_rasters;
+  const ClassifiedRasters m_rasters;  // the segments, and the image, whose values the definition may use
   const ClassifierDefinition& m_definition;
   const std::unique_ptr<Classifier> m_classifier;
   InterIndexRaster m_segmentNumbers;

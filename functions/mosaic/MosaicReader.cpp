@@ -73,7 +73,7 @@ HRESULT MosaicReader::Fill() {
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
   if (!IsReal(m_block.Type())) return E_FAIL;
   if (const auto image = m_request.grid.reference.Query<IImageSystem>()) return ReadItemImage(*image);
-  const RasterProfile reading = ProfileRead(m_request, m_block);
+  const RasterProfile reading = ProfileRead(m_request, m_block);  // logs how long the rest of its scope takes
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
   const RasterProfile placing = ProfileAfterFindingExtent(m_mosaicExtent, m_catalogCell);

@@ -286,7 +286,7 @@ HRESULT BasicRasterDataset::ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlo
   if (!view || !pixels || !topLeft) return E_INVALIDARG;
   const PointPair at = CoordsOf(topLeft);
   return Guard([&] {
-    CleanRead read(*pixels);
+    CleanRead read(*pixels);  // clears invalid pixels, which contain old memory contents
     return read.End(ReadPixels(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *view, *pixels));
   });
 }

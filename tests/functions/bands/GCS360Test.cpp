@@ -32,7 +32,7 @@ TEST(GCS360Test, ExtendsAnOddNumberOfColumnsByWholeCells) {
 }
 
 TEST(GCS360Test, AProjectedWorldKeepsItsUnitsOrIsConvertedToDegrees) {
-  constexpr double half = 20037508.342789244;
+  constexpr double half = 20037508.342789244;  // of the width of the Mercator world, in metres
   Values columns;
   for (int column = 0; column < 72; ++column) columns.push_back(column);
   const auto input = World({columns}, 1, -half, 2 * half, "EPSG:3857");
