@@ -168,7 +168,7 @@ TEST_F(Keeping, AHostsServiceCanRelocateTheDataOfACopy) {
     Packer::isActive = true;
     ComPtr<IDataset> copy;
     const HRESULT result =
-        Sum().Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(folder).c_str(), VARIANT_FALSE, &copy);
+        Sum().Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(folder).c_str(), /*reserved=*/VARIANT_FALSE, &copy);
     Packer::isActive = false;
     ASSERT_EQ(result, S_OK) << ToUtf8(ErrorText());
     EXPECT_EQ(PathsOf(copy), std::vector{PathOf(data)});
@@ -190,7 +190,8 @@ TEST_F(Keeping, AHostsServiceCanRelocateTheCacheOfACopy) {
   Packer::replacement = PathOf(u"packed");
   Packer::isActive = true;
   ComPtr<IDataset> copy;
-  const HRESULT result = chain.Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, &copy);
+  const HRESULT result =
+      chain.Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(u"out").c_str(), /*reserved=*/VARIANT_FALSE, &copy);
   Packer::isActive = false;
   ASSERT_EQ(result, S_OK) << ToUtf8(ErrorText());
   ASSERT_EQ(copy.Query<IFunctionRasterDataset>()->RefreshCache(), S_OK);
@@ -210,8 +211,10 @@ TEST_F(Keeping, AnExportIncludesTheCatalogAndAProduct) {
   Variant product(stream), none;
   ComPtr<IDataset> copy;
   const auto exporter = chain.Query<IRasterDatasetImpl>();
-  EXPECT_EQ(exporter->ExportToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, &none, &copy), E_FAIL);
-  ASSERT_EQ(exporter->ExportToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, std::addressof(product), &copy), S_OK)
+  EXPECT_EQ(exporter->ExportToFolder(PathOf(u"out").c_str(), /*reserved=*/VARIANT_FALSE, &none, &copy), E_FAIL);
+  ASSERT_EQ(
+      exporter->ExportToFolder(PathOf(u"out").c_str(), /*reserved=*/VARIANT_FALSE, std::addressof(product), &copy),
+      S_OK)
       << ToUtf8(ErrorText());
 
   const String there = PathOf(u"out") + PathOf(u"data/");
@@ -280,16 +283,16 @@ TEST_F(Keeping, IsSavedToWorkspacesWithItsMetadata) {
     dataset.Query<ITemporaryDataset>()->get_IsTemporary(&answer);
     return answer == VARIANT_TRUE;
   };
-  const auto inTable = Sum();
-  EXPECT_EQ(inTable.Query<IFunctionRasterDatasetImpl>()->SaveToWorkspace(u"x.zfr", MakeMemoryWorkspace(/*name=*/{})),
+  const auto inMemory = Sum();
+  EXPECT_EQ(inMemory.Query<IFunctionRasterDatasetImpl>()->SaveToWorkspace(u"x.zfr", MakeMemoryWorkspace(/*name=*/{})),
             S_OK);
-  EXPECT_FALSE(isTemporary(inTable));
+  EXPECT_FALSE(isTemporary(inMemory));
   const auto keeper = Sum().Query<IFunctionRasterDatasetImpl>();
   const auto gone = Workspace(u"gone");
   std::filesystem::remove(ToNative(PathOf(u"gone")));
   EXPECT_EQ(keeper->SaveToWorkspace(u"x.zfr", gone), E_FAIL);
   EXPECT_NE(ErrorText().find(u"Invalid file system workspace"), String::npos);
-  ASSERT_EQ(keeper->SaveToWorkspace(u"/elsewhere/x.zfr", Workspace()), S_OK);
+  ASSERT_EQ(keeper->SaveToWorkspace(u"/elsewhere/x.zfr", Workspace()), S_OK);  // only uses the name of the file
   EXPECT_EQ(keeper->put_LODInfoValue(-0.5), E_INVALIDARG);
   EXPECT_EQ(keeper->put_LODInfoValue(0), S_OK);
 
@@ -301,9 +304,11 @@ TEST_F(Keeping, IsSavedToWorkspacesWithItsMetadata) {
 
   const auto stream = CreateMemoryStream();
   const auto loaded = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
-  ASSERT_EQ(saved.Query<IPersistStream>()->Save(stream, true), S_OK);
+  ASSERT_EQ(saved.Query<IPersistStream>()->Save(stream, /*clearDirty=*/true), S_OK);
   Rewind(stream);
-  ASSERT_EQ(loaded.Query<IFunctionRasterDatasetImpl>()->LoadFromStream(stream, NameOf(saved), VARIANT_TRUE), S_OK);
+  ASSERT_EQ(
+      loaded.Query<IFunctionRasterDatasetImpl>()->LoadFromStream(stream, NameOf(saved), /*isPermanent=*/VARIANT_TRUE),
+      S_OK);
   EXPECT_FALSE(isTemporary(loaded));
   EXPECT_EQ(loaded->About().path, PathOf(u"x.zfr"));
   ExpectValues(Read(loaded->FullRaster()), {11, 12});
@@ -326,9 +331,9 @@ TEST_F(Keeping, BuildsPyramidsAsAStorageDefinitionSays) {
 TEST_F(Keeping, ASideFileFindsDataThatMovedWithItsCatalog) {
   const auto chain = Chain("ArithmeticFunction", SumOf(MakeRasterDatasetName(StorePixels(u"old/data/a.tif", 1))));
   chain->SetProperty(u"CatalogPath", Variant(PathOf(u"old/cat.zfrx\\T1")));
-  chain->SetProperty(u"ParentTemplate", Variant(u"t1"));
+  chain->SetProperty(u"ParentTemplate", Variant(u"t1"));  // so T1 in the path is a template, and not a file
   const auto stream = CreateMemoryStream();
-  ASSERT_EQ(chain.Query<IPersistStream>()->Save(stream, true), S_OK);
+  ASSERT_EQ(chain.Query<IPersistStream>()->Save(stream, /*clearDirty=*/true), S_OK);
   Rewind(stream);
   std::vector<char> bytes(BytesLeft(stream));
   ReadRaw(stream, bytes.data(), bytes.size());

@@ -329,7 +329,7 @@ TEST(PersistenceTest, NoDataStaysWithItsBand) {
       {3, MakeArray(reals), {2.5, 0, 0}},  // the last one also holds for all bands after it
       {2, MakeVariants({Variant(nan), Variant(1)}), {nan, 1}},
       {3, MakeVariants({Variant(), Variant(5), Variant()}), {hole, 5, hole}},
-      {0, MakeVariants({Variant(), Variant(5)}), {hole, 5}},  // stored among a dataset's properties
+      {0, MakeVariants({Variant(), Variant(5)}), {hole, 5}},  // no band count: the array tells how many there are
       {0, Variant(4), {4, 4}},
   };
   for (const auto& [bandCount, noData, expected] : cases) {
@@ -465,7 +465,7 @@ TEST(SharedTemplatesTest, AreWrittenOnceAndComputeTheSame) {
     doubled = makeTemplate("ArithmeticFunction",
                            {{u"Raster", i == 0 ? ValueOf(input) : below}, {u"Raster2", below}, {u"Operation", sum}});
   }
-  const double expected = 5 * std::pow(2, levels - 1);
+  const double expected = 5 * std::pow(2, levels - 1);  // 3 + 2, then doubled on each further level
   const auto compute = [](const ComPtr<IUnknown>& chain) {
     return Read(Apply("IdentityFunction", {{u"Raster", Variant(chain)}}));
   };
@@ -894,7 +894,7 @@ TEST(PathManagersTest, FollowFoldersThatMoved) {
   const auto resolved = [&](const char16_t* from) {
     return moved->ResolvePath(from, &path) == S_OK ? ToUtf8(path) : "stays";
   };
-  moved->AddPathMapping(u"D:\\Old\\Data\\", u"E:\\New\\Data", /*parents=*/1);
+  moved->AddPathMapping(u"D:\\Old\\Data\\", u"E:\\New\\Data", /*parents=*/1);  // also maps D:\Old to E:\New
   EXPECT_EQ(resolved(u"d:\\old\\data\\Sub\\Img.TIF"), "E:\\New\\Data\\Sub\\Img.TIF");
   EXPECT_EQ(resolved(u"D:\\OLD\\other.tif"), "E:\\New\\other.tif");
   EXPECT_EQ(resolved(u"D:\\x.tif"), "stays");
@@ -902,7 +902,7 @@ TEST(PathManagersTest, FollowFoldersThatMoved) {
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "/new/place/a/b.tif");
   EXPECT_EQ(resolved(u"/b.tif"), "stays");
   EXPECT_EQ(moved->RemovePathMapping(u"D:\\OLD\\data"), S_OK);
-  EXPECT_EQ(resolved(u"d:\\old\\data\\x.tif"), "E:\\New\\data\\x.tif");
+  EXPECT_EQ(resolved(u"d:\\old\\data\\x.tif"), "E:\\New\\data\\x.tif");  // by the mapping of the parent, which remains
   moved->Clear();
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "stays");
 
