@@ -289,7 +289,7 @@ HRESULT MosaicItems::ApplyItemFunction(Row& row, const MosaicSettings& settings,
   return OpenFunction({function, arguments ? arguments.Query<IUnknown>() : AsObject(item), {}}, out);
 }
 
-// Returns all items of the item's group, for a template with a variable for them.
+// Returns all items of the item's group, and the name of the template's variable for them. Empty if it has none.
 Variant MosaicItems::GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate,
                              String& name) const {
   constexpr TextView listName = u"Raster[]";

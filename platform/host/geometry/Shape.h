@@ -78,7 +78,7 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
 class ShapeProjector {
  public:
   ShapeProjector(const WKSEnvelope& extent, ISpatialReference* reference);
-  HRESULT Place(IGeometry* shape, ComPtr<IGeometry>& out);
+  HRESULT Place(IGeometry* shape, ComPtr<IGeometry>& out);  // projects the shape to the raster's reference
 
  private:
   WKSEnvelope m_extent;
