@@ -233,7 +233,7 @@ TEST_F(SavedFunctionDataset, AChainWithPixelsInMemoryListsAndChangesItsPaths) {
   const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(passed)},
                                                   {u"Raster2", ValueOf(MakeRaster({2, 1, rstU8, {{10, 20}}}))}});
   ComPtr<IStringArray> files;
-  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->GetFiles(nullptr, &files), S_OK);
+  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->GetFiles(/*area=*/nullptr, &files), S_OK);
   EXPECT_EQ(ElementsOf(files), std::vector{PathOf(u"data/a.tif")});
   EXPECT_EQ(PathsOf(chain->Identity()), std::vector{PathOf(u"data/a.tif")});
   EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Simplify(), S_OK);
@@ -432,7 +432,7 @@ TEST_F(SavedFunctionDataset, DocumentsOfANameContainItsExtentAndMetadata) {
 
   const auto given = ParseJSONObject(uR"({"type": "FunctionRasterDatasetName", "metadata": "<metadata/>"})");
   String text;
-  ASSERT_EQ(ObjectFromJSON(given, nullptr, read), S_OK);
+  ASSERT_EQ(ObjectFromJSON(given, /*typeName=*/nullptr, read), S_OK);
   ASSERT_EQ(CloneThroughStream(read, copy), S_OK);
   ASSERT_EQ(ObjectToJSON(copy, json), S_OK);
   TryGet(json.Query<IJSONObject>().Get(), u"metadata", text);

@@ -184,7 +184,8 @@ TEST(PersistenceTest, EveryArgumentAloneKeepsAnyValueInEveryForm) {
           expectSame("JSON", FromJSONText(json));
           if (ChangesInTemplate(filled->About().name, row.name, isVariable)) continue;
           const auto asTemplate = Create<BasicFunctionArguments>(filled->About().clsid);
-          asTemplate->FromJSON(ParseJSONObject(json), nullptr);  // fails if the class has another required argument
+          // Fails if the class has another required argument.
+          asTemplate->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr);
           ClearErrors();
           expectSame("a template's JSON", asTemplate.Query<IUnknown>());
         }
@@ -506,7 +507,7 @@ TEST(JSONConverterTest, RefusesMembersThatCannotBeRead) {
         uR"({"type": "SlopeFunction", "pixelType": "S99"})"}) {
     ClearErrors();
     ComPtr<IUnknown> read;
-    EXPECT_TRUE(Failed(ObjectFromJSON(ParseJSONObject(json), nullptr, read))) << ToUtf8(json);
+    EXPECT_TRUE(Failed(ObjectFromJSON(ParseJSONObject(json), /*typeName=*/nullptr, read))) << ToUtf8(json);
   }
   rstPixelType type = rstUnknown;
   FromJSONText(uR"({"type": "SlopeFunction", "pixelType": "S16"})").Query<IRasterFunction>()->get_PixelType(&type);
@@ -649,7 +650,7 @@ TEST(JSONConverterTest, RefusesListsAndTablesThatItCannotReadWhole) {
   };
   for (const auto& [json, expected] : cases) {
     ComPtr<IUnknown> object;
-    EXPECT_EQ(ObjectFromJSON(ParseJSONObject(json), nullptr, object), expected) << ToUtf8(json);
+    EXPECT_EQ(ObjectFromJSON(ParseJSONObject(json), /*typeName=*/nullptr, object), expected) << ToUtf8(json);
     EXPECT_EQ(object != nullptr, expected == S_OK) << ToUtf8(json);
   }
 }
@@ -659,7 +660,7 @@ TEST(JSONConverterTest, ReadsHistogramsIntoTheirCollection) {
       uR"({"type": "RasterHistograms", "histograms": [
       {"min": 0, "max": 2, "counts": [5, 3]}, {"min": 1, "max": 4, "counts": [7]}]})");
   ComPtr<IUnknown> read, copy;
-  ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, read), S_OK);
   ASSERT_EQ(CloneThroughStream(read, copy), S_OK);
   const auto histograms = copy.Query<IRasterHistograms>();
   ComPtr<IRasterHistogram> second;
@@ -699,7 +700,7 @@ TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
 
 ComPtr<IRasterFunctionArguments2> ArgumentsFrom(const char16_t* json) {
   const auto arguments = CreateArguments("ArithmeticFunction", {}).Query<IRasterFunctionArguments2>();
-  return arguments->FromJSON(ParseJSONObject(json), nullptr) == S_OK ? arguments : nullptr;
+  return arguments->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr) == S_OK ? arguments : nullptr;
 }
 
 TEST(ArgumentsJSONTest, AcceptsConstantsAndVariablesAsRasters) {
@@ -733,7 +734,7 @@ TEST(ArgumentsJSONTest, ConvertsValuesByNameAndContent) {
                                     (u"\"Extent\":" + box + u",\"extent2\":" + box) + u",\"GeodataTransforms\":[" +
                                     doubled + u"," + moved + u"]}");
   ASSERT_TRUE(json);
-  ASSERT_EQ(arguments->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments->FromJSON(json, /*mapper=*/nullptr), S_OK);
   const auto check = [](IRasterFunctionArguments* read) {
     const auto value = [&](const char16_t* name) {
       Variant out;
@@ -853,7 +854,7 @@ TEST(ArgumentsJSONTest, CallsSomeArgumentsByAnotherName) {
   EXPECT_EQ(JSONOf(arguments), R"({"ConvolutionType":3,"type":"ConvolutionFunctionArguments"})");
   for (const char16_t* json : {u"{\"Type\":4}", u"{\"ConvolutionType\":4}", u"{\"Type\":4,\"ConvolutionType\":5}"}) {
     Variant type;
-    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), nullptr), S_OK);
+    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr), S_OK);
     arguments->GetValue(u"Type", &type);
     EXPECT_EQ(To<std::int32_t>(type), 4);
   }

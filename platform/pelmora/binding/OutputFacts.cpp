@@ -83,7 +83,7 @@ void OutputFacts::ForgetClasses() {
 }
 
 void OutputFacts::ForgetKeyProperty(TextView name) {
-  if (!m_keyProperties.FindDefined(name)) DefineKeyProperty(name, {});
+  if (!m_keyProperties.FindDefined(name)) DefineKeyProperty(name, /*value=*/{});
   for (const CubeVariable& variable : Variables())  // files of series declare such facts for each variable
     variable.properties.Set()->RemoveProperty(String(name).c_str());
 }
