@@ -46,7 +46,7 @@ class RGB32Function final : public RasterFunction {
         return PackColour(MakeEntry(ToInteger(grey), ToInteger(grey), ToInteger(grey)));
       });
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [&table = *m_table](double value) {
-      const std::int64_t offset = std::int64_t{ToInteger(value)} - table.first;  // values beyond the table repeat it
+      const std::int64_t offset = std::int64_t{ToInteger(value)} - table.first;  // the colours repeat beyond the table
       return ValidIf(offset >= 0 && !table.colours.empty(), PackColour(table.RepeatedColour(offset)));
     });
   }

@@ -53,6 +53,7 @@ Named Lag(std::int32_t lag, Named more = {}) {
   return more;
 }
 
+// The expected numbers are those of scipy.stats, except that Kendall's correlation is his tau-a instead of tau-b.
 class RasterCorrelation : public ::testing::TestWithParam<Case> {};
 
 TEST_P(RasterCorrelation, Computes) {
