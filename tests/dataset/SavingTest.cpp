@@ -287,14 +287,14 @@ TEST_F(SavedFunctionDataset, IsSavedToWorkspacesWithItsMetadata) {
   EXPECT_EQ(inMemory.Query<IFunctionRasterDatasetImpl>()->SaveToWorkspace(u"x.zfr", MakeMemoryWorkspace(/*name=*/{})),
             S_OK);
   EXPECT_FALSE(isTemporary(inMemory));
-  const auto keeper = Sum().Query<IFunctionRasterDatasetImpl>();
+  const auto sum = Sum().Query<IFunctionRasterDatasetImpl>();
   const auto gone = Workspace(u"gone");
   std::filesystem::remove(ToNative(PathOf(u"gone")));
-  EXPECT_EQ(keeper->SaveToWorkspace(u"x.zfr", gone), E_FAIL);
+  EXPECT_EQ(sum->SaveToWorkspace(u"x.zfr", gone), E_FAIL);
   EXPECT_NE(ErrorText().find(u"Invalid file system workspace"), String::npos);
-  ASSERT_EQ(keeper->SaveToWorkspace(u"/elsewhere/x.zfr", Workspace()), S_OK);  // only uses the name of the file
-  EXPECT_EQ(keeper->put_LODInfoValue(-0.5), E_INVALIDARG);
-  EXPECT_EQ(keeper->put_LODInfoValue(0), S_OK);
+  ASSERT_EQ(sum->SaveToWorkspace(u"/elsewhere/x.zfr", Workspace()), S_OK);  // only uses the name of the file
+  EXPECT_EQ(sum->put_LODInfoValue(-0.5), E_INVALIDARG);  // a value for levels of detail is not negative
+  EXPECT_EQ(sum->put_LODInfoValue(0), S_OK);
 
   const auto saved = Open(u"x.zfr");
   ComPtr<IDataset> other;
