@@ -141,9 +141,10 @@ HRESULT DatasetTools::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIA
 
 HRESULT DatasetTools::CreateCopyWithNewPaths(IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {
-    const NewPaths newPaths{
-        [](const String& path) { return path; },
-        [](const String& folder, const String&) { return GenerateFileName(FolderOf(folder), u"cache.", {}); }};
+    const NewPaths newPaths{[](const String& path) { return path; },
+                            [](const String& folder, const String&) {
+                              return GenerateFileName(FolderOf(folder), u"cache.", /*extension=*/{});
+                            }};
     ComPtr<FunctionRasterDataset> copy;
     RETURN_IF_FAILED(OpenCopy(m_dataset, newPaths, copy));
     return CopyToOut<IDataset>(copy.Get(), out);

@@ -13,7 +13,7 @@ class DatasetPyramids final : public AggregatedObject<IRasterPyramid4, IRasterDa
   explicit DatasetPyramids(FunctionRasterDataset& dataset);
 
   HRESULT get_Present(VARIANT_BOOL* out) override;
-  HRESULT put_MinimumSize(IPnt* size) override;
+  HRESULT put_MinimumSize(IPnt* size) override;  // Create adds levels until the coarsest one fits into this size
   HRESULT get_MinimumSize(IPnt** out) override;
   HRESULT Create() override;  // as many levels as the minimum size needs; Build creates a given number
   HRESULT get_PyramidLevel(std::int32_t* out) override;

@@ -66,6 +66,7 @@ CORNERS = [gdal.GCP(longitude, latitude, 0, column, row)  # approximate; the orb
 
 
 def pass_keys(day, additional_height):
+    """The metadata of a pass: size, times, frequencies, and the satellite's positions and velocities."""
     def vector(time):
         c, s, radius = np.cos(ANGULAR_SPEED * time), np.sin(ANGULAR_SPEED * time), RADIUS + additional_height
         return {"time": f"2020-01-{day}T00:{(time + 60) // 60:02}:{(time + 60) % 60:02}",

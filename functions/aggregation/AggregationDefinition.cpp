@@ -72,7 +72,7 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   String m_dimension;
   String m_fault;  // an error message about the document that was read; empty if it is valid
   toviTimeUnits m_units = toviTimeUnknown;
-  double m_interval = 0, m_minimum = unsetBound, m_maximum = unsetBound, m_duration = -1;
+  double m_interval = 0, m_minimum = unsetBound, m_maximum = unsetBound, m_duration = -1;  // -1: not set
   ComPtr<IDoubleArray> m_intervalStarts, m_intervalEnds;
 };
 

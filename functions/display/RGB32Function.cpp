@@ -26,9 +26,11 @@ class RGB32Function final : public RasterFunction {
     constexpr std::int32_t colourBands[] = {0, 1, 2};
     if (bands == 4) m_input.raster = m_input.raster->WithBands(colourBands);
     if (bands == 1) m_table = ColoursOf(m_input);
-    // Packed colours cannot be averaged. So the input is resampled before its colours are packed.
+    // Packed colours cannot be averaged. So the input is resampled before its colours are packed, also from an image
+    // with a transform to the map (OfReaderOnAnyMap).
     RETURN_IF_FAILED(binding.Describe(
         m_input, {.values = ResultValues::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU32, .bands = 1}));
+    // Tells hosts that the pixels are packed colours, whose bytes must be resampled one by one.
     return binding.info->put_AttachedObject(Create<IValueResampler>(CLSID_PackedColorResampler));
   }
 
@@ -44,7 +46,7 @@ class RGB32Function final : public RasterFunction {
         return PackColour(MakeEntry(ToInteger(grey), ToInteger(grey), ToInteger(grey)));
       });
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [&table = *m_table](double value) {
-      const std::int64_t offset = std::int64_t{ToInteger(value)} - table.first;
+      const std::int64_t offset = std::int64_t{ToInteger(value)} - table.first;  // the colours repeat beyond the table
       return ValidIf(offset >= 0 && !table.colours.empty(), PackColour(table.RepeatedColour(offset)));
     });
   }

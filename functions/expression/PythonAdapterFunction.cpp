@@ -152,9 +152,10 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
 
   rstPixelType type = rstUnknown;
   binding.info->get_PixelType(&type);
-  if (type == rstUnknown) return binding.Refuse(nullptr, E_PYTHON_RASTER_INFO, u"The output has no pixel type.");
+  if (type == rstUnknown)
+    return binding.Refuse(/*name=*/nullptr, E_PYTHON_RASTER_INFO, u"The output has no pixel type.");
   const ComPtr<IRasterInfo3> described = binding.info;
-  RETURN_IF_FAILED(binding.Describe(described, nullptr, output));
+  RETURN_IF_FAILED(binding.Describe(described, /*bounds=*/nullptr, output));
   ComPtr<IEnvelope> extent;
   binding.info->get_Extent(&extent);
   if (!first) m_extentFilter.emplace(extent, toviClippingOutside);

@@ -16,7 +16,7 @@ class PythonAdapterFunction final : public RasterFunction {
 
   IPyModule* Module() const { return m_module; }  // null if a placeholder replaces the class
   const String& ReasonForPlaceholder() const { return m_reasonForPlaceholder; }  // empty if there is none
-  bool IsInImageSpace() const { return m_isInImageSpace; }
+  bool IsInImageSpace() const { return m_isInImageSpace; }  // whether features are in pixel coordinates
   HRESULT GetVectorizationProperties(IPropertySet** out) const;
   HRESULT Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields, IRecordSet** out) const;
 

@@ -91,7 +91,9 @@ HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
   m_query.furtherFields = {m_source.timeField};
   m_query.selection = Args::SelectionFilter(binding);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
+  // QuadraticBand (QuadraticFit.h) explains these bands.
   binding.NameBands({u"Value", u"N_samples", u"Valid_Periods", u"Effective_Temporal_Resolution", u"RMSE"});
+  // Hosts expect this property. It is empty, because the output has values, and no fitted models.
   binding.DefineKeyProperty(c_name_ChangeAnalysisParameters, Variant(MakePropertySet()));
   return S_OK;
 }

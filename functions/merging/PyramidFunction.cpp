@@ -66,7 +66,7 @@ HRESULT PyramidFunction::Read(const Request& request, PixelBlock& out) const {
   PointPair cell{requested.CellWidth(), requested.CellHeight()};
   if (NeedProjecting(requested.reference, own.reference))
     RETURN_IF_FAILED(ProjectCellSize(requested.extent, requested.reference, own.reference, cell));
-  std::int32_t level = -1;
+  std::int32_t level = -1;  // chosen by the width of the cells only
   const auto levels = m_levels.Query<IRasterLODInfos2>();
   RETURN_IF_FAILED(levels ? levels->GetLevelEx(cell.x, cell.x, /*reserved=*/1, &level)
                           : m_levels->GetLevel(cell.x, cell.x, &level));

@@ -289,7 +289,8 @@ HRESULT MosaicItems::ApplyItemFunction(Row& row, const MosaicSettings& settings,
   return OpenFunction({function, arguments ? arguments.Query<IUnknown>() : AsObject(item), {}}, out);
 }
 
-// Returns all items of the item's group, for a template with a variable for them.
+// Returns all items of the item's group, and in `name` the template's variable that receives them. Empty if the
+// template has no such variable.
 Variant MosaicItems::GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate,
                              String& name) const {
   constexpr TextView listName = u"Raster[]";

@@ -25,11 +25,11 @@ struct ItemRequest {
 };
 
 struct PreparedItem {
-  ComPtr<Raster> raster;       // a separate view of the item, still on the item's own grid
-  WKSEnvelope extent;          // limited to the bounding box of its footprint, in its own spatial reference
-  ComPtr<IGeometry> clipArea;  // in the block's spatial reference; null if the item was not clipped
-  std::int32_t seamWidth = 0;  // in pixels; 0 if it is not blended
-  std::int32_t seamType = toviSeamInside;
+  ComPtr<Raster> raster;                   // a separate view of the item, still on the item's own grid
+  WKSEnvelope extent;                      // limited to the bounding box of its footprint, in its own spatial reference
+  ComPtr<IGeometry> clipArea;              // in the block's spatial reference; null if the item was not clipped
+  std::int32_t seamWidth = 0;              // in pixels; 0 if it is not blended
+  std::int32_t seamType = toviSeamInside;  // on which side of the item's border the seam lies
 };
 
 struct IRasterFunctionTemplate;
@@ -74,7 +74,7 @@ class MosaicItems {
   void CloseAll() const;       // so that all items are opened again
   void RetryFailures() const;  // so that items that could not be opened are tried again
 
-  HRESULT ReportFailure(std::int64_t identifier) const;
+  HRESULT ReportFailure(std::int64_t identifier) const;  // logs that an item cannot be opened, and returns E_ITEM_OPEN
   const ComPtr<BasicTable>& Catalog() const { return m_catalog; }
 
  private:

@@ -213,6 +213,7 @@ HRESULT CoregistrationMappingFunction::PairBursts(const Binding& binding) {
     sum += (centreOf(burst) + centres[burst].y) / m_referenceBursts.linesPerBurst;
     ++count;
   }
+  // If no centre is in the reference, the offset is so large that no burst has a counterpart.
   m_secondaryBurstOffset =
       count > 0 ? static_cast<std::int32_t>(std::round(sum / count)) : m_secondaryBursts.burstCount;
   return S_OK;

@@ -58,6 +58,7 @@ class NonNegativeUnmixing {
   std::vector<double> m_productsOfPixel;  // with the spectra
   std::vector<double> m_fractions, m_gradients;
   std::vector<std::size_t> m_passive;  // the spectra whose fractions are free to be above 0
+  // Refused spectra got no fraction above 0. They are tried again when the other fractions have changed.
   std::vector<char> m_isPassive, m_isRefused;
   // The Cholesky factor of the passive spectra's products, with the inverse of its diagonal, and the results of the
   // forward substitution for m_productsOfPixel and for a vector of ones. The first `m_factoredCount` spectra are done.

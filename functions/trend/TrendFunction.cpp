@@ -307,7 +307,7 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
     }
   };
   const Store rule = RoundWithin(out.Type()).With(Store::NaN::InvalidInInteger);
-  return MapRunsAcrossBands(*coefficients, request, out, 1, rule, predict);
+  return MapRunsAcrossBands(*coefficients, request, out, /*outputs=*/1, rule, predict);
 }
 
 constexpr auto inputPropertiesNotPassedOn = BandDescriptionsAnd(c_name_TrendParameters);

@@ -61,7 +61,7 @@ ComPtr<IPropertySet> GetDespeckleProcessingHistory(std::int32_t filterType, std:
 // Returns whether the columns and rows of the dataset are those of its keys. They are not after clipping or
 // reprojection.
 bool HasPixelsOfProduct(BasicRasterDataset& dataset);
-WKSPoint CornerInWholeImage(const BasicRasterDataset& dataset);  // of the whole image
+WKSPoint CornerInWholeImage(const BasicRasterDataset& dataset);  // the upper left one, which AdjustTLC needs
 // Returns column and row of a block's first pixel in the whole image at full resolution, even if `output` is a clip of
 // it. `corner` is the upper left corner of the whole image. "TLC" is the top left corner of the block.
 WKSPoint AdjustTLC(WKSPoint topLeft, const Raster& output, WKSPoint corner);

@@ -35,7 +35,7 @@ TEST_F(Interrupted, SaveLeavesTheOldChainOrTheNewOne) {
                                         if (outcome == Outcome::Failure) ExpectValues(pixels, {11, 12});
                                         EXPECT_TRUE(pixels[0] == 11 || pixels[0] == 21);
                                       });
-  EXPECT_GT(runs, 6);
+  EXPECT_GT(runs, 6);  // fewer runs would mean that most writes were not interrupted
 }
 
 TEST_F(Interrupted, RenameLeavesOneWholeChain) {

@@ -15,9 +15,9 @@ namespace tovi::test {
 namespace {
 
 // Tests begin with a file data/a.tif that contains 1 and 2. Sum() is a chain that adds 10.
-class Keeping : public FolderTest {
+class SavedFunctionDataset : public FolderTest {
  protected:
-  Keeping() { StorePixels(u"data/a.tif", 1); }
+  SavedFunctionDataset() { StorePixels(u"data/a.tif", 1); }
   String StorePixels(TextView name, double first) const { return Store(name, {2, 1, rstU8, {{first, first + 1}}}); }
   Named SumOf(const Variant& raster) const { return {{u"Raster", raster}, {u"Raster2", 10}}; }
   ComPtr<BasicRasterDataset> Sum() const { return Chain("ArithmeticFunction", SumOf(PathOf(u"data/a.tif"))); }
@@ -39,7 +39,7 @@ ComPtr<IName> NameOf(const ComPtr<BasicRasterDataset>& dataset) {
 
 // ---- copies
 
-TEST_F(Keeping, ACopyDoesNotReadADifferentFileAtThePathOfItsData) {
+TEST_F(SavedFunctionDataset, ACopyDoesNotReadADifferentFileAtThePathOfItsData) {
   const String place = JoinPath(GetNewPath(PathOf(u"out"), PathOf(u"data/a.tif")), u"a.tif");
   MakeFolder(FolderOf(place));
   ASSERT_EQ(CopyFile(StorePixels(u"other.tif", 50), place), S_OK);
@@ -53,7 +53,7 @@ TEST_F(Keeping, ACopyDoesNotReadADifferentFileAtThePathOfItsData) {
   EXPECT_EQ(PathsOf(copy), std::vector{place});
 }
 
-TEST_F(Keeping, ACopyNeitherReplacesNorUsesASideFileThatIsAlreadyThere) {
+TEST_F(SavedFunctionDataset, ACopyNeitherReplacesNorUsesASideFileThatIsAlreadyThere) {
   const auto scaledBy = [](int scale) {
     return "<PAMDataset><PAMRasterBand band='1'><Scale>" + std::to_string(scale) +
            "</Scale></PAMRasterBand></PAMDataset>";
@@ -73,7 +73,7 @@ TEST_F(Keeping, ACopyNeitherReplacesNorUsesASideFileThatIsAlreadyThere) {
   }
 }
 
-TEST_F(Keeping, ACopyOfAVirtualRasterFindsItsOwnSources) {
+TEST_F(SavedFunctionDataset, ACopyOfAVirtualRasterFindsItsOwnSources) {
   StorePixels(u"data/tiles/a.tif", 20);
   ASSERT_EQ(std::system(("cd " + ToNative(PathOf(u"data")) + " && gdalbuildvrt -q all.vrt tiles/a.tif").c_str()), 0);
   const auto chain =
@@ -84,7 +84,7 @@ TEST_F(Keeping, ACopyOfAVirtualRasterFindsItsOwnSources) {
   ExpectValues(PixelsOf(Open(u"out/copy.zfr")->Identity()), {21, 23});
 }
 
-TEST_F(Keeping, ACopyContainsTheRastersOfListsAndCatalogs) {
+TEST_F(SavedFunctionDataset, ACopyContainsTheRastersOfListsAndCatalogs) {
   const std::string command = "cd " + ToNative(PathOf(u"data")) +
                               " && gdal_translate -q -a_srs EPSG:32632 -a_ullr 0 10 20 0 a.tif b.tif && "
                               "gdaltindex index.gpkg b.tif > /dev/null";
@@ -107,14 +107,14 @@ TEST_F(Keeping, ACopyContainsTheRastersOfListsAndCatalogs) {
   EXPECT_EQ(cases[0].chain->Copy(u"list", Workspace(u"out"), &copy), E_FILE_EXISTS);
 }
 
-TEST_F(Keeping, ACopyStaysInItsFolderWhateverTheOriginalPaths) {
+TEST_F(SavedFunctionDataset, ACopyStaysInItsFolderWhateverTheOriginalPaths) {
   const String pathWithParents = u"/../.." + PathOf(u"data/a.tif");
   ComPtr<IDataset> copy;
   ASSERT_EQ(Chain("ArithmeticFunction", SumOf(pathWithParents))->Copy(u"copy", Workspace(u"deep/er/out"), &copy), S_OK);
   EXPECT_EQ(PathsOf(copy), std::vector{PathOf(u"deep/er/out") + PathOf(u"data/a.tif")});
 }
 
-TEST_F(Keeping, ADatasetThatIsItsOwnCatalogIsCopied) {
+TEST_F(SavedFunctionDataset, ADatasetThatIsItsOwnCatalogIsCopied) {
   const auto chain = Sum();
   chain->SetProperty(u"CatalogPath", Variant(PathOf(u"data/cat.zfrx")));
   ComPtr<IDataset> copy;
@@ -123,7 +123,7 @@ TEST_F(Keeping, ADatasetThatIsItsOwnCatalogIsCopied) {
   EXPECT_EQ(BytesOf(u"out" + PathOf(u"data/cat.zfrx")), BytesOf(u"data/cat.zfrx"));
 }
 
-TEST_F(Keeping, BandsOfSeveralFilesReplaceNoneOfThem) {
+TEST_F(SavedFunctionDataset, BandsOfSeveralFilesReplaceNoneOfThem) {
   StorePixels(u"data/b.tif", 7);
   const auto both = Open(u"data/a.tif")->FullRaster();
   ASSERT_EQ(both->AppendBand(Open(u"data/b.tif")->Band(0)), S_OK);
@@ -152,7 +152,7 @@ class Packer final : public Object<ICopyRelocation> {
 };
 const ClassRegistration packerClass{CLSID_CopyRelocation, u"Packer", CreateObject<Packer>};
 
-TEST_F(Keeping, AHostsServiceCanRelocateTheDataOfACopy) {
+TEST_F(SavedFunctionDataset, AHostsServiceCanRelocateTheDataOfACopy) {
   StorePixels(u"packed/a.tif", 30);
   StorePixels(u"three.Cache/a.tif", 40);
   const struct {
@@ -168,7 +168,7 @@ TEST_F(Keeping, AHostsServiceCanRelocateTheDataOfACopy) {
     Packer::isActive = true;
     ComPtr<IDataset> copy;
     const HRESULT result =
-        Sum().Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(folder).c_str(), VARIANT_FALSE, &copy);
+        Sum().Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(folder).c_str(), /*reserved=*/VARIANT_FALSE, &copy);
     Packer::isActive = false;
     ASSERT_EQ(result, S_OK) << ToUtf8(ErrorText());
     EXPECT_EQ(PathsOf(copy), std::vector{PathOf(data)});
@@ -176,13 +176,13 @@ TEST_F(Keeping, AHostsServiceCanRelocateTheDataOfACopy) {
   }
 }
 
-TEST_F(Keeping, PixelsDoNotReplaceTheFileThatTheyAreReadFrom) {
+TEST_F(SavedFunctionDataset, PixelsDoNotReplaceTheFileThatTheyAreReadFrom) {
   const std::string before = BytesOf(u"data/a.tif");
   EXPECT_LT(SaveRaster(*Sum()->FullRaster(), PathOf(u"data/a.tif")), 0);
   EXPECT_EQ(BytesOf(u"data/a.tif"), before);
 }
 
-TEST_F(Keeping, AHostsServiceCanRelocateTheCacheOfACopy) {
+TEST_F(SavedFunctionDataset, AHostsServiceCanRelocateTheCacheOfACopy) {
   StorePixels(u"packed/a.tif", 1);
   const auto chain =
       Chain("CachedRasterFunction",
@@ -190,7 +190,8 @@ TEST_F(Keeping, AHostsServiceCanRelocateTheCacheOfACopy) {
   Packer::replacement = PathOf(u"packed");
   Packer::isActive = true;
   ComPtr<IDataset> copy;
-  const HRESULT result = chain.Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, &copy);
+  const HRESULT result =
+      chain.Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(u"out").c_str(), /*reserved=*/VARIANT_FALSE, &copy);
   Packer::isActive = false;
   ASSERT_EQ(result, S_OK) << ToUtf8(ErrorText());
   ASSERT_EQ(copy.Query<IFunctionRasterDataset>()->RefreshCache(), S_OK);
@@ -198,7 +199,7 @@ TEST_F(Keeping, AHostsServiceCanRelocateTheCacheOfACopy) {
   EXPECT_FALSE(FileExists(PathOf(u"cache")));
 }
 
-TEST_F(Keeping, AnExportIncludesTheCatalogAndAProduct) {
+TEST_F(SavedFunctionDataset, AnExportIncludesTheCatalogAndAProduct) {
   std::ofstream(ToNative(PathOf(u"data/scene.txt"))) << "sensor";
   const auto chain = Sum();
   chain->SetProperty(u"CatalogPath", Variant(PathOf(u"data/scene.txt\\T1")));
@@ -210,8 +211,10 @@ TEST_F(Keeping, AnExportIncludesTheCatalogAndAProduct) {
   Variant product(stream), none;
   ComPtr<IDataset> copy;
   const auto exporter = chain.Query<IRasterDatasetImpl>();
-  EXPECT_EQ(exporter->ExportToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, &none, &copy), E_FAIL);
-  ASSERT_EQ(exporter->ExportToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, std::addressof(product), &copy), S_OK)
+  EXPECT_EQ(exporter->ExportToFolder(PathOf(u"out").c_str(), /*reserved=*/VARIANT_FALSE, &none, &copy), E_FAIL);
+  ASSERT_EQ(
+      exporter->ExportToFolder(PathOf(u"out").c_str(), /*reserved=*/VARIANT_FALSE, std::addressof(product), &copy),
+      S_OK)
       << ToUtf8(ErrorText());
 
   const String there = PathOf(u"out") + PathOf(u"data/");
@@ -225,12 +228,12 @@ TEST_F(Keeping, AnExportIncludesTheCatalogAndAProduct) {
             there + u"scene.txt\\T1");
 }
 
-TEST_F(Keeping, AChainWithPixelsInMemoryListsAndChangesItsPaths) {
+TEST_F(SavedFunctionDataset, AChainWithPixelsInMemoryListsAndChangesItsPaths) {
   const auto passed = Apply("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
   const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(passed)},
                                                   {u"Raster2", ValueOf(MakeRaster({2, 1, rstU8, {{10, 20}}}))}});
   ComPtr<IStringArray> files;
-  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->GetFiles(nullptr, &files), S_OK);
+  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->GetFiles(/*area=*/nullptr, &files), S_OK);
   EXPECT_EQ(ElementsOf(files), std::vector{PathOf(u"data/a.tif")});
   EXPECT_EQ(PathsOf(chain->Identity()), std::vector{PathOf(u"data/a.tif")});
   EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Simplify(), S_OK);
@@ -242,7 +245,7 @@ TEST_F(Keeping, AChainWithPixelsInMemoryListsAndChangesItsPaths) {
 
 // ---- files and streams
 
-TEST_F(Keeping, IsSavedInTheRequestedFormatAndStorage) {
+TEST_F(SavedFunctionDataset, IsSavedInTheRequestedFormatAndStorage) {
   Values pixels(40 * 40, 3);
   pixels[41] = hole;
   const auto chain = Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {40, 40, rstU8, {pixels}})}});
@@ -274,24 +277,24 @@ TEST_F(Keeping, IsSavedInTheRequestedFormatAndStorage) {
   }
 }
 
-TEST_F(Keeping, IsSavedToWorkspacesWithItsMetadata) {
+TEST_F(SavedFunctionDataset, IsSavedToWorkspacesWithItsMetadata) {
   const auto isTemporary = [](const ComPtr<BasicRasterDataset>& dataset) {
     VARIANT_BOOL answer = 1;
     dataset.Query<ITemporaryDataset>()->get_IsTemporary(&answer);
     return answer == VARIANT_TRUE;
   };
-  const auto inTable = Sum();
-  EXPECT_EQ(inTable.Query<IFunctionRasterDatasetImpl>()->SaveToWorkspace(u"x.zfr", MakeMemoryWorkspace(/*name=*/{})),
+  const auto inMemory = Sum();
+  EXPECT_EQ(inMemory.Query<IFunctionRasterDatasetImpl>()->SaveToWorkspace(u"x.zfr", MakeMemoryWorkspace(/*name=*/{})),
             S_OK);
-  EXPECT_FALSE(isTemporary(inTable));
-  const auto keeper = Sum().Query<IFunctionRasterDatasetImpl>();
+  EXPECT_FALSE(isTemporary(inMemory));
+  const auto sum = Sum().Query<IFunctionRasterDatasetImpl>();
   const auto gone = Workspace(u"gone");
   std::filesystem::remove(ToNative(PathOf(u"gone")));
-  EXPECT_EQ(keeper->SaveToWorkspace(u"x.zfr", gone), E_FAIL);
+  EXPECT_EQ(sum->SaveToWorkspace(u"x.zfr", gone), E_FAIL);
   EXPECT_NE(ErrorText().find(u"Invalid file system workspace"), String::npos);
-  ASSERT_EQ(keeper->SaveToWorkspace(u"/elsewhere/x.zfr", Workspace()), S_OK);
-  EXPECT_EQ(keeper->put_LODInfoValue(-0.5), E_INVALIDARG);
-  EXPECT_EQ(keeper->put_LODInfoValue(0), S_OK);
+  ASSERT_EQ(sum->SaveToWorkspace(u"/elsewhere/x.zfr", Workspace()), S_OK);  // only uses the name of the file
+  EXPECT_EQ(sum->put_LODInfoValue(-0.5), E_INVALIDARG);  // a value for levels of detail is not negative
+  EXPECT_EQ(sum->put_LODInfoValue(0), S_OK);
 
   const auto saved = Open(u"x.zfr");
   ComPtr<IDataset> other;
@@ -301,15 +304,17 @@ TEST_F(Keeping, IsSavedToWorkspacesWithItsMetadata) {
 
   const auto stream = CreateMemoryStream();
   const auto loaded = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
-  ASSERT_EQ(saved.Query<IPersistStream>()->Save(stream, true), S_OK);
+  ASSERT_EQ(saved.Query<IPersistStream>()->Save(stream, /*clearDirty=*/true), S_OK);
   Rewind(stream);
-  ASSERT_EQ(loaded.Query<IFunctionRasterDatasetImpl>()->LoadFromStream(stream, NameOf(saved), VARIANT_TRUE), S_OK);
+  ASSERT_EQ(
+      loaded.Query<IFunctionRasterDatasetImpl>()->LoadFromStream(stream, NameOf(saved), /*isPermanent=*/VARIANT_TRUE),
+      S_OK);
   EXPECT_FALSE(isTemporary(loaded));
   EXPECT_EQ(loaded->About().path, PathOf(u"x.zfr"));
   ExpectValues(Read(loaded->FullRaster()), {11, 12});
 }
 
-TEST_F(Keeping, BuildsPyramidsAsAStorageDefinitionSays) {
+TEST_F(SavedFunctionDataset, BuildsPyramidsAsAStorageDefinitionSays) {
   const auto chain = Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {8, 8, rstU8, {Values(64, 3)}})}});
   ComPtr<IRasterStorageDef> storage = MakeStorageDef();
   storage->put_PyramidLevel(2);
@@ -323,12 +328,12 @@ TEST_F(Keeping, BuildsPyramidsAsAStorageDefinitionSays) {
 
 // The stream was not written for a file, so it contains full paths. The old path of its catalog shows which folder was
 // moved.
-TEST_F(Keeping, ASideFileFindsDataThatMovedWithItsCatalog) {
+TEST_F(SavedFunctionDataset, ASideFileFindsDataThatMovedWithItsCatalog) {
   const auto chain = Chain("ArithmeticFunction", SumOf(MakeRasterDatasetName(StorePixels(u"old/data/a.tif", 1))));
   chain->SetProperty(u"CatalogPath", Variant(PathOf(u"old/cat.zfrx\\T1")));
-  chain->SetProperty(u"ParentTemplate", Variant(u"t1"));
+  chain->SetProperty(u"ParentTemplate", Variant(u"t1"));  // so T1 in the path is a template, and not a file
   const auto stream = CreateMemoryStream();
-  ASSERT_EQ(chain.Query<IPersistStream>()->Save(stream, true), S_OK);
+  ASSERT_EQ(chain.Query<IPersistStream>()->Save(stream, /*clearDirty=*/true), S_OK);
   Rewind(stream);
   std::vector<char> bytes(BytesLeft(stream));
   ReadRaw(stream, bytes.data(), bytes.size());
@@ -368,7 +373,7 @@ class Learner final : public Extended<BasicFunction, IPersistProperties> {
 };
 const ClassRegistration learnerClass{Learner::about.clsid, u"Learner", CreateObject<Learner>};
 
-TEST_F(Keeping, ResultsOfAFunctionAreSavedWithItsDatasetAndItsName) {
+TEST_F(SavedFunctionDataset, ResultsOfAFunctionAreSavedWithItsDatasetAndItsName) {
   const auto learner = Make<Learner>();
   ComPtr<BasicRasterDataset> chain;
   ASSERT_EQ(MakeFunctionDataset(learner, MakeRasterDatasetName(PathOf(u"data/a.tif")), chain), S_OK);
@@ -382,7 +387,7 @@ TEST_F(Keeping, ResultsOfAFunctionAreSavedWithItsDatasetAndItsName) {
 
 // ---- names
 
-TEST_F(Keeping, ArgumentsOfANameReplaceThoseInItsFile) {
+TEST_F(SavedFunctionDataset, ArgumentsOfANameReplaceThoseInItsFile) {
   const auto name = NameOf(SaveChain(Sum(), u"x.zfr"));
   const std::string before = BytesOf(u"x.zfr");
   const auto other = CreateArguments("ArithmeticFunction", SumOf(StorePixels(u"b.tif", 5)));
@@ -396,7 +401,7 @@ TEST_F(Keeping, ArgumentsOfANameReplaceThoseInItsFile) {
   EXPECT_EQ(BytesOf(u"x.zfr"), before);
 }
 
-TEST_F(Keeping, ANameReadsAndWritesTheMetadataOfItsDataset) {
+TEST_F(SavedFunctionDataset, ANameReadsAndWritesTheMetadataOfItsDataset) {
   const auto metadata = NameOf(SaveChain(Sum(), u"x.zfr")).Query<IMetadata>();
   ComPtr<IMetadataDocument> document = MakeMetadataDocument();
   document->SetValue(u"Author", Variant(u"me"));
@@ -410,7 +415,7 @@ TEST_F(Keeping, ANameReadsAndWritesTheMetadataOfItsDataset) {
   EXPECT_EQ(To<String>(function), u"Arithmetic Function");
 }
 
-TEST_F(Keeping, DocumentsOfANameContainItsExtentAndMetadata) {
+TEST_F(SavedFunctionDataset, DocumentsOfANameContainItsExtentAndMetadata) {
   const auto chain = Chain(
       "IdentityFunction",
       {{u"Raster", Store(u"b.tif", {2, 1, rstU8, {{1, 2}}, /*left=*/7, /*top=*/50, /*cellSize=*/1, "EPSG:4326"})}});
@@ -427,7 +432,7 @@ TEST_F(Keeping, DocumentsOfANameContainItsExtentAndMetadata) {
 
   const auto given = ParseJSONObject(uR"({"type": "FunctionRasterDatasetName", "metadata": "<metadata/>"})");
   String text;
-  ASSERT_EQ(ObjectFromJSON(given, nullptr, read), S_OK);
+  ASSERT_EQ(ObjectFromJSON(given, /*typeName=*/nullptr, read), S_OK);
   ASSERT_EQ(CloneThroughStream(read, copy), S_OK);
   ASSERT_EQ(ObjectToJSON(copy, json), S_OK);
   TryGet(json.Query<IJSONObject>().Get(), u"metadata", text);
@@ -438,14 +443,14 @@ TEST_F(Keeping, DocumentsOfANameContainItsExtentAndMetadata) {
   EXPECT_EQ(LoadFromXmlString(xml, read), E_INVALIDARG);
 }
 
-TEST_F(Keeping, SignedConnectionsOfACatalogAreRegistered) {
+TEST_F(SavedFunctionDataset, SignedConnectionsOfACatalogAreRegistered) {
   std::ofstream(ToNative(PathOf(u"signed.zstac"))) << R"({"connections": [{"path": "/vsiaz/scenes?sv=1&sig=open"}]})";
   std::ofstream(ToNative(PathOf(u"plain.zstac"))) << R"({"connections": [{"path": "/vsiaz/scenes"}]})";
   EXPECT_EQ(RegisterConnectionsInZSTAC(PathOf(u"signed.zstac")), S_OK);
   EXPECT_EQ(RegisterConnectionsInZSTAC(PathOf(u"plain.zstac")), S_FALSE);
 }
 
-TEST_F(Keeping, OpeningANameReadsTheSignaturesOfItsCatalog) {
+TEST_F(SavedFunctionDataset, OpeningANameReadsTheSignaturesOfItsCatalog) {
   std::ofstream(ToNative(PathOf(u"all.zstac"))) << R"({"path": "https://store.invalid/listed?sv=1&sig=open"})";
   const auto chain = Sum();
   chain->SetProperty(u"CatalogPath", Variant(PathOf(u"all.zstac\\item")));

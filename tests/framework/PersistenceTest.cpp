@@ -184,7 +184,8 @@ TEST(PersistenceTest, EveryArgumentAloneKeepsAnyValueInEveryForm) {
           expectSame("JSON", FromJSONText(json));
           if (ChangesInTemplate(filled->About().name, row.name, isVariable)) continue;
           const auto asTemplate = Create<BasicFunctionArguments>(filled->About().clsid);
-          asTemplate->FromJSON(ParseJSONObject(json), nullptr);  // fails if the class has another required argument
+          // Fails if the class has another required argument.
+          asTemplate->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr);
           ClearErrors();
           expectSame("a template's JSON", asTemplate.Query<IUnknown>());
         }
@@ -329,7 +330,7 @@ TEST(PersistenceTest, NoDataStaysWithItsBand) {
       {3, MakeArray(reals), {2.5, 0, 0}},  // the last one also holds for all bands after it
       {2, MakeVariants({Variant(nan), Variant(1)}), {nan, 1}},
       {3, MakeVariants({Variant(), Variant(5), Variant()}), {hole, 5, hole}},
-      {0, MakeVariants({Variant(), Variant(5)}), {hole, 5}},  // stored among a dataset's properties
+      {0, MakeVariants({Variant(), Variant(5)}), {hole, 5}},  // no band count: the array tells how many there are
       {0, Variant(4), {4, 4}},
   };
   for (const auto& [bandCount, noData, expected] : cases) {
@@ -465,7 +466,7 @@ TEST(SharedTemplatesTest, AreWrittenOnceAndComputeTheSame) {
     doubled = makeTemplate("ArithmeticFunction",
                            {{u"Raster", i == 0 ? ValueOf(input) : below}, {u"Raster2", below}, {u"Operation", sum}});
   }
-  const double expected = 5 * std::pow(2, levels - 1);
+  const double expected = 5 * std::pow(2, levels - 1);  // 3 + 2, then doubled on each further level
   const auto compute = [](const ComPtr<IUnknown>& chain) {
     return Read(Apply("IdentityFunction", {{u"Raster", Variant(chain)}}));
   };
@@ -506,7 +507,7 @@ TEST(JSONConverterTest, RefusesMembersThatCannotBeRead) {
         uR"({"type": "SlopeFunction", "pixelType": "S99"})"}) {
     ClearErrors();
     ComPtr<IUnknown> read;
-    EXPECT_TRUE(Failed(ObjectFromJSON(ParseJSONObject(json), nullptr, read))) << ToUtf8(json);
+    EXPECT_TRUE(Failed(ObjectFromJSON(ParseJSONObject(json), /*typeName=*/nullptr, read))) << ToUtf8(json);
   }
   rstPixelType type = rstUnknown;
   FromJSONText(uR"({"type": "SlopeFunction", "pixelType": "S16"})").Query<IRasterFunction>()->get_PixelType(&type);
@@ -649,7 +650,7 @@ TEST(JSONConverterTest, RefusesListsAndTablesThatItCannotReadWhole) {
   };
   for (const auto& [json, expected] : cases) {
     ComPtr<IUnknown> object;
-    EXPECT_EQ(ObjectFromJSON(ParseJSONObject(json), nullptr, object), expected) << ToUtf8(json);
+    EXPECT_EQ(ObjectFromJSON(ParseJSONObject(json), /*typeName=*/nullptr, object), expected) << ToUtf8(json);
     EXPECT_EQ(object != nullptr, expected == S_OK) << ToUtf8(json);
   }
 }
@@ -659,7 +660,7 @@ TEST(JSONConverterTest, ReadsHistogramsIntoTheirCollection) {
       uR"({"type": "RasterHistograms", "histograms": [
       {"min": 0, "max": 2, "counts": [5, 3]}, {"min": 1, "max": 4, "counts": [7]}]})");
   ComPtr<IUnknown> read, copy;
-  ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, read), S_OK);
   ASSERT_EQ(CloneThroughStream(read, copy), S_OK);
   const auto histograms = copy.Query<IRasterHistograms>();
   ComPtr<IRasterHistogram> second;
@@ -699,7 +700,7 @@ TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
 
 ComPtr<IRasterFunctionArguments2> ArgumentsFrom(const char16_t* json) {
   const auto arguments = CreateArguments("ArithmeticFunction", {}).Query<IRasterFunctionArguments2>();
-  return arguments->FromJSON(ParseJSONObject(json), nullptr) == S_OK ? arguments : nullptr;
+  return arguments->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr) == S_OK ? arguments : nullptr;
 }
 
 TEST(ArgumentsJSONTest, AcceptsConstantsAndVariablesAsRasters) {
@@ -733,7 +734,7 @@ TEST(ArgumentsJSONTest, ConvertsValuesByNameAndContent) {
                                     (u"\"Extent\":" + box + u",\"extent2\":" + box) + u",\"GeodataTransforms\":[" +
                                     doubled + u"," + moved + u"]}");
   ASSERT_TRUE(json);
-  ASSERT_EQ(arguments->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments->FromJSON(json, /*mapper=*/nullptr), S_OK);
   const auto check = [](IRasterFunctionArguments* read) {
     const auto value = [&](const char16_t* name) {
       Variant out;
@@ -853,7 +854,7 @@ TEST(ArgumentsJSONTest, CallsSomeArgumentsByAnotherName) {
   EXPECT_EQ(JSONOf(arguments), R"({"ConvolutionType":3,"type":"ConvolutionFunctionArguments"})");
   for (const char16_t* json : {u"{\"Type\":4}", u"{\"ConvolutionType\":4}", u"{\"Type\":4,\"ConvolutionType\":5}"}) {
     Variant type;
-    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), nullptr), S_OK);
+    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr), S_OK);
     arguments->GetValue(u"Type", &type);
     EXPECT_EQ(To<std::int32_t>(type), 4);
   }
@@ -894,7 +895,7 @@ TEST(PathManagersTest, FollowFoldersThatMoved) {
   const auto resolved = [&](const char16_t* from) {
     return moved->ResolvePath(from, &path) == S_OK ? ToUtf8(path) : "stays";
   };
-  moved->AddPathMapping(u"D:\\Old\\Data\\", u"E:\\New\\Data", /*parents=*/1);
+  moved->AddPathMapping(u"D:\\Old\\Data\\", u"E:\\New\\Data", /*parents=*/1);  // also maps D:\Old to E:\New
   EXPECT_EQ(resolved(u"d:\\old\\data\\Sub\\Img.TIF"), "E:\\New\\Data\\Sub\\Img.TIF");
   EXPECT_EQ(resolved(u"D:\\OLD\\other.tif"), "E:\\New\\other.tif");
   EXPECT_EQ(resolved(u"D:\\x.tif"), "stays");
@@ -902,7 +903,7 @@ TEST(PathManagersTest, FollowFoldersThatMoved) {
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "/new/place/a/b.tif");
   EXPECT_EQ(resolved(u"/b.tif"), "stays");
   EXPECT_EQ(moved->RemovePathMapping(u"D:\\OLD\\data"), S_OK);
-  EXPECT_EQ(resolved(u"d:\\old\\data\\x.tif"), "E:\\New\\data\\x.tif");
+  EXPECT_EQ(resolved(u"d:\\old\\data\\x.tif"), "E:\\New\\data\\x.tif");  // by the mapping of the parent, which remains
   moved->Clear();
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "stays");
 

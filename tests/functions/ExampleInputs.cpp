@@ -62,7 +62,7 @@ Picture OnMap(rstPixelType type, std::int32_t bands, std::uint32_t end, std::uin
   Picture picture{columns, rows, TypeFor(type), {}, 500000, 5200000, 10, zone};
   if (packing) end = std::min(end, 100u);
   for (std::int32_t band = 0; band < bands; ++band) picture.bands.push_back(Scattered(seed + 100 * band, end));
-  if (packing)
+  if (packing)  // whatever the scale and offset, the measured values are 20, 22, 24 and so on
     for (Values& band : picture.bands)
       for (auto& pixel : band)
         if (pixel) pixel = (2 * *pixel + 20 - packing->offset) / packing->scale;

@@ -6,6 +6,7 @@
 namespace tovi::test {
 namespace {
 
+// These times are days since 1899-12-30.
 TEST(StdTimeTest, ReadsAndWritesTimes) {
   const struct {
     const char16_t* text;
@@ -98,7 +99,7 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"days since 1850-1-1 00:00:0.0", u"proleptic_gregorian", 31.5, -18228.5},
       {u"hours since 1900-01-01 12:00:00 -6:00", u"gregorian", 3, 2 + 21 / 24.0},
       {u"seconds since 1970-01-01T00:00:00Z", u"", 86400, 25570},
-      {u"sec UTC", u"", 3600, 25569 + 1 / 24.0},
+      {u"sec UTC", u"", 3600, 25569 + 1 / 24.0},       // since 1970
       {u"days since 1-1-1", u"standard", 1, -693592},  // 2 January; dates before the reform are Julian
       {u"days since 1-1-1", u"proleptic_gregorian", 1, -693592},
       {u"days since 1582-10-04", u"standard", 1, -115858},  // the next day is the 15th

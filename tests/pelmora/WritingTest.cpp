@@ -131,7 +131,7 @@ TEST_F(Writing, AlphaBandsStayAlphaBands) {
     }
   };
   const auto source = Make<Transparent>(rstU8, 7, std::vector<Rows>{none, none});
-  for (const std::int32_t width : {256, 64, 0}) {
+  for (const std::int32_t width : {256, 64, 0}) {  // of a tile; 0 for strips of whole rows
     ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"), {.tiles = TileSize{width, 64}}), S_OK)
         << ToUtf8(ErrorText());
     const GdalUse gdal;

@@ -155,7 +155,8 @@ FUNCTIONS = {
     "atan2": local(math.atan2, real), "atanh": local(math.atanh, real), "cos": local(math.cos, real),
     "cosh": local(math.cosh, huge), "sin": local(math.sin, real), "sinh": local(math.sinh, huge),
     "tan": local(math.tan, real), "tanh": local(math.tanh, real), "isnull": is_null,
-    "setnull": set_null, "con": con, "min": extreme(np.minimum), "max": extreme(np.maximum), "mode": arithmetic("mode"),
+    "setnull": set_null, "con": con, "min": extreme(np.minimum), "max": extreme(np.maximum),
+    "mode": arithmetic("mode"),  # the remainder of a division of whole numbers
 }
 ARITY = dict(pow=2, atan2=2, setnull=2, con=3, min=2, max=2, mode=2)
 OPERAND = 20  # higher precedence than any operator
@@ -171,6 +172,7 @@ class Writer:
         return list(choices)[self.random.integers(len(choices))]
 
     def enclosed(self, part, least):
+        """Returns the text, in brackets if its operator has a lower precedence than `least`, and sometimes without need."""
         text, binds, value = part
         return f"({text})" if binds < least or self.random.random() < 0.1 else text
 

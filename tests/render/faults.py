@@ -103,7 +103,7 @@ def cases():
                 for number in {*chosen, int(count)}:
                     yield name, function, source, f"{kind} {number}"
                     if kind in ("write", "read"):
-                        yield name, function, source, f"{kind} {number}+"
+                        yield name, function, source, f"{kind} {number}+"  # and all later ones
 
 
 def check_crash():

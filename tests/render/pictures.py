@@ -15,7 +15,7 @@ sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
 
 KINDS = "u1", "u2", "i2", "u4", "i4", "f4", "f8"
-slope = np.linspace(50, 200, 600).reshape(20, 30).astype("u1")
+slope = np.linspace(50, 200, 600).reshape(20, 30).astype("u1")  # an image that becomes brighter from pixel to pixel
 
 
 def shades(values, low, high):

@@ -117,7 +117,8 @@ TEST_F(Welmax, UsesOnlyTheMiddleIfTheOutputIsAsLargeAsTheInput) {
 TEST_F(Welmax, AcceptsNetworksWithDynamicSizes) {
   const ConvolutionalNetwork network({3}, {2, 3});
   for (const bool choosesClass : {false, true}) {
-    ASSERT_EQ(LoadModel(network.ToOnnx(0, 0, 0, {.choosesClass = choosesClass})), 0) << getReason();
+    ASSERT_EQ(LoadModel(network.ToOnnx(/*rows=*/0, /*columns=*/0, /*batch=*/0, {.choosesClass = choosesClass})), 0)
+        << getReason();
     const Dimensions d = GetDimensions();
     EXPECT_EQ(d.outputWidth, d.inputWidth - 2);
     const BandImage image = MakeImage(2, d.inputHeight + 5, d.inputWidth + 9);
@@ -168,8 +169,8 @@ TEST_F(Welmax, RefusesDamagedModelsAndWrongSizes) {
   EXPECT_NE(LoadModel(std::string(1000, '\xff')), 0);
   ASSERT_EQ(LoadModel(model), 0);
   EXPECT_EQ(classify(2, 20, 18), 0);
-  EXPECT_NE(classify(1, 20, 18), 0);
-  EXPECT_NE(classify(2, 19, 18), 0);
+  EXPECT_NE(classify(1, 20, 18), 0);  // the model needs two bands
+  EXPECT_NE(classify(2, 19, 18), 0);  // the image must be wider than the result by the padding on both sides
   EXPECT_NE(classify(2, 20, 5), 0);
   std::uint64_t unknown = 12345;
   EXPECT_NE(loadModel(unknown, model.data(), static_cast<std::int64_t>(model.size()), m_device), 0);

@@ -79,7 +79,7 @@ HRESULT Get(IXMLSerializeData* data, std::int32_t index, double& number) { retur
 HRESULT Get(IXMLSerializeData* data, std::int32_t index, std::int32_t& n) { return data->GetInteger(index, &n); }
 HRESULT Get(IXMLSerializeData* data, std::int32_t index, Variant& value) { return data->GetVariant(index, &value); }
 HRESULT Get(IXMLSerializeData* data, std::int32_t index, ComPtr<IUnknown>& object) {
-  return data->GetObject(index, nullptr, &object);
+  return data->GetObject(index, /*typeName=*/nullptr, &object);
 }
 
 bool FromJSON(const VARIANT& json, Variant& out) {

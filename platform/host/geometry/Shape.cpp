@@ -414,8 +414,8 @@ double DiagonalOf(const OGRGeometry& shape) {
 }
 
 std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialReference* reference) {
-  // Edges bend less in a smaller part of the world, so they can be longer: their error is two billionths of the
-  // diagonal.
+  // Edges bend less in a smaller part of the world, so they can be longer. An edge deviates by its length² / (8 × the
+  // earth's radius); `bend`, in metres, limits this to two billionths of the diagonal.
   constexpr double metresPerDegree = 2e7 / 180, bend = 0.1, longestOfSmall = 1.0 / 16;
   std::unique_ptr<OGRGeometry> dense = TakeOwnership(shape.clone());
   const double diagonal = shape.IsEmpty() ? 0 : DiagonalOf(shape);

@@ -52,9 +52,9 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
 // Unites two geometries, which must have the same reference: to an area if both are areas, to a bag if they are of
 // different kinds. Null if that fails.
 ComPtr<IGeometry> UniteShapes(IGeometry* a, IGeometry* b);
-// Puts several geometries into one bag, with the reference of the first, or returns the geometries in a bag, with its
-// reference. Any other geometry is its own only part.
+// Puts several geometries into one bag, with the reference of the first.
 ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts);
+// Returns the geometries in a bag, with its reference. Any other geometry is its own only part.
 std::vector<ComPtr<IGeometry>> PartsOf(IGeometry* geometry);
 // Returns the centroid of an area; null for an empty one.
 ComPtr<IMapPoint> CentroidOf(IGeometry* area);
@@ -78,7 +78,7 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
 class ShapeProjector {
  public:
   ShapeProjector(const WKSEnvelope& extent, ISpatialReference* reference);
-  HRESULT Place(IGeometry* shape, ComPtr<IGeometry>& out);
+  HRESULT Place(IGeometry* shape, ComPtr<IGeometry>& out);  // projects the shape to the raster's reference
 
  private:
   WKSEnvelope m_extent;

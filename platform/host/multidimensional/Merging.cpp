@@ -258,7 +258,8 @@ bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue&
     return SeasonOf(time, season.start) == season.end;
   }
   if (a.IsAt(b)) {
-    out = a.twin != 0 ? a : b;  // a definition without a twin number selects all slices at this position
+    // Slices at the same position ("twins") are numbered. A definition without a number selects all of them.
+    out = a.twin != 0 ? a : b;
     return a.twin == b.twin || a.twin == 0 || b.twin == 0;
   }
   if (IsWithin(a, b)) {

@@ -38,7 +38,7 @@ struct ISliceDefinition : Interface<> {
   virtual HRESULT get_Index(std::int32_t* out) = 0;  // of a single slice among those of its variable; -1 if unknown
   virtual HRESULT put_Index(std::int32_t index) = 0;
   virtual HRESULT get_VariableName(BSTR* out) = 0;
-  virtual HRESULT GetDimensionValue(const char16_t* dimension, double* out) = 0;
+  virtual HRESULT GetDimensionValue(const char16_t* dimension, double* out) = 0;  // the first; E_INVALIDARG if none
   virtual HRESULT DropDimension(const char16_t* variable, const char16_t* dimension) = 0;  // null: for all variables
   // Returns the definition with the exact names and values that it selects in a raster with this info. S_FALSE and null
   // if nothing changes or nothing is selected.
@@ -59,6 +59,7 @@ HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& ou
 // Reads the same from an argument, which may also be JSON or the object. An empty argument restricts nothing.
 HRESULT ReadDefinition(const Variant& written, const CubeInfo& cube, SliceDefinition& out,
                        SlicesAre slices = SlicesAre::Chosen);
+// Parses a text like ParseDefinition, and returns the object. `info`, which may be null, describes the cube.
 HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo* info,
                                      IMultidimensionalDefinition** out);
 String ToText(const SliceDefinition& definition);                     // numbers only, with all their digits

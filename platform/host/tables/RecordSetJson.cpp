@@ -178,7 +178,8 @@ HRESULT WriteTable(ITable* table, IJSONObject* json) {
       if (IsValidSpatialReference((*fields)[shape].reference)) json->AddValue(u"spatialReference", Variant(reference));
     }
 
-    RETURN_IF_FAILED(ForEachRow(*table, nullptr, [&](IRow& row) { return WriteFeature(*Query<Row>(&row), features); }));
+    RETURN_IF_FAILED(
+        ForEachRow(*table, /*filter=*/nullptr, [&](IRow& row) { return WriteFeature(*Query<Row>(&row), features); }));
     return json->AddValue(u"features", Variant(features));
   });
 }

@@ -83,7 +83,7 @@ void OutputFacts::ForgetClasses() {
 }
 
 void OutputFacts::ForgetKeyProperty(TextView name) {
-  if (!m_keyProperties.FindDefined(name)) DefineKeyProperty(name, {});
+  if (!m_keyProperties.FindDefined(name)) DefineKeyProperty(name, /*value=*/{});
   for (const CubeVariable& variable : Variables())  // files of series declare such facts for each variable
     variable.properties.Set()->RemoveProperty(String(name).c_str());
 }
@@ -174,7 +174,7 @@ bool OutputFacts::KeepCommonFacts(const InputList<const Input>& inputs) {
   const JoinedFacts facts = joined.Facts();
   SetJoinedFacts(facts);
   if (!m_otherSourcesOfPixels.empty() && !m_hasForgottenClasses) SetClasses(classes);
-  const auto isNone = [](const NamedValues& steps) { return steps.Count() == 0; };
+  const auto isNone = [](const NamedValues& changes) { return changes.Count() == 0; };
   return areAlike && facts.haveSameSunElevation && facts.haveSameSpectrum &&
          std::ranges::all_of(facts.changesOfBandFacts, isNone);
 }
@@ -184,21 +184,21 @@ void OutputFacts::SetClasses(const SharedClasses& classes) {
   m_lostClassWarnings = classes.DescribeLostClasses();
 }
 
-// For each band, `steps` has the facts that differ from those of the first raster; an empty value removes a fact.
+// For each band, `changes` has the facts that differ from those of the first raster; an empty value removes a fact.
 void OutputFacts::SetJoinedFacts(const JoinedFacts& joined) {
   if (!joined.haveSameSunElevation) ForgetKeyProperty(c_name_SunElevation);
   if (!joined.haveSameSpectrum) ForgetSpectrum();
   const bool keepsMeaning = !m_keyProperties.dropsValueFacts;
   std::int32_t band = 0;
-  for (const NamedValues& steps : joined.changesOfBandFacts) {
-    for (const auto& [name, value] : steps)
+  for (const NamedValues& changes : joined.changesOfBandFacts) {
+    for (const auto& [name, value] : changes)
       for (const CubeVariable& variable : Variables())
         if (IsEmpty(value)) variable.properties.Set()->RemoveProperty(name.c_str());
-    if (keepsMeaning && steps.Find(c_name_ValueUnit)) RemoveVariableAttributes(unitOfVariable);
+    if (keepsMeaning && changes.Find(c_name_ValueUnit)) RemoveVariableAttributes(unitOfVariable);
     auto& setters = m_keyProperties.factSetters[band++];
     setters.insert(setters.begin(), [=](BandFacts& facts) {
       const ValueFacts meaning = facts;
-      for (const auto& [name, value] : steps) facts.Put(name, value);
+      for (const auto& [name, value] : changes) facts.Put(name, value);
       if (!keepsMeaning) static_cast<ValueFacts&>(facts) = meaning;
     });
   }

@@ -47,7 +47,7 @@ Named Strict(std::int32_t method) { return {{u"Method", method}, {u"MissingBandA
 TEST(LabelBadBandsTest, FindsBandsByIndex) {
   ExpectLabels(NumberedBands(10), byIndex,
                {{u"0; 5-7", S_OK, {0, 5, 6, 7}},
-                {u"7-5 -3 9.9", S_OK, {5, 6, 7, 9}},
+                {u"7-5 -3 9.9", S_OK, {5, 6, 7, 9}},  // -3 has no effect, and 9.9 is band 9
                 {u"10", E_BANDS_INDEX},
                 {u"3-1e30", E_BANDS_INDEX},
                 {u"-3", E_NO_BANDS_SELECTED},
@@ -95,7 +95,7 @@ TEST(SubsetBandsTest, FindsBandsByIndex) {
                  {u"3-9 7", S_OK, {3, 4}},
                  {u"0 - 1; 3:4", S_OK, {0, 1, 3, 4}},
                  {u"1\u20132 4", S_OK, {1, 2, 4}},
-                 {u"-1-3", S_OK, {0, 1, 2, 3}},
+                 {u"-1-3", S_OK, {0, 1, 2, 3}},  // from -1 to 3
                  {u"-1-1e30", S_OK, {0, 1, 2, 3, 4}},
                  {u"-3 -5--2 7", E_NO_BANDS_SELECTED},
                  {u"", E_NO_BANDS_GIVEN},
@@ -110,7 +110,8 @@ TEST(SubsetBandsTest, FindsBandsByIndex) {
 }
 
 TEST(SubsetBandsTest, FindsBandsByWavelength) {
-  // The second band has no wavelength. The mean spacing of the others is 0.1167.
+  // The second band has no wavelength. Beyond the range of the others, the nearest one is found if it is not farther
+  // away than their mean spacing, 0.1167.
   const auto centres = Described(NumberedBands(5), {{c_name_Wavelength, {0.48, {}, 0.56, u"0.66", 0.83}}});
   ExpectSubsets(centres, Lenient(byWavelength),
                 {{u"0.56", S_OK, {2}},

@@ -13,9 +13,9 @@ TEST(ContrastBrightness, ChangesBytesOnly) {
     Values input, expected;
   } cases[] = {
       {rstU8, 0, 0, {0, 100, 254, 255, hole}, {1, 101, 255, 255, hole}},
-      {rstU8, 50, 0, {100}, {73}},
-      {rstU8, -50, 0, {100}, {114}},
-      {rstU8, 0, 10, {100}, {126}},
+      {rstU8, 50, 0, {100}, {73}},    // 128 - 27.5 · 2: twice as far from the middle grey
+      {rstU8, -50, 0, {100}, {114}},  // 128 - 27.5 / 2
+      {rstU8, 0, 10, {100}, {126}},   // 10 % of white are 25.5
       {rstU8, 0, -100, {100}, {0}},
       {rstU8, 100, 0, {127, 128}, {0, 255}},
       {rstU8, -120, 0, {3}, {128}},

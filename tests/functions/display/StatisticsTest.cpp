@@ -152,7 +152,7 @@ TEST(StatisticsHistogram, ListsKeepNullElementsInDocuments) {
 
   ComPtr<IUnknown> json, fromJson;
   ASSERT_EQ(ObjectToJSON(read, json), S_OK);
-  ASSERT_EQ(ObjectFromJSON(json, nullptr, fromJson), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, fromJson), S_OK);
   for (const auto& copy : {Reloaded(read), fromJson.Query<IStatisticsHistogramFunctionArguments>()}) {
     ASSERT_EQ(copy->get_Statistics(&statistics), S_OK);
     EXPECT_EQ(RecordOf(ElementsOf<IRasterStatistics>(statistics.Get()).at(1).Get()).maximum, 7);

@@ -158,9 +158,9 @@ TEST_F(Models, PortalsHoldPackages) {
   const std::string item = "/sharing/rest/content/items/abc", query = "?version=2";
   const auto publish = [&](const std::string& definition, const std::string& modified) {
     for (const std::string& description : {item + "?f=json", item + query + "&f=json"})
-      server.Put(description, {"{\"id\":\"abc\",\"modified\":" + modified + "}", 200, {}});
+      server.Put(description, {"{\"id\":\"abc\",\"modified\":" + modified + "}", 200, /*header=*/{}});
     for (const std::string& data : {item + "/data", item + "/data" + query})
-      server.Put(data, {Package(definition), 200, {}});
+      server.Put(data, {Package(definition), 200, /*header=*/{}});
   };
   publish("first", "1700000000123");
   const String address = FromUtf8(server.Address() + item + query);
@@ -177,7 +177,7 @@ TEST_F(Models, PortalsHoldPackages) {
   ASSERT_EQ(Resolve(u"abc"), S_OK);
   EXPECT_EQ(Definition(), "second");
   publish("third", "1700000002000");
-  server.Put(item + "/data", {"damaged", 200, {}});
+  server.Put(item + "/data", {"damaged", 200, /*header=*/{}});
   EXPECT_LT(Resolve(u"abc"), 0);
   PortalHelper::Connect({}, {});  // disconnects
 }

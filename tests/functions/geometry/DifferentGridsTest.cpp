@@ -110,7 +110,7 @@ TEST(MixedCells, AreSquareAndAsSmallAsThoseOfTheFinestRaster) {
     EXPECT_NEAR(grid.CellWidth(), grid.CellHeight(), 1e-6);
     return grid.CellWidth();
   };
-  // The cells of `degrees` are 8.7 by 12.2 m.
+  // The cells of `degrees` are 8.7 by 12.2 m, so square ones of the same area have sides of 10.3 m.
   EXPECT_NEAR(cellOf("MosaicRastersFunction", {metres, degrees}), 10, 1e-6);
   EXPECT_NEAR(cellOf("MosaicRastersFunction", {coarse, degrees}), 10.3, 0.1);
   EXPECT_NEAR(cellOf("CompositeBandFunction", {coarse, degrees}), 10.3, 0.1);

@@ -32,9 +32,9 @@ TEST(ReprojectTest, GridHasWholeCellsFromTheLowerLeftCorner) {
       {0, 995, by30, {0, 0, 990, 990}, 33},
       {12, 20, by10 + origin, {15, 5, 35, 25}, 2},
       {9.9, 20, by10 + origin, {5, 5, 25, 25}, 2},
-      {10, 20, by10 + origin, {15, 5, 35, 25}, 2},  // ties are rounded up
-      {12, 20, by10 + Named{{u"XOrigin", 5.0}}, {12, 0, 32, 20}, 2},
-      {0, 1000, {{u"XCellsize", 30.0}}, {0, 0, 1020, 1020}, 34},  // a single size makes square cells
+      {10, 20, by10 + origin, {15, 5, 35, 25}, 2},                    // ties are rounded up
+      {12, 20, by10 + Named{{u"XOrigin", 5.0}}, {12, 0, 32, 20}, 2},  // an origin needs both coordinates
+      {0, 1000, {{u"XCellsize", 30.0}}, {0, 0, 1020, 1020}, 34},      // a single size makes square cells
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -323,8 +323,8 @@ TEST(GeometryPersistenceTest, OlderDocumentsCannotHoldTheFunctions) {
       {"ReprojectFunction", 5}, {"ResampleFunction", 6}, {"GeometricFunction", 4}, {"RasterInfoFunction", 4}};
   for (const auto& [name, first] : firstVersions) {
     const auto function = CreateFunction(name).Query<IPersistStream>();
-    EXPECT_EQ(function->Save(Make<VersionedStream>(first - 1), false), E_FAIL) << name;
-    EXPECT_EQ(function->Save(Make<VersionedStream>(first), false), S_OK) << name;
+    EXPECT_EQ(function->Save(Make<VersionedStream>(first - 1), /*clearDirty=*/false), E_FAIL) << name;
+    EXPECT_EQ(function->Save(Make<VersionedStream>(first), /*clearDirty=*/false), S_OK) << name;
   }
 }
 

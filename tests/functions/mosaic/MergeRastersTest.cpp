@@ -182,11 +182,11 @@ TEST(MergeRasters, FootprintIsThatOfAllRasters) {
   ComPtr<IGeometry> footprint;
   ComPtr<IMapPoint> centre;
   const auto function = CreateFunction("MergeRastersFunction").Query<IRasterFunction2>();
-  EXPECT_EQ(function->ComputeFootprintAndCenter(0, &footprint, &centre), E_PENDING);
+  EXPECT_EQ(function->ComputeFootprintAndCenter(/*pointsOfSide=*/0, &footprint, &centre), E_PENDING);
   ASSERT_EQ(function.Query<IRasterFunction>()->Bind(
                 CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}})),
             S_OK);
-  ASSERT_EQ(function->ComputeFootprintAndCenter(0, &footprint, &centre), S_OK);
+  ASSERT_EQ(function->ComputeFootprintAndCenter(/*pointsOfSide=*/0, &footprint, &centre), S_OK);
   ComPtr<IEnvelope> bounds;
   footprint->get_Envelope(&bounds);
   EXPECT_EQ(CoordsOf(bounds).xmax, 5);

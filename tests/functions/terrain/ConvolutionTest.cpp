@@ -34,8 +34,8 @@ TEST(ConvolutionTest, KernelsDetectTheirPatterns) {
   const Case cases[] = {
       {east, toviKernelGradientEast, {6, 4, 0, -4, -6, -4, 0, 4, 0, 0, 0, 0, 0, 2, 2, 0, 8, 0, 2, 2, 2}},
       {south, toviKernelGradientEast, {0, 4, 6, 4, 0, -4, -6, -4, 0, 0, 0, 0, 0, 2, 2, 0, 0, 8, 2, 2, 2}},
-      {rising, toviKernelLineHorizontal, {0, 0, 6, -0.0}},
-      {falling, toviKernelLineHorizontal, {0, 0, -0.0, 6}},
+      {rising, toviKernelLineHorizontal, {0, 0, 6, 0}},
+      {falling, toviKernelLineHorizontal, {0, 0, 0, 6}},
       {dot, toviKernelLaplacian4, {4 * 6400, 6400 / 9.0, 256, 8 * 6400, 0, 0, 900, 5 * 6400, 9 * 6400}},
   };
   for (const Case& c : cases)
@@ -52,7 +52,7 @@ const Named shift{
 TEST(ConvolutionTest, AKernelWithoutATypeIsUsed) {
   Named untyped(shift.begin() + 1, shift.end());
   ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), untyped)), {2, 2, 4, 4});
-  untyped.emplace_back(u"Type", 255);  // no kernel
+  untyped.emplace_back(u"Type", toviKernelNone);
   ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), untyped)), {1, 2, 3, 4});
 }
 

@@ -53,6 +53,7 @@ Named Lag(std::int32_t lag, Named more = {}) {
   return more;
 }
 
+// The expected numbers are those of scipy.stats, except that Kendall's correlation is his tau-a instead of tau-b.
 class RasterCorrelation : public ::testing::TestWithParam<Case> {};
 
 TEST_P(RasterCorrelation, Computes) {
@@ -184,13 +185,13 @@ TEST(RasterCorrelationTest, ArgumentsKeepTheirTypes) {
   EXPECT_EQ(method, toviPearson);
   VARIANT_BOOL flag = 5;
   EXPECT_GE(typed->get_ComputePValue(&flag), S_OK);
-  EXPECT_EQ(flag, 0);
-  EXPECT_EQ(typed->put_ComputePValue(-1), S_OK);
+  EXPECT_EQ(flag, VARIANT_FALSE);
+  EXPECT_EQ(typed->put_ComputePValue(VARIANT_TRUE), S_OK);
   Variant stored;
   EXPECT_EQ(arguments->GetValue(u"ComputePValue", &stored), S_OK);
   EXPECT_EQ(stored.vt, VT_I2);
   EXPECT_EQ(typed->get_ComputePValue(&flag), S_OK);
-  EXPECT_EQ(flag, -1);
+  EXPECT_EQ(flag, VARIANT_TRUE);
 }
 
 }  // namespace rasterCorrelation
