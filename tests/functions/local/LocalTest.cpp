@@ -152,7 +152,7 @@ INSTANTIATE_TEST_SUITE_P(
 
         Case{"by default, metres become feet", units, rstU8, {0, 1, hole}, {}, rstF64, {0, 1 / 0.3048, hole}},
         Case{"knots", units, rstU8, {1}, Units(u"Knots", u"m/s"), rstF64, {0.514444}},
-        Case{"boiling water, with a rounded offset",
+        Case{"boiling water: the offset is rounded to -17.777778",
              units,
              rstF32,
              {212},
@@ -226,7 +226,7 @@ TEST(ApplyMaskTest, KeepsWholeCellsFromTheUpperLeftCorner) {
   }
 }
 
-TEST(TransposeBitsTest, IgnoresTheNoDataValueOfTheInput) {
+TEST(TransposeBitsTest, KeepsResultsThatEqualTheNoDataValueOfTheInput) {
   const auto flags = Row(rstU8, {1, 2, hole});
   flags->view.noData = 1.0;
   const auto output = Apply(bits, {{u"Raster", ValueOf(flags)}, {u"InputBitPositions", Positions({1})}});
@@ -521,11 +521,11 @@ TEST(AnomalyDetectionTest, ScoresAPixel) {
   // The neighbourhood has the mean 13/9, this pixel deviates by 32/9, and the scatter (the sum of squared deviations)
   // is 128/9.
   EXPECT_NEAR(ScoreOfSpot(0, {}), 8 / 9.0, 1e-6);
-  EXPECT_EQ(ScoreOfSpot(1, {}), 0);                    // -1/9
+  EXPECT_EQ(ScoreOfSpot(1, {}), 0);                    // -1/9; scores below 0 become 0
   EXPECT_EQ(ScoreOfSpot(0, 1.0), 1);                   // 1.125
   EXPECT_NEAR(ScoreOfSpot(1, 0.5), 81 / 512.0, 1e-6);  // (1 - 0.5) (5 - 0.5) / scatter
-  EXPECT_EQ(ScoreOfSpot(0, -5.0), 1);                  // 7.03, still below ten times the mean
-  EXPECT_TRUE(std::isnan(ScoreOfSpot(0, -10.0)));      // 15.8
+  EXPECT_EQ(ScoreOfSpot(0, -5.0), 1);                  // 7.03; scores above 1 become 1
+  EXPECT_TRUE(std::isnan(ScoreOfSpot(0, -10.0)));      // 15.8; from 10 × 13/9 on, they become NoData
   EXPECT_EQ(ScoreOfSpot(2, {}), 0);
   EXPECT_TRUE(std::isnan(ScoreOfSpot(2, {}, 0.1)));
   EXPECT_TRUE(std::isnan(ScoreOfSpot(0, {}, 0.9)));
@@ -642,10 +642,11 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
         {u"ConstantFillCheck", false},
         {u"FillRaster", ValueOf(MakeSpeckledRaster(2, rstU8))}},
        E_BAND_COUNT},
+      // The raster states no unit, or one that is not known here.
       {units, {{u"Raster", whole}, {u"FromUnit", 0}}, E_PENDING},
       {units, {{u"Raster", ValueOf(pressure)}, {u"ToUnit", u"Inches"}}, E_PENDING},
       {units, {{u"Raster", whole}, {u"FromUnit", u"Farenheit"}}, E_FROM_UNIT},
-      // No units have the codes 2, 105, 150, 203 and 1002.
+      // 150 is in no kind's range of codes. 2, 105, 203 and 1002 are unused codes within one.
       {units, {{u"Raster", whole}, {u"FromUnit", 150}, {u"ToUnit", 150}}, E_FROM_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 5}, {u"ToUnit", 150}}, E_TO_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 2}, {u"ToUnit", 5}}, E_LINEAR_UNIT},

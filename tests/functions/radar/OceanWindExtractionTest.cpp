@@ -26,6 +26,7 @@ struct Sea {
     const double cosine = (orbitRadius * orbitRadius - earth * earth - square) / (2 * earth * std::sqrt(square));
     const double sine = std::sqrt(1 - cosine * cosine), tangent = sine / cosine;
     const double across = east * std::cos(azimuth * degree) - north * std::sin(azimuth * degree);
+    // Stripes along the wind, which show its direction.
     const double streaks = 1 + 0.2 * std::cos(across / 400);
     const double polarisation =
         isHorizontal ? std::pow((1 + 0.6 * tangent * tangent) / (1 + 2 * tangent * tangent), 2) : 1;
