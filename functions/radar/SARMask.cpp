@@ -15,7 +15,7 @@ using SAROceanUtil::MaskCells;
 
 namespace {
 
-// Values of cells.
+// Values of cells, between which SelectByCells interpolates.
 constexpr std::uint8_t land = 0, sea = 1, unknown = 4;
 
 ISpatialReference* WorldReference() {
@@ -76,7 +76,7 @@ HRESULT MaskBuilder::FindPixelSize(IGeodataXform* transform, PointPair& out) con
 }
 
 HRESULT MaskBuilder::PlaceImage() {
-  constexpr const char16_t* model = SARSysCnst::SAR_SENSOR_MODEL_RGZERO;  // the only one
+  constexpr const char16_t* model = SARSysCnst::SAR_SENSOR_MODEL_RGZERO;  // the only sensor model
   constexpr double pixelsOfElevationCell = 3;
   if (m_sources.isGeocoded) return S_OK;
   BasicRasterDataset* const dataset = m_sources.image->view.Dataset();

@@ -192,8 +192,8 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
   const EditScope edit(m_mayBeRead.exchange(true));
   return Guard([&]() -> HRESULT {
     HRESULT result = S_OK;
-    if (m_bindResult.description.narrow.type != rstUnknown)
-      ForgetChosenType();  // the last Bind chose it for other results
+    // The last Bind chose a wider type than usual, which other arguments may not need.
+    if (m_bindResult.description.narrow.type != rstUnknown) ForgetChosenType();
     if (!PreparedBind::PutInPlace(*this, arguments)) {
       Unbind();
       result = BindAnew(arguments, /*isOnlyPreparing=*/false, m_bindResult);

@@ -196,7 +196,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     std::vector<String> warnings;
     std::any memory;  // of a RememberingObject
   };
-  // Does not modify this object, unless the function's Bind calls FunctionAs.
+  // Does not modify this object, unless the function's Bind calls FunctionAs. With `isOnlyPreparing`, that call fails,
+  // because other threads may be reading this object (PreparedBind.h).
   HRESULT BindAnew(IUnknown* arguments, bool isOnlyPreparing, BindResult& out);
   void Unbind() { m_bindResult = {.keyProperties = ClassKeyProperties()}; }
 
