@@ -237,7 +237,7 @@ TEST(PansharpeningTest, ArgumentsCanBeSavedForOldVersionsAndDropAnUnusedInfrared
       CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
           .Query<BasicFunctionArguments>();
   const auto stream = Make<VersionedStream>(/*version=*/4);  // without Gram-Schmidt
-  ASSERT_EQ(arguments->Save(stream, false), S_OK);
+  ASSERT_EQ(arguments->Save(stream, /*clearDirty=*/false), S_OK);
   const auto loaded = CreateArguments("PansharpeningFunction", {}).Query<BasicFunctionArguments>();
   Rewind(stream);
   ASSERT_EQ(loaded->Load(stream), S_OK);

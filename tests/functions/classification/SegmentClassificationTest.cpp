@@ -67,7 +67,7 @@ TEST(SegmentClassification, IsTheSameByFrameAndByNumbers) {
   for (auto& colour : colours)
     if (colour) colour = *colour < 40 ? 1 : 2;
   const ComPtr<Raster> segments = MakeSegments(23, 17, colours);
-  const Named inputs = Inputs(segments, MakeSpeckledRaster(1, rstF32, 2));
+  const Named inputs = Inputs(segments, MakeSpeckledRaster(1, rstF32, /*seed=*/2));
   const ComPtr<Raster> framed = Apply("ClassifyFunction", inputs);
   ExpectConsistentReads(framed);
   const ComPtr<Raster> indexes =
