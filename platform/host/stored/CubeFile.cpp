@@ -621,7 +621,7 @@ bool SliceOf(const CubeFile& file, const SlicePath& path, Slice& out) {
     const auto order = static_cast<std::size_t>(std::ranges::find(axes, axis) - axes.begin());
     return order < path.places.size() ? path.places[order] : 0;
   };
-  out = {0, {}, 0};
+  out = {/*variable=*/0, {}, /*index=*/0};
   for (const CubeArray::Axis& axis : array.dimensions) {
     const std::uint64_t step = axis.steps > 1 ? placeOn(axis.stepAxis) : 0;
     const auto found = std::ranges::find(axis.places, placeOn(axis.axis) * axis.steps + step);

@@ -304,7 +304,7 @@ HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
         isNeeded = isNeeded || !dataset->Statistics(band) || !dataset->Histogram(band);
       }
       // A dataset that cannot keep statistics leaves them to the function's first read.
-      const HRESULT result = dataset && isNeeded ? dataset->ComputeAndStoreStatistics(bands, {}) : S_OK;
+      const HRESULT result = dataset && isNeeded ? dataset->ComputeAndStoreStatistics(bands, /*sampling=*/{}) : S_OK;
       if (result != E_NOTIMPL) RETURN_IF_FAILED(result);
     }
     return S_OK;

@@ -54,7 +54,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // Reserves the function for one reader, as long as that one exists, because the function computes only what it was
   // last bound with. Returns false if it has another reader: the caller can then use a copy.
   virtual bool ReserveFor(const std::shared_ptr<const void>& reader);
-  virtual HRESULT Copy(ComPtr<BasicFunction>& out);
+  virtual HRESULT Copy(ComPtr<BasicFunction>& out);  // with the same settings, but not bound
 
   HRESULT get_Name(BSTR* out) override {
     return WithReadLock([&] { return CopyToOut(m_name, out); });
