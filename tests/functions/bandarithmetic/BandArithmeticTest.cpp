@@ -161,7 +161,7 @@ TEST(BandArithmeticTest, TakesBandsByTheirNamesWithoutAList) {
 }
 
 // "B4" is always the fourth band. A warning appears if another band has this name.
-TEST(BandArithmeticTest, CallsBandsByTheirNumbersOrNames) {
+TEST(BandArithmeticTest, FindsBandsByTheirNumbersOrNames) {
   const auto called = [](const std::vector<Variant>& names) {
     return Described(Pixel({2, 3, 4, 8}, rstU16), {{c_name_BandName, names}});
   };

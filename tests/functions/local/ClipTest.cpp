@@ -122,7 +122,7 @@ TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
 }
 
 // Invalid pixels of the output contain 0, and each band keeps its own missing pixels.
-TEST(ClipTest, KeepsTheCellsOfARaster) {
+TEST(ClipTest, ClipsToTheCellsOfARasterThatAreNotZero) {
   const auto input =
       MakeRaster({.columns = 5, .rows = 1, .type = rstS16, .bands = {{1, 2, 3, 4, 5}, {6, hole, 8, 9, 10}}});
   const double nan = std::numeric_limits<double>::quiet_NaN();

@@ -204,7 +204,7 @@ TEST(ApplyMaskTest, TakesTheFirstBandOfTheMaskForEveryBand) {
   ExpectValues(Read(masked->WithBands(last)), {hole, 6});
 }
 
-TEST(ApplyMaskTest, MasksThePixelsInsideACellOfTheMask) {
+TEST(ApplyMaskTest, AMaskedCellMasksAllPixelsInside) {
   const auto coarse = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0, 1}}, .cellSize = 2});
   const auto masked = Apply(mask, {{u"Raster", ValueOf(Row(rstU8, {1, 2, 3, 4}))}, {u"MaskRaster", ValueOf(coarse)}});
   ExpectValues(Read(masked), {hole, hole, 3, 4});
@@ -256,7 +256,7 @@ TEST(TransposeBitsTest, WarnsOfLostBits) {
   EXPECT_FALSE(hasWarning({{u"ConstantFillValue", -1}}));
 }
 
-TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
+TEST(TransposeBitsTest, EachBandPutsItsBitsIntoTheSameFillRaster) {
   const auto flags = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 0}, {0, 1}}});
   const auto output = Apply(
       bits,
@@ -611,7 +611,7 @@ TEST(AnomalyDetectionTest, ComparesWithTheWholeNeighbourhood) {
 
 TEST(LocalTest, FunctionsReadConsistently) {
   const std::pair<const char*, Named> cases[] = {
-      {mask, {{u"MaskRaster", ValueOf(MakeSpeckledRaster(1, rstU8, 2))}}},
+      {mask, {{u"MaskRaster", ValueOf(MakeSpeckledRaster(1, rstU8, /*seed=*/2))}}},
       {bits, {{u"InputBitPositions", Positions({1})}}},
       {units, {{u"FromUnit", toviCelsius}, {u"ToUnit", toviFahrenheit}}},
       {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", rxd}}},
