@@ -366,7 +366,7 @@ HRESULT SARMask::Select(const Request& request, BitMask& validPixels) const {
   } else {
     m_area->ForEachRun(request.grid, request.column, request.row, validPixels.GetWidth(), validPixels.GetHeight(),
                        [&](std::int32_t row, std::int32_t first, std::int32_t end) {
-                         validPixels.SetValid(first, row, end - first, 1);
+                         validPixels.SetValid(first, row, end - first, /*height=*/1);
                        });
   }
   if (m_masksInside) validPixels.Invert();
@@ -386,7 +386,7 @@ void SARMask::SelectInBursts(const Request& request, BitMask& validPixels) const
         isLast ? height - row : static_cast<std::int32_t>(std::min<std::int64_t>(end, height)) - row;
     m_area->ForEachRun(lines, place.column, place.row + row + m_burstLines.offsets[burst], width, rows,
                        [&](std::int32_t line, std::int32_t first, std::int32_t endColumn) {
-                         validPixels.SetValid(first, row + line, endColumn - first, 1);
+                         validPixels.SetValid(first, row + line, endColumn - first, /*height=*/1);
                        });
     row += rows;
   }

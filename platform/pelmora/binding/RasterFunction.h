@@ -106,7 +106,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override;
 
   HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) override {
-    return ComputeFootprintAndCenter(pointsOfSide, footprint, nullptr);
+    return ComputeFootprintAndCenter(pointsOfSide, footprint, /*center=*/nullptr);
   }
   HRESULT RefreshCache() override;
   HRESULT ClearCache(IUnknown* arguments) override;
@@ -126,7 +126,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) override;
   HRESULT get_WorkingBlockSize(IPnt** out) override;
   HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override;
-  HRESULT get_FileList(IStringArray** out) override { return GetFiles(nullptr, out); }
+  HRESULT get_FileList(IStringArray** out) override { return GetFiles(/*area=*/nullptr, out); }
 
   // The function's own properties, then its input's unless the function made them untrue.
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
