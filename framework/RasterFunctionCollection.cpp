@@ -29,7 +29,7 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
       return UseLastFunction();
     });
   }
-  HRESULT Add(IRasterFunction* function) override { return Insert(-1, function); }
+  HRESULT Add(IRasterFunction* function) override { return Insert(/*index=*/-1, function); }
   HRESULT Remove(std::int32_t index) override {
     if (!IsValidIndex(index)) return E_INVALIDARG;
     m_functions.erase(m_functions.begin() + index);

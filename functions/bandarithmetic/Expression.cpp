@@ -202,7 +202,7 @@ void Expression::EvaluateRun(const Run<float>& run, float* stack) const {
 HRESULT Expression::Evaluate(const Input& input, const Request& request, PixelBlock& out) const {
   const rstPixelType type = out.Type();
   if (!IsFloating(type) && type > rstU8 && type != rstU16 && type != rstS16) return E_NOTIMPL;
-  return MapRunsAcrossBands<float>(input, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
+  return MapRunsAcrossBands<float>(input, request, out, /*outputs=*/1, Store::TruncateWrap, [&](const Run<float>& run) {
     const auto stack = std::make_unique_for_overwrite<float[]>(m_stackDepth * static_cast<std::size_t>(run.count));
     const float* const values = stack.get();
     EvaluateRun(run, stack.get());

@@ -15,10 +15,10 @@ struct Args : ArgumentsInterface {
 
 // Returns the extent with the largest square cells that fits into the box, at its upper left corner. If the box is a
 // point, returns a tiny extent around it.
-WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
+WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool isGeographic) {
   double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
   if (cell == 0) {
-    cell = geographic ? 8.983152841195215e-9 : 0.001;  // a millimetre, in degrees or metres
+    cell = isGeographic ? 8.983152841195215e-9 : 0.001;  // a millimetre, in degrees or metres
     box.xmin -= columns / 2 * cell;
     box.ymax += rows / 2 * cell;
   }

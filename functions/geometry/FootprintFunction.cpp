@@ -28,8 +28,8 @@ class FootprintFunction final : public RasterFunction {
     const std::vector<double> ends = m_precision(RangesFor(binding, Args::IncludedRanges));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     if (m_input.BandCount() > 1)
-      RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, 2));  // 2 per band
-    binding.PassKeyProperties(Input());                                                              // passes none
+      RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, /*forEach=*/2));
+    binding.PassKeyProperties(Input());  // passes none
     Variant noData(0);
     RETURN_IF_FAILED(noData.ChangeType(VT_UI1));
     return binding.Describe(m_input, {.values = ResultValues::Codes,

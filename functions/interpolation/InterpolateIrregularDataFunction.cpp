@@ -28,6 +28,7 @@ namespace {
 
 using Args = InterpolateIrregularDataFunctionArguments;
 
+// The property through which hosts get the triangulated surface.
 constexpr const char16_t* surfaceProperty = u"_TIN";
 
 // The triangulated surface, and the area to which it is clipped.
@@ -67,8 +68,7 @@ HRESULT IdentifySource(const BasicFunctionArguments& arguments, String& out) {
   return IdentifyPixels(source->Identity(), out);
 }
 
-// Returns the path of the stored surface. A surface with a radius is not stored, because a stored one contains all
-// points.
+// Returns the path of the stored surface. Empty if a Radius is given, because a stored surface contains all points.
 String SurfacePathOf(const BasicFunctionArguments& arguments) {
   return Args::Radius(arguments) > 0 ? String() : Args::TempPath(arguments);
 }
@@ -239,7 +239,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   constexpr std::int64_t mostPoints = 100000;
   ComPtr<IEnvelope> bounds;
   std::int64_t points = mostPoints + 1;
-  if (m_source.features) m_source.features->FeatureCount(nullptr, &points);
+  if (m_source.features) m_source.features->FeatureCount(/*filter=*/nullptr, &points);
   if (!m_hasExtentOfPoints && !IsValidSpatialReference(m_source.reference) && points <= mostPoints &&
       Succeeded(m_source.FindBounds(bounds)))
     WarnOfUnplacedShapes(binding, Args::PointFeatureClass.Value(binding), bounds,
@@ -270,7 +270,8 @@ double InterpolateIrregularDataFunction::SearchDistance() const {
   ComPtr<IEnvelope> bounds;
   // stations observe at the same places at many times
   const bool areStations = !m_source.features || m_source.timeField >= 0;
-  if (areStations || Failed(m_source.features->FeatureCount(nullptr, &count)) || count <= manyPoints) return all;
+  if (areStations || Failed(m_source.features->FeatureCount(/*filter=*/nullptr, &count)) || count <= manyPoints)
+    return all;
   if (Failed(m_source.FindBounds(bounds)) || !bounds || Failed(bounds->Project(m_query.reference))) return all;
   const WKSEnvelope area = CoordsOf(bounds);
   return spacings * std::sqrt(area.Width() * area.Height() / static_cast<double>(count));
@@ -304,7 +305,7 @@ bool InterpolateIrregularDataFunction::ReadsAllSlicesTogether(const SqlQuery& qu
   if (!selectsByDate || !m_hasReadSlice.exchange(true)) return false;
   std::int64_t count = 0;
   return m_pointsOfAllSlices.IfBuilt() ||
-         (Succeeded(m_source.features->FeatureCount(nullptr, &count)) && count <= mostPoints);
+         (Succeeded(m_source.features->FeatureCount(/*filter=*/nullptr, &count)) && count <= mostPoints);
 }
 
 HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const {

@@ -31,7 +31,7 @@ class SimpleCollectionFunctionArguments final : public FunctionArguments<ISimple
       else if (!json) return S_FALSE;
       if (!json) return E_INVALIDARG;
       const auto info = Make<tovi::MultidimensionalInfo>();
-      RETURN_IF_FAILED(info->DeserializeJSONObject(nullptr, json));
+      RETURN_IF_FAILED(info->DeserializeJSONObject(/*options=*/nullptr, json));
       return CopyToOut(info, out);
     });
   }

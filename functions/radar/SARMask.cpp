@@ -15,7 +15,7 @@ using SAROceanUtil::MaskCells;
 
 namespace {
 
-// Values of cells.
+// Values of cells, between which SelectByCells interpolates.
 constexpr std::uint8_t land = 0, sea = 1, unknown = 4;
 
 ISpatialReference* WorldReference() {
@@ -76,7 +76,7 @@ HRESULT MaskBuilder::FindPixelSize(IGeodataXform* transform, PointPair& out) con
 }
 
 HRESULT MaskBuilder::PlaceImage() {
-  constexpr const char16_t* model = SARSysCnst::SAR_SENSOR_MODEL_RGZERO;  // the only one
+  constexpr const char16_t* model = SARSysCnst::SAR_SENSOR_MODEL_RGZERO;  // the only sensor model
   constexpr double pixelsOfElevationCell = 3;
   if (m_sources.isGeocoded) return S_OK;
   BasicRasterDataset* const dataset = m_sources.image->view.Dataset();
@@ -366,7 +366,7 @@ HRESULT SARMask::Select(const Request& request, BitMask& validPixels) const {
   } else {
     m_area->ForEachRun(request.grid, request.column, request.row, validPixels.GetWidth(), validPixels.GetHeight(),
                        [&](std::int32_t row, std::int32_t first, std::int32_t end) {
-                         validPixels.SetValid(first, row, end - first, 1);
+                         validPixels.SetValid(first, row, end - first, /*height=*/1);
                        });
   }
   if (m_masksInside) validPixels.Invert();
@@ -386,7 +386,7 @@ void SARMask::SelectInBursts(const Request& request, BitMask& validPixels) const
         isLast ? height - row : static_cast<std::int32_t>(std::min<std::int64_t>(end, height)) - row;
     m_area->ForEachRun(lines, place.column, place.row + row + m_burstLines.offsets[burst], width, rows,
                        [&](std::int32_t line, std::int32_t first, std::int32_t endColumn) {
-                         validPixels.SetValid(first, row + line, endColumn - first, 1);
+                         validPixels.SetValid(first, row + line, endColumn - first, /*height=*/1);
                        });
     row += rows;
   }

@@ -63,12 +63,12 @@ class CurvatureFunction final : public RasterFunction {
     if (m_type == toviCurvatureStandard)
       return map([=](const SurfaceCurvature&, double d, double e) { return -k * (d + e); });
 
-    const bool profile = m_type == toviCurvatureProfile;
+    const bool isProfile = m_type == toviCurvatureProfile;
     return map([=](const SurfaceCurvature& z, double d, double e) {
       const double f = z.mixedDifference / (4 * (width * height));
       const double g = z.east / (2 * width), h = z.north / (2 * height), steepness = g * g + h * h;
       const double bend =
-          profile ? k * (d * (g * g) + e * (h * h) + f * g * h) : -k * (d * (h * h) + e * (g * g) - f * g * h);
+          isProfile ? k * (d * (g * g) + e * (h * h) + f * g * h) : -k * (d * (h * h) + e * (g * g) - f * g * h);
       return steepness == 0 ? 0 : bend / steepness;
     });
   }

@@ -206,6 +206,7 @@ bool MannKendallTest::Split(double slope, Range& range, double& median) {
 // Optimal Algorithm for Slope Selection", 1991).
 double MannKendallTest::MedianSlope() {
   constexpr std::int64_t maximumListed = 1 << 18, sampleSize = 1 << 13, reach = 180;  // 4 standard deviations
+  constexpr double down = -1, up = 1;
   constexpr int maximumRounds = 100;  // infinite values give NaN slopes, which cannot be sorted
   Range range{.count = m_pairCount, .lowerMiddleRank = (m_pairCount - 1) / 2, .upperMiddleRank = m_pairCount / 2};
   if (m_pairCount <= maximumListed) {
@@ -236,11 +237,11 @@ double MannKendallTest::MedianSlope() {
                        before = range.count;
     const double low = m_slopes[static_cast<std::size_t>(std::max(expected - reach, std::int64_t{0}))],
                  high = m_slopes[static_cast<std::size_t>(std::min(expected + reach, last))];
-    if (Split(ShiftSlope(low, -1), range, median) || Split(ShiftSlope(high, 1), range, median)) return median;
+    if (Split(ShiftSlope(low, down), range, median) || Split(ShiftSlope(high, up), range, median)) return median;
     if (range.count <= before / 2) continue;
     // Many slopes are equal.
-    if (Split(ShiftSlope(low, 1), range, median)) return median;
-    if (range.start >= ShiftSlope(low, -1) && range.end <= ShiftSlope(low, 1)) return low;
+    if (Split(ShiftSlope(low, up), range, median)) return median;
+    if (range.start >= ShiftSlope(low, down) && range.end <= ShiftSlope(low, up)) return low;
   }
   return std::numeric_limits<double>::quiet_NaN();
 }

@@ -105,7 +105,7 @@ TEST_P(TemplateInputs, AreListedMovedAndGivenPyramids) {
   Store(u"new/a.tif", {.columns = 600, .rows = 2, .type = rstU8, .bands = {Values(1200, 7)}});
   const auto chain = MakeSum(PathOf(u"data/a.tif"));
   ComPtr<IStringArray> files;
-  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->GetFiles(nullptr, &files), S_OK);
+  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->GetFiles(/*area=*/nullptr, &files), S_OK);
   EXPECT_EQ(ElementsOf(files), std::vector{PathOf(u"data/a.tif")});
   const String old[] = {PathOf(u"data")}, replacement[] = {PathOf(u"new")};
   ASSERT_EQ(chain.Query<IItemPaths>()->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement)), S_OK);

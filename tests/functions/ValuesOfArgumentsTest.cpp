@@ -48,7 +48,7 @@ std::string MembersOf(const std::string& function, const std::vector<Assignment>
   std::string members;
   for (const Assignment& given : assignments) {
     const ArgumentRow* row = found->Row(FromUtf8(given.name));
-    members += (members.empty() ? "" : ", ") + AsJson(nullptr, given.name) + ": " + AsJson(row, given.text);
+    members += (members.empty() ? "" : ", ") + AsJson(/*row=*/nullptr, given.name) + ": " + AsJson(row, given.text);
   }
   return members;
 }
@@ -99,7 +99,8 @@ TEST_P(ArgumentsOf, ReadWhatTheyWrite) {
   const auto written = arguments.Query<BasicFunctionArguments>();
   ComPtr<IJSONObject> json;
   ASSERT_EQ(written->ToJSON(&json), S_OK);
-  EXPECT_EQ(render::FindFunction(GetParam().function)->arguments->FromJSON(json, nullptr), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(render::FindFunction(GetParam().function)->arguments->FromJSON(json, /*mapper=*/nullptr), S_OK)
+      << ToUtf8(ErrorText());
 }
 
 // Returns texts that are not valid for the argument. None if it takes any text.
@@ -425,7 +426,8 @@ TEST_F(WhatPeopleWrite, CanHaveInfiniteLimits) {
 TEST_F(WhatPeopleWrite, CanBeANumberThatMeansTheSameAsADocumentedOne) {
   const Assignment classes{"Raster", "classes.tif"};
   const std::pair<const char*, std::vector<Assignment>> cases[] = {
-      {"RegionPixelCount", {classes, {"MaxRegionSize", "20"}, {"PixelNeighborhood", "2"}}},
+      {"RegionPixelCount", {classes, {"MaxRegionSize", "20"}, {"PixelNeighborhood", "2"}}},  // four, like 0
+      // No limit, like -1.
       {"SegmentMeanShift", {{"Raster", "colours.tif"}, {"MaxNumPixelsPerSegment", "0"}}},
       {"SegmentMeanShift", {{"Raster", "colours.tif"}, {"MaxNumPixelsPerSegment", "1"}}}};
   for (const auto& [function, assignments] : cases)

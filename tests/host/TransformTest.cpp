@@ -45,7 +45,7 @@ TEST(TransformTest, FitsFindTheFormulaBehindTheirPoints) {
   } cases[] = {
       {linear, MakePolynomialTransform(PointsOf(2, linear), 1), 1e-4},
       {square, MakePolynomialTransform(PointsOf(3, square), 2), 0.01},
-      {square, MakePolynomialTransform(PointsOf(3, square), 0), 0.01},
+      {square, MakePolynomialTransform(PointsOf(3, square), 0), 0.01},  // order 0: chosen by the number of points
       {cubic, MakePolynomialTransform(PointsOf(4, cubic), 3), 1e-4},
       {linear, MakeSplineTransform(PointsOf(3, linear)), 1e-4},
       {oblique, MakeProjectiveTransform(PointsOf(2, oblique)), 1e-4},
@@ -83,6 +83,7 @@ TEST(TransformTest, APolynomialCanGetOtherControlPoints) {
   ExpectNear(native[1], {10, 0}, 0);
   ExpectNear(map[1], {20 * degree, 0}, 0.01);
 
+  // Four points are too few for order 2, both lists must have the same length, and the order must be given here.
   const ControlPoints others = PointsOf(2, shifted);
   EXPECT_EQ(transform->DefineFromControlPoints(others.native, others.map, 2), E_INVALIDARG);
   EXPECT_EQ(transform->DefineFromControlPoints(others.native, {others.map[0]}, 1), E_INVALIDARG);
@@ -109,7 +110,7 @@ TEST(TransformTest, ReadsControlPointsFromJson) {
                                       uR"(Transform", "spatialReference": {"wkid": 32633},
         "nativePoints": [0, 0, 4, 0, 0, -2, 4, -2], "mapPoints": [100, 50, 140, 50, 100, 30, 140, 30]})");
     ComPtr<IUnknown> read;
-    ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
+    ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, read), S_OK);
     ExpectNear(Transformed(read.Query<IGeodataXform>(), toviNativeToMap, {1, -1}), {110, 40}, 1e-9);
     EXPECT_TRUE(IsProjected(MapReferenceOf(read.Query<IGeodataXform>())));
   }

@@ -102,7 +102,7 @@ TEST(CompositionTest, BlendsAlongTheEdgeOfAnArea) {
     const Values below(static_cast<std::size_t>(count), 0), above(static_cast<std::size_t>(count), 100);
     EXPECT_EQ(object->Init(/*bands=*/1, count, /*height=*/1), S_OK);
     EXPECT_EQ(seam->put_Width(2), S_OK);
-    EXPECT_EQ(seam->SetItem(count, 1, MakeEnvelope({-1000, -1000, 1000, 1000}), nullptr), S_OK);
+    EXPECT_EQ(seam->SetItem(count, 1, MakeEnvelope({-1000, -1000, 1000, 1000}), /*area=*/nullptr), S_OK);
     EXPECT_EQ(ComposeBlock(*MakeBlock(count, 1, below, rstF64), 0, 0, *block, rstMosaicBlend, object), S_OK);
     const double left = first, right = first + count;
     EXPECT_EQ(seam->SetItem(count, 1, MakeEnvelope({left, 0, right, 1}), area), S_OK);
@@ -128,7 +128,7 @@ TEST(CompositionTest, PlacesItemsOnTheGridOfABlock) {
   const WKSEnvelope block{100, 0, 200, 100};  // cells of 10
   struct Case {
     WKSEnvelope item;
-    std::int32_t column, row, width, height;  // width 0 if the item is outside
+    std::int32_t column, row, width, height;  // width 0 if the item covers less than 0.4 of any cell
   };
   const Case cases[] = {
       {{100, 0, 200, 100}, 0, 0, 10, 10},   {{0, 0, 300, 300}, 0, 0, 10, 10},

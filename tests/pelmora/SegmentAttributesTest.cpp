@@ -120,8 +120,9 @@ TEST(SegmentAttributes, DescribeEachSegment) {
 
   EXPECT_TRUE(attributes.IsKnown(1));
   EXPECT_FALSE(attributes.IsKnown(2)) << "it has no valid pixel in the image's second band";
+  // Room for two segments instead of three, no image, and an image with one band instead of two.
   EXPECT_EQ(SegmentAttributes(used, 2).Add(*indexes, *segments, image), E_FAIL);
-  EXPECT_EQ(SegmentAttributes(used, 3).Add(*indexes, *segments, nullptr), E_INVALIDARG);
+  EXPECT_EQ(SegmentAttributes(used, 3).Add(*indexes, *segments, /*image=*/nullptr), E_INVALIDARG);
   EXPECT_EQ(SegmentAttributes(used, 3).Add(*indexes, *segments, segments), E_BAND_COUNT);
 }
 

@@ -138,6 +138,7 @@ def check_names_and_units():
                                   capture_output=True, text=True, check=True)
             file = gdal.Open(f"{FOLDER}/named.tif")
             made = file.GetRasterBand(1)
+            # For different units, the warning suggests to convert one with "UnitConversion or a factor".
             assert made.GetUnitType() == unit and ("or a factor" in done.stderr) == (feet in rasters), (words, rasters, done.stderr)
             if "+" not in words[-1]: assert made.GetDescription() == "depth", (words, rasters, made.GetDescription())
 

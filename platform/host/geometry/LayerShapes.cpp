@@ -147,7 +147,7 @@ HRESULT LargeLayer::Init(OpenedLayer opened) {
 
 HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
   constexpr int mostInBag = 10000;
-  constexpr std::size_t mostBytes = 1 << 16;  // larger shapes get a bag of their own, and a number
+  constexpr std::size_t mostBytes = 1 << 16;  // larger shapes get a bag and a number of their own, for caches
   const GdalUse gdal;
   OpenedLayer opened;
   {

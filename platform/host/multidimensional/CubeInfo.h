@@ -23,6 +23,7 @@ class OwnProperties {
   }
 
   IPropertySet* Set() const { return m_set; }
+  // Keeps this object itself, without copying it.
   void Adopt(IPropertySet* set) { m_set = set ? ComPtr<IPropertySet>(set) : MakePropertySet(); }
   Variant Get(const char16_t* name) const { return PropertyOf(m_set, name); }
   String Text(const char16_t* name) const;  // "" when absent

@@ -13,7 +13,7 @@ double ValueOfMissingSlice(const RasterView& view, rstPixelType type, std::int32
 // Returns a definition for each selected slice, in order, from the first dataset that has slices.
 std::vector<SliceDefinition> SelectedSlices(const RasterView& view);
 
-// Fills a series block by reading the raster once for each selected slice.
+// Fills a series block by reading the raster once for each selected slice. `readsOutside` is passed to Raster::Read.
 HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block,
                          bool readsOutside);
 

@@ -32,7 +32,7 @@ struct CubeArray {
   bool isGeoreferenced = true;  // false for an array without coordinates
   // Arrays with the positions of unevenly spaced cells: for each cell, or for each column and each row. May be empty.
   std::string longitudes, latitudes;
-  std::vector<String> movingCoordinates = {};       // they differ between slices, so the array has no map
+  std::vector<String> movingCoordinates = {};       // coordinates that differ between slices, so the array has no map
   std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no y axis: yAxis is then axisCount
   std::optional<std::size_t> bandAxis;
   std::int32_t bandCount = 1;
@@ -60,7 +60,7 @@ struct CubeArray {
   // elements of this list, even if an array has a single time and lacks that axis.
   struct PixelSource {
     std::string path;
-    std::uint64_t place = 0;  // on the array's own axis
+    std::uint64_t place = 0;  // on the array's own time axis
   };
   std::vector<PixelSource> sourcesByTime = {};  // empty if `path` has all times
   // The time of measurement, if the variable has no dimension of time; NaN if the file does not state it.

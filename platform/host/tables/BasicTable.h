@@ -32,7 +32,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   void PutPath(TextView path) { m_path = path; }
   virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }  // replaces a row, or adds a new one, for Row::Store
   // Returns the extent of all shapes; empty if there are none. A table that knows it need not read its rows.
-  virtual HRESULT QueryExtent(WKSEnvelope& out) { return FindExtent(nullptr, out); }
+  virtual HRESULT QueryExtent(WKSEnvelope& out) { return FindExtent(/*filter=*/nullptr, out); }
   // Reads the rows that a filter selects, and returns the extent of their shapes.
   HRESULT FindExtent(IQueryFilter* filter, WKSEnvelope& out);
 

@@ -66,7 +66,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
 
 void WarnOfMissingPoints(const BoundArguments& binding, ITable& points) {
   ComPtr<ICursor> rows;
-  if (Failed(points.Search(nullptr, /*recycling=*/VARIANT_TRUE, &rows))) return;
+  if (Failed(points.Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &rows))) return;
   bool hasRows = false;
   for (ComPtr<IRow> row; rows->Next(&row) == S_OK; hasRows = true)
     if (CallGetter(row.Query<IFeatureRow>(), &IFeatureRow::get_Shape)) return;

@@ -192,8 +192,8 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
   const EditScope edit(m_mayBeRead.exchange(true));
   return Guard([&]() -> HRESULT {
     HRESULT result = S_OK;
-    if (m_bindResult.description.narrow.type != rstUnknown)
-      ForgetChosenType();  // the last Bind chose it for other results
+    // The last Bind chose a wider type than usual, which other arguments may not need.
+    if (m_bindResult.description.narrow.type != rstUnknown) ForgetChosenType();
     if (!PreparedBind::PutInPlace(*this, arguments)) {
       Unbind();
       result = BindAnew(arguments, /*isOnlyPreparing=*/false, m_bindResult);
@@ -304,7 +304,7 @@ HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
         isNeeded = isNeeded || !dataset->Statistics(band) || !dataset->Histogram(band);
       }
       // A dataset that cannot keep statistics leaves them to the function's first read.
-      const HRESULT result = dataset && isNeeded ? dataset->ComputeAndStoreStatistics(bands, {}) : S_OK;
+      const HRESULT result = dataset && isNeeded ? dataset->ComputeAndStoreStatistics(bands, /*sampling=*/{}) : S_OK;
       if (result != E_NOTIMPL) RETURN_IF_FAILED(result);
     }
     return S_OK;

@@ -54,7 +54,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // Reserves the function for one reader, as long as that one exists, because the function computes only what it was
   // last bound with. Returns false if it has another reader: the caller can then use a copy.
   virtual bool ReserveFor(const std::shared_ptr<const void>& reader);
-  virtual HRESULT Copy(ComPtr<BasicFunction>& out);
+  virtual HRESULT Copy(ComPtr<BasicFunction>& out);  // with the same settings, but not bound
 
   HRESULT get_Name(BSTR* out) override {
     return WithReadLock([&] { return CopyToOut(m_name, out); });
@@ -106,7 +106,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override;
 
   HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) override {
-    return ComputeFootprintAndCenter(pointsOfSide, footprint, nullptr);
+    return ComputeFootprintAndCenter(pointsOfSide, footprint, /*center=*/nullptr);
   }
   HRESULT RefreshCache() override;
   HRESULT ClearCache(IUnknown* arguments) override;
@@ -126,7 +126,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) override;
   HRESULT get_WorkingBlockSize(IPnt** out) override;
   HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override;
-  HRESULT get_FileList(IStringArray** out) override { return GetFiles(nullptr, out); }
+  HRESULT get_FileList(IStringArray** out) override { return GetFiles(/*area=*/nullptr, out); }
 
   // The function's own properties, then its input's unless the function made them untrue.
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
@@ -196,7 +196,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     std::vector<String> warnings;
     std::any memory;  // of a RememberingObject
   };
-  // Does not modify this object, unless the function's Bind calls FunctionAs.
+  // Does not modify this object, unless the function's Bind calls FunctionAs. With `isOnlyPreparing`, that call fails,
+  // because other threads may be reading this object (PreparedBind.h).
   HRESULT BindAnew(IUnknown* arguments, bool isOnlyPreparing, BindResult& out);
   void Unbind() { m_bindResult = {.keyProperties = ClassKeyProperties()}; }
 

@@ -153,7 +153,7 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
   RETURN_IF_FAILED(fields->get_Field(shapeField, &shapes));
 
   std::int64_t featureCount = 0, count = 0;
-  if (Succeeded(features->FeatureCount(nullptr, &featureCount)))
+  if (Succeeded(features->FeatureCount(/*filter=*/nullptr, &featureCount)))
     out.points.reserve(static_cast<std::size_t>(featureCount));
   std::vector<double> further(query.furtherFields.size());
   const auto visit = [&](IFeatureRow& feature) -> HRESULT {

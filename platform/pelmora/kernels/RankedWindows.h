@@ -1,5 +1,7 @@
 // Focal statistics that need all values of a window: the median, and the most and least frequent value. Each class gets
-// the rows of the input one after the other, and computes the results of the windows that end in the last one.
+// the rows of the input one after the other, and computes the results of the windows that end in the last one. Blocks
+// are divided into strips from top to bottom: StripWidth returns the best width, and the constructor gets the actual
+// one.
 #pragma once
 
 #include <array>

@@ -75,11 +75,11 @@ constexpr Maybe<Value> ValidIf(bool isValid, Value value) {
 // Up to pixelsPerRun consecutive pixels, which may extend over several rows, for formulas that process many at once.
 template <class T>
 struct Run {
-  std::int32_t band;          // of the block; 0 across bands
-  std::int64_t first, count;  // pixels of the block
-  std::int32_t width;         // of the block
-  std::int32_t inputs, outputs;
-  const T* const* values;  // one pointer for each input
+  std::int32_t band;             // of the block; 0 across bands
+  std::int64_t first, count;     // pixels of the block
+  std::int32_t width;            // of the block
+  std::int32_t inputs, outputs;  // how many there are
+  const T* const* values;        // one pointer for each input
   T* results;
   std::int64_t stride;  // distance between the results of two outputs; across bands, also between the inputs
   BitMask mask;  // of the block, initialised from the inputs; pixels that the formula clears are invalid in all outputs

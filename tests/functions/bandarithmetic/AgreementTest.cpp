@@ -111,13 +111,15 @@ class Agreement : public ::testing::Test {
 TEST_F(Agreement, OfIndicesWithNumpy) {
   for (const rstPixelType inputType : types) {
     const Picture picture = RandomPicture(inputType);
-    for (std::int32_t method = 1; method <= 29; ++method) {
+    constexpr std::int32_t savi = 2, tsavi = 3, pvi = 6, wndwi = 23,
+                           last = 29;  // of functions/bandarithmetic/Indices.h
+    for (std::int32_t method = 1; method <= last; ++method) {
       // Some formulas have constants after the bands.
-      const String bands = method == 2    ? u"1 2 0.5"
-                           : method == 3  ? u"1 2 1.2 0.04 0.08"
-                           : method == 6  ? u"1 2 1.7 0.3"
-                           : method == 23 ? u"1 2 3 0.3"
-                                          : u"1 2 3 4 5 6";
+      const String bands = method == savi    ? u"1 2 0.5"
+                           : method == tsavi ? u"1 2 1.2 0.04 0.08"
+                           : method == pvi   ? u"1 2 1.7 0.3"
+                           : method == wndwi ? u"1 2 3 0.3"
+                                             : u"1 2 3 4 5 6";
       for (const rstPixelType outputType : types) Compute(method, bands, picture, outputType);
     }
   }
@@ -130,7 +132,8 @@ TEST_F(Agreement, OfExpressionsWithAnotherEvaluator) {
     const std::string text = "B1 * 0 + " + RandomExpression(static_cast<int>(Any(5)));
     constexpr rstPixelType outputTypes[] = {rstF32, rstF64, rstU8, rstU16, rstS16};
     texts << text << '\n';
-    Compute(/*method=*/0, FromUtf8(text), RandomPicture(types[Any(7)]), outputTypes[Any(5)]);
+    constexpr std::int32_t userDefined = 0;
+    Compute(userDefined, FromUtf8(text), RandomPicture(types[Any(7)]), outputTypes[Any(5)]);
   }
   texts.close();
   ExpectAgreement();

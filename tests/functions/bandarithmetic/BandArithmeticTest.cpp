@@ -8,6 +8,8 @@ constexpr std::int32_t userDefined = 0, ndvi = 1, savi = 2, tsavi = 3, msavi = 4
                        sultan = 8, vari = 9, gndvi = 10, mtvi2 = 14, rtviCore = 15, ciRedEdge = 16, ciGreen = 17,
                        ndwi = 18, evi = 19, wndwi = 23, bai = 24, nbr = 25;
 
+constexpr const char16_t* noList = nullptr;  // the function chooses the bands itself
+
 ComPtr<Raster> Pixel(const std::vector<double>& bands, rstPixelType type = rstF64) {
   Picture picture{.columns = 1, .rows = 1, .type = type, .bands = {}};
   for (const double value : bands) picture.bands.push_back({value});
@@ -27,7 +29,7 @@ double Compute(const ComPtr<Raster>& raster, std::int32_t method, const char16_t
   return Read(output, band)[0].value();
 }
 
-// Values computed by hand, whose last digits depend on the order of operations.
+// Values computed by hand, whose last digits depend on the order of operations. A division by 0 gives 0.
 TEST(BandArithmeticTest, ComputesValuesThatWereCheckedByHand) {
   struct Case {
     std::int32_t method;
@@ -62,14 +64,14 @@ TEST(BandArithmeticTest, ComputesValuesThatWereCheckedByHand) {
 
 TEST(BandArithmeticTest, ChoosesBandsWithoutAList) {
   // Formulas with three bands use them from the last to the first; longer formulas skip one.
-  EXPECT_EQ(Compute(Pixel({20, 30, 10}), vari, nullptr), 1);
+  EXPECT_EQ(Compute(Pixel({20, 30, 10}), vari, noList), 1);
   EXPECT_EQ(Compute(Pixel({20, 30, 10}), vari, u"1 2 3"), 0.25);
-  EXPECT_EQ(Compute(Pixel({30, 10, 5}), gndvi, nullptr), 0.5);
-  EXPECT_NEAR(Compute(Pixel({10, 20, 30, 40, 50, 1e9, 60}), gvi, nullptr), -1.654, 1e-12);
+  EXPECT_EQ(Compute(Pixel({30, 10, 5}), gndvi, noList), 0.5);
+  EXPECT_NEAR(Compute(Pixel({10, 20, 30, 40, 50, 1e9, 60}), gvi, noList), -1.654, 1e-12);
   const auto six = Pixel({50, 1e9, 30, 60, 90, 45});
-  EXPECT_EQ(Compute(six, sultan, nullptr, 0), 200);
-  EXPECT_EQ(Compute(six, sultan, nullptr, 1), 180);
-  EXPECT_EQ(Compute(six, sultan, nullptr, 2), 75);
+  EXPECT_EQ(Compute(six, sultan, noList, 0), 200);
+  EXPECT_EQ(Compute(six, sultan, noList, 1), 180);
+  EXPECT_EQ(Compute(six, sultan, noList, 2), 75);
 }
 
 TEST(BandArithmeticTest, DescribesItsOutput) {
@@ -104,7 +106,7 @@ TEST(BandArithmeticTest, NeedsAllBandsOfTheFormula) {
   ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, ndvi, u"1 2 3"))), {0.5, hole, hole, 0.5});
   ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, userDefined, u"B1 + 0 * B2"))),
                {3, hole, hole, 3});
-  ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, rtviCore, nullptr))), {740, hole, hole, hole});
+  ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, rtviCore, noList))), {740, hole, hole, hole});
 }
 
 TEST(BandArithmeticTest, ReadsConsistently) {
@@ -113,7 +115,7 @@ TEST(BandArithmeticTest, ReadsConsistently) {
                                                             {ndvi, u"4 3"},
                                                             {gvi, u"1 2 3 4 5 7"},
                                                             {sultan, u"1 3 4 5 6"},
-                                                            {rtviCore, nullptr}};
+                                                            {rtviCore, noList}};
   for (const auto& [method, list] : cases) {
     SCOPED_TRACE(method);
     ExpectConsistentReads(Apply("BandArithmeticFunction", Arguments(raster, method, list)));
@@ -154,12 +156,12 @@ TEST(BandArithmeticTest, FindsBandsByWavelength) {
 TEST(BandArithmeticTest, TakesBandsByTheirNamesWithoutAList) {
   const auto raster =
       Described(Pixel({30, 10, 20}, rstU16), {{c_name_BandName, {c_band_NearInfrared, c_band_Red, c_band_Green}}});
-  EXPECT_EQ(Compute(raster, ndvi, nullptr), 0.5);
-  EXPECT_EQ(Compute(raster, ciGreen, nullptr), 0.5);  // infrared / green - 1
+  EXPECT_EQ(Compute(raster, ndvi, noList), 0.5);
+  EXPECT_EQ(Compute(raster, ciGreen, noList), 0.5);  // infrared / green - 1
 }
 
 // "B4" is always the fourth band. A warning appears if another band has this name.
-TEST(BandArithmeticTest, CallsBandsByTheirNumbersOrNames) {
+TEST(BandArithmeticTest, FindsBandsByTheirNumbersOrNames) {
   const auto called = [](const std::vector<Variant>& names) {
     return Described(Pixel({2, 3, 4, 8}, rstU16), {{c_name_BandName, names}});
   };
@@ -183,9 +185,9 @@ TEST(BandArithmeticTest, CallsBandsByTheirNumbersOrNames) {
 // This image declares the wavelengths of its bands.
 TEST(BandArithmeticTest, DoesNotAssumeBandsThatHaveOtherWavelengths) {
   const auto visible = Described(Pixel({1, 2, 3, 4}), {{c_name_Wavelength, {490.0, 560.0, 665.0, 842.0}}});
-  EXPECT_EQ(Compute(visible, ndwi, nullptr), (2 - 4) / 6.0);
+  EXPECT_EQ(Compute(visible, ndwi, noList), (2 - 4) / 6.0);
   ComPtr<BasicRasterDataset> dataset;
-  EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(visible, nbr, nullptr), dataset), E_BAND_MISSING);
+  EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(visible, nbr, noList), dataset), E_BAND_MISSING);
   EXPECT_NE(ErrorText().find(u"No band shows short wave infrared 2."), String::npos) << ToUtf8(ErrorText());
 }
 
@@ -203,7 +205,7 @@ TEST(BandArithmeticTest, ListsTheBandsIfItCannotChoose) {
   for (const auto& [fact, ofBands, expected] : cases) {
     ComPtr<BasicRasterDataset> dataset;
     const auto image = Described(Pixel({1, 2, 3, 4}), {{fact, ofBands}});
-    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(image, ndvi, nullptr), dataset), E_BAND_LIST);
+    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(image, ndvi, noList), dataset), E_BAND_LIST);
     EXPECT_NE(ErrorText().find(expected), String::npos) << ToUtf8(ErrorText());
   }
 }

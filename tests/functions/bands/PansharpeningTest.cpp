@@ -34,7 +34,7 @@ Named operator+(Named values, const Named& more) {
   return values;
 }
 
-TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
+TEST(PansharpeningTest, AddsOrScalesByTheWeightedMean) {
   struct Case {
     std::vector<double> colours;
     std::int32_t type;
@@ -44,12 +44,12 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
   };
   const Variant infrared = ValueOf(Colours({100}));
   const Case cases[] = {
-      {{10, 20, 30, 100}, weightedAdditive, {1, 1, 1, 1}, {10, 50, hole, 255}},  // the sum is 40
+      {{10, 20, 30, 100}, weightedAdditive, {1, 1, 1, 1}, {10, 50, hole, 255}},  // the weighted mean is 40
       {{10, 20, 30, 100}, weightedRatio, {1, 1, 1, 1}, {10, 20, hole, 250}},
       {{10, 20, 30, 100, 7, 7}, weightedAdditive, {2, 0, 2, 0, 9}, {30, 70, hole, 255}},
       {{10, 20, 30}, weightedRatio, {1, 0, 1, 8}, {20, 40, hole, 255}},
       {{10, 20, 30}, weightedRatio, {1, 1, 1, 1}, {10, 20, hole, 250}, {{u"InfraredImage", infrared}}},
-      {{5, 0, 0, 0}, weightedRatio, {0, 1, 1, 1}, {5, 5, hole, 5}},  // a sum of 0 changes nothing
+      {{5, 0, 0, 0}, weightedRatio, {0, 1, 1, 1}, {5, 5, hole, 5}},  // a mean of 0 changes nothing
       // Cells above this size keep their colours, except for weighted ratios.
       {{10, 20, 30, 100}, weightedAdditive, {1, 1, 1, 1}, {10, 10, 10, 10}, {{u"MaximumPansharpeningCellsize", 0.5}}},
       {{10, 20, 30, 100}, weightedRatio, {1, 1, 1, 1}, {10, 20, hole, 250}, {{u"MaximumPansharpeningCellsize", 0.5}}},
@@ -93,7 +93,7 @@ TEST(PansharpeningTest, RestoresColoursIfThePanchromaticImageHasAnotherUnit) {
   const Picture grey{
       .columns = 2 * cells, .rows = 1, .type = rstF32, .bands = {pan}, .cellSize = 1, .reference = "EPSG:32633"};
   const Named images{{u"MSImage", ValueOf(MakeRaster(colour))}, {u"PanImage", ValueOf(MakeRaster(grey))}};
-  const Named unusable{{u"Weights", Doubles({1, -1, 0})}};
+  const Named unusable{{u"Weights", Doubles({1, -1, 0})}};  // negative, so the weights are estimated
   for (const auto& [type, more] : {std::pair(ratio, Named()), {weightedRatio, unusable}, {gramSchmidt, Named()}}) {
     SCOPED_TRACE(type);
     const auto sharp = Apply("PansharpeningFunction", images + Named{{u"PansharpeningType", type}} + more);
@@ -236,8 +236,8 @@ TEST(PansharpeningTest, ArgumentsCanBeSavedForOldVersionsAndDropAnUnusedInfrared
   const auto arguments =
       CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
           .Query<BasicFunctionArguments>();
-  const auto stream = Make<VersionedStream>(/*version=*/4);
-  ASSERT_EQ(arguments->Save(stream, false), S_OK);
+  const auto stream = Make<VersionedStream>(/*version=*/4);  // without Gram-Schmidt
+  ASSERT_EQ(arguments->Save(stream, /*clearDirty=*/false), S_OK);
   const auto loaded = CreateArguments("PansharpeningFunction", {}).Query<BasicFunctionArguments>();
   Rewind(stream);
   ASSERT_EQ(loaded->Load(stream), S_OK);
@@ -245,11 +245,12 @@ TEST(PansharpeningTest, ArgumentsCanBeSavedForOldVersionsAndDropAnUnusedInfrared
   EXPECT_EQ(NumbersOf(loaded->Value(u"Weights")), (std::vector<double>{1, 2, 3}));
   EXPECT_EQ(arguments->Get<std::int32_t>(u"PansharpeningType"), gramSchmidt);
 
-  ASSERT_EQ(
-      loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": false})"), nullptr),
-      S_OK);
+  ASSERT_EQ(loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": false})"),
+                             /*mapper=*/nullptr),
+            S_OK);
   EXPECT_TRUE(loaded->Has(u"InfraredImage"));
-  ASSERT_EQ(loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": true})"), nullptr),
+  ASSERT_EQ(loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": true})"),
+                             /*mapper=*/nullptr),
             S_OK);
   EXPECT_FALSE(loaded->Has(u"InfraredImage"));
 }

@@ -67,7 +67,7 @@ TEST(SegmentClassification, IsTheSameByFrameAndByNumbers) {
   for (auto& colour : colours)
     if (colour) colour = *colour < 40 ? 1 : 2;
   const ComPtr<Raster> segments = MakeSegments(23, 17, colours);
-  const Named inputs = Inputs(segments, MakeSpeckledRaster(1, rstF32, 2));
+  const Named inputs = Inputs(segments, MakeSpeckledRaster(1, rstF32, /*seed=*/2));
   const ComPtr<Raster> framed = Apply("ClassifyFunction", inputs);
   ExpectConsistentReads(framed);
   const ComPtr<Raster> indexes =
@@ -93,7 +93,7 @@ Values ReadAlone(const Named& values) {
   Values classes;
   for (int column = 0; column < Strip::length; ++column) {
     const auto pixel = PixelBlock::Create(1, 1, 1, rstU8);
-    EXPECT_EQ(function->Read(Make<Pnt>(column, 0), nullptr, pixel), S_OK);
+    EXPECT_EQ(function->Read(Make<Pnt>(column, 0), /*output=*/nullptr, pixel), S_OK);
     classes.emplace_back(*pixel->Pixels(0));
   }
   return classes;

@@ -77,7 +77,8 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
   ExpectValues(classify({"SAM", axes}, {3, 1, 1, 0}, {1, 3, 1, 0}), {0, 1, 0, 0});
   ExpectValues(classify({"SAM", {axes[0]}, exactly.c_str()}, {0, 0}, {1, 0}), {0, 2});
   ExpectValues(classify({"SAM", {axes[0]}, "[1.57]"}, {0}, {1}), {2});
-  // The nearest reference exceeds its threshold, but the other one does not. Pixels that match no reference are Other.
+  // The nearest reference exceeds its threshold, but the other one does not. Pixels that match no reference are Other,
+  // with the index 2.
   ExpectValues(classify({"SAM", axes, "[0.1, 1.5]"}, {9, 2, 1, 0}, {0.1, 1, 0, 0}), {0, 1, 0, 2});
   ExpectValues(classify({"SIDSAM", axes}, {3, 0}, {0, 0}), {0, 2});
   // Without the class Other, these pixels have no class.
@@ -147,7 +148,7 @@ TEST(SpectralClassifierTest, TemplatesCanDescribeTargetsInJson) {
   constexpr GUID classifyArguments = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid;
   const auto arguments = Create<IRasterFunctionArguments2>(classifyArguments);
   const auto json = ParseJSONObject(u"{\"BandWeights\": [1, 2.5], \"BandIsValid\": [1, 0], \"ComputeScores\": 1}");
-  ASSERT_EQ(arguments->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments->FromJSON(json, /*mapper=*/nullptr), S_OK);
   const auto value = [&](const char16_t* name) {
     Variant found;
     arguments->GetValue(name, &found);

@@ -281,12 +281,12 @@ TEST_F(Python, RunsOnlyTrustedCode) {
 
   const String paths[] = {outside, PathOf(u"inside/Module.py"), PathOf(u"inside/folder/Module.py"),
                           PathOf(u"inside/../outside/Module.py"),
-                          u"$modules/../" + outside};  // "$modules" is always trusted
+                          u"$modules/../" + outside};  // "$modules", a folder of the installation, is always trusted
   for (const String& path : paths) {
     const auto arguments = CreateArguments(python, {{u"PythonModule", path}, {u"Raster", 1}});
     const auto values = arguments.Query<IRasterFunctionArguments2>();
     EXPECT_LT(CreateFunction(python)->Bind(arguments), 0);
-    EXPECT_LT(values->Resolve(nullptr, nullptr), 0);
+    EXPECT_LT(values->Resolve(/*row=*/nullptr, /*properties=*/nullptr), 0);
     Variant module;
     EXPECT_LT(values->GetValue(pyModule, &module), 0);
     ComPtr<IArray> records;
@@ -296,7 +296,7 @@ TEST_F(Python, RunsOnlyTrustedCode) {
     EXPECT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
     ComPtr<IJSONObject> json;
     EXPECT_EQ(values->ToJSON(&json), S_OK);
-    EXPECT_LT(CreateArguments(python, {}).Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), 0);
+    EXPECT_LT(CreateArguments(python, {}).Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), 0);
   }
   EXPECT_FALSE(FileExists(trace));
 
@@ -319,7 +319,7 @@ TEST_F(Python, RunsOnlyTrustedCode) {
     return chain->FromJSON(ParseJSONObject(u"{\"rasterFunction\": \"Identity\", \"rasterFunctionArguments\": "
                                            u"{\"Raster\": " +
                                            function + u"}}"),
-                           nullptr);
+                           /*mapper=*/nullptr);
   };
   EXPECT_LT(read(/*blocks=*/true), 0);
   EXPECT_FALSE(FileExists(trace));
@@ -536,6 +536,7 @@ TEST_F(Python, ShowsACheckerboardIfAStoredFunctionCannotRun) {
   const auto missing = CreateArguments(python, {{u"PythonModule", module}, {u"raster", ValueOf(raster)}});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(stored.Query<IRasterFunction>(), missing, dataset), S_OK) << ToUtf8(ErrorText());
+  // The message calls the module a raster.
   EXPECT_NE(ToUtf8(ErrorText()).find("Missing raster: [" + ToUtf8(module) + "]"), std::string::npos);
   const Values values = Read(dataset->FullRaster());
   EXPECT_NE(values[0], values[39]);

@@ -63,7 +63,7 @@ TEST(RasterCalculatorTest, ReadsExpressions) {
       {u"A | -B", u"A | u- B", 1},
       {u"A<>B", u"A != B", 1},
       {u"~A + 1", u"~ A + 1", 1},
-      {u"A ^ B", u"A ^ B", 0},  // not a power
+      {u"A ^ B", u"A ^ B", 0},  // exclusive or of two true values, not a power
       {u"A + B)", u"A + B )", 8},
       {u"sqrt A + B + 1", u"sqrt A + B + 1", 3},  // without parentheses, a function applies to all that follows
       {u"A + 1e1", u"A + 1e1", 13},

@@ -39,7 +39,7 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
       {{{u"DEM", FlatDem(300)}, {u"MaximumZ", 100.0}}, 1},
       {{{u"DEM", FlatDem(300)}, {u"MaximumZ", -9999.0}, {u"MinimumZ", 350.0}}, 3.5},  // -9999: no limit
       {{{u"DEM", FlatDem(300)}, {u"UseDEM", false}}, 0},
-      {{{u"DEM", FlatDem(300)}, {u"UseDEM", u"text"}}, 3},
+      {{{u"DEM", FlatDem(300)}, {u"UseDEM", u"text"}}, 3},       // only false leaves the DEM out
       {{{u"DEM", FlatDem(300)}, {u"UseDEM", FlatDem(100)}}, 1},  // a raster in UseDEM replaces DEM
       {{{u"DEM", FlatDem(300)}, {u"Tolerance", 0.5}}, 3},
       {{{u"ConstantZ", 0.0}, {u"CorrectGeoid", true}}, 0.44643},  // the geoid is 44.6 m above the ellipsoid
@@ -366,7 +366,7 @@ TEST(GeometricTest, ReadsJsonAndRefusesInvalidTransforms) {
         "GeodataTransforms": [{"type": "PolynomialTransform", "order": 1, "nativePoints": [%s],
                                "mapPoints": [0, 0, 10, 0, 0, 10]}]})",
                                      points));
-    return arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr);
+    return arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr);
   };
   const auto function = CreateFunction("GeometricFunction");
   const auto arguments = newArguments();

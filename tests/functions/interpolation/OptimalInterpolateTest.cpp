@@ -20,7 +20,7 @@ Named Arguments(const ComPtr<Raster>& background, const Variant& points, const N
 
 // Makes one row of cells with the upper left corner (0, 1).
 ComPtr<Raster> Row(const Values& values, rstPixelType type = rstF64) {
-  return MakeRaster({static_cast<std::int32_t>(values.size()), 1, type, {values}, 0, 1});
+  return MakeRaster({static_cast<std::int32_t>(values.size()), 1, type, {values}, /*left=*/0, /*top=*/1});
 }
 Values Correct(const Values& background, const std::vector<Observation>& points, const Named& more = {}) {
   return Read(Apply(function, Arguments(Row(background), Observations(points), more)));
@@ -31,11 +31,11 @@ TEST(OptimalInterpolateTest, HasNoSeamsBetweenBlocks) {
   for (int i = 0; i < 40; ++i)
     points.push_back({i * 37 % 230 / 10.0, -(i * 53 % 170 / 10.0), i * 7 % 50 * 1.0, 0.5 + i % 3});
   for (const double variance : {2.0, variesByPlace})
-    ExpectConsistentReads(
-        Apply(function, Arguments(MakeSpeckledRaster(2), Observations(points),
-                                  {{u"ObservationVariance", variance},
-                                   {u"BackgroundVariance", variesByPlace},
-                                   {u"BackgroundVarianceRaster", ValueOf(MakeSpeckledRaster(1, rstF32, 5))}})));
+    ExpectConsistentReads(Apply(
+        function, Arguments(MakeSpeckledRaster(2), Observations(points),
+                            {{u"ObservationVariance", variance},
+                             {u"BackgroundVariance", variesByPlace},
+                             {u"BackgroundVarianceRaster", ValueOf(MakeSpeckledRaster(1, rstF32, /*seed=*/5))}})));
 }
 
 TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
@@ -66,9 +66,12 @@ TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
 }
 
 TEST(OptimalInterpolateTest, WarnsOfObservationsOutsideTheRaster) {
-  const auto inZone32 = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 500000, 5000000, 1000, "EPSG:32632"});
-  const auto atDateLine = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 178, 2, 1, "EPSG:4326"});
-  const auto world = MakeRaster({4, 1, rstF64, {Values(4, 1)}, -180, 45, 90, "EPSG:4326"});
+  const auto inZone32 =
+      MakeRaster({4, 4, rstF64, {Values(16, 1)}, /*left=*/500000, /*top=*/5000000, /*cellSize=*/1000, "EPSG:32632"});
+  const auto atDateLine =
+      MakeRaster({4, 4, rstF64, {Values(16, 1)}, /*left=*/178, /*top=*/2, /*cellSize=*/1, "EPSG:4326"});
+  const auto world =
+      MakeRaster({4, 1, rstF64, {Values(4, 1)}, /*left=*/-180, /*top=*/45, /*cellSize=*/90, "EPSG:4326"});
   const std::string none = "No observation";
   const struct {
     ComPtr<Raster> raster;
@@ -104,7 +107,8 @@ TEST(OptimalInterpolateTest, CorrectionsFadeWithTheDistance) {
 }
 
 TEST(OptimalInterpolateTest, CorrectionsReachAcrossTheEdgeOfAMapAroundTheWorld) {
-  const auto world = MakeRaster({8, 1, rstF64, {Values(8, 0)}, -180, 22.5, 45, "EPSG:4326"});
+  const auto world =
+      MakeRaster({8, 1, rstF64, {Values(8, 0)}, /*left=*/-180, /*top=*/22.5, /*cellSize=*/45, "EPSG:4326"});
   const Values corrected =
       Read(Apply(function, Arguments(world, Observations({{170, 0, 2.0}}), {{u"BackgroundCorrelationLength", 45.0}})));
   const double next = std::exp(-0.5), second = std::exp(-2.0), third = std::exp(-4.5);
@@ -128,7 +132,7 @@ TEST(OptimalInterpolateTest, ObservationsCorrectTheSliceOfTheirTime) {
                                        {0.5, 0.5, 90.0, Variant::Date(120)},  // long after the last slice
                                        {0.5, 0.5, 90.0, Variant()}},
                                       toviFieldDate);
-  const Picture ten{1, 1, rstF64, {{10}}, 0, 1};
+  const Picture ten{1, 1, rstF64, {{10}}, /*left=*/0, /*top=*/1};
   const auto cube =
       MakeCube({.dimensions = {{u"StdTime", {{100, 100}, {102, 102}, {104, 104}}}}, .slices = {ten, ten, ten}});
   const auto corrected = Apply(function, Arguments(cube, points));

@@ -122,7 +122,7 @@ TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
 }
 
 // Invalid pixels of the output contain 0, and each band keeps its own missing pixels.
-TEST(ClipTest, KeepsTheCellsOfARaster) {
+TEST(ClipTest, ClipsToTheCellsOfARasterThatAreNotZero) {
   const auto input =
       MakeRaster({.columns = 5, .rows = 1, .type = rstS16, .bands = {{1, 2, 3, 4, 5}, {6, hole, 8, 9, 10}}});
   const double nan = std::numeric_limits<double>::quiet_NaN();
@@ -178,7 +178,7 @@ TEST(ClipTest, ARasterWithoutAReferenceHasThatOfTheArea) {
 TEST(ClipTest, StoresBooleansFromJsonAsShortNumbers) {
   const auto arguments = CreateArguments("ClipFunction", {}).Query<IRasterFunctionArguments2>();
   const Variant json = Json(uR"({"UseInputFeatureGeometry": true, "ComputeExtent": false})");
-  ASSERT_EQ(arguments->FromJSON(ObjectOf<IJSONObject>(json), nullptr), S_OK);
+  ASSERT_EQ(arguments->FromJSON(ObjectOf<IJSONObject>(json), /*mapper=*/nullptr), S_OK);
   for (const auto& [name, expected] : {std::pair(u"UseInputFeatureGeometry", -1), {u"ComputeExtent", 0}}) {
     Variant value;
     arguments->GetValue(name, &value);
@@ -253,7 +253,7 @@ TEST(ClipTest, PassesItsAreaToLaterSteps) {
 TEST(ClipTest, ResolveAddsMissingArgumentsFromTheRaster) {
   const auto arguments = CreateArguments(
       "ClipFunction", {{u"Raster", ValueOf(Square("EPSG:4326"))}, {u"ClippingGeometry", Box(1, 1, 3, 3)}});
-  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(nullptr, nullptr), S_OK);
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(/*row=*/nullptr, /*properties=*/nullptr), S_OK);
   Variant extent, area;
   arguments->GetValue(u"Extent", &extent);
   arguments->GetValue(u"ClippingGeometry", &area);
@@ -263,13 +263,14 @@ TEST(ClipTest, ResolveAddsMissingArgumentsFromTheRaster) {
 
   // A path to a file that does not exist is not a missing argument.
   arguments->PutValue(u"ClippingGeometry", Variant(u"/no/such.shp"));
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(nullptr, nullptr), E_FILE_NOT_FOUND);
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(/*row=*/nullptr, /*properties=*/nullptr),
+            E_FILE_NOT_FOUND);
 }
 
 TEST(ClipTest, ReadsItsArgumentsFromJson) {
   const auto arguments = CreateArguments("ClipFunction", {{u"Raster", ValueOf(Square())}});
   const auto json = ParseJSONObject(uR"({"Extent":{"xmin":1,"ymin":1,"xmax":3,"ymax":3},"ClippingType":2})");
-  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), S_OK);
   Variant area, type;
   arguments->GetValue(u"ClippingGeometry", &area);
   arguments->GetValue(u"ClippingType", &type);

@@ -134,7 +134,7 @@ INSTANTIATE_TEST_SUITE_P(
              {{u"InputBitPositions", Positions({})}, {u"ConstantFillValue", -1}},
              rstU16,
              {65535}},
-        Case{"bits are put into another raster",
+        Case{"bits are put into another raster, of which U8 keeps the low byte",
              bits,
              rstS16,
              {1, 0, 1},
@@ -152,7 +152,7 @@ INSTANTIATE_TEST_SUITE_P(
 
         Case{"by default, metres become feet", units, rstU8, {0, 1, hole}, {}, rstF64, {0, 1 / 0.3048, hole}},
         Case{"knots", units, rstU8, {1}, Units(u"Knots", u"m/s"), rstF64, {0.514444}},
-        Case{"boiling water, with a rounded offset",
+        Case{"boiling water: the offset is rounded to -17.777778",
              units,
              rstF32,
              {212},
@@ -204,7 +204,7 @@ TEST(ApplyMaskTest, TakesTheFirstBandOfTheMaskForEveryBand) {
   ExpectValues(Read(masked->WithBands(last)), {hole, 6});
 }
 
-TEST(ApplyMaskTest, MasksThePixelsInsideACellOfTheMask) {
+TEST(ApplyMaskTest, AMaskedCellMasksAllPixelsInside) {
   const auto coarse = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0, 1}}, .cellSize = 2});
   const auto masked = Apply(mask, {{u"Raster", ValueOf(Row(rstU8, {1, 2, 3, 4}))}, {u"MaskRaster", ValueOf(coarse)}});
   ExpectValues(Read(masked), {hole, hole, 3, 4});
@@ -226,7 +226,7 @@ TEST(ApplyMaskTest, KeepsWholeCellsFromTheUpperLeftCorner) {
   }
 }
 
-TEST(TransposeBitsTest, IgnoresTheNoDataValueOfTheInput) {
+TEST(TransposeBitsTest, KeepsResultsThatEqualTheNoDataValueOfTheInput) {
   const auto flags = Row(rstU8, {1, 2, hole});
   flags->view.noData = 1.0;
   const auto output = Apply(bits, {{u"Raster", ValueOf(flags)}, {u"InputBitPositions", Positions({1})}});
@@ -256,7 +256,7 @@ TEST(TransposeBitsTest, WarnsOfLostBits) {
   EXPECT_FALSE(hasWarning({{u"ConstantFillValue", -1}}));
 }
 
-TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
+TEST(TransposeBitsTest, EachBandPutsItsBitsIntoTheSameFillRaster) {
   const auto flags = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 0}, {0, 1}}});
   const auto output = Apply(
       bits,
@@ -508,7 +508,10 @@ TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndRoundFractionsLikeOtherCon
 // One pixel of 5 among ones.
 const Picture spot{.columns = 3, .rows = 3, .bands = {{1, 1, 1, 1, 5, 1, 1, 1, 1}}};
 
-// The methods are 0 (RXD), 1 (UTD) and 2 (unknown).
+constexpr std::int32_t rxd = 0, utd = 1, unknownMethod = 2;
+// Without a global mean, a pixel is compared with the mean of its neighbourhood.
+constexpr std::nullopt_t localMean = std::nullopt;
+
 double ScoreOfSpot(std::int32_t method, std::optional<double> globalMean, double threshold = 0) {
   Named arguments{{u"Raster", ValueOf(MakeRaster(spot))}, {u"KernelSize", 3}, {u"DetectionMethod", method}};
   const double numbers[] = {globalMean.value_or(0), threshold};
@@ -520,15 +523,15 @@ double ScoreOfSpot(std::int32_t method, std::optional<double> globalMean, double
 TEST(AnomalyDetectionTest, ScoresAPixel) {
   // The neighbourhood has the mean 13/9, this pixel deviates by 32/9, and the scatter (the sum of squared deviations)
   // is 128/9.
-  EXPECT_NEAR(ScoreOfSpot(0, {}), 8 / 9.0, 1e-6);
-  EXPECT_EQ(ScoreOfSpot(1, {}), 0);                    // -1/9
-  EXPECT_EQ(ScoreOfSpot(0, 1.0), 1);                   // 1.125
-  EXPECT_NEAR(ScoreOfSpot(1, 0.5), 81 / 512.0, 1e-6);  // (1 - 0.5) (5 - 0.5) / scatter
-  EXPECT_EQ(ScoreOfSpot(0, -5.0), 1);                  // 7.03, still below ten times the mean
-  EXPECT_TRUE(std::isnan(ScoreOfSpot(0, -10.0)));      // 15.8
-  EXPECT_EQ(ScoreOfSpot(2, {}), 0);
-  EXPECT_TRUE(std::isnan(ScoreOfSpot(2, {}, 0.1)));
-  EXPECT_TRUE(std::isnan(ScoreOfSpot(0, {}, 0.9)));
+  EXPECT_NEAR(ScoreOfSpot(rxd, localMean), 8 / 9.0, 1e-6);
+  EXPECT_EQ(ScoreOfSpot(utd, localMean), 0);             // -1/9; scores below 0 become 0
+  EXPECT_EQ(ScoreOfSpot(rxd, 1.0), 1);                   // 1.125
+  EXPECT_NEAR(ScoreOfSpot(utd, 0.5), 81 / 512.0, 1e-6);  // (1 - 0.5) (5 - 0.5) / scatter
+  EXPECT_EQ(ScoreOfSpot(rxd, -5.0), 1);                  // 7.03; scores above 1 become 1
+  EXPECT_TRUE(std::isnan(ScoreOfSpot(rxd, -10.0)));      // 15.8; from 10 × 13/9 on, they become NoData
+  EXPECT_EQ(ScoreOfSpot(unknownMethod, localMean), 0);
+  EXPECT_TRUE(std::isnan(ScoreOfSpot(unknownMethod, localMean, 0.1)));
+  EXPECT_TRUE(std::isnan(ScoreOfSpot(rxd, localMean, 0.9)));
 }
 
 TEST(AnomalyDetectionTest, IgnoresMissingPixelsAndBadBands) {
@@ -608,12 +611,12 @@ TEST(AnomalyDetectionTest, ComparesWithTheWholeNeighbourhood) {
 
 TEST(LocalTest, FunctionsReadConsistently) {
   const std::pair<const char*, Named> cases[] = {
-      {mask, {{u"MaskRaster", ValueOf(MakeSpeckledRaster(1, rstU8, 2))}}},
+      {mask, {{u"MaskRaster", ValueOf(MakeSpeckledRaster(1, rstU8, /*seed=*/2))}}},
       {bits, {{u"InputBitPositions", Positions({1})}}},
       {units, {{u"FromUnit", toviCelsius}, {u"ToUnit", toviFahrenheit}}},
-      {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", 0}}},
-      {"AnomalyDetectionFunction", {{u"KernelSize", 5}, {u"DetectionMethod", 1}}},
-      {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", 2}}}};
+      {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", rxd}}},
+      {"AnomalyDetectionFunction", {{u"KernelSize", 5}, {u"DetectionMethod", utd}}},
+      {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", unknownMethod}}}};
   for (auto [function, arguments] : cases) {
     SCOPED_TRACE(function);
     arguments.emplace_back(u"Raster", ValueOf(MakeSpeckledRaster(2, rstU8)));
@@ -642,10 +645,11 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
         {u"ConstantFillCheck", false},
         {u"FillRaster", ValueOf(MakeSpeckledRaster(2, rstU8))}},
        E_BAND_COUNT},
+      // The raster states no unit, or one that is not known here.
       {units, {{u"Raster", whole}, {u"FromUnit", 0}}, E_PENDING},
       {units, {{u"Raster", ValueOf(pressure)}, {u"ToUnit", u"Inches"}}, E_PENDING},
       {units, {{u"Raster", whole}, {u"FromUnit", u"Farenheit"}}, E_FROM_UNIT},
-      // No units have the codes 2, 105, 150, 203 and 1002.
+      // 150 is in no kind's range of codes. 2, 105, 203 and 1002 are unused codes within one.
       {units, {{u"Raster", whole}, {u"FromUnit", 150}, {u"ToUnit", 150}}, E_FROM_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 5}, {u"ToUnit", 150}}, E_TO_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 2}, {u"ToUnit", 5}}, E_LINEAR_UNIT},

@@ -62,7 +62,7 @@ TEST_F(MosaicChainsTest, ShowTheSamePixelsInAnyWindowAndBelowOtherFunctions) {
       ExpectValues(Read(WithAllItems(mosaic), /*band=*/0, /*blockSize=*/5), direct);
 
       const ComPtr<Raster> sum =
-          Apply("ArithmeticFunction", {{u"Raster", ValueOf(mosaic)}, {u"Raster2", 0}, {u"Operation", 1}});
+          Apply("ArithmeticFunction", {{u"Raster", ValueOf(mosaic)}, {u"Raster2", 0}, {u"Operation", u"Sum"}});
       const ComPtr<Raster> outer = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{mosaic}}))}});
       for (const auto& above : {sum, outer})
         ExpectValues(Read(WithAllItems(above), /*band=*/0, /*blockSize=*/7), direct);
@@ -107,8 +107,8 @@ TEST_F(MosaicChainsTest, ALiftedLimitReachesEveryMosaicBelow) {
   for (int i = 1; i <= 30; ++i) items.push_back({MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{i}}})});
   const auto mosaic =
       Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog(items))}, {u"MosaicOperator", rstMosaicMax}});
-  const auto sum =
-      Apply("ArithmeticFunction", {{u"Raster", ValueOf(mosaic)}, {u"Raster2", ValueOf(mosaic)}, {u"Operation", 1}});
+  const auto sum = Apply("ArithmeticFunction",
+                         {{u"Raster", ValueOf(mosaic)}, {u"Raster2", ValueOf(mosaic)}, {u"Operation", u"Sum"}});
   ExpectValues(Read(sum), {40});  // the maximum of the first 20 items, twice
   const auto limit = Query<IMultiresolutionRasterDataset>(sum->view.Dataset());
   ASSERT_EQ(limit->ReleaseRasterCountLimit(), S_OK);

@@ -40,7 +40,7 @@ TEST(MultidimensionalFilter, ShowsSlicesUnderOtherNames) {
   auto arguments = CreateArguments(filter, With(names, {{u"Filter", later}}));
   ComPtr<IUnknown> json, read;  // the names are kept in documents
   ASSERT_EQ(ObjectToJSON(arguments.Query<IUnknown>(), json), S_OK);
-  ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, read), S_OK);
   arguments = read.Query<IRasterFunctionArguments>();
   arguments->PutValue(u"Raster", ValueOf(DeepCube()));
 
@@ -125,7 +125,7 @@ TEST(InterpolateByDimension, MixesTheSlicesAroundEachValue) {
   };
   ExpectValues(deeper(100), {2, 2});
   ExpectValues(deeper(103), {6.5, hole});
-  // the value that the caller asks for
+  // Without a definition, the caller can request any value.
   ExpectValues(Read(At(Apply(interpolate, On(DeepCube())), u"StdTime", 101)), {2, hole});
 
   constexpr std::int32_t nearest = 1, unknown = 2;  // an unknown method is linear

@@ -126,7 +126,7 @@ TEST_F(SwathTest, LargeSwathsHaveTheSamePixelsAsIfAllCellsWereCompared) {
   std::ranges::sort(down);
   // Hardly any neighbours are farther apart than this. Averages use twice the distance.
   const double usual = std::max(across[across.size() * 95 / 100], down[down.size() * 95 / 100]);
-  const auto like = MakeRaster({60, 50, rstU8, {Values(60 * 50, 0)}, 170, 33, 0.37});
+  const auto like = MakeRaster({60, 50, rstU8, {Values(60 * 50, 0)}, /*left=*/170, /*top=*/33, /*cellSize=*/0.37});
   for (const Method method : {Nearest, InverseDistance}) {
     SCOPED_TRACE(method);
     const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
@@ -289,7 +289,7 @@ TEST_F(SwathTest, SurfacesReachOverThePole) {
           }};
       constexpr int columns = 360, rows = 15;
       const double top = sign > 0 ? 90 : -75;
-      const auto like = MakeRaster({columns, rows, rstU8, {Values(columns * rows, 0)}, -180, top});
+      const auto like = MakeRaster({columns, rows, rstU8, {Values(columns * rows, 0)}, /*left=*/-180, top});
       for (const Method method : {Bilinear, Linear, NaturalNeighbor}) {
         const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
                                                     {u"InterpolationMethod", method},
@@ -338,7 +338,7 @@ TEST_F(SwathTest, SurfacesCloseAroundTheGlobe) {
                          .latitude = [](int, int r) { return 20 - 10 * r; },
                          .value = [](int, int r) { return 20 - 10 * r; },
                          .hasAxisCoordinates = hasAxisCoordinates};
-    const auto like = MakeRaster({72, 7, rstU8, {Values(72 * 7, 0)}, -180, 17.5, 5});
+    const auto like = MakeRaster({72, 7, rstU8, {Values(72 * 7, 0)}, /*left=*/-180, /*top=*/17.5, /*cellSize=*/5});
     const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
                                                 {u"InterpolationMethod", Linear},
                                                 {u"RasterInfo", ValueOf(like)}}));

@@ -6,6 +6,7 @@ namespace tovi::test::lines {
 namespace {
 
 constexpr char function[] = "VectorFieldFunction";
+constexpr const char16_t* untyped = nullptr;  // the raster does not declare what it contains
 
 ComPtr<Raster> Component(const char16_t* dataType, const Values& values, rstPixelType type = rstF64) {
   ComPtr<BasicRasterDataset> dataset;
@@ -32,7 +33,7 @@ struct Case {
 
 TEST(VectorField, WarnsOfComponentsInTwoUnits) {
   const auto wind = [](const char16_t* unit) {
-    const auto speed = Component(nullptr, {3});
+    const auto speed = Component(untyped, {3});
     EXPECT_EQ(speed->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
     return speed;
   };
@@ -48,7 +49,7 @@ TEST(VectorField, ConvertsPixelByPixel) {
   const Named toMagDir = From(u"vector_uv", u"Vector_MagDir"), toUV = From(u"Vector_MagDir", u"Vector_UV");
   const double diagonal = std::sqrt(2.0);
   const Case cases[] = {
-      {"magnitudes and compass directions",
+      {"magnitudes and compass directions, from -90 to 270",
        toMagDir,
        rstF64,
        {3, 0, -1, -1, -1, 1},
@@ -59,14 +60,14 @@ TEST(VectorField, ConvertsPixelByPixel) {
       {"the largest unsigned integer is exact", toMagDir, rstU16, {0}, {65535}, {65535}, {0}},
       {"components", toUV, rstF64, {10, 10, hole}, {0, 90, 1}, {0, 10, hole}, {10, 0, hole}},
       {"components of arithmetic directions",
-       From(u"Vector_MagDir", u"Vector_UV", 1),
+       From(u"Vector_MagDir", u"Vector_UV", /*system=*/1),
        rstF64,
        {10, 10},
        {0, 90},
        {10, 0},
        {0, 10}},
-      {"arithmetic directions to geographic ones",
-       From(u"Vector_MagDir", u"", 1),
+      {"arithmetic directions to geographic ones: 90 minus the angle",
+       From(u"Vector_MagDir", u"", /*system=*/1),
        rstF32,
        {7, 8, 9},
        {30, 180, 400},
@@ -83,7 +84,7 @@ TEST(VectorField, ConvertsPixelByPixel) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);
     const auto output =
-        Apply(function, Of(Component(nullptr, c.first, c.type), Component(nullptr, c.second, c.type), c.arguments));
+        Apply(function, Of(Component(untyped, c.first, c.type), Component(untyped, c.second, c.type), c.arguments));
     EXPECT_EQ(output->view.pixelType, c.type);
     ASSERT_EQ(output->BandCount(), 2);
     ExpectValues(Read(output, 0), c.expectedFirst, 1e-12);
@@ -94,7 +95,7 @@ TEST(VectorField, ConvertsPixelByPixel) {
 TEST(VectorField, ASecondBindUsesThePixelTypeOfItsInputs) {
   const auto bound = CreateFunction(function);
   const auto output = [&](rstPixelType type) {
-    return Output(bound, CreateArguments(function, Of(Component(nullptr, {1}, type), Component(nullptr, {1}, type),
+    return Output(bound, CreateArguments(function, Of(Component(untyped, {1}, type), Component(untyped, {1}, type),
                                                       From(u"Vector_UV", u"Vector_MagDir"))));
   };
   ExpectValues(Read(output(rstS16)), {1});
@@ -102,7 +103,7 @@ TEST(VectorField, ASecondBindUsesThePixelTypeOfItsInputs) {
 }
 
 TEST(VectorField, DirectionsFromBytesAreFloats) {
-  const auto output = Apply(function, Of(Component(nullptr, {0}, rstS8), Component(nullptr, {-4}, rstS8),
+  const auto output = Apply(function, Of(Component(untyped, {0}, rstS8), Component(untyped, {-4}, rstS8),
                                          From(u"Vector_UV", u"Vector_MagDir")));
   ExpectValues(Read(output, 1), {180}, 1e-5);
 }
@@ -153,11 +154,11 @@ TEST(VectorField, SpeedsOfSeriesKeepTheirUnit) {
 
 TEST(VectorField, DoesNotAverageDirections) {
   const auto output =
-      Apply(function, Of(Component(nullptr, {1, 1}), Component(nullptr, {359, 1}), From(u"Vector_MagDir")));
+      Apply(function, Of(Component(untyped, {1, 1}), Component(untyped, {359, 1}), From(u"Vector_MagDir")));
   output->view.grid.columns = 1;
   const double direction = Read(output, 1)[0].value();
   EXPECT_TRUE(direction == 359 || direction == 1) << direction;
-  const auto parts = Apply(function, Of(Component(nullptr, {1, 1}), Component(nullptr, {90, 30}),
+  const auto parts = Apply(function, Of(Component(untyped, {1, 1}), Component(untyped, {90, 30}),
                                         From(c_value_Vector_MagDir, c_value_Vector_UV)));
   parts->view.grid.columns = 1;
   ExpectValues(Read(parts, 0), {0.75}, 1e-6);  // the mean of 1 and 0.5, the sines of 90 and 30 degrees
@@ -179,7 +180,7 @@ TEST(VectorField, RecognisesItsInputsInEitherOrder) {
   }
   const auto turned = Apply(function, Of(Component(u"Vector_Direction", {30}), Component(u"Vector_Magnitude", {7})));
   ExpectValues(Read(turned, 0), {7});
-  const auto plain = Apply(function, Of(Component(nullptr, {1}), Component(nullptr, {2})));
+  const auto plain = Apply(function, Of(Component(untyped, {1}), Component(untyped, {2})));
   EXPECT_EQ(To<String>(plain->Property(c_name_DataType)), c_value_Vector_MagDir);
   ExpectValues(Read(plain, 1), {2});
   ExpectRefused(function, Of(u, Component(u"Vector_Magnitude", {1})), "InputDataType");

@@ -26,6 +26,7 @@ struct Sea {
     const double cosine = (orbitRadius * orbitRadius - earth * earth - square) / (2 * earth * std::sqrt(square));
     const double sine = std::sqrt(1 - cosine * cosine), tangent = sine / cosine;
     const double across = east * std::cos(azimuth * degree) - north * std::sin(azimuth * degree);
+    // Stripes along the wind, which show its direction.
     const double streaks = 1 + 0.2 * std::cos(across / 400);
     const double polarisation =
         isHorizontal ? std::pow((1 + 0.6 * tangent * tangent) / (1 + 2 * tangent * tangent), 2) : 1;
@@ -126,7 +127,7 @@ TEST(OceanWindExtractionTest, FindsTheWindOnTheMap) {
   const auto upright = [&](double column, double row) {
     return metresOf(left + (column + 0.5) * cell, -(row + 0.5) * cell);
   };
-  const auto map = MakeRaster({columns, rows, rstF32, {PixelsOf(sea, upright)}, left, 0, cell, "EPSG:4326"});
+  const auto map = MakeRaster({columns, rows, rstF32, {PixelsOf(sea, upright)}, left, /*top=*/0, cell, "EPSG:4326"});
   const auto onMap = Apply(extraction, {{u"Raster", ValueOf(ImageOf(map, CalibratedTo(quantities[1])))}});
   EXPECT_NEAR(onMap->view.grid.CellWidth(), 10 * cell, 1e-9);
   ExpectWind(onMap, sea);
@@ -136,7 +137,7 @@ TEST(OceanWindExtractionTest, FindsTheWindOnTheMap) {
   const auto turned = [&](double column, double row) {
     return metresOf(left + c * column + s * row, s * column - c * row);
   };
-  const auto pixels = MakeRaster({columns, rows, rstF32, {PixelsOf(sea, turned)}, -0.5, 0.5});
+  const auto pixels = MakeRaster({columns, rows, rstF32, {PixelsOf(sea, turned)}, /*left=*/-0.5, /*top=*/0.5});
   const auto image = ImageOf(pixels, CalibratedTo(quantities[1]));
   image->view.transform = MakeAffineTransform(std::array{c, -s, left, s, c, 0.0}, MakeSpatialReference("EPSG:4326"));
   const auto placed = Apply(extraction, {{u"Raster", ValueOf(image)}});
@@ -147,8 +148,9 @@ TEST(OceanWindExtractionTest, FindsTheWindOnTheMap) {
 }
 
 TEST(OceanWindExtractionTest, CellsAreSquareInLongitudesAndLatitudes) {
-  const auto image = ImageOf(MakeRaster({columns, rows, rstF32, {Values(std::size_t{columns} * rows, 1)}, -0.5, 0.5}),
-                             CalibratedTo(quantities[1]));
+  const auto image =
+      ImageOf(MakeRaster({columns, rows, rstF32, {Values(std::size_t{columns} * rows, 1)}, /*left=*/-0.5, /*top=*/0.5}),
+              CalibratedTo(quantities[1]));
   // Pixels of 10 × 2 metres.
   image->view.transform =
       MakeAffineTransform(std::array{10.0, 0.0, 550000.0, 0.0, 2.0, 1000.0}, MakeSpatialReference("EPSG:32631"));
