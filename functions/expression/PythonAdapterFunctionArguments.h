@@ -17,7 +17,7 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
   // The parameters that the class declares: an array with one property set for each. Documents contain it, so that a
   // stored function can be opened without Python.
   virtual HRESULT get_ParameterInfo(IArray** out) = 0;
-  virtual HRESULT get_FunctionInfo(IPropertySet** out) = 0;
+  virtual HRESULT get_FunctionInfo(IPropertySet** out) = 0;  // what the class returns from function_info()
 
   ARGUMENT_WITHOUT_ACCESSORS(toviExtentType, ExtentType, .choices = extentTypes)
   ARGUMENT_WITHOUT_ACCESSORS(toviCellsizeType, CellsizeType, .choices = cellsizeTypes)
