@@ -348,9 +348,9 @@ TEST_F(RasterInfoFunctionTest, AnIntegerOverviewSetsAPixelConverterOnTheInput) {
 
 TEST_F(RasterInfoFunctionTest, ResolveAddsTheInfoOfTheRaster) {
   const auto resolving = CreateArguments("RasterInfoFunction", {}).Query<IRasterFunctionArguments2>();
-  EXPECT_EQ(resolving->Resolve(nullptr, nullptr), S_FALSE);
+  EXPECT_EQ(resolving->Resolve(/*row=*/nullptr, /*properties=*/nullptr), S_FALSE);
   resolving->PutValue(u"Raster", Variant(file));
-  ASSERT_EQ(resolving->Resolve(nullptr, nullptr), S_OK);
+  ASSERT_EQ(resolving->Resolve(/*row=*/nullptr, /*properties=*/nullptr), S_OK);
   Variant info;
   resolving->GetValue(u"RasterInfo", &info);
   ASSERT_TRUE(ObjectOf<IRasterInfo3>(info));
