@@ -32,7 +32,7 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
 inline constexpr GUID CLSID_PythonAdapterFunctionArguments = "146185AA-EF5D-4C84-87FC-C38021245ED0"_guid;
 
 inline constexpr const char16_t* pyModule = u"_PyModule";            // reading it loads the module
-inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // in documents
+inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // the declared parameters, in documents
 // The key properties of the last successful Bind, for opening a stored function whose module cannot run.
 inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 
