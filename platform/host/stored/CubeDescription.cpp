@@ -567,7 +567,7 @@ class Describer {
   static constexpr std::size_t spanOffset = 10;                  // offset from date
   static Definition DefinitionOf(const GDALMDArray& array) {
     struct Template {
-      int kind = 0;
+      int kind = 0;  // the template's number in GRIB2
       std::size_t subjectEnd = 2, date = std::numeric_limits<std::size_t>::max();
     };
     constexpr Template templates[] = {{8, 2, 15}, {9, 2, 22},  {10, 2, 16}, {11, 2, 18}, {12, 2, 17},

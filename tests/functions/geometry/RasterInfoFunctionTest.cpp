@@ -172,7 +172,7 @@ TEST_F(RasterInfoFunctionTest, QuickOpenWaitsForTheFirstRead) {
   const Named values{{u"Raster", missing}, {u"RasterInfo", info}, {u"Overwrite", true}, {u"AllowQuickOpen", true}};
   const auto never = Apply("RasterInfoFunction", values), late = Apply("RasterInfoFunction", values);
   EXPECT_TRUE(logged.empty());
-  ExpectConsistentReads(never, Blocks::Matter);
+  ExpectConsistentReads(never, Blocks::Matter);  // the checkerboard begins anew in each block
   EXPECT_EQ(logged.size(), 1u) << "once for all reads";
   Store(u"missing.tif", picture);
   ExpectConsistentReads(late);
