@@ -177,7 +177,7 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
   RETURN_IF_FAILED(OpenRaster(m_source, out));
   if (m_requestSize < 0 ||
       (m_requestSizeType != toviRequestTimesCellSize && m_requestSizeType != toviRequestAsCellSize))
-    return S_OK;
+    return S_OK;  // keeps the cells of the source
   Grid& grid = (out = out->Copy())->view.grid;
   const bool isFactor = m_requestSizeType == toviRequestTimesCellSize;
   const double width = isFactor ? grid.CellWidth() * m_requestSize : m_requestSize;

@@ -270,7 +270,7 @@ HRESULT DatasetFile::SavePixels(const char16_t* name, IWorkspace* workspace, con
 HRESULT DatasetFile::SaveToWorkspace(const char16_t* name, IWorkspace* workspace) {
   return Guard([&]() -> HRESULT {
     const String folder = FolderOf(workspace);
-    if (folder.empty()) {
+    if (folder.empty()) {  // any other workspace stores the dataset's stream itself
       m_isTemporary = m_deleteOnRelease = false;
       return S_OK;
     }

@@ -52,7 +52,7 @@ static void UseLargePages(std::size_t bytes) {
   thread_local const auto unused = allocate(largePage);
 }
 
-// By default, GDAL uses 5 % of the memory, but a chain reads each pixel about once.
+// By default, GDAL caches up to 5 % of the memory. A chain reads each pixel about once, so 256 MB are enough.
 static void LimitFileCache() {
   const std::int64_t megabytes = MemoryUpTo(std::int64_t{1} << 30) / 4 >> 20;
   setenv("GDAL_CACHEMAX", std::to_string(std::max<std::int64_t>(megabytes, 1)).c_str(), /*overwrite=*/false);  // NOLINT

@@ -179,7 +179,8 @@ HRESULT ComputeChangeFunction::BuildTransitions(Binding& binding) {
   const HRESULT result =
       m_transitions.Build(std::move(from), std::move(to), Args::KeepMethod(values), Args::UseColorMethod(values));
   if (result == E_NOTIMPL) return binding.Refuse(Args::UseColorMethod, result);
-  if (Failed(result)) return binding.Refuse(nullptr, result, u"There are too many transitions between classes.");
+  if (Failed(result))
+    return binding.Refuse(/*argument=*/nullptr, result, u"There are too many transitions between classes.");
 
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
   RETURN_IF_FAILED(binding.info->put_NoData(Variant(ClassTransitions::noData)));

@@ -260,7 +260,7 @@ HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, 
   for (const Input* input : {&rasters.first, &rasters.second})
     if (input->raster && !GetRange(input->PixelType(), range)) return binding.Refuse(input->argument, E_NOTIMPL);
   NetworkRunner* const runner = NetworkRunner::Shared();
-  if (!runner) return binding.Refuse(nullptr, E_DEEP_LEARNING_LIBRARY);
+  if (!runner) return binding.Refuse(/*argument=*/nullptr, E_DEEP_LEARNING_LIBRARY);
   auto classification = std::make_unique<TileClassification>(rasters, definition);
   RETURN_IF_FAILED(classification->Bind(*runner, definition.modelBytes));
   out = std::move(classification);

@@ -178,7 +178,7 @@ void StretchFunction::ReadSettings(const Binding& binding) {
   m_gammas = Args::Gamma(binding);
   m_sigmoidStrength = Args::SigmoidStrengthLevel(binding);
   m_mayEstimate = Args::EstimateStatsHistogram(binding);
-  m_adaptsToBlocks = Args::DRA(binding) && m_type != toviStretchNone;
+  m_adaptsToBlocks = Args::DRA(binding) && m_type != toviStretchNone;  // DRA: dynamic range adjustment
 }
 
 // Returns the stored summaries of a raster or of one slice, without reading pixels. Statistics are only used if all

@@ -190,8 +190,9 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
 
 // ---- documents
 
-// Documents contain the path in its short form, and what the class declares. If the module is missing or may not run
-// here, they contain only its path.
+// Documents contain what the class declares, and the module's path: relative to the base path, or like
+// "$modules/name.py" if it is in the installation. If the module is missing or may not run here, they contain only its
+// path.
 HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
   RETURN_IF_FAILED(Extended::ConvertValues(inDocument, out));
   out.Remove(allowQuickOpen);

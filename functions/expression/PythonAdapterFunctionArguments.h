@@ -17,7 +17,7 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
   // The parameters that the class declares: an array with one property set for each. Documents contain it, so that a
   // stored function can be opened without Python.
   virtual HRESULT get_ParameterInfo(IArray** out) = 0;
-  virtual HRESULT get_FunctionInfo(IPropertySet** out) = 0;
+  virtual HRESULT get_FunctionInfo(IPropertySet** out) = 0;  // what the class returns from function_info()
 
   ARGUMENT_WITHOUT_ACCESSORS(toviExtentType, ExtentType, .choices = extentTypes)
   ARGUMENT_WITHOUT_ACCESSORS(toviCellsizeType, CellsizeType, .choices = cellsizeTypes)
@@ -32,7 +32,7 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
 inline constexpr GUID CLSID_PythonAdapterFunctionArguments = "146185AA-EF5D-4C84-87FC-C38021245ED0"_guid;
 
 inline constexpr const char16_t* pyModule = u"_PyModule";            // reading it loads the module
-inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // in documents
+inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // the declared parameters, in documents
 // The key properties of the last successful Bind, for opening a stored function whose module cannot run.
 inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 

@@ -205,7 +205,7 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
       return binding.Refuse(Args::XCellsize, E_CELL_SIZE);
     cell = {cell.x / pixels, cell.y / pixels};
   }
-  constexpr double rounding = 0.6;
+  constexpr double rounding = 0.6;  // a cell at the edge counts if at least 0.4 of it is covered
   const HRESULT result = CutIntoCells(grid.extent, cell, grid.reference, rounding, grid);
   return Failed(result) ? binding.Refuse(hasCells ? Args::XCellsize.name : Args::Extent.name, result, tooManyCells)
                         : S_OK;

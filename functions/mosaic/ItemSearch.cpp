@@ -9,7 +9,7 @@
 namespace tovi {
 
 constexpr std::int32_t ownCellSizePreference = 4;  // searches with the mosaic's own cell size, whatever is requested
-// How much finer cells count against an item, compared with coarser ones; by level preference.
+// How much finer cells count against an item, compared with coarser ones; by ItemQuery::cellSizePreference.
 constexpr double finerCellPenalties[] = {0.5, 1.0, 0.01, 0.99, 0.01};
 constexpr std::int32_t nearestLevel = 1;  // a mode of FindLevel
 constexpr std::size_t mostTags = 99;
@@ -110,7 +110,7 @@ String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate
   if (tag < 0) return {};
   std::set<String, StringLess> names;
   for (const TemplateVariable& variable : VariablesOf(*itemTemplate)) {
-    if (EqualNoCase(variable.name, u"Raster[]")) return {};
+    if (EqualNoCase(variable.name, u"Raster[]")) return {};  // an input for any items
     if (!variable.isDataset) continue;
     names.insert(variable.name);
     if (!ParseFieldReference(variable.name)) names.insert(variable.aliases.begin(), variable.aliases.end());

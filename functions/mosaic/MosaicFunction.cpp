@@ -200,7 +200,7 @@ HRESULT MosaicFunction::FindRanges(const SliceDefinition& slices, const CubeInfo
   };
   if (names.empty() || !std::ranges::all_of(slices.entries, isRange)) return S_OK;
   return m_ranges.Get(out, [&](CubeInfo& newRanges) {
-    return ComputeMultidimensionalInfo(Catalog(), nullptr, u"Items", names, newRanges);
+    return ComputeMultidimensionalInfo(Catalog(), /*filter=*/nullptr, /*variable=*/u"Items", names, newRanges);
   });
 }
 

@@ -80,19 +80,20 @@ int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t fi
     return CompareNumbers(order(a), order(b));
   }
   if (field == distanceField) return CompareNumbers(DistanceOf(a), DistanceOf(b));
-  const double x = NumberOf(a), y = NumberOf(b);
-  if (field == lowPSField && cellSizeTolerance > 0) return CompareNumbers(MisfitOf(x), MisfitOf(y));
-  if (field == sortValueField) return CompareNumbers(x, y);
+  const double numberA = NumberOf(a), numberB = NumberOf(b);
+  if (field == lowPSField && cellSizeTolerance > 0) return CompareNumbers(MisfitOf(numberA), MisfitOf(numberB));
+  if (field == sortValueField) return CompareNumbers(numberA, numberB);
   if (field == xField) {
-    m_x1 = x;
-    m_x2 = y;
+    m_xOfA = numberA;
+    m_xOfB = numberB;
   } else if (field == yField) {
-    m_y1 = x;
-    m_y2 = y;
-    if (zField == -1) return CompareNumbers(SquaredDistanceTo(m_x1, m_y1), SquaredDistanceTo(m_x2, m_y2));
+    m_yOfA = numberA;
+    m_yOfB = numberB;
+    if (zField == -1) return CompareNumbers(SquaredDistanceTo(m_xOfA, m_yOfA), SquaredDistanceTo(m_xOfB, m_yOfB));
   } else if (field == zField) {
     const auto square = [&](double z) { return std::isnan(z) ? 0 : Square(z - refZ); };
-    return CompareNumbers(SquaredDistanceTo(m_x1, m_y1) + square(x), SquaredDistanceTo(m_x2, m_y2) + square(y));
+    return CompareNumbers(SquaredDistanceTo(m_xOfA, m_yOfA) + square(numberA),
+                          SquaredDistanceTo(m_xOfB, m_yOfB) + square(numberB));
   }
   return 0;
 }

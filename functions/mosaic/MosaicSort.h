@@ -43,7 +43,7 @@ class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBa
   double SquaredDistanceTo(double x, double y) const;
   double DistanceOf(const VARIANT& value) const;
 
-  double m_x1 = 0, m_y1 = 0, m_x2 = 0, m_y2 = 0;
+  double m_xOfA = 0, m_yOfA = 0, m_xOfB = 0, m_yOfB = 0;  // coordinates of the two rows that are being compared
 };
 
 }  // namespace tovi

@@ -89,7 +89,7 @@ HRESULT SliceStacks::Open(const Stack& stack, const StackPart& part, const Pixel
   source = *whole;
   source.raster = whole->raster->Copy();
   RasterView& view = source.raster->view;
-  view.slicesAreFixed = true;
+  view.slicesAreFixed = true;  // the reader selects slices of the catalog, not of this file
   if (const ComPtr<MultidimensionalInfo>& info = view.Dataset()->About().slices)
     view.slices = DefinitionOf(info->cube.variables[0], part.indicesInStack);
   if (out.SeriesLength() > 1) {

@@ -7,6 +7,7 @@ namespace tovi {
 
 class SwathSurface {
  public:
+  // `values` has one value for each cell; NaN if it is missing.
   HRESULT Build(const CellCoordinates& places, const std::vector<double>& values);
   // Interpolates the surface at the centres of pixels, whose coordinates are longitudes and latitudes.
   HRESULT Grid(toviInterpolationMethod method, const BlockPlace& place, PixelBlock& block) const;

@@ -69,19 +69,21 @@ class TerrainFlattenFunction final : public RadarFunction {
   HRESULT CheckHistory(const Binding& binding) const {
     const String beta = RadarUtil::CalibrationToString(toviBetaNought);
     if (FindHistoryStep(m_image, flatteningStep))
-      return binding.Refuse(nullptr, E_INVALIDARG, u"Terrain Flatten has already been performed on the input raster.");
+      return binding.Refuse(/*argument=*/nullptr, E_INVALIDARG,
+                            u"Terrain Flatten has already been performed on the input raster.");
     const std::int32_t calibration = CalibrationOf(m_image);
     if (calibration == toviBetaNought) return S_OK;
     if (calibration == toviNoCalibration)
-      return binding.Refuse(nullptr, E_INVALIDARG, FormatString(u"Input raster must be calibrated to '%s'.", beta));
+      return binding.Refuse(/*argument=*/nullptr, E_INVALIDARG,
+                            FormatString(u"Input raster must be calibrated to '%s'.", beta));
     return binding.Refuse(
-        nullptr, E_INVALIDARG,
+        /*argument=*/nullptr, E_INVALIDARG,
         FormatString(u"Input raster cannot be calibrated to '%s'. Only '%s' calibration is supported.",
                      String(RadarUtil::CalibrationToString(calibration)), beta));
   }
 
   RadiometricTerrainFlatteningOperator m_operator;
-  WKSPoint m_corner{};
+  WKSPoint m_corner{};  // the upper left one of the whole image
   bool m_holdsPowers = false;
 };
 

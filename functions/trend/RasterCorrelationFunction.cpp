@@ -49,7 +49,7 @@ HRESULT RasterCorrelationFunction::PairSeries(Binding& binding) {
   binding.WarnIfGiven(SliceRules::UnionDimension, u"a pair needs a slice of each raster.");
   String variable;
   m_pairedSeries = SharedSeriesOf({&m_first, &m_second}, rules, variable);
-  if (m_pairedSeries.empty()) return binding.Refuse(nullptr, E_EMPTY_SELECTION);
+  if (m_pairedSeries.empty()) return binding.Refuse(/*argument=*/nullptr, E_EMPTY_SELECTION);
   WarnOfOtherVariables(binding, m_first.raster->Slices()->cube, variable);
   return S_OK;
 }

@@ -50,7 +50,7 @@ TEST_F(Products, AreContainersOfTheirItems) {
   BString text;
   EXPECT_EQ(container->get_ItemPath(1, &text), S_OK);
   EXPECT_EQ(text.Text(), PathOf(u"data/pages.tif\\2"));
-  EXPECT_EQ(container->get_ItemName(3, &text), E_FAIL);
+  EXPECT_EQ(container->get_ItemName(3, &text), E_FAIL);  // items are counted from 0
   ComPtr<IRasterDataset> item;
   ASSERT_EQ(container->OpenItemByName(u"3", &item), S_OK);
   ExpectValues(Read(item.Query<BasicRasterDataset>()->FullRaster()), {21, 22});
@@ -210,6 +210,7 @@ TEST_F(Products, CanHaveRegisteredTemplatesAsItems) {
   const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   EXPECT_EQ(dataset->OpenFromPath(PathOf(u"data/pages.tif\\Unknown").c_str()), E_INVALIDARG);
   EXPECT_EQ(dataset->OpenFromPath(PathOf(u"data/none.tif\\Raised").c_str()), E_INVALIDARG);
+  // This word marks items of STAC catalogs.
   ASSERT_EQ(dataset->OpenFromPath((u"StacItemHref=" + PathOf(u"data/pages.tif\\2")).c_str()), S_OK)
       << ToUtf8(ErrorText());
   ExpectValues(Read(dataset->FullRaster()), {11, 12});

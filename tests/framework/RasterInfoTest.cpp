@@ -59,7 +59,7 @@ TEST(RasterInfoTest, HasDefaultsAndRefusesInvalidValues) {
   EXPECT_EQ(info->put_Statistics(3, MakeStatistics({.isValid = true, .maximum = 9})), S_OK);
   ComPtr<IRasterStatistics> statistics;
   BandStatistics values;
-  EXPECT_EQ(info->get_Statistics(2, &statistics), S_OK);
+  EXPECT_EQ(info->get_Statistics(2, &statistics), S_OK);  // the bands before it have empty ones
   EXPECT_EQ(statistics->get_Values(&values), S_FALSE);
   EXPECT_EQ(info->get_Statistics(4, &statistics), E_INVALIDARG);
 
@@ -95,7 +95,7 @@ TEST(RasterInfoTest, ACopyHasItsOwnExtentAndEqualsNothingElse) {
   EXPECT_EQ(Saved(full), saved);
 }
 
-TEST(RasterInfoTest, ReturnsTheDocumentedCodes) {
+TEST(RasterInfoTest, ReturnsTheCodesThatHostsExpect) {
   const auto info = NewInfo();
   const auto persist = info.Query<IPersistStream>();
   const auto document = info.Query<IDocumentVersionSupport>();
@@ -145,10 +145,10 @@ TEST(RasterInfoTest, SavesAndLoadsThePropertiesOfItsParts) {
   const auto paths = info.Query<IItemPaths2>();
   const auto transform = Make<PartWithProperties>(), statistics = Make<PartWithProperties>();
   const auto set = MakePropertySet();
-  EXPECT_EQ(paths->ReplacePaths(nullptr, nullptr), S_OK);
+  EXPECT_EQ(paths->ReplacePaths(/*old=*/nullptr, /*replacements=*/nullptr), S_OK);
   info->put_GeodataXform(transform);
   info->put_Statistics(1, statistics);
-  EXPECT_EQ(paths->ReplacePaths(nullptr, nullptr), S_FALSE) << "the transform's answer";
+  EXPECT_EQ(paths->ReplacePaths(/*old=*/nullptr, /*replacements=*/nullptr), S_FALSE) << "the transform's answer";
   EXPECT_EQ(properties->SaveProperties(nullptr), E_INVALIDARG);
   statistics->result = E_FAIL;  // failures of statistics are ignored, since they can be computed again
   EXPECT_EQ(properties->SaveProperties(set), S_OK);
@@ -366,7 +366,7 @@ TEST(RasterInfoTest, AttributeTablesPersistUpToALimit) {
     EXPECT_EQ(read->get_AttributeTableRowCount(&count), S_OK);
     EXPECT_EQ(count, 500);
     EXPECT_EQ(read->get_AttributeTable(&stored), expected ? S_OK : S_FALSE);
-    if (stored) stored.Query<ITable>()->RowCount(nullptr, &kept);
+    if (stored) stored.Query<ITable>()->RowCount(/*filter=*/nullptr, &kept);
     EXPECT_EQ(kept, expected);
   }
 }

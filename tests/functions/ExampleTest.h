@@ -52,7 +52,7 @@ class ExampleTest : public ::testing::Test {
  protected:
   static void SetUpTestSuite() {
     s_before = std::filesystem::current_path();
-    s_folder = ToNative(GenerateFileName(TempFolder(), u"examples-", {}));
+    s_folder = ToNative(GenerateFileName(TempFolder(), u"examples-", /*extension=*/{}));
     std::filesystem::create_directory(s_folder);
     std::filesystem::current_path(s_folder);
     WriteExampleInputs();

@@ -74,7 +74,7 @@ TEST(TypedArgumentsTest, AccessorsFollowTheDeclarations) {
 TEST(TypedArgumentsTest, ReadsPointsAndReferencesFromJson) {
   const auto arguments = MakeBlur();
   const auto json = ParseJSONObject(u"{\"Centre\": {\"x\": 7, \"y\": 50}, \"Reference\": {\"wkid\": 3857}}");
-  ASSERT_EQ(arguments->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments->FromJSON(json, /*mapper=*/nullptr), S_OK);
   ComPtr<IMapPoint> centre;
   double x = 0;
   ASSERT_EQ(arguments->get_Centre(&centre), S_OK);

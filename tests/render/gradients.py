@@ -16,9 +16,9 @@ random = np.random.default_rng(3)
 
 def across(values, valid, axis):
     """Returns the difference to the next pixel, or 0 if that is invalid or outside."""
-    there = np.diff(values, axis=axis, append=values.dtype.type(0)) * np.roll(valid, -1, axis)
-    there[(slice(None), -1) if axis else -1] = 0
-    return there
+    difference = np.diff(values, axis=axis, append=values.dtype.type(0)) * np.roll(valid, -1, axis)
+    difference[(slice(None), -1) if axis else -1] = 0
+    return difference
 
 
 def check_pixels():

@@ -453,7 +453,7 @@ def check_different_lengths():
     January and has no bounds, users are told that it is matched only with that month."""
     months, numbers = dates(0, 1, 1, 24), np.arange(24.0)
     path = series("monthly", uniform(numbers), months[:, 0])
-    for name, times, bounds, want in (("mean", [start := months[12, 0]], None, numbers - 1),
+    for name, times, bounds, want in (("mean", [months[12, 0]], None, numbers - 1),
                                       ("march", [months[2, 0]], months[2:3], [1.0])):
         np.testing.assert_array_equal(anomalies(path, series(name, uniform([1.0]), times, bounds=bounds)), want)
     # July lasts from 1 July to 1 August, and does not contain 1 August.

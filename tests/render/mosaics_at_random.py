@@ -22,7 +22,8 @@ def reference(epsg):
 
 
 def make_tiles(random, kind, count, is_mixed):
-    """Writes files at random places. Most have the same reference, some that of the next zone."""
+    """Writes files at random places. If `is_mixed`, they have different cell sizes, and every third one has the
+    reference of the next zone."""
     tiles = []
     for i in range(count):
         epsg = 32632 if is_mixed and i % 3 == 2 else 32633

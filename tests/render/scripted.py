@@ -53,7 +53,7 @@ def refused(*words):
 raster = f"Raster={FOLDER}/u1.tif"
 assert "trusted" in refused("PythonAdapter", *module, raster)
 assert "trusted" in refused("PythonAdapter", *module, raster, "--trust", FOLDER)
-assert "It has" in refused("PythonAdapter", *module, raster, "Radios=2", "--trust", EXAMPLES)
+assert "It has" in refused("PythonAdapter", *module, raster, "Radios=2", "--trust", EXAMPLES)  # lists the arguments
 assert "Radius" in refused("PythonAdapter", *module, raster, "Radius=wide", "--trust", EXAMPLES)
 
 # A template can name a module, but not allow it to run.

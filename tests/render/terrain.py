@@ -84,7 +84,7 @@ ours, valid = render("Aspect", whole, "--type", "F32")
 theirs, _ = gdaldem("aspect", whole)
 steep = valid & (gdaldem("slope", whole)[0] > 1)
 assert turn(ours, theirs)[steep].max() < 0.01, turn(ours, theirs)[steep].max()
-north = write("north.tif", y)  # the coordinates have small rounding errors
+north = write("north.tif", y)  # faces north: an aspect of 359.999… because of rounding must become 0, not 360
 assert [render("Aspect", north, "--type", kind)[0][1:-1, 1:-1].max() for kind in ("S16", "U32")] == [0, 0]
 for azimuth, altitude, z in ((315, 45, 1), (20, 30, 3)):
     shade, valid = render("Hillshade", whole, f"Azimuth={azimuth}", f"Altitude={altitude}", f"ZFactor={z}", "--type", "F64")
@@ -144,7 +144,8 @@ for function, want in (("Slope", np.arctan(0.5) * DEGREES), ("Aspect", 180 + np.
     assert valid[middle].all() and np.abs(ours - want)[middle].max() < 1e-4, (function, ours[middle], want)
 
 # The pixels are the same with one thread or eight, and in any window, also if each row has a different scale.
-mercator = write("mercator.tif", hills, valid[:ROWS, :COLUMNS], 3857, 8e6)
+any_mask = valid[:ROWS, :COLUMNS]  # of the rotated image, whose output is larger
+mercator = write("mercator.tif", hills, any_mask, 3857, 8e6)
 for function in ("Slope", "Aspect", "Hillshade", "Curvature"):
     one, mask = render(function, mercator, "--threads", "1")
     eight, _ = render(function, mercator, "--threads", "8")

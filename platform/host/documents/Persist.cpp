@@ -216,12 +216,12 @@ void Archive::PersistObjects(const char16_t* name, const char16_t* type, std::ve
 }
 
 HRESULT PersistedFields::WriteFields(IStream* stream, std::int16_t version) {
-  StreamArchive archive(stream, /*reads=*/false);
+  StreamArchive archive(stream, /*isReading=*/false);
   archive.version = version;
   return Run(*this, archive);
 }
 HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
-  StreamArchive archive(stream, /*reads=*/true);
+  StreamArchive archive(stream, /*isReading=*/true);
   archive.version = version;
   return Run(*this, archive);
 }
@@ -229,24 +229,24 @@ HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
 HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName, std::int16_t version) {
   if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
-  XmlArchive archive(data, /*reads=*/false);
+  XmlArchive archive(data, /*isReading=*/false);
   archive.version = version;
   return Run(*this, archive);
 }
 HRESULT PersistedFields::ReadFields(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
-  XmlArchive archive(data, /*reads=*/true);
+  XmlArchive archive(data, /*isReading=*/true);
   return Run(*this, archive);
 }
 
 HRESULT PersistedFields::WriteFields(IPropertySet* options, IJSONObject* json) {
   if (!json) return E_INVALIDARG;
-  JsonArchive archive(json, options, /*reads=*/false);
+  JsonArchive archive(json, options, /*isReading=*/false);
   return Run(*this, archive);
 }
 HRESULT PersistedFields::ReadFields(IPropertySet* options, IJSONObject* json) {
   if (!json) return E_INVALIDARG;
-  JsonArchive archive(json, options, /*reads=*/true);
+  JsonArchive archive(json, options, /*isReading=*/true);
   return Run(*this, archive);
 }
 

@@ -44,6 +44,7 @@ class Header {
     constexpr std::array<std::uint64_t, 12> sizes{0, 1, 1, 2, 4, 4, 8, 1, 2, 4, 8, 8};
     return type < sizes.size() ? sizes[type] : 0;
   }
+  // Whether this number of records means that the header does not state it.
   bool IsOpenEnded(std::uint64_t records) const { return records == (m_version == 5 ? ~std::uint64_t{0} : 0xFFFFFFFF); }
 
  private:

@@ -25,7 +25,7 @@ class MapReach {
   HRESULT TraceArea(ISpatialReference* map);
 
   ComPtr<ISpatialReference> m_map, m_degrees;
-  WKSPoint m_middle;
+  WKSPoint m_middle;  // of the area, in degrees; the map always shows it
   ComPtr<IGeometry> m_area;
 };
 

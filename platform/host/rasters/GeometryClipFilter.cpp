@@ -37,7 +37,7 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
   if (NeedProjecting(grid.reference, areaReference)) {
     if (!ThreadTransformation(grid.reference, areaReference)) return E_FAIL;
     if (Failed(near->Project(areaReference))) return S_OK;  // the tile is outside the range of the shapes' projection
-    near->Expand(growth, growth, VARIANT_TRUE);
+    near->Expand(growth, growth, /*asRatio=*/VARIANT_TRUE);
   }
   const auto prepare = [&](IGeometry* bag, const WKSEnvelope& around,
                            std::optional<PolygonRasterizer>& out) -> HRESULT {

@@ -54,7 +54,8 @@ void SharedClasses::AddTable(ITable& table) {
   ComPtr<ICursor> cursor;
   std::int32_t count = 0, codes = -1;
   if (Failed(table.get_Fields(&fields)) || Failed(fields->get_Count(&count)) ||
-      Failed(fields->FindField(u"Value", &codes)) || codes < 0 || Failed(table.Search(nullptr, VARIANT_TRUE, &cursor)))
+      Failed(fields->FindField(u"Value", &codes)) || codes < 0 ||
+      Failed(table.Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &cursor)))
     return;
   std::vector<std::pair<std::int32_t, std::size_t>> places;  // column in the table, and in m_columns
   for (std::int32_t place = 0; place < count; ++place) {

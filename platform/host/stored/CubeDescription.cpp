@@ -567,7 +567,7 @@ class Describer {
   static constexpr std::size_t spanOffset = 10;                  // offset from date
   static Definition DefinitionOf(const GDALMDArray& array) {
     struct Template {
-      int kind = 0;
+      int kind = 0;  // the template's number in GRIB2
       std::size_t subjectEnd = 2, date = std::numeric_limits<std::size_t>::max();
     };
     constexpr Template templates[] = {{8, 2, 15}, {9, 2, 22},  {10, 2, 16}, {11, 2, 18}, {12, 2, 17},
@@ -822,7 +822,7 @@ class Describer {
 
   // Returns flags for the wavelengths of a hyperspectral image, 1 for good ones. They are in an array of the same
   // length or, in copies of swaths, in an attribute. Empty if there are none.
-  std::vector<double> BadBandFlags(const Dimension& dimension) const {
+  std::vector<double> GoodBandFlags(const Dimension& dimension) const {
     std::vector<double> flags;
     for (const Array& array : m_file.all)
       if (LiesAlong(*array, dimension) && IsOneOf(array->GetName(), {goodWavelengths, u"bbl"}))
@@ -893,7 +893,7 @@ class Describer {
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
         array.bandNames = TextsIn(dimensions[i]->GetIndexingVariable());
         array.bandWavelengths = std::move(wavelengths);
-        std::vector<double> areBad = BadBandFlags(dimensions[i]);
+        std::vector<double> areBad = GoodBandFlags(dimensions[i]);
         for (double& flag : areBad) flag = flag == 0 ? 1 : 0;
         if (!areBad.empty()) putUnlessThere(c_name_IsBadBand, InBraces(areBad));
         continue;
@@ -912,7 +912,7 @@ class Describer {
     else JoinSteps(*source, variable, array);
     if (hasTime || hasArrayPerTime) return;
     array.time = TimeOf(*source);
-    array.isValidAtAnyTime =
+    array.isValidAtAnyTime =  // like a land mask in a file of temperatures
         m_hasArraysPerTime || std::ranges::any_of(m_file.all, [&](const Array& other) {
           return HasTimeDimension(other) || std::ranges::any_of(other->GetDimensions(), [&](const auto& dimension) {
                    return TimesAlong(dimension) != nullptr;
@@ -1239,7 +1239,7 @@ class Describer {
       return ListOf(places, [&](std::uint64_t place) { return all[place]; });
     };
     std::vector<DimensionValue> sorted = inOrder(values);
-    if (const std::vector<double> flags = BadBandFlags(source); !flags.empty())
+    if (const std::vector<double> flags = GoodBandFlags(source); !flags.empty())
       dimension.properties.Put(goodWavelengths, InBraces(inOrder(flags)));
     NumberEqualValues(sorted);
     dimension.PutValues(std::move(sorted));

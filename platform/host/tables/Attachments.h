@@ -25,8 +25,9 @@ struct IAttachmentManager : Interface<> {
   static constexpr GUID iid = "7E55ED81-B71C-49CA-8C42-B653FD9A693E"_guid;
   // Returns the attachments of these rows, or all if `rows` is null, in the order in which they were added.
   virtual HRESULT GetAttachments(IIdentifierSet* rows, VARIANT_BOOL informationOnly, IEnumAttachment** out) = 0;
+  // `bytes` is an array of bytes. `identifier` receives that of the attachment, and may be null.
   virtual HRESULT AddAttachment(std::int64_t row, const char16_t* name, const char16_t* contentType,
-                                const VARIANT& bytes, std::int64_t* identifier) = 0;  // an array of bytes
+                                const VARIANT& bytes, std::int64_t* identifier) = 0;
 };
 
 struct IAttachmentTable : Interface<> {

@@ -6,8 +6,8 @@
 namespace tovi {
 
 // Create this object before a Bind on the same thread. It computes the result of the Bind, which then only has to put
-// it in place. If the Bind fails, or would modify what other threads may be reading, only the arguments are loaded in
-// advance, like a Python class.
+// it in place. If the Bind fails, or would modify what other threads may be reading, this object only loads in advance
+// what is slow to load for an argument, like a Python class (ISlowArguments).
 class PreparedBind {
  public:
   // Which functions discard their memory (RememberingObject.h) before the Bind. If datasets among the arguments are
@@ -24,13 +24,14 @@ class PreparedBind {
 
   // Whether this thread is preparing a Bind, and must not modify anything in use.
   static bool IsPreparing() noexcept;
-  // Called instead of the Bind of a function in use, which may be inside a template. Fails for all functions except the
-  // one that is being prepared.
+  // Computes the result of this Bind and keeps it for PutInPlace, without changing the function. Called instead of the
+  // Bind of a function in use, which may be inside a template. Fails for all functions except the one that is being
+  // prepared.
   static HRESULT PrepareFor(BasicFunction& function, IUnknown* arguments);
   static void GiveUp() noexcept;  // if the Bind would have to modify something in use
   // Other threads may be reading a function among the arguments, so a copy of it is bound for its dataset. When the
-  // Bind is put in place, `returnOriginal` returns the original function to the dataset. It returns false if the
-  // original is still being read, too.
+  // Bind is put in place, `returnOriginal` makes the dataset use the original again, which takes over the result of the
+  // copy. It returns false if another dataset is using the original: then this dataset keeps the copy.
   static void BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> returnOriginal);
   static bool IsCopy(const BasicFunction& function) noexcept;
 

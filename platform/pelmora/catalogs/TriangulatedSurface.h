@@ -6,11 +6,12 @@
 
 namespace tovi {
 
-// Returns NaN and S_OK outside the surface.
+// The values at a position are interpolated by natural neighbours, or linearly in each triangle. Outside the surface,
+// they are NaN, and the result is S_OK.
 struct ITriangulationSurface : Interface<> {
   static constexpr GUID iid = "23FFD401-973F-11D5-8111-00C04FA0ADF8"_guid;
   virtual HRESULT GetNaturalValue(double x, double y, double* out) = 0;
-  virtual HRESULT Save(const char16_t* folder, const VARIANT& replaces) = 0;
+  virtual HRESULT Save(const char16_t* folder, const VARIANT& replaces) = 0;  // see SaveSurface
 };
 struct ITriangulationLinearValue : Interface<> {
   static constexpr GUID iid = "2DBEAB99-6542-11D3-AB37-0008C73FD50C"_guid;
@@ -25,7 +26,7 @@ struct ITriangulationStore : Interface<> {
 struct Surface {
   Triangulation triangles;
   ComPtr<IGeometry> area;  // a polygon that limits the surface; null if there is none
-  WKSEnvelope extent;      // the extent whose points it contains
+  WKSEnvelope extent;      // the part of the map for which the surface was made, from points in it and around it
   ComPtr<ISpatialReference> reference;
   String source;  // identifies the source of the points; may be empty
 };

@@ -24,8 +24,8 @@ const char16_t* FindToneFields(ITable& table, ToneFields& out) {
 }
 
 HRESULT ReadTones(ITable& table, const ToneFields& fields, std::map<std::int32_t, Tones>& out) {
-  return ForEachRow(table, nullptr, [&](IRow& row) {
-    const auto read = [&](std::size_t field, auto& number) {
+  return ForEachRow(table, /*filter=*/nullptr, [&](IRow& row) {
+    const auto read = [&](std::size_t field, auto& number) {  // an index of columnsOfBandStatistics
       Variant value;
       return Succeeded(row.get_Value(fields[field], &value)) && !IsEmpty(value) && To(value, number);
     };

@@ -85,7 +85,8 @@ void WarnOfIgnoredIn(const VARIANT& json);
 
 void WarnOfIgnoredArguments(const std::string& functionName, IJSONObject* members, Form form) {
   std::optional<NamedFunction> function = FindFunction(functionName);  // none if it is the name of another template
-  if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
+  if (function && function->Row(u"PythonModule") &&
+      Succeeded(function->arguments->FromJSON(members, /*mapper=*/nullptr)))
     function->AddParameters();  // of the Python class
   for (const auto& [name, value] : MembersOf(members)) {
     WarnOfIgnoredIn(value);

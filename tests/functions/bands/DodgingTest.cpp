@@ -44,7 +44,8 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   engine->put_SigmoidLevel(2);  // 255 (L(6 (x / 255 - 0.5)) - L(-3)) / (L(3) - L(-3)) with the logistic function L
   ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {56, 115});
   constexpr std::int32_t unprepared = 9;  // an item
-  EXPECT_EQ(engine->DodgeBlock(nullptr, unprepared, nullptr, PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+  EXPECT_EQ(engine->DodgeBlock(/*reader=*/nullptr, unprepared, /*topLeft=*/nullptr, PixelBlock::Create(1, 1, 1, rstU8)),
+            E_FAIL);
 }
 
 TEST(DodgingTest, MeasuresEachSliceOfAnItem) {

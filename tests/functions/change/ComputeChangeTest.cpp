@@ -220,7 +220,7 @@ TEST(ComputeChangeTest, ReadsTablesOfManyKinds) {
 }
 
 TEST(ComputeChangeTest, RefusesWhatItCannotCompare) {
-  // The numbers of the methods are listed in `Change`.
+  constexpr std::int32_t difference = 0, classTransition = 2, euclideanDistance = 3, angle = 4, unknown = 6;
   const auto bind = [](std::int32_t method, const ComPtr<Raster>& before, const ComPtr<Raster>& after,
                        Named more = {}) {
     more.insert(more.end(), {{u"Raster", ValueOf(before)}, {u"Raster2", ValueOf(after)}, {u"Method", method}});
@@ -228,32 +228,33 @@ TEST(ComputeChangeTest, RefusesWhatItCannotCompare) {
     return Bind("ComputeChangeFunction", more, out);
   };
   const auto one = Pixels({{1}}), two = Pixels({{1}, {2}}), three = Pixels({{1}, {2}, {3}});
-  EXPECT_EQ(bind(0, one, three), S_OK);
-  EXPECT_EQ(bind(6, one, one), E_INVALIDARG);
+  EXPECT_EQ(bind(difference, one, three), S_OK);
+  EXPECT_EQ(bind(unknown, one, one), E_INVALIDARG);
   EXPECT_EQ(bind(-1, one, one), E_INVALIDARG);
-  EXPECT_EQ(bind(2, two, two), E_BAND_COUNT);
-  EXPECT_EQ(bind(2, one, one), E_NO_ATTRIBUTE_TABLE);
-  EXPECT_EQ(bind(3, two, three), E_BAND_COUNTS_DIFFER);
-  EXPECT_EQ(bind(4, one, one), E_TOO_FEW_BANDS);
+  EXPECT_EQ(bind(classTransition, two, two), E_BAND_COUNT);
+  EXPECT_EQ(bind(classTransition, one, one), E_NO_ATTRIBUTE_TABLE);
+  EXPECT_EQ(bind(euclideanDistance, two, three), E_BAND_COUNTS_DIFFER);
+  EXPECT_EQ(bind(angle, one, one), E_TOO_FEW_BANDS);
 
   const auto classes = Landscape({1});
   const auto gap = Classes({1}, {Numbers(u"Value", {1, 3})});
-  EXPECT_EQ(bind(2, gap, classes, {{u"FromClassValues", u"1 2"}}), E_CLASS_VALUE);
+  EXPECT_EQ(bind(classTransition, gap, classes, {{u"FromClassValues", u"1 2"}}), E_CLASS_VALUE);
   EXPECT_NE(ErrorText().find(u"FromClassValues"), String::npos);
-  EXPECT_EQ(bind(2, classes, classes, {{u"ToClassValues", u"9"}}), E_INVALIDARG);
-  EXPECT_EQ(bind(2, classes, classes, {{u"ToClassNameFieldName", u"Naem"}}), E_INVALIDARG);
+  EXPECT_EQ(bind(classTransition, classes, classes, {{u"ToClassValues", u"9"}}), E_INVALIDARG);
+  EXPECT_EQ(bind(classTransition, classes, classes, {{u"ToClassNameFieldName", u"Naem"}}), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"no field Naem"), String::npos);
-  EXPECT_EQ(bind(2, classes, classes, {{u"UseColorMethod", 5}}), E_NOTIMPL);
-  EXPECT_EQ(bind(2, Classes({1}, {Numbers(u"Code", {1})}), classes), E_FAIL);
-  EXPECT_EQ(bind(2, Classes({1}, {Numbers(u"Value", {1}), {u"Classname", toviFieldText, {Variant()}}}), classes),
+  EXPECT_EQ(bind(classTransition, classes, classes, {{u"UseColorMethod", 5}}), E_NOTIMPL);
+  EXPECT_EQ(bind(classTransition, Classes({1}, {Numbers(u"Code", {1})}), classes), E_FAIL);
+  EXPECT_EQ(bind(classTransition, Classes({1}, {Numbers(u"Value", {1}), {u"Classname", toviFieldText, {Variant()}}}),
+                 classes),
             E_FAIL);
 
   // 16 bits are enough for 65535 classes and NoData.
   std::vector<std::int32_t> values(256);
   std::iota(values.begin(), values.end(), 0);
   const auto many = Classes({1}, {Numbers(u"Value", values)});
-  EXPECT_EQ(bind(2, many, many, {{u"KeepMethod", 0}}), E_INVALIDARG);
-  EXPECT_EQ(bind(2, many, many), S_OK);
+  EXPECT_EQ(bind(classTransition, many, many, {{u"KeepMethod", 0}}), E_INVALIDARG);
+  EXPECT_EQ(bind(classTransition, many, many), S_OK);
 }
 
 TEST(ComputeChangeTest, SnapsTheCommonExtentToWholeCells) {

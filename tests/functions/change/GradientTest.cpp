@@ -116,8 +116,8 @@ TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   ExpectValues(Read(At(Gradient(deep, u"Depth"), u"Depth", 10)), {5, 1});
 }
 
-// The slices are the first and the second quarter of all years. They have an order, but the time between them is
-// unknown.
+// The slices are the first and the second quarter of all years: -7000003 marks quarters. They have an order, but the
+// time between them is unknown.
 TEST(GradientTest, ComparesQuartersOfAllYears) {
   const Picture first{.columns = 1, .rows = 1, .bands = {{4}}}, second{.columns = 1, .rows = 1, .bands = {{9}}};
   const auto quarters = MakeCube(

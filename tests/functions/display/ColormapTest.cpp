@@ -132,7 +132,7 @@ TEST(ColormapTest, StreamsHoldColoursWithAndWithoutTransparency) {
   const ComPtr<IColour> glass = MakeColour(0x40302010), nothing = MakeColour(0x40302010);
   nothing->put_NullColor(VARIANT_TRUE);
   for (const auto& colour : {glass, nothing, MakeColour(green)})
-    ASSERT_EQ(colour.Query<IPersistStream>()->Save(stream, false), S_OK);
+    ASSERT_EQ(colour.Query<IPersistStream>()->Save(stream, /*clearDirty=*/false), S_OK);
   for (const VARIANT_BOOL isNull : {VARIANT_TRUE, VARIANT_FALSE}) {  // the format before colours had alpha
     Write(stream, std::int32_t{0x0000FF});
     Write(stream, isNull);
@@ -161,7 +161,9 @@ TEST(ColormapTest, EachFaultOfARampInJSONHasItsErrorCode) {
   };
   for (const auto& [ramp, code] : cases) {
     const auto arguments = Arguments();
-    EXPECT_EQ(arguments->FromJSON(ParseJSONObject(FromUtf8(R"({"ColorRamp": )" + ramp + "}")), nullptr), code) << ramp;
+    EXPECT_EQ(arguments->FromJSON(ParseJSONObject(FromUtf8(R"({"ColorRamp": )" + ramp + "}")), /*mapper=*/nullptr),
+              code)
+        << ramp;
     EXPECT_TRUE(Resolved(arguments).empty()) << ramp;
   }
 }
@@ -178,11 +180,11 @@ TEST(ColormapTest, MembersInJSONHaveAnOrderOfPriority) {
   };
   for (const auto& [members, first] : cases) {
     const auto arguments = Arguments();
-    ASSERT_EQ(arguments->FromJSON(ParseJSONObject(FromUtf8("{" + members + "}")), nullptr), S_OK) << members;
+    ASSERT_EQ(arguments->FromJSON(ParseJSONObject(FromUtf8("{" + members + "}")), /*mapper=*/nullptr), S_OK) << members;
     ComPtr<IJSONObject> written;
     ASSERT_EQ(arguments->ToJSON(&written), S_OK);
     const auto again = Arguments();
-    ASSERT_EQ(again->FromJSON(written, nullptr), S_OK) << members;
+    ASSERT_EQ(again->FromJSON(written, /*mapper=*/nullptr), S_OK) << members;
     EXPECT_EQ(Resolved(arguments).at(0), first) << members;
     EXPECT_EQ(Resolved(again), Resolved(arguments)) << members;
   }
@@ -292,7 +294,7 @@ TEST(ColormapTest, ARampCoversTheRangeOfMeasurementsButNotOfBytesAndCodes) {
        {u"ColormapName", u"NDVI2"},
        rstU8,
        {0, 50, 100, 175}},
-      {"also if the colormap has more colours",
+      {"also if the colormap has 256 colours instead of 201",
        Row(rstF64, {-0.5, 0, 0.75}),
        {u"ColormapName", u"ndvi"},
        rstU8,
@@ -400,7 +402,7 @@ TEST(ColormapToRGBTest, FindsColoursInTheAttributeTable) {
   const auto json = ParseJSONObject(
       uR"({"Values": [2, 5], "ClassNames": ["Water", "Rock"],
       "RGBAColors": [10, 20, 30, 255, 40, 50, 60, 255]})");
-  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), S_OK);
   arguments->PutValue(u"Raster", Row(rstU8, {5, 2, 3}));
   ComPtr<BasicRasterDataset> classes;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("TableFunction"), arguments.Query<IUnknown>(), classes), S_OK);

@@ -51,7 +51,7 @@ ComPtr<I> Reloaded(const ComPtr<I>& object) {
 template <class I>
 ComPtr<I> FromJson(const char* function, const char16_t* json) {
   const auto arguments = CreateArguments(function, {}).Query<IRasterFunctionArguments2>();
-  EXPECT_EQ(arguments->FromJSON(ParseJSONObject(json), nullptr), S_OK);
+  EXPECT_EQ(arguments->FromJSON(ParseJSONObject(json), /*mapper=*/nullptr), S_OK);
   return arguments.Query<I>();
 }
 

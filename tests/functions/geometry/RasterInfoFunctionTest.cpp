@@ -172,7 +172,7 @@ TEST_F(RasterInfoFunctionTest, QuickOpenWaitsForTheFirstRead) {
   const Named values{{u"Raster", missing}, {u"RasterInfo", info}, {u"Overwrite", true}, {u"AllowQuickOpen", true}};
   const auto never = Apply("RasterInfoFunction", values), late = Apply("RasterInfoFunction", values);
   EXPECT_TRUE(logged.empty());
-  ExpectConsistentReads(never, Blocks::Matter);
+  ExpectConsistentReads(never, Blocks::Matter);  // the checkerboard begins anew in each block
   EXPECT_EQ(logged.size(), 1u) << "once for all reads";
   Store(u"missing.tif", picture);
   ExpectConsistentReads(late);
@@ -348,9 +348,9 @@ TEST_F(RasterInfoFunctionTest, AnIntegerOverviewSetsAPixelConverterOnTheInput) {
 
 TEST_F(RasterInfoFunctionTest, ResolveAddsTheInfoOfTheRaster) {
   const auto resolving = CreateArguments("RasterInfoFunction", {}).Query<IRasterFunctionArguments2>();
-  EXPECT_EQ(resolving->Resolve(nullptr, nullptr), S_FALSE);
+  EXPECT_EQ(resolving->Resolve(/*row=*/nullptr, /*properties=*/nullptr), S_FALSE);
   resolving->PutValue(u"Raster", Variant(file));
-  ASSERT_EQ(resolving->Resolve(nullptr, nullptr), S_OK);
+  ASSERT_EQ(resolving->Resolve(/*row=*/nullptr, /*properties=*/nullptr), S_OK);
   Variant info;
   resolving->GetValue(u"RasterInfo", &info);
   ASSERT_TRUE(ObjectOf<IRasterInfo3>(info));

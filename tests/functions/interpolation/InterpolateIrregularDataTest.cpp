@@ -152,6 +152,7 @@ TEST(InterpolateIrregularDataTest, TheDefaultRadiusGrowsIfThereAreFewerPoints) {
   }
 }
 
+// A point on a border belongs to the cell on the right or below, so the last point is outside the raster.
 TEST(InterpolateIrregularDataTest, TakesThePointsOfEachCell) {
   const Variant points = Observations({{0.1, 0.2, 1.0},
                                        {0.9, 0.2, 20.0},
@@ -247,7 +248,7 @@ TEST(InterpolateIrregularDataTest, JsonMayContainThePoints) {
       uR"({"ValueField": "v", "Table": {"geometryType": "toviGeometryPoint",
       "features": [{"attributes": {"v": 3}, "geometry": {"x": 0.5, "y": 0.5}},
                    {"attributes": {"v": 7}, "geometry": {"x": 2.5, "y": 0.5}}]}})");
-  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), S_OK);
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction(function), arguments, dataset), S_OK) << ToUtf8(ErrorText());
   ExpectValues(Read(dataset->FullRaster()), {3, hole, 7});
@@ -329,7 +330,8 @@ TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
   EXPECT_EQ(raster->view.pixelType, rstF64);
   EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);  // with a radius, hosts must not cache it
 
-  // Collinear points are in the middle of a single row.
+  // Collinear points are in the middle of a single row. Halfway between the points, at 5.25 and 130.25, the nearest one
+  // changes.
   const Variant line = Observations({{0, 7, 1.0}, {10.5, 7, 2.0}, {250, 7, 3.0}});
   const auto row =
       Apply(function, {{u"Table", line}, {u"ValueField", u"Value"}, {u"InterpolationMethod", toviInterpolateNearest}});

@@ -56,7 +56,7 @@ TEST(MosaicLODInfos, FindsTheLevelByTheRoundingMode) {
     std::int32_t mode;  // 0: the finer level, 1: the nearer one, 3: the coarser one
     double level;
   } cases[] = {{3, 1, 2}, {2.5, 1, 2}, {3, 3, 4},  {3, 0, 2},   {2.9, 0, 2},
-               {4, 0, 4}, {4, 3, 4},   {10, 1, 8}, {0.5, 1, 1}, {2.005, 3, 2}};
+               {4, 0, 4}, {4, 3, 4},   {10, 1, 8}, {0.5, 1, 1}, {2.005, 3, 2}};  // 2.005 counts as 2
   for (const auto& [size, mode, level] : cases) EXPECT_EQ(Find(*levels, size, mode), level) << size << ' ' << mode;
   double size = 0, value = 0;
   EXPECT_EQ(levels->FindLevel(3, 5, &size, &value), E_INVALIDARG);
@@ -81,7 +81,7 @@ TEST(MosaicLODInfos, PersistsInEveryForm) {
   ASSERT_EQ(CloneThroughStream(levels.Query<IUnknown>(), copy), S_OK);
   EXPECT_EQ(Saved(copy), saved);
   ASSERT_EQ(ObjectToJSON(levels.Query<IUnknown>(), json), S_OK);
-  ASSERT_EQ(ObjectFromJSON(json, nullptr, copy), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, /*typeName=*/nullptr, copy), S_OK);
   EXPECT_EQ(Saved(copy), saved);
 }
 

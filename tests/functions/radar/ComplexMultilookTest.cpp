@@ -98,7 +98,7 @@ ComPtr<Raster> Classes(const ComPtr<Raster>& pixels) {
   const auto table = ParseJSONObject(
       uR"({"Values": [2, 10, 30], "ClassNames": ["a", "b", "c"],
                                             "RGBAColors": [0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]})");
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(table, nullptr), S_OK);
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(table, /*mapper=*/nullptr), S_OK);
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_EQ(MakeFunctionDataset(CreateFunction("TableFunction"), arguments, dataset), S_OK) << ToUtf8(ErrorText());
   return dataset->FullRaster();

@@ -93,7 +93,8 @@ TEST(SARMaskingTest, AreasKeepOrDropWhatTheyCover) {
 
 // ---- images in the geometry of the radar
 
-// Returns the column and line in which the satellite of the test's product sees a location.
+// Returns the column and line in which the satellite of the test's product sees a location. Columns begin at a distance
+// of 800 km and are 10 m apart; lines are 2 ms apart.
 WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
   const SARGeometry::LineOfSight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
   return {(sight.range - 8e5) / 10, sight.time / 0.002};
@@ -101,8 +102,8 @@ WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
 
 WKSPoint MiddleOnGround(const ComPtr<Raster>& image) {
   const Grid& grid = image->view.Dataset()->About().native;
-  const auto transform =
-      RadarUtil::GetSARXform2(image->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, nullptr, false, 0);
+  const auto transform = RadarUtil::GetSARXform2(image->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO,
+                                                 /*elevation=*/nullptr, /*correctsGeoid=*/false, /*constantZ=*/0);
   WKSPoint middle{grid.columns / 2.0, -grid.rows / 2.0};
   EXPECT_EQ(transform->TransformPoints(toviNativeToMap, 1, &middle), S_OK);
   return middle;

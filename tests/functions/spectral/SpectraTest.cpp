@@ -217,7 +217,7 @@ TEST(SpectralUnmixing, ComparesALibraryWithReflectance) {
       Described(MakeRaster({.columns = 2, .rows = 1, .type = rstU16, .bands = {{3000, 4000}, {7000, 5000}}}),
                 {{c_name_ValueScale, {1e-4, 1e-4}}, {c_name_ValueOffset, {-0.1, -0.1}}});
   for (const auto& image : {reflectance, packed}) {
-    ASSERT_EQ(Query<IRasterDatasetEdit3>(image->view.Dataset())->ComputeStatistics(0), S_OK);
+    ASSERT_EQ(Query<IRasterDatasetEdit3>(image->view.Dataset())->ComputeStatistics(/*level=*/0), S_OK);
     const auto output = Apply(unmixing, {{u"Raster", ValueOf(image)}, {u"SpectralProfileFile", library}});
     ExpectValues(Read(output, 0), {1, 0.5}, 1e-6);
     ExpectValues(Read(output, 1), {0, 0.5}, 1e-6);

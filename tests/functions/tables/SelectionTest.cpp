@@ -35,7 +35,7 @@ TEST(SelectionTest, AListOfIntegersInJSONAlsoSelectsFractions) {
   for (const auto& [values, expected] : {std::pair(u"[5, 1]", Values{1, 1, hole}), {u"[5.0, 1]", {1, hole, hole}}}) {
     const auto arguments = CreateArguments("SelectionFunction", {});
     const auto json = ParseJSONObject(FormatString(u"{\"UniqueValues\": %s}", values));
-    ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+    ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, /*mapper=*/nullptr), S_OK);
     arguments->PutValue(u"Raster", ValueOf(raster));
     ComPtr<BasicRasterDataset> selected;
     ASSERT_EQ(MakeFunctionDataset(CreateFunction("SelectionFunction"), arguments, selected), S_OK);
