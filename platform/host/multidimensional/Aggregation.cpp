@@ -6,6 +6,7 @@
 namespace tovi {
 
 // The start of a recurring season encodes its kind: for 3 months (toviTimeMonths is 7), it is -(7 × 1000000 + 3).
+// The difference to the start for 0 months is the interval.
 constexpr double unitStep = -recurringLimit;
 constexpr double mostValues = 1e7;                       // more are probably a wrong interval
 constexpr const char16_t* intervalsName = u"intervals";  // a property, like "1 months since 2020-05-01T00:00:00"

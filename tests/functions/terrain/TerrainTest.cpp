@@ -118,7 +118,7 @@ INSTANTIATE_TEST_SUITE_P(
              6378137 * std::numbers::pi / 3 + 1,
              "+proj=eqc +R=6378137"},
         Case{"level", "AspectFunction", flat, rstF32, -1},
-        Case{"level as an integer", "AspectFunction", flat, rstS16, 0}),
+        Case{"level ground is 0 in integers, like north", "AspectFunction", flat, rstS16, 0}),
     [](const auto& test) { return std::to_string(test.index); });
 
 // The index is 0xFF00AASS, with the aspect and the slope in units of 1 / 255 of a full and a quarter turn. Level ground
@@ -359,7 +359,7 @@ TEST(TerrainTest, TakesTheFirstBand) {
   const auto bands = MakeRaster({.columns = 3, .rows = 3, .bands = {east, flat, flat}});
   for (const char* function : {"SlopeFunction", "AspectFunction", "SAIFunction", "HillshadeFunction"})
     EXPECT_EQ(Apply(function, {{u"Raster", ValueOf(bands)}, {u"DEM", ValueOf(bands)}})->BandCount(), 1) << function;
-  ComPtr<BasicRasterDataset> dataset;
+  ComPtr<BasicRasterDataset> dataset;  // only the curvature function refuses several bands
   EXPECT_EQ(Bind("CurvatureFunction", {{u"Raster", ValueOf(bands)}}, dataset), E_BAND_COUNT);
 }
 
