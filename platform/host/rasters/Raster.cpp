@@ -291,8 +291,8 @@ std::optional<rstResamplingTypes> MethodForResults(const RasterView& view, const
 // Adjacent bands of a raster that belong to the same dataset.
 struct BandRun {
   BasicRasterDataset* dataset;
-  std::int32_t first;
-  std::vector<std::int32_t> bands;
+  std::int32_t first;               // index of the first band in the raster
+  std::vector<std::int32_t> bands;  // indices in the dataset
 
   std::vector<std::int32_t> IndicesInRaster() const {
     return ListOf(static_cast<std::int32_t>(bands.size()), [this](std::int32_t band) { return first + band; });
