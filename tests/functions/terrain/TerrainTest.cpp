@@ -17,7 +17,8 @@ struct Case {
   rstPixelType type;
   std::optional<double> expected;
   Named more = {};
-  double cellSize = 1, top = 0;
+  double cellSize = 1;
+  double top = 0;  // y of the upper edge, because the scale of many maps depends on it
   const char* reference = nullptr;
 };
 
@@ -402,6 +403,7 @@ TEST(TerrainTest, ErrorsNameTheFunctionAndTheArgument) {
       {"SlopeFunction", {{u"DEM", u"/no/such.tif"}}, E_FILE_NOT_FOUND, u"Slope Function: DEM"},
       {"SAIFunction", {}, E_INVALIDARG, u"SAI Function: DEM"},
       {"HillshadeFunction", {{u"DEM", raster}, {u"HillshadeType", 2}}, E_NOTIMPL, u"Hillshade Function: HillshadeType"},
+      // There is no device with the number 4.
       {"AspectFunction", {{u"Raster", raster}, {u"AnalysisTargetDevice", 4}}, E_FAIL, u"AnalysisTargetDevice"},
       // In templates, $$RasterValue is the input. It takes precedence over Raster, but a number is no raster.
       {"AspectFunction", {{u"$$RasterValue", 7}, {u"Raster", raster}}, E_INVALIDARG, u"Aspect Function: Raster"},
