@@ -48,7 +48,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void ReleaseChain();                      // releases the chain and the bands, but keeps the path
   bool ReadsItself();
   void PutPath(const String& path) { m_about.path = path; }
-  void Raise(const char16_t* event, IUnknown* value);
+  void Raise(const char16_t* event, IUnknown* value);  // notifies hosts, for example of "CLOSE"
   // Returns the raster info among the properties, with what a host has stated about the result. Null if there is none.
   ComPtr<IRasterInfo3> InfoInProperties();
   ComPtr<IRasterInfo3> InfoInPropertiesOrNew();  // adds one if there is none
@@ -166,7 +166,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IUnknown> Colormap() const override;
   ComPtr<IUnknown> AttributeTable() const override;
 
-  HRESULT UpdateInfoOfBand(std::int32_t band, IRasterInfo3& source);  // FunctionRasterBand.cpp
+  // FunctionRasterBand.cpp: copies what `source` states about the band, until the next Bind.
+  HRESULT UpdateInfoOfBand(std::int32_t band, IRasterInfo3& source);
 
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.FunctionRasterDataset\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
@@ -240,9 +241,9 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IRasterInfo3> m_info;                // describes the output
   std::vector<String> m_bandNames;
   rstPixelType m_typeRequestedByHost = rstUnknown;
-  rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown if it uses the reader's type
-  bool m_givesFractionsToFloatReaders = false;
-  bool m_masksNoData = false;  // reads mask pixels equal to NoData, because the function does not
+  rstPixelType m_computedType = rstUnknown;     // of the function's pixels; unknown if it uses the reader's type
+  bool m_givesFractionsToFloatReaders = false;  // although the dataset's pixel type is an integer
+  bool m_masksNoData = false;                   // reads mask pixels equal to NoData, because the function does not
   bool m_computesOnlyRequestedBands = false;
   bool m_computesWholeTiles = false;    // which are cached
   bool m_blocksSuitAllReaders = false;  // cached blocks are right for every reader

@@ -52,7 +52,7 @@ class TileCursor final : public FunctionCursor {
 
   const ComPtr<IVectorizationFunction> m_vectorizer = m_function.Query<IVectorizationFunction>();
   RowFilter m_rowFilter;
-  ComPtr<Raster> m_raster;  // a constant; only its cells matter, which may contain features
+  ComPtr<Raster> m_raster;  // a constant, which only tells the function the grid and the slices
   std::int32_t m_tileWidth = 0, m_tileHeight = 0;
   std::int32_t m_nextTileColumn = 0, m_nextTileRow = 0;  // of its first pixel
   ComPtr<ICursor> m_featuresOfTile;

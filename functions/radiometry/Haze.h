@@ -74,6 +74,7 @@ class DarkChannel {
   std::vector<double> m_minimaSinceBorder;         // minima of the last rows in each column, see AddCellRow
 };
 
+// Takes the dark channel at each pixel as its haze.
 void SubtractHazeLayer(PixelBlock& colours, const DarkChannel& layer, bool returnsHaze);
 
 // Dark channel prior (He, Sun and Tang 2009), first step: finds the colour of the haze. Empty if there is no haze;

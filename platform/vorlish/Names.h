@@ -75,7 +75,7 @@ inline constexpr const char16_t* c_name_MdInfo_RenameDimensionMap = u"RenameDime
 // arguments and settings
 inline constexpr const char16_t* c_name_BlockUntrustedModules = u"BlockUntrustedModules";
 
-// Python functions (PAF: PythonAdapterFunction)
+// Python functions (PAF: PythonAdapterFunction); examples/python-classes.md describes these settings
 inline constexpr const char16_t* c_name_PAF_Resampling = u"Resampling";
 inline constexpr const char16_t* c_name_PAF_InheritProperties = u"InheritProperties";
 inline constexpr const char16_t* c_name_PAF_InvalidateProperties = u"InvalidateProperties";

@@ -160,7 +160,7 @@ TEST_F(Statistics, ColormapsAreChangedAndDeleted) {
   const auto coloured = SaveChain(Chain("IdentityFunction", {{u"Raster", file}}), u"coloured.zfr");
   const auto colormap = Create<IRasterColormap>(CLSID_RasterColormap);
   Variant colours = MakeArray(VT_I4, 2);
-  ArrayElements<std::int32_t>(colours, VT_I4)[1] = -1;
+  ArrayElements<std::int32_t>(colours, VT_I4)[1] = -1;  // white
   colormap->put_Colors(colours);
   ASSERT_EQ(coloured.Query<IRasterDatasetEdit3>()->AlterColormap(colormap), S_OK);
   EXPECT_NE(Open(u"coloured.zfr")->Colormap(), nullptr);

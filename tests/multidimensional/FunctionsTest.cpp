@@ -78,8 +78,8 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
   // Variables with different names can be matched by position.
   const auto other = MakeCube({Series(u"x", {1, 2}), Series(u"y", {3})});
   const auto both = add(pair, other, {{u"MatchVariable", false}});
-  EXPECT_EQ(TimesOf(both), "c1 c2 d2 d3 ");  // a single date matches all slices
-  ExpectValues(ReadAt(both, {{{u"d"}}}), {2005, 2005});
+  EXPECT_EQ(TimesOf(both), "c1 c2 d2 d3 ");              // a single date matches all slices
+  ExpectValues(ReadAt(both, {{{u"d"}}}), {2005, 2005});  // 1002 + 1003
   // By default, variables are matched by name.
   const auto weather = MakeCube({Series(u"rain", {1, 2}), Series(u"heat", {1, 2})});
   EXPECT_EQ(TimesOf(add(weather, MakeCube({Series(u"heat", {1, 2})}))), "heat1 heat2 ");
@@ -193,6 +193,7 @@ TEST(FunctionSlicesTest, NewValuesLoseTheScaleOfTheInput) {
       {"ArithmeticFunction", {{u"Raster", ValueOf(cube)}, {u"Raster2", Variant(10)}}},
       {"ArgStatisticsFunction", {{u"Rasters", ValueOf(cube)}, {u"Dimension", u"StdTime"}}},
       {"PrincipalComponentAnalysisFunction",
+       // A map of loadings with one row and one column, which are the numbers in the middle of MeanMat.
        {{u"Raster", ValueOf(cube)}, {u"NumOfRasters", 1}, {u"CovMat", u"1"}, {u"MeanMat", u"0 1 1 0"}}},
       {"VectorFieldFunction",
        {{u"Raster1", ValueOf(cube)},

@@ -128,7 +128,7 @@ TEST(Edits, WaitForSharedWorkThatReads) {
   });
   while (!isRunning) std::this_thread::yield();
   const EditScope edit;
-  EXPECT_EQ(once.Run([] { return E_FAIL; }), S_OK);
+  EXPECT_EQ(once.Run([] { return E_FAIL; }), S_OK);  // not run, because the host's work has succeeded
 }
 
 // Servers may fork workers while other threads read. The child process has none of these threads, and must not wait for

@@ -102,7 +102,7 @@ def check(name, noise, bursts=()):
     gains = xml.parse(image.replace("measurement/", "annotation/calibration/calibration-").replace("tiff", "xml"))
     removed = noise_power(noise, times, rows, columns)
     clean = np.maximum(power - removed, 0)
-    assert 0 < (clean == 0).sum() < clean.size / 2
+    assert 0 < (clean == 0).sum() < clean.size / 2, "some pixels have more noise than power, but not most"
 
     denoised, valid = render("S1ThermalNoiseRemoval", "denoised.tif", f"Raster={image}")
     assert valid.all()

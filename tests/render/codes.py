@@ -148,7 +148,8 @@ for name, *more in ("Identity", "--size", "97", "97"), ("Reproject", "SpatialRef
         got, valid = render(name, "share.tif", f"Raster={raster}", *more)
         assert set(got[valid]) == {7, 8, 9}, (name, raster, np.unique(got))
 
-# The result of a threshold can also be averaged, if this is requested.
+# The result of a threshold can also be averaged, if this is requested. Threshold includes the slope 70 itself, but
+# S > 70 does not.
 slope = write("slope.tif", np.tile(np.arange(100, dtype="f4"), (60, 1)), None, (500000, 10, 0, 5000000, 0, -10))
 for size, want in (("1", "1"), [[0.3]]), (("5", "1", "--resampling", "Bilinear"), [[0, 0, 0, 0.5, 1]]):
     out, _ = render("Threshold", "steep.tif", "Raster=" + slope, "Thresholds=70", "--size", *size)

@@ -96,7 +96,7 @@ def check_units(index):
     with np.errstate(all="ignore"):
         want = formula(values.astype("f8"))
         valid &= (values != 0) | (target not in (302, 303)) | (source in (302, 303))  # zero has no logarithm
-        if output[0] != "f":
+        if output[0] != "f":  # numbers beyond this range become its minimum, before they are cut to the output's bits
             wide = np.iinfo("i8" if output == "u4" else "i4")
             want = np.trunc(want + 0.5)
             want = np.where((want >= wide.min) & (want <= wide.max), want, wide.min).astype("i8")

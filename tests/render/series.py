@@ -109,6 +109,7 @@ def check_components():
     out, valid = render("PrincipalComponentAnalysis", "components.tif", f"Raster={path}", "ModeType=Components",
                         f"NumOfRasters={TIMES}", "NumOfPC=3", f"CovMat={covariances.ravel().tolist()}",
                         f"MeanMat={[0.0] * 4 * TIMES}")
+    # MeanMat needs four numbers per slice here, but they have no effect.
     vectors = np.linalg.eigh(covariances)[1][:, ::-1][:, :3]
     want = (pixels.T @ vectors).T.reshape(3, ROWS, COLUMNS)
     assert valid.all() and out.shape == want.shape

@@ -73,6 +73,7 @@ def check_lines_in_place_of_areas():
     lines["features"][0]["geometry"] = {"type": "LineString", "coordinates": [[LEFT, TOP - 15], [LEFT + 40, TOP - 15]]}
     with open(f"{FOLDER}/open.geojson", "w") as file:
         json.dump(lines, file)
+    # `count` is the number of cells inside the areas.
     for shape, before, count in (line, "are needed: ", 4), (f"{FOLDER}/open.geojson", "around them: ", 12):
         message = subprocess.run([*clip, f"ClippingGeometry={shape}"], capture_output=True, text=True).stderr
         subprocess.run(shlex.split(message.split(before)[1]), cwd=FOLDER, check=True)

@@ -15,7 +15,7 @@ KINDS = ["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]
 
 
 def expected(statistic, stack):
-    """Returns positions, and where they are valid. The stack has NaN where rasters are invalid."""
+    """Returns the positions or counts of each pixel. The stack has NaN where rasters are invalid."""
     there = ~np.isnan(stack)
     inside = (stack >= 30) & (stack <= 60)
     if statistic == "ArgMax":

@@ -46,7 +46,7 @@ TEST(ConnectionPointTest, SinksAreCalledInOrderAndMayDisconnectDuringACall) {
   for (const char name : {'a', 'b', 'c'}) {
     const auto bell = Make<Bell>(log, name);
     EXPECT_EQ(point->Advise(bell, &bell->cookie), S_OK);
-    EXPECT_EQ(bell->cookie, 100u + static_cast<std::uint32_t>(name - 'a'));
+    EXPECT_EQ(bell->cookie, 100u + static_cast<std::uint32_t>(name - 'a'));  // cookies count from 100
     if (name != 'c') bell->point = point;
   }
   // Disconnected sinks are released when the last enumeration of the list ends.

@@ -22,7 +22,8 @@ Point Transformed(IGeodataXform* transform, toviTransformDirection direction, Po
   return point;
 }
 
-// Returns the pixel of a location, as the satellite of the test's product sees it in a continuous image.
+// Returns the pixel of a location, as the satellite of the test's product sees it in a continuous image. Column 0 is
+// 800 km from the satellite, each further column 10 m more, and each row takes 0.002 s.
 WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
   const SARGeometry::LineOfSight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
   return {(sight.range - 8e5) / 10, -sight.time / 0.002};

@@ -6,6 +6,7 @@
 namespace tovi {
 
 // The start of a recurring season encodes its kind: for 3 months (toviTimeMonths is 7), it is -(7 × 1000000 + 3).
+// The difference to the start for 0 months is the interval.
 constexpr double unitStep = -recurringLimit;
 constexpr double mostValues = 1e7;                       // more are probably a wrong interval
 constexpr const char16_t* intervalsName = u"intervals";  // a property, like "1 months since 2020-05-01T00:00:00"
@@ -80,7 +81,7 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
     return PositionOf(toPlace(value));
   };
   std::ranges::sort(values, {}, placeOf);
-  const auto firstBehind = [&](double position) { return std::ranges::lower_bound(values, position, {}, placeOf); };
+  const auto firstFrom = [&](double position) { return std::ranges::lower_bound(values, position, {}, placeOf); };
   const bool isTime = dimension.IsTime(), startsAnywhere = std::isnan(how.minimum);
   const double first = startsAnywhere ? Combine(values, dimension).start : how.minimum;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
@@ -98,10 +99,10 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
   for (double k = 0; !(startOf(k) > how.maximum); ++k) {
     const double start = startOf(k), next = startOf(k + 1), end = endOf(start, next);
     if (isTime && next == start) continue;  // hours of a date that the Gregorian calendar lacks
-    const auto begin = firstBehind(start), behind = firstBehind(end);
+    const auto begin = firstFrom(start), afterLast = firstFrom(end);
     if (begin == values.end() || !(next > start)) break;
-    if (begin != behind) {
-      combined.push_back(Combine({begin, behind}, dimension));
+    if (begin != afterLast) {
+      combined.push_back(Combine({begin, afterLast}, dimension));
       intervals.push_back({start, end});
       continue;
     }

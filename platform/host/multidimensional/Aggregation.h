@@ -41,6 +41,7 @@ struct IAggregationDefinition : Interface<> {
   virtual HRESULT put_Maximum(double value) = 0;
   virtual HRESULT get_Duration(double* out) = 0;  // -1 when not set
   virtual HRESULT put_Duration(double value) = 0;
+  // The explicit intervals, if there are any.
   virtual HRESULT GetMinMaxValues(IDoubleArray** starts, IDoubleArray** ends) = 0;
   virtual HRESULT SetMinMaxValues(IDoubleArray* starts, IDoubleArray* ends) = 0;
 };

@@ -251,6 +251,7 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   void* Find(const GUID& wanted) noexcept override;
 
  private:
+  // Whether the dataset returns all slices of a block in one read, in this pixel type. Otherwise, each slice is read.
   bool ReadsSeriesAtOnce(rstPixelType type) const;
 };
 

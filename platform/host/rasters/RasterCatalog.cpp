@@ -94,9 +94,9 @@ std::int32_t FindRasterField(const Fields& fields, TextView name) {
   const bool isTileIndex = location >= 0 && fields[location].name == locationField;  // case-sensitive
   for (const char16_t* usual : usualFields) {
     const std::int32_t field = fields.IndexOf(usual);
-    // Beside a column "Row", "Path" is the number of a satellite's orbit.
-    const bool isOrbit = EqualNoCase(usual, u"Path") && (isTileIndex || fields.IndexOf(u"Row") >= 0);
-    if (field >= 0 && !IsNumeric(fields[field].type) && !isOrbit) return field;
+    // Beside a column "Row", "Path" is the number of a satellite's orbit. In a tile index, "location" has the paths.
+    const bool isOtherPath = EqualNoCase(usual, u"Path") && (isTileIndex || fields.IndexOf(u"Row") >= 0);
+    if (field >= 0 && !IsNumeric(fields[field].type) && !isOtherPath) return field;
   }
   return -1;
 }

@@ -21,8 +21,8 @@ struct IRecordSetFill : Interface<> {
   // Uses the rows of another table. They are copied by Load, or when they are first needed.
   virtual HRESULT Init(ITable* source, IQueryFilter* filter) = 0;
   virtual HRESULT Load() = 0;
-  virtual HRESULT CreateRowBuffer(IRowValues** out) = 0;
-  virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** out) = 0;
+  virtual HRESULT CreateRowBuffer(IRowValues** out) = 0;              // an empty row for the cursor of Insert
+  virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** out) = 0;  // `buffering` has no effect
 };
 
 inline constexpr GUID CLSID_RecordSet = "B517E8C7-6EC0-46E0-80BB-D61ED691C5CE"_guid;

@@ -97,9 +97,11 @@ struct ArgumentRow {
   bool settersAcceptAnyNumber = false;            // the range only applies to users; typed setters accept any number
   // Users may also write numbers that are not choices or out of range, several rasters, and shapes without an area.
   bool skipsUserChecks = false;
-  bool raisesToLowest = false;                  // smaller numbers are replaced by `low` instead of being rejected
-  bool acceptsNumbers = false;                  // a number is accepted instead of a raster
-  rstPixelType widestIntegerType = rstUnknown;  // the raster must contain integers, at most of this type
+  bool raisesToLowest = false;  // smaller numbers are replaced by `low` instead of being rejected
+  bool acceptsNumbers = false;  // a number is accepted instead of a raster
+  // If an earlier function has widened the integers of the raster, they are converted back, at most to this type. Other
+  // wider pixels stay as they are.
+  rstPixelType widestIntegerType = rstUnknown;
   bool acceptsUnknownNames =
       false;  // names that are not among the choices are stored, too, and interpreted by the class
   bool acceptsCatalogFields = true;         // references to fields of a catalog's row are replaced by their values
@@ -302,7 +304,8 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 template <class T, const ArgumentsClass& about>
 inline constexpr Class SharedArgumentsClass{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
-// Returns the value that variables, scalars and holders contain. Templates are variables, too, but count as values.
+// Returns the value that a variable, a scalar or an IObjectHolder contains. Templates are variables, too, but count as
+// values.
 Variant Dereference(const VARIANT& value);
 
 struct IScalar : Interface<> {

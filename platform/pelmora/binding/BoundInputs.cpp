@@ -30,8 +30,8 @@ HRESULT BoundInputs::AddInput(const char16_t* name, const Raster& raster, const 
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
   if (options.isMask) {
     m_hasMask = true;
-    view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
-    out.UseOwnSettings({.options = ReadGrid});
+    view.resampling = rstNearest;               // a pixel belongs to the cell that its centre lies in
+    out.UseOwnSettings({.options = ReadGrid});  // on the reader's grid, but not with its resampling method
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
   out.m_hasOwnResampling = options.resampling.has_value();

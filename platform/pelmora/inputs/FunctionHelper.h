@@ -41,7 +41,7 @@ struct IRasterFunctionHelper : Interface<> {
   // Like the function below, for the input if `source` is null.
   virtual HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) = 0;
   virtual HRESULT get_Raster(IRaster** out) = 0;  // the input as the function reads it: a copy with other settings
-  virtual HRESULT Reset() = 0;
+  virtual HRESULT Reset() = 0;                    // releases the input, and resets all settings
 };
 struct IRasterFunctionHelper2 : Interface<IRasterFunctionHelper> {  // adds nothing; hosts query it
   static constexpr GUID iid = "EB3AA1A6-1FA8-4F1B-9A4A-653A5D553212"_guid;

@@ -34,7 +34,8 @@ enum LandTrendrCoefficient { landTrendrSlope, landTrendrIntercept, landTrendrRms
 
 struct LandTrendrSegment {
   std::int32_t first, last;  // indices of output years; the last one of a segment is the first one of the next
-  std::vector<std::array<double, 4>> models;  // of the band with the changes, then of the others if they are requested
+  // Numbers in the order of LandTrendrCoefficient, for the band with the changes, then for the others if requested.
+  std::vector<std::array<double, 4>> models;
 };
 
 // The segments are in order of time, and cover all output years. Fails if there are too few years.

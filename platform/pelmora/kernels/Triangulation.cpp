@@ -399,7 +399,7 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
     const std::int32_t beyond = inside.neighbour[static_cast<std::size_t>(across)];
     const Triangle& other = m_triangles[static_cast<std::size_t>(beyond)];
     if (beyond == second || (!IsOutside(other) && CircleHolds(other, point))) {
-      if (steps > m_triangles.size()) return InPlane(place, point);
+      if (steps > m_triangles.size()) return InPlane(place, point);  // rounding errors would make the search endless
       const int entry = other.neighbour[0] == triangle ? 0 : other.neighbour[1] == triangle ? 1 : 2;
       open.push_back({beyond, last[entry]});
       open.push_back({beyond, next[entry]});

@@ -12,6 +12,7 @@ std::string Join(const std::vector<String>& names) {
   return text;
 }
 
+// Returns a raster whose bands have these names.
 ComPtr<Raster> Called(const std::vector<String>& names, const char16_t* sensor = nullptr, rstPixelType type = rstU16) {
   std::vector<Values> bands(names.size(), {1});
   return Described(RowOfBands(type, bands), {{c_name_BandName, {names.begin(), names.end()}}},
@@ -153,7 +154,7 @@ TEST(NearestBands, AreNamedInWarnings) {
   } cases[] = {
       {"ExtractBandFunction",
        {{u"BandNames", Texts({u"Red", u"Band_2", u"Blue"})}},
-       "There are no bands Red and Blue. Bands 1 and 1 "},
+       "There are no bands Red and Blue. Bands 1 and 1 "},  // without wavelengths, band 1 replaces any other
       {"ExtractBandFunction",
        {{u"BandWavelengths", Doubles({0.65})}, {u"Method", 1}},
        "There is no band at 650 nm. Band 1 "},

@@ -91,6 +91,7 @@ TEST(CCDCFunctionTest, PixelsWithoutEnoughFiniteValuesAreInvalid) {
     for (const auto& value : values) valid.push_back(value.has_value());
     EXPECT_EQ(valid, (std::vector<bool>{false, true, false, false, true, false})) << band;
   }
+  // A model of only 13 values is far from exact.
   ExpectValues(Predict(models, 50), {hole, -Season(50), hole, hole, -7, hole}, 300);
 }
 

@@ -39,6 +39,7 @@ const std::string distributions = R"("NumberBands": 2,
       {"LnDet": 0, "Means": [4, 8], "InvCovarMat": [0.25, 0, 4]}])";
 const String maximumLikelihood = Definition(R"("Classifier": "MaximumLikelihood", )" + distributions);
 
+// The pixels of the output are the indices of the classes, not their ClassValues.
 TEST(ClassifyFunctionTest, FindsTheLikeliestClass) {
   const auto raster = Pixels(
       {{2, 6, 4, 4, 3.9, 4.2, 8, 8, 4, 1, 4, -9, 4, hole, 2}, {2, 2, 8, 2, 2, 2.1, 4, 0, 5, 7, 20, 8, 5.9, 2, hole}});
@@ -158,7 +159,7 @@ TEST(ClassifyFunctionTest, DescribesItsClasses) {
   ASSERT_EQ(rows.size(), 3u);
   EXPECT_EQ(rows[0], "0|10|Water|1|2|3");
   EXPECT_EQ(rows[1], "1|20|Forest|4|5|6");
-  EXPECT_EQ(rows[2].substr(0, 8), "2|30|30|");
+  EXPECT_EQ(rows[2].substr(0, 8), "2|30|30|");  // its value is also its name; any colour is allowed
   EXPECT_EQ(To<String>(classes->Property(c_name_DataType)), c_value_Thematic);
 
   // The largest number of classes that fits into bytes together with NoData, and one more.

@@ -65,7 +65,7 @@ TEST(Blend, CoversTheForegroundAndWithABackgroundItsSurroundings) {
   };
   EXPECT_EQ(grid({}).columns, 3);
   const Grid grown = grid({{u"BackgroundRaster", ValueOf(Background(9, 1))}, {u"Radius", Variant(4)}});
-  EXPECT_EQ(grown.columns, 11);
+  EXPECT_EQ(grown.columns, 11);  // the radius of 4 cells is added on each side
   EXPECT_EQ(grown.rows, 10);
   EXPECT_EQ(grown.extent.xmin, 92);
   EXPECT_EQ(grown.extent.ymax, 58);

@@ -52,7 +52,7 @@ TEST(RastersetTest, WalksTheRowsOfACatalog) {
        {u"ImageURI", u"images"},
        {u"QueryFilter", Variant(static_cast<IQueryFilter*>(MakeQueryFilter({.whereClause = u"Place = 'south'"})))}});
   selected->Reset();
-  EXPECT_EQ(Walk(selected), "2 images/RASTER.OBJECTID=2 second\n");
+  EXPECT_EQ(Walk(selected), "2 images/RASTER.OBJECTID=2 second\n");  // not a URL of the web
   ExpectConsistentReads(Apply("RastersetFunction", {{u"Rasterset", ValueOf(MakeSpeckledRaster())}}));
 
   // Each item is processed, here by a template in JSON.

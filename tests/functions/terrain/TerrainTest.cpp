@@ -17,7 +17,8 @@ struct Case {
   rstPixelType type;
   std::optional<double> expected;
   Named more = {};
-  double cellSize = 1, top = 0;
+  double cellSize = 1;
+  double top = 0;  // y of the upper edge, because the scale of many maps depends on it
   const char* reference = nullptr;
 };
 
@@ -118,7 +119,7 @@ INSTANTIATE_TEST_SUITE_P(
              6378137 * std::numbers::pi / 3 + 1,
              "+proj=eqc +R=6378137"},
         Case{"level", "AspectFunction", flat, rstF32, -1},
-        Case{"level as an integer", "AspectFunction", flat, rstS16, 0}),
+        Case{"level ground is 0 in integers, like north", "AspectFunction", flat, rstS16, 0}),
     [](const auto& test) { return std::to_string(test.index); });
 
 // The index is 0xFF00AASS, with the aspect and the slope in units of 1 / 255 of a full and a quarter turn. Level ground
@@ -359,7 +360,7 @@ TEST(TerrainTest, TakesTheFirstBand) {
   const auto bands = MakeRaster({.columns = 3, .rows = 3, .bands = {east, flat, flat}});
   for (const char* function : {"SlopeFunction", "AspectFunction", "SAIFunction", "HillshadeFunction"})
     EXPECT_EQ(Apply(function, {{u"Raster", ValueOf(bands)}, {u"DEM", ValueOf(bands)}})->BandCount(), 1) << function;
-  ComPtr<BasicRasterDataset> dataset;
+  ComPtr<BasicRasterDataset> dataset;  // only the curvature function refuses several bands
   EXPECT_EQ(Bind("CurvatureFunction", {{u"Raster", ValueOf(bands)}}, dataset), E_BAND_COUNT);
 }
 
@@ -402,6 +403,7 @@ TEST(TerrainTest, ErrorsNameTheFunctionAndTheArgument) {
       {"SlopeFunction", {{u"DEM", u"/no/such.tif"}}, E_FILE_NOT_FOUND, u"Slope Function: DEM"},
       {"SAIFunction", {}, E_INVALIDARG, u"SAI Function: DEM"},
       {"HillshadeFunction", {{u"DEM", raster}, {u"HillshadeType", 2}}, E_NOTIMPL, u"Hillshade Function: HillshadeType"},
+      // There is no device with the number 4.
       {"AspectFunction", {{u"Raster", raster}, {u"AnalysisTargetDevice", 4}}, E_FAIL, u"AnalysisTargetDevice"},
       // In templates, $$RasterValue is the input. It takes precedence over Raster, but a number is no raster.
       {"AspectFunction", {{u"$$RasterValue", 7}, {u"Raster", raster}}, E_INVALIDARG, u"Aspect Function: Raster"},
