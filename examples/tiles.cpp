@@ -80,6 +80,7 @@ void Append(std::string& out, std::uint32_t number, int bytes) {
 std::string BitmapOf(const PixelBlock& block) {
   constexpr std::uint32_t header = 54;
   std::string out = "BM";
+  // The file's size, an unused number, the start of the pixels, the size of the image header, columns and rows.
   for (const std::uint32_t number :
        {header + 3 * tileSize * tileSize, 0u, header, 40u, std::uint32_t{tileSize}, std::uint32_t{tileSize}})
     Append(out, number, 4);

@@ -146,8 +146,8 @@ void RasterInfo::PersistJSON(Archive& archive) {
   archive(u"Origin", m_origin, c_xml_type_Point);
   archive(c_xml_element_Extent, m_extent, c_xml_type_Envelope);
   archive(c_xml_element_GeodataXform, m_transform);
-  const bool isNorthUp = m_format.starts_with(u"CACHE") || m_format.starts_with(u"ZRF");
-  if (reads || (MovesPixels(m_transform) && !isNorthUp)) archive(c_xml_element_NativeExtent, m_nativeExtent);
+  const bool isAlwaysNorthUp = m_format.starts_with(u"CACHE") || m_format.starts_with(u"ZRF");
+  if (reads || (MovesPixels(m_transform) && !isAlwaysNorthUp)) archive(c_xml_element_NativeExtent, m_nativeExtent);
   // Levels that a function makes up during reads cannot be stored.
   if (reads || m_lodInfos.Query<IJSONObjectSerialize>()) archive(u"LODInfos", m_lodInfos);
   archive(u"BlockWidth", m_blockWidth);

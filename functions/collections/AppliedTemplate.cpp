@@ -69,7 +69,7 @@ HRESULT ReadTemplate(const Variant& value, ComPtr<IRasterFunction>& out) {
   return text.empty() ? S_OK : LoadTemplate(text, out);
 }
 
-HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out) {
+HRESULT ApplyTemplate(const TemplateApplication& call, ComPtr<BasicRasterDataset>& out) {
   out = nullptr;
   if (!call.function) return S_FALSE;
   if (!Query<IRasterFunctionVariable>(call.function) || !Query<IRasterFunctionTemplate>(call.function)) {

@@ -15,7 +15,7 @@ HRESULT ReadTemplate(const Variant& value, ComPtr<IRasterFunction>& out);
 // S_FALSE for all other texts.
 using SliceReferenceResolver = std::function<HRESULT(Variant& text)>;
 
-struct TemplateCall {
+struct TemplateApplication {
   IRasterFunction* function;  // not modified; E_FAIL if it is not a template
   const char16_t* argument;   // the name of the argument that gets `value`
   Variant value;
@@ -24,7 +24,7 @@ struct TemplateCall {
   std::function<void(IRasterFunctionTemplate&)> prepareCopy = {};  // called before the copy is applied
   rstPixelType pixelType = rstUnknown;                             // for templates without an output pixel type
 };
-HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out);
+HRESULT ApplyTemplate(const TemplateApplication& call, ComPtr<BasicRasterDataset>& out);
 
 // Returns the number in a text like "@-1"; nothing for a text without "@".
 std::optional<std::int32_t> ParseSliceReference(TextView text);

@@ -267,7 +267,7 @@ HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const 
   const Input* input = &m_input;
   if (m_opensAtFirstRead)
     RETURN_IF_FAILED(m_inputOpenedByRead.Get(input, [this](Input& newInput) { return OpenOnDemand(newInput); }));
-  // A placeholder is only for display, and must not be written into a file.
+  // A placeholder is only for display, and must not be written into a file. Writers set `request`.
   const bool isPlaceholder = m_hasPlaceholder && input->raster == m_input.raster;
   if (isPlaceholder && request.reader && request.reader->view.request)
     return ChainError(E_MISSING_RASTER, {}, Args::Raster, m_source.MissingText());

@@ -330,7 +330,7 @@ constexpr FunctionClass about{
     .name = u"MergeFunction",
     .description = u"Merge a collection of features sets",
     .help = u"Merges the vector features that functions found in many rasters.",
-    .documentVersion = 300,  // the one after 11
+    .documentVersion = 300,  // the document version after 11
     .isListedForUsers = false,
 };
 

@@ -20,6 +20,7 @@ static std::optional<PixelRange> StatedRange(IPropertySet* attributes, const Pac
   if (!isActual && Failed(GetPropertyText(attributes, u"valid_range", range)) && (low.empty() || high.empty()))
     return std::nullopt;
   std::optional<PixelRange> found = RangeOf(range, low, high);
+  // By convention, only actual_range has unpacked values.
   if (found && !isActual) found = {packing.Unpack(found->low), packing.Unpack(found->high)};
   return found;
 }

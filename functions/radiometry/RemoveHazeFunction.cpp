@@ -206,7 +206,7 @@ HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t
                                                std::shared_ptr<const std::vector<double>>& out) const {
   const std::int32_t side = tiles * m_windowSize;
   const Request place{column, row, &image, image.view.grid};
-  const ComPtr<Raster> key = image.Copy();
+  const ComPtr<Raster> key = image.Copy();  // the cache has a value for each `request`
   key->view.request = {place.X(0), place.Y(side), place.X(side), place.Y(0)};
   return m_darkestOfTiles.Get({key}, out, [&](std::vector<double>& result) -> HRESULT {
     constexpr std::int32_t pixelsAtOnce = 1 << 18;  // because a tile can be the whole image

@@ -1,7 +1,7 @@
 // Formulas for the power of radar samples. The samples of a raster are powers, amplitudes or complex numbers, according
 // to its key "Unit".
 //
-//   MapPower(*samples, powers, out, Store::RoundClamp, [&](const PowerRun& run) {
+//   MapPower(*samples, HoldsPowers(raster), out, Store::RoundClamp, [&](const PowerRun& run) {
 //     for (double& power : run.power) power *= factor;
 //     return S_OK;
 //   });

@@ -193,11 +193,11 @@ TEST_P(TemplateForms, ComputeTheSameAndAreWrittenTheSame) {
   const auto chain = MakeChain();
   const String aliases[] = {u"First", u"Second"};
   chain->put_Help(u" how ");
-  chain->put_FunctionType(toviFunctionGroup);
+  chain->put_FunctionType(toviFunctionGroup);  // for groups of rasters, a higher type than for single ones
   chain->put_Thumbnail(Variant(2.5));
-  chain->put_Definition(u"d");
-  chain->put_Group(u" g ");
-  chain->put_Tag(u" urban ");
+  chain->put_Definition(u"d");       // a text that the functions inside can read
+  chain->put_Group(u" GroupName ");  // this and the next are names of catalog fields
+  chain->put_Tag(u" Tag ");
   chain->put_ThumbnailEx(u"picture");
   chain->put_Properties(Set({{u"Source", u"survey"}}));
   chain.Query<IRasterFunctionVariable>()->put_Aliases(MakeStringArray(aliases));
@@ -412,6 +412,7 @@ TEST(TemplateTest, CarriesTheListOfPublicVariablesAsItsOnlyAlias) {
   const auto loaded = ThroughXml(ThroughJson(chain)).Query<IRasterFunctionTemplate>();
   ComPtr<IStringArray> aliases;
   loaded.Query<IRasterFunctionVariable>()->get_Aliases(&aliases);
+  // "__tans__" is the fixed prefix of a list of the arguments whose variables are public.
   EXPECT_EQ(ElementsOf(aliases), std::vector<String>{u"__tans__(Raster)"});
   ComPtr<IArray> variables;
   loaded->get_Variables(&variables);
@@ -550,7 +551,7 @@ TEST(TemplateTest, HasTheFootprintAndPropertiesOfItsRasterBeforeItIsBound) {
   const auto chain = MakeTemplate("IdentityFunction", {{u"Raster", ValueOf(raster)}}).Query<IRasterFunction2>();
   ComPtr<IGeometry> outline;
   ComPtr<IEnvelope> box;
-  ASSERT_EQ(chain->ComputeFootprint(2, &outline), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(chain->ComputeFootprint(/*pointsOfSide=*/2, &outline), S_OK) << ToUtf8(ErrorText());
   outline->get_Envelope(&box);
   const WKSEnvelope bounds = CoordsOf(box);
   EXPECT_EQ(bounds.xmin, 10);

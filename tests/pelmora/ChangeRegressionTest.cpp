@@ -83,7 +83,7 @@ TEST(CCDCRegression, FindsChangesAtAnyTime) {
     int count, changed;  // observations, and the index of the first one after the change
     int clouds = 1000;   // one image in this number has a cloud that is not masked
   } cases[] = {{"in the first months", 16, 120, 8},          {"in the second year", 16, 120, 30},
-               {"in the midst of years", 16, 120, 70},       {"in the last year", 16, 120, 108},
+               {"in the fourth year", 16, 120, 70},          {"in the last year", 16, 120, 108},
                {"in the last months", 16, 120, 112},         {"between few images", 50, 70, 40},
                {"among the first of few images", 50, 70, 9}, {"in the last of few images", 50, 70, 62},
                {"between clouds", 16, 120, 70, 17},          {"never", 16, 120, 120},
@@ -135,7 +135,7 @@ TEST(CCDCRegression, FindsNoChangeInSparseSteadySeries) {
   EXPECT_LE(changed, pixels / 200);
 }
 
-// Pixels that do not change have no breaks, whatever the number of bands.
+// No change is found in pixels that do not change, whatever the number of bands.
 TEST(CCDCRegression, FindsNoChangeInManyBandsOfRoundedValues) {
   std::mt19937 generator(6);
   std::vector<std::int32_t> bands(10);

@@ -73,7 +73,8 @@ for words, reason in (
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif",
           "InterpolationMethod=Nearest"], "EPSG:32633"),
         (["InterpolateIrregularData", "PointFeatureClass=stations.gpkg", "ValueField=v", "RasterInfo=degrees.tif"], ""),
-        (["Clip", "Raster=town.tif", f"Extent={LEFT} {TOP - 10} {LEFT + 200} {TOP}", "--size", "1", "1"], ""),  # only 0
+        # this part contains only zeros
+        (["Clip", "Raster=town.tif", f"Extent={LEFT} {TOP - 10} {LEFT + 200} {TOP}", "--size", "1", "1"], ""),
         *(([function, 'Rasters=["packed.tif", "stored.tif"]'], "gdal_edit.py -scale 0.1 -offset 0 stored.tif")
           for function in ("ArgStatistics", "MergeRasters", "MosaicRasters")),
         (["ArgStatistics", 'Rasters=["cells.tif", "void.tif"]', "ArgStatisticsType=ArgMax"], "IgnoreNoData=true"),

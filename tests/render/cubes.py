@@ -1004,6 +1004,7 @@ def check_calendars():
     places = {"lat": LATITUDES, "lon": LONGITUDES}
     numbers = np.arange(13 * 48, dtype="f4").reshape(13, 6, 8)
     steps = np.arange(13) * 30.0
+    # On the scale of Julian days, 2000-01-01 is 2451545.
     for calendar, unit, first in (("standard", "days since -4713-01-01 12:00:00", 2451545), ("julian", "days", 0),
                                   ("360_day", "days", 0), ("noleap", "days", 31), ("all_leap", "days", 0),
                                   ("proleptic_gregorian", "hours", 0), ("standard", "microseconds", 0)):
@@ -1380,6 +1381,7 @@ def check_directions():
     wind.SetProjection('GEOGCS["WGS 84",DATUM["WGS_1984",SPHEROID["WGS 84",6378137,298.257223563]],'
                        'PRIMEM["Greenwich",0],UNIT["degree",0.0174532925199433]]')
     wind.WriteArray(turns[0])
+    # The template begins with 2 0: category momentum, parameter wind direction.
     gdal.GetDriverByName("GRIB").CreateCopy(f"{FOLDER}/wind.grib2", wind, options=[
         "DISCIPLINE=0", "PDS_PDTN=0", "PDS_TEMPLATE_ASSEMBLED_VALUES=2 0 2 0 96 0 0 1 0 1 0 0 255 0 0"])
     warning = "holds directions, whose means are wrong"

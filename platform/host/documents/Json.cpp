@@ -48,8 +48,8 @@ struct Node {
   static constexpr GUID iid = "6E1B3D52-2F0C-4C6B-9D0E-6C1B5A7C9E31"_guid;
   std::vector<String> names;  // in the order of the values; none in an array
   std::vector<Variant> values;
-  NameIndex<std::less<>> places;
-  String invalidText;  // given to Parse; else empty
+  NameIndex<std::less<>> places;  // of the names in `names`; only built for many
+  String invalidText;             // given to Parse; else empty
   bool isObject = false;
 
   void IndexNames() {
@@ -502,7 +502,8 @@ std::vector<JSONMember> MembersOf(IJSONObject* json) {
   for (std::int32_t i = 0; i < count; ++i) {
     BString name;
     Variant value;
-    if (Failed(json->get_Member(i, &name, &value))) throw std::bad_alloc();  // the index is valid
+    if (Failed(json->get_Member(i, &name, &value)))
+      throw std::bad_alloc();  // the index is valid, so only memory can be missing
     members.push_back({String(name.Text()), std::move(value)});
   }
   return members;

@@ -109,7 +109,7 @@ struct IJSONObjectSerialize : Interface<> {
 };
 struct IJSONRasterSerialize : Interface<IJSONObjectSerialize> {
   static constexpr GUID iid = "09358410-A035-4691-9F6C-AE1FFAE4AFD4"_guid;
-  virtual HRESULT get_TypeName(BSTR* out) = 0;
+  virtual HRESULT get_TypeName(BSTR* out) = 0;  // written as the member "type"
 };
 struct IJSONArraySerialize : Interface<> {
   static constexpr GUID iid = "66A3C6D2-10EB-49AD-8B57-1F9D238DE55E"_guid;

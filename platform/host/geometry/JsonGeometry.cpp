@@ -157,7 +157,7 @@ static std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryTyp
 static void AddRings(const OGRPolygon& polygon, IJSONArray& rings) {
   for (const OGRLinearRing* ring : polygon) {
     const bool isOuter = ring == polygon.getExteriorRing();
-    rings.AddValue(WriteVertices(*ring, ring->isClockwise() != isOuter));
+    rings.AddValue(WriteVertices(*ring, /*backwards=*/ring->isClockwise() != isOuter));
   }
 }
 

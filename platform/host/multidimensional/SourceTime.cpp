@@ -334,7 +334,7 @@ double SourceTime::StepsToWrittenDate(double writtenDate) const {
 }
 
 double SourceTime::ToStdTime(double value) const {
-  constexpr double furthest = 4e6 * dayLength;  // some hundred centuries from the reference
+  constexpr double furthest = 4e6 * dayLength;  // about 11,000 years from the reference
   value = m_numbersAreDates ? StepsToWrittenDate(value) : value * m_unitsPerStep;
   if (!(std::abs(value * tovi::LengthOf(m_unit)) < furthest)) return std::nan("");
   return TimeAt(After(value));
@@ -367,6 +367,7 @@ std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
     const Moment minute = FloorDivide(moment + minuteLength / 2, minuteLength) * minuteLength;
     return TimeAt(minute) == time ? minute : moment;
   }
+  // TimeAt returns the last millisecond of a month for a leap day that the Gregorian month lacks.
   const bool isAtEndOfMonth = date.day == length && clock == dayLength - 1;
   if (isAtEndOfMonth && LengthOf(date.year, date.month) > date.day)
     return DayNumber({date.year, date.month, date.day + 1}) * dayLength;

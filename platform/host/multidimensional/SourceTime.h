@@ -98,8 +98,8 @@ class SourceTime {
   std::int64_t m_referenceMilliseconds = 0;  // the time of day
 };
 
-// Sets or detects the unit which declares that a dimension has values on the scale of StdTime, though it has another
-// name.
+// A dimension whose name is not StdTime declares by its unit that its values are on the scale of StdTime. These set and
+// detect this unit.
 void DeclareStdTime(CubeDimension& dimension);
 bool DeclaresStdTime(const CubeDimension& dimension);
 

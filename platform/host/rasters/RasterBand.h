@@ -41,7 +41,8 @@ struct IRasterBandEdit : Interface<> {
 };
 struct IRasterBandEdit2 : Interface<IRasterBandEdit> {
   static constexpr GUID iid = "09931854-A240-46ED-A9C0-E15DD777F805"_guid;
-  // Reads one pixel in skipX × skipY. The second pass computes the histograms of types with more than 8 bits.
+  // Reads one pixel in skipX × skipY. Leaves out pixels with the values in `ignored`. The second pass computes the
+  // histograms of types with more than 8 bits.
   virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                          VARIANT_BOOL secondPass) = 0;
 };

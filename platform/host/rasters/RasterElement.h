@@ -43,7 +43,7 @@ struct IElementResult : Interface<> {
 struct IDatasetComponent : Interface<> {
   static constexpr GUID iid = "5F636F00-4B3C-46EB-A684-C2D746357061"_guid;
   virtual HRESULT get_DataElement(IElementResult** out) = 0;
-  virtual HRESULT get_WorkspaceDataset(IDataset** out) = 0;  // may be null
+  virtual HRESULT get_WorkspaceDataset(IDataset** out) = 0;  // the folder that contains it; may be null
 };
 
 // Creates an element for the dataset in its current state, with this name and path.

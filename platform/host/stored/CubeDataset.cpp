@@ -74,7 +74,7 @@ class SliceDataset final : public NativeRasterDataset {
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
                      PixelBlock& block) const override {
-    const std::vector<double> missing(bands.size());
+    const std::vector<double> missing(bands.size());  // does not matter for a single slice
     return ReadWindow(*m_file, {&m_slice, 1}, window, bands, missing, block);
   }
   HRESULT RefreshFromFunction() override {

@@ -43,7 +43,7 @@ struct FunctionClass {
   std::span<const ArgumentRow> rows = {};  // for a function without a class of arguments; set by its FunctionEntry
   bool readsJsonAsRasters = false;   // JSON in place of its arguments is read as a raster, or as a list of rasters
   std::int32_t documentVersion = 4;  // the first for which `IsSupportedAtVersion` returns true
-  // The versions of saved chains that can contain the class, ascending, although it may not support the first of them.
+  // The versions of saved chains that can contain the class, ascending. The first may be lower than `documentVersion`.
   // Empty: all from `documentVersion` on.
   ClassVersion streamVersions[3] = {};
   // Key properties of the input that do not apply to the output.

@@ -76,7 +76,7 @@ ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value);
 HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out);
 // Returns all shapes as a single one; null if there is none.
 HRESULT ReadGeometryOf(const VARIANT& value, ComPtr<IGeometry>& out);
-ComPtr<IGeometry> GeometryOf(const VARIANT& value);
+ComPtr<IGeometry> GeometryOf(const VARIANT& value);  // the same, but also null for an error
 ComPtr<ITable> TableOf(const VARIANT& value);
 // Also accepts the text of a where clause.
 ComPtr<IQueryFilter> FilterOf(const VARIANT& value);

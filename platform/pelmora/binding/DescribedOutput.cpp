@@ -182,11 +182,12 @@ void DescribedOutput::MakeRoomForFractions() {
   const auto givesFractionsToFloatReaders = [](const BandOf& band) {
     return band.dataset->About().givesFractionsToFloatReaders;
   };
-  const bool passesOnHidden = (AreOfInput(m_output.values) || m_output.keepsFractionsOfInputs) &&
-                              AnyBand(m_openedRasters, givesFractionsToFloatReaders);
+  const bool passesOnHiddenFractions = (AreOfInput(m_output.values) || m_output.keepsFractionsOfInputs) &&
+                                       AnyBand(m_openedRasters, givesFractionsToFloatReaders);
   m_givesFractionsToFloatReaders = false;
   // A host that requests integers expects to lose fractions.
-  if (!(m_output.givesFractions || passesOnHidden) || !IsInteger(PixelType()) || IsInteger(RequestedType())) return;
+  if (!(m_output.givesFractions || passesOnHiddenFractions) || !IsInteger(PixelType()) || IsInteger(RequestedType()))
+    return;
   const bool areMeans = m_output.values == ResultValues::SameQuantity;
   const ComPtr<Raster>& source = m_keyProperties.Source();
   const bool isBlurredImage = areMeans && source && IsImage(*source);

@@ -49,7 +49,7 @@ struct Output {
   PixelDecision pixelDecision = PixelDecision::Nothing;  // replaced by Validity if the function opens a mask
   bool onlyRequestedBands = false;  // the function computes the bands that its reader asks for, instead of all
   bool choosesSlices = false;       // the inputs are read in slices that the function chooses, instead of the reader's
-  std::int32_t readOptions = usualReadOptions;
+  std::int32_t readOptions = usualReadOptions;  // ReadOptions: which settings of the reader apply to the inputs
 };
 
 class DescribedOutput : public BoundInputs, public OutputFacts {

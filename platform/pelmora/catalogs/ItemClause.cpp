@@ -96,7 +96,7 @@ std::optional<SqlNode> Rewriter::RewriteComparison(Sql comparison, TextView colu
   if (comparison == Sql::NotEqual) return std::nullopt;
   if (EqualNoCase(column, u"OBJECTID")) {
     const auto record = NumberOf(value);
-    if (!record || std::fabs(*record) > 9e15) return std::nullopt;
+    if (!record || std::fabs(*record) > 9e15) return std::nullopt;  // larger doubles are not exact
     const bool isUpper = comparison == Sql::Less || comparison == Sql::LessOrEqual;
     const Sql widened = comparison == Sql::Equal ? Sql::Equal : isUpper ? Sql::LessOrEqual : Sql::GreaterOrEqual;
     const double item = std::floor(std::ldexp(*record, -recordBits));

@@ -14,7 +14,8 @@ struct PixelRectangle {
 struct IVectorizationFunction : Interface<> {
   static constexpr GUID iid = "9CB8B633-EF20-4103-8B28-2EDCE02AF3ED"_guid;
   virtual HRESULT GetFields(IFields** out) = 0;  // of the features; may be null
-  // May be null. "tx", "ty": columns and rows of the tiles that the function needs; "COPY": read all rows once.
+  // May be null. "tx", "ty": columns and rows of the tiles that the function needs; "COPY": the function runs once, and
+  // all cursors read a copy of its rows.
   virtual HRESULT GetVectorizationProperties(IPropertySet** out) = 0;
   virtual HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) = 0;  // null: no features
 };

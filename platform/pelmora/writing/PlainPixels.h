@@ -35,7 +35,7 @@ class PlainPixels {
   ComPtr<PixelBlock> Read(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) const;
   // For all bands: one byte for each pixel of a tile.
   void WriteMask(std::int32_t column, std::int32_t row, const BitMask& mask);
-  void Close();   // writes the file's directory
+  void Close();   // also writes the TIFF directory, without which the file cannot be read
   void Reopen();  // for reading only
   // Call it after Close. Also moves GDAL's sidecar file.
   void MoveTo(const std::filesystem::path& file) const;

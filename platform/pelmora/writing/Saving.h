@@ -62,8 +62,9 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // returns the defaults for 
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 std::vector<String> FilesToProtect(const Raster& raster, TextView target, const SaveOptions& options);
 extern ProvidedFunction<std::vector<String>(const Raster& raster, TextView target)>
-    sourceFilesOfRaster;                                          // implemented by SourceFilesOf
-extern ProvidedFunction<void(RasterView& view)> showRadarPixels;  // implemented in SensorPixels.cpp
+    sourceFilesOfRaster;  // implemented by SourceFilesOf
+// ShowSensorPixels for a format that can store the native grid; implemented in SensorPixels.cpp
+extern ProvidedFunction<void(RasterView& view)> showRadarPixels;
 // Opens a file that replaces a raster, with the raster's pixel type.
 HRESULT OpenReplacement(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the cells of the window, or all if it has no width

@@ -38,10 +38,12 @@ inline ComPtr<Raster> Described(const ComPtr<Raster>& raster, const BandProperti
   return described;
 }
 
+// Return lists as values of arguments.
 inline Variant Longs(const std::vector<std::int32_t>& list) { return MakeLongArray(list); }
 inline Variant Doubles(const std::vector<double>& list) { return MakeDoubleArray(list); }
 inline Variant Texts(std::initializer_list<String> list) { return MakeStringArray(std::vector<String>(list)); }
 
+// Returns arguments: "Raster", and more.
 inline Named With(const ComPtr<Raster>& raster, Named more = {}) {
   more.emplace_back(u"Raster", ValueOf(raster));
   return more;
@@ -54,7 +56,7 @@ inline void ExpectRefusal(const char* function, const Named& values, HRESULT cod
   EXPECT_NE(ToUtf8(ErrorText()).find(argument), std::string::npos) << argument << ": " << ToUtf8(ErrorText());
 }
 
-// Reads the whole raster into a block of this type.
+// Lets the function compute in this type, and reads the whole raster.
 inline ComPtr<PixelBlock> ReadAs(const ComPtr<Raster>& raster, rstPixelType type, HRESULT expected = S_OK) {
   const auto view = AsStepOfExpression(raster, type);
   auto block = PixelBlock::Create(view->view.grid.columns, view->view.grid.rows, view->BandCount(), type);

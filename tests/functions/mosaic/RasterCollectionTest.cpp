@@ -119,7 +119,8 @@ TEST(RasterCollectionTest, CountsEachImageOfADay) {
   } cases[] = {
       {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), nullptr, {12, 12, 12, 100, 100}, {20, 20, 20, hole, hole}},
       {join(u"MosaicRasters", uR"("MosaicType": "Mean")"), plusTen, {14, 14, 14, 110, 110}, {30, 30, 30, hole, hole}},
-      // "@0" is each of the images, and "@-1" the first image of the previous day.
+      // "@0" is each of the images, and "@-1" the first image of the previous day or, if there is none, of the same
+      // day. So the first result is (1 - 1) + (3 - 1) + (8 - 1).
       {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), twice, {24, 24, 24, 200, 200}, {40, 40, 40, hole, hole}},
       {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), sinceBefore, {9, 9, 9, 0, 0}, {12, 12, 12, hole, hole}},
       {join(u"ArgStatistics", uR"("ArgStatisticsType": "ArgMinValue", "IgnoreNoData": true)"),
@@ -141,7 +142,8 @@ TEST(RasterCollectionTest, CountsEachImageOfADay) {
     ExpectValues(Read(slices[1]), second);
   }
 
-  // A series shows only one of two overlapping images, and warns of it.
+  // Of two images of the same day and place, a series shows only one, and warns of it. Tiles are not such images, even
+  // if their edges overlap.
   const Variant tiles = ValueOf(MakeCatalog({image(0, 1, january), image(2, 100, january), image(0, 8, february)}));
   for (const auto& [images, count] : {std::pair(catalog, 1u), {tiles, 0u}}) {
     const auto series = CreateFunction("RasterCollectionFunction");
@@ -264,7 +266,7 @@ TEST(RasterCollectionTest, ThePreviousSliceHasTheSameVariableAndMember) {
       {"members of steps", {.variables = {{u"rain", {step, member}}}}, {1, 2, 5, 9}, {0, 0, 4, 7}, 0},
       {"days of depths", {.variables = {{u"salt", {depth, days, one}}}}, {1, 5, 2, 9}, {0, 4, 0, 7}, 0},
       {"depths", {.variables = {{u"salt", {depth}}}}, {1, 5}, {0, 4}, 0},
-      {"nothing before", {.variables = {{u"rain03", {one}}, {u"rain06", {one}}}}, {1, 5}, {0, 0}, 1},
+      {"no series, so nothing before", {.variables = {{u"rain03", {one}}, {u"rain06", {one}}}}, {1, 5}, {0, 0}, 1},
   };
   for (const auto& [what, cube, values, expected, warnings] : cases) {
     SCOPED_TRACE(what);
@@ -505,6 +507,7 @@ TEST(RasterCollectionTest, TemplatesPersist) {
   ASSERT_EQ(copy.Query<IRasterFunction>()->Bind(CreateArguments("RasterCollectionFunction", Collection({}))), S_OK);
   const auto block = PixelBlock::Create(3, 2, 1, rstS16);
   ASSERT_EQ(copy.Query<IRasterFunction>()->Read(/*topLeft=*/Make<Pnt>(), /*output=*/nullptr, block), S_OK);
+  // The item with Sensor = 'a' has a 3 there, and its function adds 10.
   EXPECT_EQ(reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0], 13);
 }
 
