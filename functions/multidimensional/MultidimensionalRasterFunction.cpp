@@ -100,6 +100,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       ComPtr<BasicRasterDataset> dataset;
       const HRESULT opened = OpenSource(variables, dataset);
       if (!dataset && openDataset && (openDataset->About().slices || m_path.empty())) dataset = openDataset;
+      // These formats are read directly even if the grid is irregular.
       if (!dataset && (IsZarr(m_path) || IsVRT(m_path))) return binding.Refuse(Args::Raster, opened);
       ClearErrors();
       if (dataset) return BindDataset(binding, *dataset, variables);

@@ -97,7 +97,7 @@ TEST_F(FunctionTableTest, CombinesItsOwnClauseWithThatOfAQuery) {
   EXPECT_EQ(filter->terms.whereClause, u"OBJECTID > 3 OR OBJECTID = 1");
   ComPtr<ICursor> all;
   ASSERT_EQ(table.Query<ITable>()->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &all), S_OK);
-  EXPECT_EQ(IdentifiersOf(all).size(), std::string("3 4 5").size());
+  EXPECT_EQ(IdentifiersOf(all).size(), std::string("3 4 5").size());  // in any order
 }
 
 TEST_F(FunctionTableTest, FailuresDoNotLookLikeEmptyTables) {

@@ -25,6 +25,7 @@ enum toviRadarCalibration : std::int32_t {
 inline constexpr double speedOfLight = 299792458;  // metres a second
 
 namespace SARSysCnst {
+// The only sensor model: a pixel stands for the distance of a point, and for the time at which the satellite passed it.
 inline constexpr const char16_t* SAR_SENSOR_MODEL_RGZERO = u"RGZERO";
 inline constexpr const char16_t* KEY_SWATH_CODE = u"SwathCode";
 inline constexpr const char16_t* KEY_DEFAULT_SWATH_CODE = u"DEFAULT";

@@ -1,3 +1,4 @@
+// The cell sizes of a raster's levels of detail (LOD).
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {

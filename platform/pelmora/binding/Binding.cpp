@@ -404,6 +404,7 @@ OutputDescription Binding::FinishDescription(PointPair tileSize) {
   return description;
 }
 
+// Returns whether the output passes on pixels of functions whose results depend on the requested pixel type.
 bool Binding::ShowsTypeDependentChain() const {
   const auto dependsOnPixelType = [](const ComPtr<Raster>& input) { return DependsOnPixelType(*input); };
   return AreOfInput(m_output.values) && std::ranges::any_of(SourcesOfPixels(), dependsOnPixelType);

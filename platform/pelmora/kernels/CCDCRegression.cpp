@@ -117,6 +117,7 @@ class Observations {
     }
     m_values = SelectBands(values, settings.bands);
     if (Count() < fewestObservations) return;
+    // At least half a step of the stored values, which is their rounding error.
     m_noise = NoiseOf(m_values).cwiseMax(SmallestStepOf(DifferencesOf(m_values)) / 2).cwiseMax(smallestScale);
     m_usualStep = MediansOf(DifferencesOf(m_values).cwiseAbs());
     m_tmaskValues = SelectBands(values, settings.tmaskBands);

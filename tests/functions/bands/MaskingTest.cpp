@@ -59,7 +59,7 @@ TEST(MaskTest, CombinesTheDecisionsOfBands) {
       {"numbers outside the pixel type", rstU8, {{241, 0}}, {NoData({u"-9999 256"})}, {"++"}},
       {"all texts of a single band", rstU8, {{1, 2, 5}}, {NoData({u"2", u"1,7"})}, {"--+"}},
       {"all ranges of a single band", rstU8, {{1, 2, 5, 8, 9}}, {Ranges({1, 2, 8, 8})}, {"++-+-"}},
-      {"plain numbers", rstU8, two, {{u"NoDataValues", Longs({7, 0})}}, {"-+-+-"}},
+      {"numbers instead of texts, one for each band", rstU8, two, {{u"NoDataValues", Longs({7, 0})}}, {"-+-+-"}},
   };
   for (const Case& c : cases) ExpectKept(mask, RowOfBands(c.type, c.bands), c);
   ExpectRefusal(mask, With(NumberedBands(1), {NoData({u"none"})}), E_INVALIDARG, "NoDataValues");
