@@ -56,6 +56,7 @@ TEST(MaskTest, CombinesTheDecisionsOfBands) {
       {"fractions match no integer", rstS16, {{2, 3, -2, 255}}, {NoData({u" 2.9  -2.5 255"})}, {"+++-"}},
       {"decimals of single precision", rstF32, {{0.1, 0.6, 0.7, 0.8}}, {Ranges({0.6, 0.7})}, {"-++-"}},
       {"single precision", rstF32, {{2, 2.9, -3.4028234663852886e38}}, {NoData({u"2.9 -3.4028235e38 NaN"})}, {"+--"}},
+      // As bytes, they would become 241 and 0.
       {"numbers outside the pixel type", rstU8, {{241, 0}}, {NoData({u"-9999 256"})}, {"++"}},
       {"all texts of a single band", rstU8, {{1, 2, 5}}, {NoData({u"2", u"1,7"})}, {"--+"}},
       {"all ranges of a single band", rstU8, {{1, 2, 5, 8, 9}}, {Ranges({1, 2, 8, 8})}, {"++-+-"}},
