@@ -13,7 +13,7 @@ CachedRasterFunctionArguments::CachedRasterFunctionArguments(const ArgumentsClas
     : FunctionArguments(argumentsClass) {
   const char* folder = std::getenv("PRYLTMPDIR");
   const String parent = folder && *folder ? FromFileName(folder) : TempFolder();
-  PutValue(CacheLocation, Variant(MakeWorkspaceName(GenerateFileName(parent, u"cache.", {}))));
+  PutValue(CacheLocation, Variant(MakeWorkspaceName(GenerateFileName(parent, u"cache.", /*extension=*/{}))));
 }
 
 String CacheFolder(const BasicFunctionArguments& arguments) {

@@ -248,7 +248,7 @@ HRESULT PredictUsingRegressionFunction::SelectRequestedSlice(const Request& requ
   CubeDimension dimension{m_definition.matchedDimension, m_dimensionValues};
   const CubeInfo output{.variables = {{outputVariable, {std::move(dimension)}}}};
   const std::vector<Slice> requestedSlices =
-      MatchSlices(output, request.reader ? request.reader->view.slices : SliceDefinition()).Slices(1);
+      MatchSlices(output, request.reader ? request.reader->view.slices : SliceDefinition()).Slices(/*limit=*/1);
   if (requestedSlices.empty()) return E_FAIL;
   const DimensionValue value = m_dimensionValues[requestedSlices[0].values[0]];
   layers = m_inputs;

@@ -57,7 +57,7 @@ struct LineOfSight {
 };
 
 LineOfSight LineOfSightTo(const WKSPoint& place, const SARGeometry& geometry) {
-  const Vector3 point = ToEarthFixed(place.x, place.y, 0);
+  const Vector3 point = ToEarthFixed(place.x, place.y, /*height=*/0);
   const SARGeometry::LineOfSight sight = geometry.LineOfSightTo(point);
   StateVector state;
   if (!std::isfinite(sight.time) || !geometry.Path().At(sight.time, state)) return {};

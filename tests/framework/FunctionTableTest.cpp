@@ -221,7 +221,7 @@ TEST_F(FunctionTableTest, RefusesToBeEdited) {
 }
 
 TEST_F(FunctionTableTest, IsFoundByItsNameWhileItLives) {
-  auto table = MakeTable("TestTileFunction", {}, u"");
+  auto table = MakeTable("TestTileFunction", /*more=*/{}, /*name=*/u"");
   ComPtr<IName> name;
   ComPtr<IUnknown> opened;
   ASSERT_EQ(table.Query<IDataset>()->get_FullName(&name), S_OK);

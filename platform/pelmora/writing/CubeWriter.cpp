@@ -625,7 +625,7 @@ class CubeWriter {
       if (!isOfRaster && (m_layers.size() > 1 || !IsPixelFactOfBand(name)))
         attributes->SetProperty(name.c_str(), value);
     }
-    if (IsTemperature(ReadUnit(unit).code) && AreDifferences(*layer.source, 0))
+    if (IsTemperature(ReadUnit(unit).code) && AreDifferences(*layer.source, /*band=*/0))
       attributes->SetProperty(unitsMetadata, Variant(ofDifferences));
     PutAttributes(attributes, *array, GdalType(layer.type));
     if (m_isTwoDimensional && IsInteger(layer.type) && layer.source->view.bands.front().dataset->About().isThematic)

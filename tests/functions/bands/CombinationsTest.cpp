@@ -120,7 +120,7 @@ TEST(NDVITest, NeedsNoSunElevation) {
 
 TEST(NDVITest, KeyPropertiesOverruleAndReplaceTheArguments) {
   const auto input =
-      Described(OnePixel(rstU8, {50, 1, 30}), {}, {{c_name_VisibleBandID, 2}, {c_name_InfraredBandID, 0}});
+      Described(OnePixel(rstU8, {50, 1, 30}), /*ofBands=*/{}, {{c_name_VisibleBandID, 2}, {c_name_InfraredBandID, 0}});
   const auto arguments = CreateArguments(ndvi, With(input, {{u"VisibleBandID", 1}}));
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction(ndvi), arguments, dataset), S_OK);

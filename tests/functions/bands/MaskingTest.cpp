@@ -135,7 +135,8 @@ TEST(ExcludedAreaTest, DropsBrightDarkAndColouredPixels) {
 
 TEST(ExcludedAreaTest, CutsTheTailsOfHistograms) {
   const Values values{-1, 9, 10, 30, 31, 255, 256};
-  const auto input = Described(RowOfBands(rstS16, {values, values}), {});
+  // Unlike pixels in memory, this can store a histogram.
+  const auto input = Described(RowOfBands(rstS16, {values, values}), /*ofBands=*/{});
   // The first band has no histogram, so one is computed from its seven pixels. Its limits are their lowest and highest
   // values, or 0 if the lower percentage is 0. For the second band, of 100 counts, 5 are reached in the bin from 10 to
   // 20, and 4 from the top in the bin from 30 to 40.
