@@ -163,9 +163,9 @@ Cells Binding::CellsOfFunction() const {
 // Returns whether an input has other cells than the output. A threshold or a mask would then give other results on a
 // reader's cells.
 bool Binding::ResamplesInputs() const {
-  const ComPtr<Raster>& described = m_keyProperties.describedBy;
-  if (!described) return false;
-  const Grid& outputGrid = m_output.grid ? *m_output.grid : described->view.grid;
+  const ComPtr<Raster>& describingInput = m_keyProperties.describedBy;
+  if (!describingInput) return false;
+  const Grid& outputGrid = m_output.grid ? *m_output.grid : describingInput->view.grid;
   return AnyBand(m_openedRasters, [&](const BandOf& band) {
     return !m_constantDatasets.contains(band.dataset.Get()) &&
            !HaveCommonCells(outputGrid, band.dataset->About().native);
