@@ -9,11 +9,11 @@
 namespace tovi {
 
 // A new cache gets a folder of its own.
-CachedRasterFunctionArguments::CachedRasterFunctionArguments(const ArgumentsClass& described)
-    : FunctionArguments(described) {
+CachedRasterFunctionArguments::CachedRasterFunctionArguments(const ArgumentsClass& argumentsClass)
+    : FunctionArguments(argumentsClass) {
   const char* folder = std::getenv("PRYLTMPDIR");
   const String parent = folder && *folder ? FromFileName(folder) : TempFolder();
-  PutValue(CacheLocation, Variant(MakeWorkspaceName(GenerateFileName(parent, u"cache.", {}))));
+  PutValue(CacheLocation, Variant(MakeWorkspaceName(GenerateFileName(parent, u"cache.", /*extension=*/{}))));
 }
 
 String CacheFolder(const BasicFunctionArguments& arguments) {

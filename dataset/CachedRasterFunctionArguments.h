@@ -68,7 +68,7 @@ String CacheFolder(const BasicFunctionArguments& arguments);
 class CachedRasterFunctionArguments final
     : public FunctionArguments<ICachedRasterFunctionArguments, IRasterCacheArguments> {
  public:
-  explicit CachedRasterFunctionArguments(const ArgumentsClass& described);
+  explicit CachedRasterFunctionArguments(const ArgumentsClass& argumentsClass);
 };
 
 }  // namespace tovi

@@ -66,7 +66,8 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   HRESULT Clone(IClone** out) override {
     if (!out) return E_POINTER;
     return Guard([&]() -> HRESULT {
-      auto copy = Make<SimpleRasterLODInfos>(nullptr, m_makesUpLevels, m_smallestCellSize.x, m_smallestCellSize.y);
+      auto copy =
+          Make<SimpleRasterLODInfos>(/*source=*/nullptr, m_makesUpLevels, m_smallestCellSize.x, m_smallestCellSize.y);
       RETURN_IF_FAILED(copy->Assign(this));
       return CopyToOut(copy, out);
     });

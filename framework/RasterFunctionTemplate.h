@@ -118,7 +118,7 @@ class RasterFunctionTemplate final
   std::int32_t m_functionType = 0;                       // a toviFunctionType; 0 if it was not set
   std::optional<rstPixelType> m_replacedTypeOfFunction;  // the function's own type, while it has that of the template
   Variant m_thumbnail;
-  ComPtr<IUnknown> m_nameOfResult;  // until something changes
+  ComPtr<IUnknown> m_nameOfResult;  // the value as a variable, kept until the template changes
   bool m_isUpdating = false;        // stops templates that contain each other
 };
 

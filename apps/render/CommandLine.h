@@ -23,7 +23,8 @@ struct Settings {
   std::vector<Assignment> assignments;
   std::vector<Assignment> slices;  // a name may occur several times
   std::string out;
-  std::vector<String> openedFiles;               // opened while the function was bound
+  // These two are set when the function is bound, and not by ParseCommandLine.
+  std::vector<String> openedFiles;               // all files that the function has opened
   std::vector<String> openedDatasets;            // the same without dependent files, like the tiles of a mosaic
   std::int32_t width = 0, height = 0;            // 0: the function's own size
   PixelWindow window = {};                       // a width of 0 means the whole output

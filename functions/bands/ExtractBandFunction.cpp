@@ -74,7 +74,7 @@ class ExtractBandFunction final : public RasterFunction {
 HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<Indices>& selected) const {
   const toviExtractBandMethod method = Args::Method(binding);
   const std::string methodText = "method = " + std::to_string(method);
-  const bool prefersNames = method <= toviExtractByName;
+  const bool prefersNames = method <= toviExtractByName;  // also with toviExtractAsGiven
   const bool byName = m_hasNames && prefersNames;
   const bool byWavelength = m_hasWavelengths && (method <= toviExtractAsGiven || method == toviExtractByWavelength);
 

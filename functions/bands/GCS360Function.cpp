@@ -83,7 +83,7 @@ class GCS360Function final : public RasterFunction {
     const std::int32_t west = ColumnsBefore(m_inputExtent.xmin, request, out),
                        east = ColumnsBefore(m_inputExtent.xmax, request, out);
     RETURN_IF_FAILED(ReadShiftedColumns(request, 0, west, m_inputExtent.Width(), out));
-    RETURN_IF_FAILED(ReadShiftedColumns(request, west, east, 0, out));
+    RETURN_IF_FAILED(ReadShiftedColumns(request, west, east, /*shift=*/0, out));
     RETURN_IF_FAILED(ReadShiftedColumns(request, east, out.Width(), -m_inputExtent.Width(), out));
     FillEdgeRows(request, out);
     return S_OK;

@@ -126,7 +126,8 @@ void KeepCommonValues(const CubeInfo& cube, const RegressionDefinition& definiti
 }
 
 // Extends the grid of the first input to the extent of all inputs. In the west and the north, up to one column or row
-// of the other inputs is cut off: its pixels would be NoData anyway, because the first input does not cover them.
+// of the other inputs is cut off, and in the east and the south up to a tenth of one: these pixels would be NoData
+// anyway, because the first input does not cover them.
 HRESULT JoinExtents(const std::vector<Input>& inputs, Grid& grid) {
   WKSEnvelope all = grid.extent;
   for (const Input& input : inputs) {
@@ -247,7 +248,7 @@ HRESULT PredictUsingRegressionFunction::SelectRequestedSlice(const Request& requ
   CubeDimension dimension{m_definition.matchedDimension, m_dimensionValues};
   const CubeInfo output{.variables = {{outputVariable, {std::move(dimension)}}}};
   const std::vector<Slice> requestedSlices =
-      MatchSlices(output, request.reader ? request.reader->view.slices : SliceDefinition()).Slices(1);
+      MatchSlices(output, request.reader ? request.reader->view.slices : SliceDefinition()).Slices(/*limit=*/1);
   if (requestedSlices.empty()) return E_FAIL;
   const DimensionValue value = m_dimensionValues[requestedSlices[0].values[0]];
   layers = m_inputs;

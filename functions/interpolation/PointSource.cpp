@@ -14,12 +14,12 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
     return S_OK;
   }
   ComPtr<ITable> table;
-  ComPtr<IFields> described;
+  ComPtr<IFields> fieldList;
   if (!IsEmpty(value)) OpenTable(value, table);
   features = table.Query<IFeatureClass>();
   if (!features) return binding.Refuse(points.name, E_FEATURE_SOURCE, table ? NoPointColumns() : String());
-  RETURN_IF_FAILED(features->get_Fields(&described));
-  const auto fields = described.Query<Fields>();
+  RETURN_IF_FAILED(features->get_Fields(&fieldList));
+  const auto fields = fieldList.Query<Fields>();
   const std::int32_t shapeField = fields ? fields->IndexOf(toviFieldGeometry) : -1;
   if (shapeField < 0) return binding.Refuse(points.name, E_FEATURE_SOURCE);
   RETURN_IF_FAILED(features->get_ShapeType(&shapes));

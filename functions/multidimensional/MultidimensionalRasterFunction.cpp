@@ -87,7 +87,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     std::vector<String> variables = Args::Variables(binding);
     if (variables.empty() && Args::UseFirstVariable(binding)) {
       String first;
-      RETURN_IF_FAILED(binding.Check(nullptr, FindFirstVariable(first)));
+      RETURN_IF_FAILED(binding.Check(/*name=*/nullptr, FindFirstVariable(first)));
       variables = {first};
     }
     // The RasterOpenOptions of the thread may select variables.
@@ -100,6 +100,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       ComPtr<BasicRasterDataset> dataset;
       const HRESULT opened = OpenSource(variables, dataset);
       if (!dataset && openDataset && (openDataset->About().slices || m_path.empty())) dataset = openDataset;
+      // These formats are read directly even if the grid is irregular.
       if (!dataset && (IsZarr(m_path) || IsVRT(m_path))) return binding.Refuse(Args::Raster, opened);
       ClearErrors();
       if (dataset) return BindDataset(binding, *dataset, variables);
@@ -165,7 +166,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     std::vector<String> names;
     for (const String& path : FilesAt(m_path)) {
       std::shared_ptr<const CubeFile> file;
-      RETURN_IF_FAILED(CubeFile::Open(path, {}, file));
+      RETURN_IF_FAILED(CubeFile::Open(path, /*options=*/{}, file));
       for (const CubeVariable& variable : file->Info().variables)
         if (!EqualNoCase(variable.name, u"GDAL_METADATA")) names.push_back(variable.name);
     }
@@ -231,7 +232,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     CatalogRefresh& refresh = binding.FunctionAs<CatalogRefresh>();
     if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isRequested, m_catalog); Failed(result)) {
       if (ComPtr<BasicRasterDataset> whole;
-          result != E_CANCELLED && !variables.empty() && Succeeded(OpenSource({}, whole)))
+          result != E_CANCELLED && !variables.empty() && Succeeded(OpenSource(/*variables=*/{}, whole)))
         if (const ComPtr<MultidimensionalInfo>& all = whole->About().slices) {
           ClearErrors();  // the only error may be a wrong variable name
           CubeInfo allVariables = all->cube;
@@ -261,7 +262,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     // The statistics of a single slice are those of the output.
     const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;
     const String first = isOneSlice ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
-    return binding.Check(nullptr, ReadVariableAttributes(cube, first, *binding.info));
+    return binding.Check(/*name=*/nullptr, ReadVariableAttributes(cube, first, *binding.info));
   }
 
   HRESULT BindDataset(Binding& binding, BasicRasterDataset& dataset, const std::vector<String>& variables) {
@@ -275,7 +276,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput}));
-    RETURN_IF_FAILED(binding.Check(nullptr, ReadVariableAttributes(cube, dataset, *binding.info)));
+    RETURN_IF_FAILED(binding.Check(/*name=*/nullptr, ReadVariableAttributes(cube, dataset, *binding.info)));
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }
 

@@ -240,6 +240,7 @@ String CatalogBuilder::AlignDimension(CubeVariable& variable, const String& dime
         u"one.nc.",
         fileWith, dimension, fileWithout, fileWith, dimension,
         NumberToText(PositionOf(PlaceFunctionOf(original)(*valueOf(*itemWith)))));
+  // A dimension with a single value, which some files lack, is removed from the others.
   for (Item* const item : items)
     std::erase_if(item->dimensions, [&](const auto& own) { return own.first == dimension; });
   variable.Remove(dimension);

@@ -23,7 +23,7 @@ struct CatalogSources {
 class SliceCatalog {
  public:
   struct Item {
-    String variable, group;
+    String variable, group;  // group: its path in the file, like "/"
     SlicePath path;
     WKSEnvelope extent;
     ComPtr<IGeometry> footprint;  // outline of the extent

@@ -87,7 +87,8 @@ class AngleGrid {
 
 bool BeginsWith(TextView name, TextView beginning) { return FindNoCase(name, beginning) == 0; }
 
-// Determines the rules of calibration. None: the satellite is unknown.
+// Determines the rules of calibration. WithFactor: products state a single factor. WithTables: they have a table of
+// gains. None: the satellite is unknown.
 enum class Satellite { None, Capella, Paz, WithFactor, WithTables };
 
 Satellite SatelliteNamed(const String& sensor) {

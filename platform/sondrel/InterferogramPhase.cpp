@@ -126,7 +126,7 @@ HRESULT InterferogramTerrainPhaseGenOperator::Create(const Raster& reference, co
   if (!elevation) return E_INVALIDARG;
   m_terrain.raster = std::move(elevation);
   m_terrain.correctsGeoid = correctsGeoid;
-  RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));
+  RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));  // fails if the geoid's grid is not installed
   return m_delays.Create(reference, secondary);
 }
 

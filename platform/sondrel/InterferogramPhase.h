@@ -50,7 +50,7 @@ class InterferogramFlatEarthPhaseGenOperator {
 // Removes the phase that the heights of the terrain add to that of the ellipsoid.
 class InterferogramTerrainPhaseGenOperator {
  public:
-  // Missing elevations count as 0.
+  // Missing elevations count as 0. `correctsGeoid`: they are above the geoid, and not above the ellipsoid.
   HRESULT Create(const Raster& reference, const Raster& secondary, ComPtr<Raster> elevation, bool correctsGeoid);
   HRESULT ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const;
 

@@ -57,7 +57,7 @@ struct LineOfSight {
 };
 
 LineOfSight LineOfSightTo(const WKSPoint& place, const SARGeometry& geometry) {
-  const Vector3 point = ToEarthFixed(place.x, place.y, 0);
+  const Vector3 point = ToEarthFixed(place.x, place.y, /*height=*/0);
   const SARGeometry::LineOfSight sight = geometry.LineOfSightTo(point);
   StateVector state;
   if (!std::isfinite(sight.time) || !geometry.Path().At(sight.time, state)) return {};
@@ -238,7 +238,8 @@ HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Co
       if (transform)
         RETURN_IF_FAILED(
             transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(points.size()), points.data()));
-      else if (!IsValidSpatialReference(reference)) m_geometry.ToGround(points, std::vector<double>(points.size()));
+      else if (!IsValidSpatialReference(reference))
+        m_geometry.ToGround(points, /*heights=*/std::vector<double>(points.size()));
       if (isOtherMap) RETURN_IF_FAILED(Project(points, reference, world));
     }
     return S_OK;

@@ -104,7 +104,7 @@ TEST_F(FunctionSettings, ALeafHasTheRawBlocksOfItsInputAtEachLevel) {
   ASSERT_EQ(blocks->ReadBlock(/*column=*/1, /*row=*/0, /*level=*/1, block), S_OK);
   EXPECT_EQ(block->Pixels<std::uint8_t>(0)[0], 4);
   EXPECT_FALSE(block->Mask(0).IsValid(1));
-  EXPECT_EQ(blocks->ReadBlock(0, 0, 2, block), E_INVALIDARG);
+  EXPECT_EQ(blocks->ReadBlock(0, 0, /*level=*/2, block), E_INVALIDARG);
   EXPECT_EQ(blocks->WriteBlock(0, 0, 0, block), E_NOTIMPL);
 }
 

@@ -97,7 +97,7 @@ TEST_F(FunctionTableTest, CombinesItsOwnClauseWithThatOfAQuery) {
   EXPECT_EQ(filter->terms.whereClause, u"OBJECTID > 3 OR OBJECTID = 1");
   ComPtr<ICursor> all;
   ASSERT_EQ(table.Query<ITable>()->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &all), S_OK);
-  EXPECT_EQ(IdentifiersOf(all).size(), std::string("3 4 5").size());
+  EXPECT_EQ(IdentifiersOf(all).size(), std::string("3 4 5").size());  // in any order
 }
 
 TEST_F(FunctionTableTest, FailuresDoNotLookLikeEmptyTables) {
@@ -221,7 +221,7 @@ TEST_F(FunctionTableTest, RefusesToBeEdited) {
 }
 
 TEST_F(FunctionTableTest, IsFoundByItsNameWhileItLives) {
-  auto table = MakeTable("TestTileFunction", {}, u"");
+  auto table = MakeTable("TestTileFunction", /*more=*/{}, /*name=*/u"");
   ComPtr<IName> name;
   ComPtr<IUnknown> opened;
   ASSERT_EQ(table.Query<IDataset>()->get_FullName(&name), S_OK);

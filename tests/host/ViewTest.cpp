@@ -74,7 +74,7 @@ TEST(PixelKeyTest, DiffersIfPixelsMayDiffer) {
   } cases[] = {
       {"nothing", [](RasterView&) {}, true},
       {"slice index", [](RasterView& v) { v.slices.index = 3; }, true},
-      {"case of a dimension", [](RasterView& v) { v.slices.entries[0].dimension = u"stdtime"; }, true},
+      {"letter case of a dimension", [](RasterView& v) { v.slices.entries[0].dimension = u"stdtime"; }, true},
       {"no transform for an identity", [](RasterView& v) { v.transform = nullptr; }, true},
       {"slice", [](RasterView& v) { v.slices = Day(2); }, false},
       {"variable", [](RasterView& v) { v.slices.entries[0].variable = u"SST"; }, false},

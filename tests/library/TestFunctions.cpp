@@ -50,7 +50,7 @@ class TableReader : public FunctionObject<PassingFunction, Interfaces...> {
     ComPtr<ICursor> features;
     ComPtr<IRow> row;
     RowMap found;
-    RETURN_IF_FAILED(Table()->Search(nullptr, VARIANT_FALSE, &features));
+    RETURN_IF_FAILED(Table()->Search(/*filter=*/nullptr, /*recycling=*/VARIANT_FALSE, &features));
     while (features->Next(&row) == S_OK) {
       ComPtr<IGeometry> shape;
       double x = 0, y = 0;
@@ -102,7 +102,7 @@ class QueryFunction : public TableReader<IVectorizationFunction2> {
   }
   HRESULT BeginQuery(IQueryFilter* filter, IPropertySet*) override {
     m_filter = filter;
-    return Table()->Search(filter, VARIANT_FALSE, &m_rows);
+    return Table()->Search(filter, /*recycling=*/VARIANT_FALSE, &m_rows);
   }
   HRESULT NextRow(IRowValues* row) override {
     ComPtr<IRow> next;

@@ -68,7 +68,7 @@ ComPtr<IAggregationDefinition2> NewDefinition() { return Create<IAggregationDefi
 String JSONOf(IAggregationDefinition2* definition) {
   const auto json = MakeJSONObject();
   String text;
-  Query<IJSONObjectSerialize>(definition)->SerializeJSONObject(nullptr, json);
+  Query<IJSONObjectSerialize>(definition)->SerializeJSONObject(/*options=*/nullptr, json);
   TextOf(json, text);
   return text;
 }
@@ -87,7 +87,7 @@ TEST(AggregationDefinitionTest, WritesWhatIsSet) {
   definition->put_Maximum(9);
   EXPECT_EQ(JSONOf(definition), uR"({"dimension":"","intervalUnits":0,"intervalValue":0.0,"maximum":9.0})");
   definition->put_Minimum(2);
-  definition->SetMinMaxValues(MakeDoubleArray(starts), nullptr);
+  definition->SetMinMaxValues(MakeDoubleArray(starts), /*ends=*/nullptr);
   EXPECT_EQ(
       JSONOf(definition),
       uR"({"dimension":"","intervalUnits":0,"intervalValue":0.0,"minimum":2.0,"duration":3.0,"maximum":9.0,"minValues":[1.5,2.0]})");
@@ -105,12 +105,13 @@ TEST(AggregationDefinitionTest, ReadsDocuments) {
   EXPECT_EQ(how.interval, 3);
   EXPECT_EQ(how.starts, (std::vector<double>{1, 2}));
   EXPECT_EQ(how.ends, (std::vector<double>{2, 3}));
-  definition.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(uR"({"intervalUnits":5})"));
+  definition.Query<IJSONObjectSerialize>()->DeserializeJSONObject(/*options=*/nullptr,
+                                                                  ParseJSONObject(uR"({"intervalUnits":5})"));
   how = ValuesOf(definition);
   EXPECT_EQ(how.dimension, u"StdTime");
   EXPECT_EQ(how.units, toviTimeDays);
   EXPECT_TRUE(how.starts.empty() && how.ends.empty());
-  definition.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr,
+  definition.Query<IJSONObjectSerialize>()->DeserializeJSONObject(/*options=*/nullptr,
                                                                   ParseJSONObject(uR"({"IntervalUnits":"Years"})"));
   EXPECT_EQ(ValuesOf(definition).units, toviTimeYears);
   EXPECT_EQ(ToAggregationDefinition(u"StdTime", definition), E_INVALIDARG);

@@ -59,7 +59,7 @@ def check_shapes():
             assert (values[valid] == PIXELS[valid]).all()
             if vertices == 5:
                 text = json.dumps({"rings": rings, "spatialReference": {"wkid": place["epsg"]}})
-                assert (clip(f"ClippingGeometry={text}", "ClippingType=2")[1] == ~valid).all()
+                assert (clip(f"ClippingGeometry={text}", "ClippingType=Inside")[1] == ~valid).all()
 
 
 def check_overlap():
@@ -165,7 +165,7 @@ def check_raster():
                      outputBounds=[500000, 5200000 - ROWS * CELL, 500000 + COLUMNS * CELL, 5200000]).ReadAsArray() != 0
     _, valid = clip(f"ClippingRaster={mask}")
     assert near.mean() > 0.3 and (valid != near).mean() < 1e-4, (valid != near).sum()
-    assert (clip(f"ClippingRaster={mask}", "ClippingType=2")[1] == ~valid).all()
+    assert (clip(f"ClippingRaster={mask}", "ClippingType=Inside")[1] == ~valid).all()
 
 
 check_shapes()

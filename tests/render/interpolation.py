@@ -154,7 +154,8 @@ def main():
     px, py = np.r_[x, corners[0]], np.r_[y, corners[1]]
     plane = write_points("plane.gpkg", px, py, 3 * (px - LEFT) - 2 * (py - TOP) + 7)
     for method in ("Linear", "NaturalNeighbor"):
-        agree(interpolated(method, source=plane), (3 * (X - LEFT) - 2 * (Y - TOP) + 7, X > 0), f"plane, {method}")
+        everywhere = np.ones(X.shape, bool)
+        agree(interpolated(method, source=plane), (3 * (X - LEFT) - 2 * (Y - TOP) + 7, everywhere), f"plane, {method}")
 
 
 main()

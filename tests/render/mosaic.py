@@ -346,6 +346,7 @@ def check_classes():
         return name
 
     def classes_of(name):
+        """Returns the number of bands, the colours and the names. If tiles differ in colours, there are three bands."""
         file = gdal.Open(f"{FOLDER}/{name}")
         band = file.GetRasterBand(1)
         table, listed = band.GetColorTable(), band.GetDefaultRAT()

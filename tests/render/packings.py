@@ -440,7 +440,7 @@ def check_copies():
 def check_sun_elevations():
     """A sensor's coefficients and the sun elevation give the reflectance. The output has a sun elevation only if all
     inputs have one."""
-    def low(sun, value):
+    def image_with_sun(sun, value):
         data = gdal.Open(write(f"sun{sun}.tif", np.full((2, 4, 5), value, "u2")), gdal.GA_Update)
         data.SetMetadata({"PIXEL_FACTS": "YES", "SunElevation": str(sun)})
         for band in 1, 2:
@@ -448,7 +448,7 @@ def check_sun_elevations():
         return f"{FOLDER}/sun{sun}.tif"
 
     for second, expected in ((60, "60"), (30, None)):
-        rasters = f"Rasters={json.dumps([low(60, 9000), low(second, 7000)])}"
+        rasters = f"Rasters={json.dumps([image_with_sun(60, 9000), image_with_sun(second, 7000)])}"
         for function in "MergeRasters", "CompositeBand", "GeometricMedian":
             render(function, "out.tif", rasters)
             data = gdal.Open(f"{FOLDER}/out.tif")

@@ -15,7 +15,7 @@ ROWS, COLUMNS = 301, 1100  # more than one block of the writer on each axis
 random = np.random.default_rng(1)
 y, x = np.mgrid[0:ROWS, 0:COLUMNS] / 100
 hills = 500 + 300 * np.sin(x) * np.cos(1.3 * y) + 40 * np.sin(7 * x + 3 * y)
-with_holes = random.random(hills.shape) > 0.02
+with_holes = random.random(hills.shape) > 0.02  # a mask: false for missing pixels
 with_holes[100:120, 900:1050] = False
 
 
@@ -41,7 +41,7 @@ def check_smoothing():
         means, found = weighted_mean(hills, valid, weights, 0)
         want, _ = weighted_mean(means, found, weights, 1)
         values, valid_out = render("ContourFunction", "smooth.tif", "DEM=" + write("hills.tif", hills, valid),
-                                   f"SigmaGaussian={sigma}", "ZFactor=3", "ContourType=2", "--type", "F64")
+                                   f"SigmaGaussian={sigma}", "ZFactor=3", "ContourType=SmoothSurface", "--type", "F64")
         assert (valid_out == valid).all()
         assert np.allclose(values[valid], 3 * want[valid], rtol=1e-6), np.abs(values - 3 * want)[valid].max()
 
@@ -77,7 +77,7 @@ def check_contours():
     """Every line has a line of gdal_contour within one cell, and vice versa, also if many of them meet in a pixel."""
     for interval, sigma in ((50, 2.5), (7, 1), (1.5, 0)):
         settings = ("DEM=" + write("hills.tif", hills), f"SigmaGaussian={sigma}")
-        render("Contour", "surface.tif", *settings, "ContourType=2", "--type", "F64")
+        render("Contour", "surface.tif", *settings, "ContourType=SmoothSurface", "--type", "F64")
         ours, marked = render("Contour", "lines.tif", *settings, f"ContourInterval={interval}")
         lines = f"{FOLDER}/lines-{interval}.gpkg"
         subprocess.run(["gdal_contour", "-q", "-i", str(interval), f"{FOLDER}/surface.tif", lines], check=True)
@@ -85,7 +85,7 @@ def check_contours():
                                 height=ROWS, outputType=gdal.GDT_Byte,
                                 outputBounds=(500000, 5200000 - 10 * ROWS, 500000 + 10 * COLUMNS, 5200000))
         theirs = burned.ReadAsArray() == 1
-        assert set(np.unique(ours[marked])) == {1, 2}
+        assert set(np.unique(ours[marked])) == {1, 2}  # 2: every fifth line, in bold
         assert (near(theirs) | ~marked).all() and (near(marked) | ~theirs).all(), interval
 
 
@@ -109,7 +109,7 @@ def check_flow():
         words = ("DEM=" + write("steps.tif", heights, with_holes), f"ForceFlow={force}")
         values, valid = render("FlowDirection", "flow.tif", *words)
         assert (valid == with_holes).all() and (values[valid] == want[valid]).all()
-        drops, valid = render("FlowDirection", "drop.tif", *words, "FlowDirectionType=2", "ZFactor=2")
+        drops, valid = render("FlowDirection", "drop.tif", *words, "FlowDirectionType=Drop", "ZFactor=2")
         assert np.allclose(drops[valid], 2 * 100 / 10 * steepest[valid], rtol=1e-6)  # in percent, on cells of 10 m
 
 
@@ -143,7 +143,7 @@ def check_convolution():
         for (row, column), weight in np.ndenumerate(kernel):
             there = np.s_[row + 1:row + 1 + ROWS, column:column + COLUMNS]
             sums += weight * np.where(valid[there], values[there], image)
-        words = ("Raster=" + write("image.tif", image, with_holes), "Type=-1", "Columns=5", "Rows=3",
+        words = ("Raster=" + write("image.tif", image, with_holes), "Type=Own", "Columns=5", "Rows=3",
                  f"Kernel={kernel.ravel().tolist()}", f"MirrorEdges={str(mirrored).lower()}")
         values, valid = render("Convolution", "sum.tif", *words)
         assert (valid == with_holes).all() and (values == sums)[valid].all()
@@ -165,7 +165,7 @@ def check_parts():
 def check_split():
     """The pixels are the same with one thread or eight, and in any window."""
     dem = "DEM=" + write("hills.tif", hills, with_holes)
-    for function, *words in (("Contour", dem, "ContourInterval=9"), ("Contour", dem, "ContourType=2"),
+    for function, *words in (("Contour", dem, "ContourInterval=9"), ("Contour", dem, "ContourType=SmoothSurface"),
                              ("FlowDirection", dem), ("Convolution", dem.replace("DEM", "Raster"), "MirrorEdges=true")):
         whole, valid = render(function, "one.tif", *words, "--threads", "1")
         again, valid_again = render(function, "eight.tif", *words, "--threads", "8")

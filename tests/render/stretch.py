@@ -108,6 +108,7 @@ def focal_statistics():
 
     # Bytes and small windows have their own implementations, which must not change the result.
     for kind, most in (("u1", 255), ("i1", 127), ("u2", 60000), ("i2", 999), ("f4", 50)):
+        # In unsigned types, negative numbers become large ones.
         values = (random.integers(-most - 1, most + 1, (60, 610)) >> (kind[0] == "u")).astype(kind)
         values[:, :300] //= 16
         valid = random.random(values.shape) > 0.02

@@ -13,7 +13,7 @@ enum toviWorkspaceType : std::int32_t { toviFolderWorkspace = 0, toviDatabaseWor
 
 struct IWorkspace : Interface<> {
   static constexpr GUID iid = "D4803EE1-79F4-11D0-97FC-0080C7F79481"_guid;
-  virtual HRESULT get_Type(std::int32_t* out) = 0;
+  virtual HRESULT get_Type(std::int32_t* out) = 0;  // toviWorkspaceType
   virtual HRESULT get_PathName(BSTR* out) = 0;
 };
 
@@ -43,12 +43,12 @@ struct IDataset : Interface<> {
   virtual HRESULT get_FullName(IName** out) = 0;  // can reopen this dataset, also in another process
   virtual HRESULT get_BrowseName(BSTR* out) = 0;  // the name that is shown to users
   virtual HRESULT put_BrowseName(const char16_t* text) = 0;
-  virtual HRESULT get_Type(std::int32_t* out) = 0;
-  virtual HRESULT get_Category(BSTR* out) = 0;          // the type for users, like "Raster Dataset"
-  virtual HRESULT get_Subsets(IEnumDataset** out) = 0;  // the parts of this dataset; null if there are none
-  virtual HRESULT get_Workspace(IWorkspace** out) = 0;  // may be null
-  virtual HRESULT get_PropertySet(IPropertySet** out) = 0;
-  virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;  // S_FALSE if false
+  virtual HRESULT get_Type(std::int32_t* out) = 0;          // toviDatasetType
+  virtual HRESULT get_Category(BSTR* out) = 0;              // the type for users, like "Raster Dataset"
+  virtual HRESULT get_Subsets(IEnumDataset** out) = 0;      // the parts of this dataset; null if there are none
+  virtual HRESULT get_Workspace(IWorkspace** out) = 0;      // may be null
+  virtual HRESULT get_PropertySet(IPropertySet** out) = 0;  // like a raster's key properties; may be null
+  virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;           // S_FALSE if false
   virtual HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
   virtual HRESULT CanDelete(VARIANT_BOOL* out) = 0;
   virtual HRESULT Delete() = 0;

@@ -137,7 +137,7 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   virtual String FileWithSubsets() const { return CompleteName(); }  // whose rasters get_SubsetNames lists
   // These two use the current DataPlaces, if there is one. The paths of several files are separated by ";".
   String RelativePathsOfFiles() const;
-  void FindFiles(const String& relativePaths);
+  void FindFiles(const String& relativePaths);  // changes the name to the path where the data are now
 
   String m_name, m_category = u"Raster Dataset", m_nameString;
   ComPtr<IWorkspaceName> m_workspace;

@@ -21,7 +21,7 @@ class GdalUse : NotCopied {
   explicit operator bool() const noexcept { return m_isAvailable; }
   ~GdalUse();
 
-  static bool IsOnThisThread() noexcept;
+  static bool IsOnThisThread() noexcept;  // whether such an object exists on this thread
 
  private:
   const bool m_isAvailable;

@@ -111,7 +111,7 @@ bool UndoDelivery(const fs::path& folder) {
 }
 
 fs::path NewName(const fs::path& parent) {
-  return ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
+  return ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), /*extension=*/{}));
 }
 
 // The caller must have locked the folder.
@@ -426,7 +426,7 @@ bool StagingFolder::AwaitDelivery(const std::string& target) {
 void StagingFolder::Remove(const fs::path& target) {
   if (!EntryExists(target))
     throw fs::filesystem_error("unlink", target, std::make_error_code(std::errc::no_such_file_or_directory));
-  StagingFolder(target, {}, Links::Replace).MoveFiles();
+  StagingFolder(target, /*protectedFiles=*/{}, Links::Replace).MoveFiles();
 }
 
 }  // namespace tovi

@@ -39,9 +39,9 @@ class PolygonRasterizer {
   };
 
   template <class Use>
-  void ForEachRun(const Grid& grid, double turn, std::int64_t column, std::int64_t row, std::int32_t width,
+  void ForEachRun(const Grid& grid, double shift, std::int64_t column, std::int64_t row, std::int32_t width,
                   std::int32_t height, Use& use) const {
-    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight(), origin = grid.extent.xmin - turn;
+    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight(), origin = grid.extent.xmin - shift;
     const auto columnOf = [&](double x) {
       const double first = std::ceil((x - origin) / cellWidth - 0.5) - static_cast<double>(column);
       return static_cast<std::int32_t>(std::clamp(first, 0.0, static_cast<double>(width)));

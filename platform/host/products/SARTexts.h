@@ -25,9 +25,10 @@ enum toviRadarCalibration : std::int32_t {
 inline constexpr double speedOfLight = 299792458;  // metres a second
 
 namespace SARSysCnst {
+// The only sensor model: a pixel stands for the distance of a point, and for the time at which the satellite passed it.
 inline constexpr const char16_t* SAR_SENSOR_MODEL_RGZERO = u"RGZERO";
-inline constexpr const char16_t* KEY_SWATH_CODE = u"SwathCode";
-inline constexpr const char16_t* KEY_DEFAULT_SWATH_CODE = u"DEFAULT";
+inline constexpr const char16_t* KEY_SWATH_CODE = u"SwathCode";        // the name of a parameter for hosts
+inline constexpr const char16_t* KEY_DEFAULT_SWATH_CODE = u"DEFAULT";  // its value if the swath is unknown
 inline constexpr const char16_t* STR_INCIDENCE_ANGLE = u"incidence_angle";
 inline constexpr const char16_t* STR_DEGREES = u"deg";
 inline constexpr double DOUBLE_NAN = std::numeric_limits<double>::quiet_NaN();

@@ -161,7 +161,7 @@ AnnotatedLines LinesOf(const pugi::xml_node& annotation) {
   const pugi::xml_node timing = annotation.child("swathTiming");
   ParseTime(FromUtf8(image.child_value("productFirstLineUtcTime")), lines.firstTime);
   SARUtilString::ToDouble(image.child_value("azimuthTimeInterval"), lines.interval);
-  lines.interval *= 1e6;
+  lines.interval *= 1e6;  // from seconds to microseconds
   SARUtilString::ToInt64(image.child_value("numberOfLines"), lines.count);
   SARUtilString::ToInt64(timing.child_value("linesPerBurst"), lines.linesPerBurst);
   if (lines.linesPerBurst > 0)

@@ -171,7 +171,7 @@ static ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
   std::int32_t valueField = -1;
   ComPtr<ICursor> cursor;
   if (!columns.AreComplete() || Failed(table.FindField(u"Value", &valueField)) || valueField < 0) return nullptr;
-  if (Failed(table.Search(nullptr, VARIANT_TRUE, &cursor))) return nullptr;
+  if (Failed(table.Search(/*filter=*/nullptr, /*recycling=*/VARIANT_TRUE, &cursor))) return nullptr;
   std::vector<ColourEntry> colours, onlyEntry;  // `onlyEntry` receives the colour of a code outside the array
   ColoursOfCodes others;
   HRESULT result = S_OK;

@@ -115,7 +115,7 @@ struct IRasterDatasetPrivate : Interface<> {
 
 struct IRasterDatasetImpl : Interface<> {
   static constexpr GUID iid = "38D0C7E1-18CB-49B2-B197-03E4F069EA10"_guid;
-  virtual HRESULT CopyRasterDataset(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
+  virtual HRESULT CopyRasterDataset(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;  // IDataset::Copy
   virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) = 0;
   virtual HRESULT CreateAttributeTableName(BSTR* out) = 0;   // the name for a new attribute table
   virtual HRESULT get_AttributeTable(ITable** out) = 0;      // null and S_FALSE if there is none
@@ -128,7 +128,7 @@ struct IRasterDatasetImpl : Interface<> {
   // Creates a table with "Value" and "Count" for a single integer band, from its pixels or from the given counts.
   virtual HRESULT BuildAttributeTable() = 0;
   virtual HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) = 0;
-  virtual HRESULT DeleteSelf() = 0;
+  virtual HRESULT DeleteSelf() = 0;                    // IDataset::Delete
   virtual HRESULT CanResample(VARIANT_BOOL* out) = 0;  // whether pixels are computed on the reader's grid
   virtual HRESULT ReservedImplOperation() { return E_NOTIMPL; }
   // Returns an open copy without a file. It reads the same data, but gets its own caches.

@@ -1,3 +1,4 @@
+// The cell sizes of a raster's levels of detail (LOD).
 #include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
@@ -12,7 +13,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
       : Persisted(about), m_cellSizes(std::move(cellSizes)) {}
 
   HRESULT get_BaseLevel(std::int32_t* out) override { return SetOut(0, out); }
-  HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, 0, out); }
+  HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, /*reserved=*/0, out); }
   HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
     if (!x || !y) return E_POINTER;
     if (level < 0 || level >= std::ssize(m_cellSizes)) return E_FAIL;

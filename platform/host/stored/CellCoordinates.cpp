@@ -24,7 +24,7 @@ void UnwrapLongitudes(std::vector<double>& longitudes) {
 HRESULT CellCoordinateReader::CoordinateArray::Open(const String& path, const std::string& array) {
   RETURN_IF_FAILED(CubeFile::Open(path, {.array = array}, file));
   if (!SliceOf(*file, {path, array, {}}, slice)) return E_GEOLOCATION;
-  isVector = file->Array(0).yAxis == file->Array(0).axisCount;
+  isVector = file->Array(0).yAxis == file->Array(0).axisCount;  // there is no y axis
   return S_OK;
 }
 

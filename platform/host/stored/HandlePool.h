@@ -31,8 +31,8 @@ class WatchedFile {
   explicit WatchedFile(const std::string& path) : m_path(path), m_state(StateOfFile(path)) {}
   // Whether a handle that was just opened belongs to the same file as the others. False comes with a GDAL error.
   bool WasNotReplaced() const;
-  bool IsUnchanged() const;  // call this after reading; false comes with a GDAL error
-  void AcceptAnyState() const;
+  bool IsUnchanged() const;     // call this after reading; false comes with a GDAL error
+  void AcceptAnyState() const;  // the next handle that is opened determines the state to compare with
 
  private:
   const std::string m_path;

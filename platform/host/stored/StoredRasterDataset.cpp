@@ -160,6 +160,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
+  // There is no function, but the file may have changed.
   HRESULT RefreshFromFunction() override {
     m_handles.CloseIdle();
     DropFacts();

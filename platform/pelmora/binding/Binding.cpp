@@ -163,9 +163,9 @@ Cells Binding::CellsOfFunction() const {
 // Returns whether an input has other cells than the output. A threshold or a mask would then give other results on a
 // reader's cells.
 bool Binding::ResamplesInputs() const {
-  const ComPtr<Raster>& described = m_keyProperties.describedBy;
-  if (!described) return false;
-  const Grid& outputGrid = m_output.grid ? *m_output.grid : described->view.grid;
+  const ComPtr<Raster>& describingInput = m_keyProperties.describedBy;
+  if (!describingInput) return false;
+  const Grid& outputGrid = m_output.grid ? *m_output.grid : describingInput->view.grid;
   return AnyBand(m_openedRasters, [&](const BandOf& band) {
     return !m_constantDatasets.contains(band.dataset.Get()) &&
            !HaveCommonCells(outputGrid, band.dataset->About().native);
@@ -404,6 +404,7 @@ OutputDescription Binding::FinishDescription(PointPair tileSize) {
   return description;
 }
 
+// Returns whether the output passes on pixels of functions whose results depend on the requested pixel type.
 bool Binding::ShowsTypeDependentChain() const {
   const auto dependsOnPixelType = [](const ComPtr<Raster>& input) { return DependsOnPixelType(*input); };
   return AreOfInput(m_output.values) && std::ranges::any_of(SourcesOfPixels(), dependsOnPixelType);

@@ -18,7 +18,7 @@ static HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t 
   GetPropertyText(options, u"_order_by", order);
   GetBoolProperty(options, u"_ascending", isAscending);
   ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(order.empty() ? items.Search(filter, VARIANT_FALSE, &cursor)
+  RETURN_IF_FAILED(order.empty() ? items.Search(filter, /*recycling=*/VARIANT_FALSE, &cursor)
                                  : SortRows(&items, filter, order, /*callback=*/nullptr, &cursor, !isAscending));
   std::vector<ComPtr<Row>> rows;
   HRESULT result = S_OK;

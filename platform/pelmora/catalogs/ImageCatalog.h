@@ -35,6 +35,7 @@ struct IImageCatalog : Interface<> {
   // refer to a field of paths: then the values are open datasets, or paths that cannot be opened.
   virtual HRESULT GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
                                  IVariantArray** out) = 0;
+  // Returns the value of the item's raster field or, if the field contains a path, the open dataset.
   virtual HRESULT GetItemRaster(std::int32_t identifier, VARIANT* out) = 0;
   virtual HRESULT Reserved() = 0;  // E_NOTIMPL
 };

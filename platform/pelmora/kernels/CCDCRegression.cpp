@@ -117,6 +117,7 @@ class Observations {
     }
     m_values = SelectBands(values, settings.bands);
     if (Count() < fewestObservations) return;
+    // At least half a step of the stored values, which is their rounding error.
     m_noise = NoiseOf(m_values).cwiseMax(SmallestStepOf(DifferencesOf(m_values)) / 2).cwiseMax(smallestScale);
     m_usualStep = MediansOf(DifferencesOf(m_values).cwiseAbs());
     m_tmaskValues = SelectBands(values, settings.tmaskBands);
@@ -136,8 +137,8 @@ class Observations {
     for (int first = 0, end = 0; first < Count(); first = end) {
       int start = first;
       if (FindStart(first, model)) {
-        start = Extend(model, model.observations.front(), -1, first - 1) + 1;
-        end = Extend(model, model.observations.back(), 1, Count());
+        start = Extend(model, model.observations.front(), /*direction=*/-1, first - 1) + 1;
+        end = Extend(model, model.observations.back(), /*direction=*/1, Count());
       } else {
         model = FitRest(first, model);
         end = Count();
@@ -242,7 +243,7 @@ class Observations {
     for (Eigen::Index b = 0; b < sum.size(); ++b) {
       const double explained = sum[b] * sum[b] / remaining;
       const double left = std::max(model.squaredError[b] - explained, freedom * m_noise[b] * m_noise[b]);
-      gain += Gain(left + explained, left, 1, freedom);
+      gain += Gain(left + explained, left, /*more=*/1, freedom);
     }
     return gain;
   }
@@ -253,7 +254,7 @@ class Observations {
     std::size_t outlier = model.observations.size();
     for (std::size_t i = 0; i < model.observations.size(); ++i) {
       const int at = model.observations[i];
-      if (const double gain = GainOf(model, Residuals(model, at), m_terms.row(at), 1); gain > largestGain) {
+      if (const double gain = GainOf(model, Residuals(model, at), m_terms.row(at), /*count=*/1); gain > largestGain) {
         largestGain = gain;
         outlier = i;
       }
@@ -361,7 +362,7 @@ class Observations {
   }
   // Whether neither a step nor a trend in the period exceeds the usual differences between values.
   bool IsStable(const Model& model) const {
-    if (FindStep(model, 1) > 0) return false;
+    if (FindStep(model, /*margin=*/1) > 0) return false;
     const double span = (Date(model.observations.back()) - Date(model.observations.front())) / year;
     const Eigen::RowVectorXd drift = model.coefficients.row(1) * span;
     const Eigen::RowVectorXd variance =

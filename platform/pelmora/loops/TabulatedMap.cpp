@@ -39,7 +39,7 @@ static HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::in
   const Value* const entries = table.Pixels<Value>(0);
   Value* const results = out.Pixels<Value>(band);
   constexpr std::int64_t fewest = 1 << 16;
-  return ParallelParts(out.Count(), 1, fewest, [=](std::int64_t first, std::int64_t end) -> HRESULT {
+  return ParallelParts(out.Count(), /*step=*/1, fewest, [=](std::int64_t first, std::int64_t end) -> HRESULT {
     for (std::int64_t i = first; i < end; ++i) results[i] = entries[in[i]];
     return IsCancelled() ? E_CANCELLED : S_OK;
   });

@@ -120,7 +120,7 @@ TEST(NDVITest, NeedsNoSunElevation) {
 
 TEST(NDVITest, KeyPropertiesOverruleAndReplaceTheArguments) {
   const auto input =
-      Described(OnePixel(rstU8, {50, 1, 30}), {}, {{c_name_VisibleBandID, 2}, {c_name_InfraredBandID, 0}});
+      Described(OnePixel(rstU8, {50, 1, 30}), /*ofBands=*/{}, {{c_name_VisibleBandID, 2}, {c_name_InfraredBandID, 0}});
   const auto arguments = CreateArguments(ndvi, With(input, {{u"VisibleBandID", 1}}));
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction(ndvi), arguments, dataset), S_OK);
@@ -146,7 +146,7 @@ TEST(GrayscaleTest, WeighsBands) {
       {rstU8, {100, 50, 200, hole}, {}, 82},
       {rstU8, {100, hole, 200}, {}, hole},
       {rstU8, {1, 2, 5}, Doubles({1, 1, 1}), 3},
-      {rstF32, {9, hole, nan}, Doubles({2, 0, 0}), 9},
+      {rstF32, {9, hole, nan}, Doubles({2, 0, 0}), 9},        // bands with the weight 0 may be invalid
       {rstF64, {100, 50, 200, 7}, Doubles({1.299}), 91.025},  // (129.9 + 29.35 + 22.8) / 2
       {rstU8, {200, 10}, Doubles({2, -1}), 255},
   };
@@ -164,7 +164,7 @@ TEST(GrayscaleTest, WeighsBands) {
             std::string::npos);
   ExpectConsistentReads(Apply(grayscale, With(MakeSpeckledRaster(4, rstS16))));
   ExpectRefusal(grayscale, With(NumberedBands(2), {{u"ConversionParameters", Doubles({1, -1})}}), E_INVALIDARG,
-                "ConversionParameters");
+                "ConversionParameters");  // the sum of the weights is 0
   ReadAs(Apply(grayscale, With(OnePixel(rstS8, {1, 2, 3}))), rstS8, E_FAIL);
 }
 
@@ -258,7 +258,7 @@ TEST(TasseledCapTest, NeedsAllBandsAndClampsIntegers) {
   const auto input = RowOfBands(rstU8, {{255, 1}, {255, hole}, {0, 1}, {0, 1}});
   const auto output = Apply(cap, OfSensor(u"Landsat-1-MSS", input));
   for (const std::int32_t band : {0, 1, 2, 3}) EXPECT_EQ(Read(output, band)[1], hole);
-  // Brightness is 271.575, greenness -217.26.
+  // Brightness is 271.575, greenness -217.26. Signed bytes are clamped to ±127.
   EXPECT_EQ(*ReadAs(output, rstU8)->Pixels(0), 255);
   EXPECT_EQ(*ReadAs(output, rstU16)->Pixels<std::uint16_t>(1), 0);
   EXPECT_EQ(*ReadAs(output, rstS8)->Pixels<std::int8_t>(1), -127);
@@ -273,6 +273,7 @@ TEST(TasseledCapTest, RefusesWhatHasNoCoefficients) {
   ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU16)), E_SENSOR, "Raster");
 
   const auto function = CreateFunction(cap);
+  // The letter case of this sensor's name matters.
   EXPECT_EQ(function->Bind(CreateArguments(cap, OfSensor(u"landsat-7-etm+", NumberedBands(6)))), E_SENSOR);
   EXPECT_EQ(function->Read(Make<Pnt>(), nullptr, PixelBlock::Create(1, 1, 6, rstF32)), E_FAIL);
 }
@@ -294,7 +295,8 @@ Named Matrix(std::int32_t width, std::int32_t height, const std::vector<double>&
   return more;
 }
 
-// -9999 and numbers beyond single precision count as missing.
+// OffsetVector0 is added to the bands, and OffsetVector1 to the sums. -9999 and numbers beyond single precision count
+// as missing.
 TEST(LinearPixelTransformTest, SumsOverTheBandsThatHaveValues) {
   const Named transform = Matrix(3, 2, {1, 2, 3, 0, -1, 0.5},
                                  {{u"OffsetVector0", Doubles({-1, 0, 10})}, {u"OffsetVector1", Doubles({5, 0})}});

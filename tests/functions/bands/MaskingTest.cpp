@@ -56,10 +56,11 @@ TEST(MaskTest, CombinesTheDecisionsOfBands) {
       {"fractions match no integer", rstS16, {{2, 3, -2, 255}}, {NoData({u" 2.9  -2.5 255"})}, {"+++-"}},
       {"decimals of single precision", rstF32, {{0.1, 0.6, 0.7, 0.8}}, {Ranges({0.6, 0.7})}, {"-++-"}},
       {"single precision", rstF32, {{2, 2.9, -3.4028234663852886e38}}, {NoData({u"2.9 -3.4028235e38 NaN"})}, {"+--"}},
+      // As bytes, they would become 241 and 0.
       {"numbers outside the pixel type", rstU8, {{241, 0}}, {NoData({u"-9999 256"})}, {"++"}},
       {"all texts of a single band", rstU8, {{1, 2, 5}}, {NoData({u"2", u"1,7"})}, {"--+"}},
       {"all ranges of a single band", rstU8, {{1, 2, 5, 8, 9}}, {Ranges({1, 2, 8, 8})}, {"++-+-"}},
-      {"plain numbers", rstU8, two, {{u"NoDataValues", Longs({7, 0})}}, {"-+-+-"}},
+      {"numbers instead of texts, one for each band", rstU8, two, {{u"NoDataValues", Longs({7, 0})}}, {"-+-+-"}},
   };
   for (const Case& c : cases) ExpectKept(mask, RowOfBands(c.type, c.bands), c);
   ExpectRefusal(mask, With(NumberedBands(1), {NoData({u"none"})}), E_INVALIDARG, "NoDataValues");
@@ -134,7 +135,8 @@ TEST(ExcludedAreaTest, DropsBrightDarkAndColouredPixels) {
 
 TEST(ExcludedAreaTest, CutsTheTailsOfHistograms) {
   const Values values{-1, 9, 10, 30, 31, 255, 256};
-  const auto input = Described(RowOfBands(rstS16, {values, values}), {});
+  // Unlike pixels in memory, this can store a histogram.
+  const auto input = Described(RowOfBands(rstS16, {values, values}), /*ofBands=*/{});
   // The first band has no histogram, so one is computed from its seven pixels. Its limits are their lowest and highest
   // values, or 0 if the lower percentage is 0. For the second band, of 100 counts, 5 are reached in the bin from 10 to
   // 20, and 4 from the top in the bin from 30 to 40.

@@ -53,7 +53,7 @@ TEST(ComplexTest, TwoRealRastersAndOneComplexRasterGiveTheSame) {
 }
 
 TEST(ComplexTest, EachBandIsCombinedWithTheSameBandOfTheOtherRaster) {
-  const auto real = MakeSpeckledRaster(3, rstF32, 1), imaginary = MakeSpeckledRaster(3, rstF32, 2);
+  const auto real = MakeSpeckledRaster(3, rstF32, /*seed=*/1), imaginary = MakeSpeckledRaster(3, rstF32, /*seed=*/2);
   ExpectConsistentReads(
       Apply("ComplexFunction", {{u"Raster", ValueOf(real)}, {u"ImaginaryRaster", ValueOf(imaginary)}}));
 }
@@ -63,7 +63,7 @@ TEST(ComplexTest, NarrowerPixelsAreTruncated) {
                                                        {u"ImaginaryRaster", ValueOf(Row(rstF64, {0, 0}))},
                                                        {u"ValueType", u"Complex"}});
   for (const auto& output : {complexPixels, Apply("ComplexFunction", {{u"Raster", ValueOf(complexPixels)}})})
-    ExpectValues(Read(AsStepOfExpression(output, rstS16)), {2, 1});
+    ExpectValues(Read(AsStepOfExpression(output, rstS16)), {2, 1});  // 65537 keeps its lower 16 bits
 }
 
 TEST(ComplexTest, Refuses) {

@@ -62,7 +62,8 @@ TEST(ResampleFunctionTest, WindowsOverlapAndFollowTheInputCellSize) {
   for (int i = 0; i < 16; ++i) cells.push_back(i);
   const auto square = MakeRaster({4, 4, rstF64, {cells}});
   ExpectValues(Read(Resampled(square, aggregateMinimum, 4, {{u"InputCellsize", 2}})), {5});
-  ExpectValues(Read(Resampled(square, aggregateMinimum, 4, {{u"InputCellsize", u"0 2"}})), {0});
+  ExpectValues(Read(Resampled(square, aggregateMinimum, 4, {{u"InputCellsize", u"0 2"}})),
+               {0});  // ignored, because one size is 0
 }
 
 TEST(ResampleFunctionTest, SmallPixelsTakeTheCellUnderThem) {
@@ -101,7 +102,7 @@ TEST(ResampleFunctionTest, AveragesUseTheStoredCellsBelowOtherFunctions) {
         Apply("ResampleFunction",
               {{u"Raster", ValueOf(input)}, {u"ResamplingType", aggregateAverage}, {u"OutputCellsize", u"4 1"}}));
   };
-  ExpectValues(averagesOf(moved), {7, 22.75}, 1e-9);
+  ExpectValues(averagesOf(moved), {7, 22.75}, 1e-9);  // of 1, 5, 9 and 13, and of 17, 21, 25 and 28
   ExpectValues(averagesOf(doubled), {14, 45.5}, 1e-9);
 }
 

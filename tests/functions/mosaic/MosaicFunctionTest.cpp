@@ -212,17 +212,17 @@ TEST(MosaicFunctionTest, Persists) {
     ASSERT_TRUE(copy);
     BString text;
     Variant base;
-    VARIANT_BOOL flag = VARIANT_TRUE;
+    VARIANT_BOOL checksHoles = VARIANT_TRUE;
     toviMosaicMethod method{};
     rstMosaicOperatorType type{};
     copy->get_WhereClause(&text);
     copy->get_OrderBaseValue(&base);
-    copy->get_CheckHoles(&flag);
+    copy->get_CheckHoles(&checksHoles);
     copy->get_MosaicMethod(&method);
     copy->get_MosaicOperator(&type);
     EXPECT_EQ(text.Text(), u"A = 'it''s'");
     EXPECT_EQ(To<double>(base), 7.5);
-    EXPECT_EQ(flag, VARIANT_FALSE);
+    EXPECT_EQ(checksHoles, VARIANT_FALSE);
     EXPECT_EQ(method, toviMosaicAttribute);
     EXPECT_EQ(type, rstMosaicMax);
   };
@@ -267,7 +267,8 @@ TEST(MosaicFunctionTest, SettingsOfAHostReplaceItsArguments) {
   EXPECT_EQ(columns, 2);
 }
 
-// 64-bit integers, as in GeoPackages, are read as doubles.
+// The item with the lowest ZOrder is on top, even if another one is nearer to the centre. 64-bit integers, as in
+// GeoPackages, are read as doubles.
 TEST(MosaicFunctionTest, OrdersByWholeNumbersOfAnySize) {
   const auto item = [](double value, double order) {
     return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}}),
@@ -339,9 +340,9 @@ TEST(MosaicFunctionTest, OrdersSurveysHoweverTheirDatesAreWritten) {
 TEST(MosaicFunctionTest, WarnsOfItemsWithAnotherMeaning) {
   const auto item = [](const char16_t* property, const char16_t* value) {
     const auto raster = MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{1}}});
-    const auto described = Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
-    described->view.Dataset()->SetBandProperty(property, 0, Variant(value));
-    return described;
+    const auto withProperty = Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
+    withProperty->view.Dataset()->SetBandProperty(property, 0, Variant(value));
+    return withProperty;
   };
   const auto metres = item(c_name_ValueUnit, u"m"), feet = item(c_name_ValueUnit, u"ft");
   const auto red = item(c_name_BandName, u"Red"), infrared = item(c_name_BandName, u"NIR");
@@ -359,6 +360,7 @@ TEST(MosaicFunctionTest, WarnsOfItemsWithAnotherMeaning) {
     const std::string warnings = lines::WarningsOf("MosaicFunction", catalog);
     if (*expected) EXPECT_NE(warnings.find(expected), std::string::npos) << warnings;
     else EXPECT_EQ(warnings, "");
+    // A list of rasters cannot state their variables.
     if (items[0].values.empty()) EXPECT_EQ(lines::WarningsOf("MosaicRastersFunction", list), warnings);
     EXPECT_EQ(To<String>(Apply("MosaicFunction", catalog)->BandProperty(property, 0)), value) << expected;
   }
@@ -418,10 +420,11 @@ TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
     return CatalogItem{MakeRaster({.columns = 8, .rows = 1, .bands = {Values(8, value)}}), {{u"SOrder", order}}};
   };
   const auto seam = [](double left, double right, std::int32_t raster) {
-    constexpr std::int32_t inPixels = 1;
-    return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}),
-                       {{u"RasterID", raster}, {u"BlendWidth", 2.0}, {u"BlendType", 1}, {u"BlendWidthUnits", inPixels}},
-                       MakePolygon({left, -1, right, 0}, nullptr)};
+    constexpr std::int32_t inPixels = 1, centred = 1;
+    return CatalogItem{
+        MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}),
+        {{u"RasterID", raster}, {u"BlendWidth", 2.0}, {u"BlendType", centred}, {u"BlendWidthUnits", inPixels}},
+        MakePolygon({left, -1, right, 0}, nullptr)};
   };
   const ComPtr<BasicTable> seams = MakeCatalog({seam(0, 4, 1), seam(4, 8, 2)});
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(0, 1), item(100, 2)}))},
@@ -460,7 +463,7 @@ TEST(MosaicFunctionTest, EachSeamHasItsOwnWidth) {
   };
   const auto seam = [](double left, double right, std::int32_t raster, double width) {
     return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}),
-                       {{u"RasterID", raster}, {u"BlendWidth", width}, {u"BlendType", 1}},
+                       {{u"RasterID", raster}, {u"BlendWidth", width}, {u"BlendType", /*centred*/ 1}},
                        MakePolygon({left, -1, right, 0}, nullptr)};
   };
   const ComPtr<BasicTable> seams = MakeCatalog({seam(0, 4, 1, 2), seam(4, 8, 2, 2), seam(8, 12, 3, 0)});
@@ -542,8 +545,9 @@ TEST(MosaicFunctionTest, DrawsFootprints) {
 
 // Later items fill the missing pixels of each band, whichever pixels of the first band are missing.
 TEST(MosaicFunctionTest, FillsTheHolesOfEveryBand) {
-  const auto catalog = MakeCatalog(
-      {{MakeSpeckledRaster(3, rstF32, 1)}, {MakeSpeckledRaster(3, rstF32, 2)}, {MakeSpeckledRaster(3, rstF32, 3)}});
+  const auto catalog = MakeCatalog({{MakeSpeckledRaster(3, rstF32, /*seed=*/1)},
+                                    {MakeSpeckledRaster(3, rstF32, /*seed=*/2)},
+                                    {MakeSpeckledRaster(3, rstF32, /*seed=*/3)}});
   ExpectConsistentReads(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}}));
   const auto item = [](const Values& first, const Values& second) {
     return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .bands = {first, second}})};

@@ -15,7 +15,7 @@ struct SwathFile {
   Formula longitude, latitude, value;
   bool hasAxisCoordinates = false;  // 1D arrays: longitudes of columns and latitudes of rows
   int times = 0;                    // 0: no time dimension; each time adds 100 to the values
-  std::string attributes = {};
+  std::string attributes = {};      // of the variable, as XML elements
 };
 
 inline std::string NumbersIn(int columns, int rows, const SwathFile::Formula& formula) {

@@ -28,7 +28,8 @@ TEST(ThermalNoiseTest, EachSatelliteHasItsOwnTable) {
   // The table is for gamma nought.
   refused(Image(u"RCM-1", noise(u"gamma") + CalibratedTo(u"Beta nought")), E_FAIL, u"no table of noise");
   // An image of PAZ, even if the name also contains another satellite.
-  refused(Image(u"PAZ-1 by rcm", noise(u"noiseLut") + CalibratedTo(u"Beta nought")), E_ALREADY_CALIBRATED, u"");
+  refused(Image(u"PAZ-1 by rcm", noise(u"noiseLut") + CalibratedTo(u"Beta nought")), E_ALREADY_CALIBRATED,
+          /*words=*/u"");
   refused(Image(u"SENTINEL-1A", noise(u"noiseLut")), E_NOISE_SENSOR, u"Raster");
 }
 

@@ -19,7 +19,8 @@ ComPtr<Raster> Flow(const ComPtr<Raster>& from, std::int32_t type, const Named& 
 
 double Middle(const ComPtr<Raster>& raster, std::int32_t band = 0) { return Read(raster, band)[4].value(); }
 
-// The descent to an unknown neighbour counts as 0.0001 percent, or as 1e8 if ForceFlow is set.
+// The descent to an unknown neighbour counts as 0.0001 percent, or as 1e8 if ForceFlow is set. The azimuth is 0 if
+// several directions are equally steep.
 struct Case {
   const char* what;
   Values heights;
