@@ -28,8 +28,8 @@ Named Stored(IRasterFunctionArguments* arguments) {
 }
 
 // Method is 0 for names, 1 for wavelengths, and 2 for indices; 3 is unknown. By default, the first list that is given
-// counts: names, indices, wavelengths. Unless MissingBandAction is 1, the nearest band replaces a missing one, and the
-// first band an unknown name.
+// counts: names, indices, wavelengths. If MissingBandAction is 0, the default, the nearest band replaces a missing one,
+// and the first band an unknown name.
 TEST(ExtractBandTest, TakesTheListThatTheMethodPrefers) {
   const std::pair<const char16_t*, Variant> ids{u"BandIDs", Longs({2, 0, 0})}, names{u"BandNames", Texts({u"nir"})},
       wavelengths{u"BandWavelengths", Doubles({560})};

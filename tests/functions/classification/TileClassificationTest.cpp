@@ -41,7 +41,7 @@ Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, do
 
 TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
   const auto bytes = MakeSpeckledRaster(2, rstU8), integers = MakeSpeckledRaster(2, rstS16);
-  const auto classes = Classify(bytes, network.ToOnnx(10, 12));
+  const auto classes = Classify(bytes, network.ToOnnx(/*rows=*/10, /*columns=*/12));
   EXPECT_EQ(classes->view.pixelType, rstU8);
   ExpectConsistentReads(classes);
   ExpectValues(Read(classes), Expected(network, bytes, 0, 255));
