@@ -39,7 +39,8 @@ class EnumRecordSetTest : public ::testing::Test {
     ComPtr<ICursor> cursor;
     ComPtr<IRow> row;
     Variant base, clause;
-    if (Failed(records->get_Cursor(VARIANT_FALSE, &cursor)) || cursor->Next(&row) != S_OK) return "nothing";
+    if (Failed(records->get_Cursor(/*recycling=*/VARIANT_FALSE, &cursor)) || cursor->Next(&row) != S_OK)
+      return "nothing";
     row->get_Value(0, &base);
     row->get_Value(1, &clause);
     return ToUtf8(To<String>(base) + u" " + To<String>(clause));

@@ -53,7 +53,7 @@ TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
 TEST(TileClassification, APixelHasTheSameClassWhateverIsReadWithIt) {
   const auto raster = MakeSpeckledRaster(2, rstU8);
   const Values expected = Expected(network, raster, 0, 255);
-  for (const std::int32_t side : {12, 16, 40}) {
+  for (const std::int32_t side : {12, 16, 40}) {  // the first network returns scores, and the others the class
     const auto classes =
         Classify(raster, network.ToOnnx(side, side, /*batch=*/1, {.keepsSize = true, .choosesClass = side > 12}));
     ExpectConsistentReads(classes);
