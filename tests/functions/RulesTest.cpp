@@ -382,7 +382,7 @@ std::string RulesTest::CheckOtherDates() {
   for (const auto& [name, slices] : all.inputs) {
     std::vector<Variant> joined;
     for (std::size_t i = 0; i < ListedRasters(slices[0]).size(); ++i) {
-      const std::size_t first = cubes > 0;
+      const std::size_t first = cubes > 0;  // only the first cube begins on day 0
       std::vector<Variant> days;
       std::vector<DimensionValue> dates;
       for (std::size_t day = first; day < first + 3; ++day) {

@@ -105,9 +105,9 @@ struct IRasterInfo3 : Interface<IRasterInfo2> {
   virtual HRESULT put_ValuePair(IPnt* pair) = 0;
   virtual HRESULT get_PyramidResamplingType(std::int32_t* out) = 0;
   virtual HRESULT put_PyramidResamplingType(std::int32_t value) = 0;
-  virtual HRESULT get_PacketSize(std::int32_t* out) = 0;   // tiles along each side of a packet, in a tile cache
-  virtual HRESULT put_PacketSize(std::int32_t value) = 0;  // at least 1
-  virtual HRESULT get_CompressionQuality(std::int32_t* out) = 0;
+  virtual HRESULT get_PacketSize(std::int32_t* out) = 0;          // tiles along each side of a packet, in a tile cache
+  virtual HRESULT put_PacketSize(std::int32_t value) = 0;         // at least 1
+  virtual HRESULT get_CompressionQuality(std::int32_t* out) = 0;  // of LERC, the largest error in millionths
   virtual HRESULT put_CompressionQuality(std::int32_t value) = 0;
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
   virtual HRESULT put_Properties(IPropertySet* properties) = 0;
