@@ -22,7 +22,8 @@ HERE = Path(__file__).resolve().parent
 BINDING = "host: Open a file, bind ten functions"
 BLOCKS = "host: All blocks of 256 x 256 through ten functions | GDAL"
 SLOPE = "host: Slope in larger blocks, on a busy machine | with ThreadLimit(1)"
-# The index of the first of four numbers in the output (wall and processor time, ours and theirs), and the target.
+# The index of the first of four numbers in the output (wall and processor time, ours and theirs), and the highest
+# allowed ratio of the processor times.
 HOST_PAIRS = {BLOCKS: (2, 3), SLOPE: (6, 1.2)}
 Cost = collections.namedtuple("Cost", "wall processor megabytes")
 

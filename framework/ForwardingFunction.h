@@ -39,7 +39,7 @@ class ForwardingFunction : public BasicFunction {
   HRESULT RefreshCache() override { return Forward(&IRasterFunction2::RefreshCache); }
   HRESULT ClearCache(IUnknown* arguments) override {
     if (arguments) RETURN_IF_FAILED(Bind(arguments));
-    return Forward(&IRasterFunction2::ClearCache, nullptr);
+    return Forward(&IRasterFunction2::ClearCache, nullptr);  // null: for the arguments that are bound
   }
   HRESULT GetFiles(IGeometry* area, IStringArray** out) override {
     return Forward(&IRasterFunction2::GetFiles, area, out);

@@ -68,7 +68,7 @@ rstPixelType OutputTypeNamed(const std::string& name) {
 
 void KeepFractions(Raster& raster, bool hasChosenType) {
   rstPixelType& type = raster.view.pixelType;
-  // Several variables are written in their own types, unless the raster's type is none of these.
+  // Several variables are written in the types of their file, unless the raster has been given another type, like F64.
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();
   const bool haveOwnTypes = slices && slices->cube.variables.size() > 1;
   if (!IsInteger(type) && !haveOwnTypes) return;

@@ -77,7 +77,7 @@ def write_index(path, folder):
 
 
 @data("scenes")
-def images_of_one_date(path):
+def dated_images(path):
     write_images(path, ["TILED=YES"])
 
 

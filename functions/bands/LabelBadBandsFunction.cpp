@@ -6,7 +6,7 @@ namespace tovi {
 namespace {
 
 enum toviLabelBadBandsMethod : std::int32_t {
-  toviLabelByID = 0,  // starting at 0
+  toviLabelByID = 0,  // by band numbers, counted from 0
   toviLabelByWavelength = 1,
 };
 constexpr Choice labelBadBandsMethods[] = {{u"BandIDs", toviLabelByID}, {u"BandWavelengths", toviLabelByWavelength}};

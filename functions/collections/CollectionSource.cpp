@@ -27,7 +27,8 @@ String PathOf(const Variant& value) {
   return String(CallGetter(ObjectOf<IName>(value), &IName::get_NameString).Text());
 }
 
-// Opens a name like NETCDF:"a.nc":rain as slices, because GDAL would open them as bands. Null for other names.
+// Opens a name like NETCDF:"a.nc":rain under the library's name a.nc\rain, which gives slices; GDAL would open them as
+// bands. Null for other names.
 ComPtr<Raster> OpenSlicesOfVariable(TextView name) {
   const TextView file = FilePathIn(name);
   const auto end = static_cast<std::size_t>(file.data() + file.size() - name.data());
@@ -170,7 +171,7 @@ HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source
   ComPtr<IUnknown> inner;  // a mosaic that the function has created itself
   if (const auto variables = copy.Query<IMultidimensionalRasterFunctionImpl>()) variables->get_MosaicFunction(&inner);
   const auto mosaic = inner.Query<IMosaicFunction>();
-  return mosaic ? PutSelection(*mosaic, nullptr, source, operation) : S_OK;
+  return mosaic ? PutSelection(*mosaic, /*arguments=*/nullptr, source, operation) : S_OK;
 }
 
 }  // namespace

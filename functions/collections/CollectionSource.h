@@ -21,7 +21,7 @@ struct CollectionSource {
   WKSEnvelope extentOfItems;          // in the dataset's reference; empty without a filter
   WKSEnvelope queriedExtent;  // the part of `extentOfItems` that the query geometry covers; empty without a geometry
 
-  String variable, dimensions;             // of the catalog's slices
+  String variable, dimensions;             // of the catalog's slices; the dimensions are separated by commas
   ComPtr<IPropertySet> newDimensionNames;  // by the old names, if the catalog renames its dimensions
   bool isMultidimensional = false;         // set it before opening to request a multidimensional collection
 };

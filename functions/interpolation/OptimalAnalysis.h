@@ -39,7 +39,7 @@ class OptimalAnalysis {
   double m_columnsPerLength = 1, m_rowsPerLength = 1;
   std::int32_t m_columnReach = 0, m_rowReach = 0;  // errors of cells farther apart are uncorrelated
   std::int32_t m_columnsAroundWorld = 0;           // columns around the world; 0 for a map that ends at its edges
-  std::vector<double> m_correlationByColumns, m_correlationByRows;  // distance between cells
+  std::vector<double> m_correlationByColumns, m_correlationByRows;  // by the distance between two cells, from 0 on
   std::vector<ObservedCell> m_cells;                                // strip by strip, each from left to right
   std::vector<std::size_t> m_firstCellOfStrip;                      // and the end; strips have m_rowReach rows
   std::vector<double> m_weights;                                    // of the cells

@@ -5,7 +5,7 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
-constexpr TextView everyGroup = u"*";
+constexpr TextView everyGroup = u"*";  // in a row; as the template's group or tag, it names no field
 
 static String TextIn(Row& row, std::int32_t field) {
   Variant value;
@@ -54,7 +54,7 @@ HRESULT ItemCollections::MakeArguments(ComPtr<IRasterFunctionArguments>& out) co
   for (const char16_t* list : {u"Raster[]", u"Rasters"}) {
     Variant value;
     out->GetValue(list, &value);
-    if (IsEmpty(value)) RETURN_IF_FAILED(out->PutValue(list, Variant(u"$$")));
+    if (IsEmpty(value)) RETURN_IF_FAILED(out->PutValue(list, Variant(u"$$")));  // see BindItemPlaceholders
   }
   return S_OK;
 }

@@ -22,7 +22,7 @@ static HRESULT Resolve(IRasterFunctionTemplate& itemTemplate, IRow* row, std::se
   RETURN_IF_FAILED(itemTemplate.get_Arguments(&stored));
   const auto arguments = stored.Query<IRasterFunctionArguments2>();
   if (!arguments) return S_OK;
-  RETURN_IF_FAILED(arguments->Resolve(row, nullptr));
+  RETURN_IF_FAILED(arguments->Resolve(row, /*properties=*/nullptr));
   ComPtr<IVariantArray> values;
   RETURN_IF_FAILED(arguments->get_Values(&values));
   for (const Variant& value : ElementsOf(values)) {

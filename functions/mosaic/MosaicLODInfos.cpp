@@ -58,7 +58,7 @@ class MosaicLODInfos final : public Persisted<IMosaicLODInfos> {
   }
 
   std::vector<Level> m_levels;
-  double m_divisor = 0, m_multiplier = 0;
+  double m_divisor = 0, m_multiplier = 0;  // of requested cell sizes; 0 if not set
 };
 
 HRESULT MosaicLODInfos::FindLevel(double cellSize, std::int32_t mode, double* levelCellSize, double* value) {

@@ -56,7 +56,7 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
     Variant filter;
     earlierStep->GetProperty(u"FilterType", &filter);
     return binding.Refuse(
-        nullptr, E_INVALIDARG,
+        /*name=*/nullptr, E_INVALIDARG,
         FormatString(u"Input raster has already been despeckled using '%s' filter.", To<String>(filter)));
   }
   const rstPixelType output = IsReal(m_image.PixelType()) ? rstF32 : rstComplexF32;

@@ -83,7 +83,7 @@ constexpr std::int32_t columnOf[] = {1, 1, 0, -1, -1, -1, 0, 1}, rowOf[] = {0, 1
 std::vector<double> FillPits(const PixelBlock& elevations) {
   const std::int32_t width = elevations.Width();
   std::vector<double> heights(static_cast<std::size_t>(elevations.Count()));
-  LoadPixels(elevations, 0, 0, elevations.Count(), heights.data());
+  LoadPixels(elevations, /*band=*/0, /*first=*/0, elevations.Count(), heights.data());
   std::vector<double> filled = heights;
   const BitMask mask = elevations.Mask(0);
   ParallelRows(elevations.Height() - 2, width, [&](std::int32_t first, std::int32_t end) {
@@ -172,7 +172,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   // One cell for the neighbours, and another one to fill the pits among these.
   constexpr std::int32_t border = 2;
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, 1, m_input.TypeWithFractions(request), in, border));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, /*bands=*/1, m_input.TypeWithFractions(request), in, border));
   const BitMask mask = in->Mask(0);
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     out.Mask(band).Copy(mask, 0, 0, border, border, out.Width(), out.Height());
@@ -198,7 +198,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
 HRESULT FlowDirectionFunction::FromRecords(const Request& request, PixelBlock& out) const {
   const rstPixelType type = m_input.PixelType();
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, 1, type, in));
+  RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, /*bands=*/1, type, in));
   out.Mask(0).Copy(in->Mask(0), 0, 0, 0, 0, out.Width(), out.Height());
   const auto read = type == rstRecord15 ? ReadWeights : type == rstRecord16 ? ReadPartition : ReadAllPatterns;
   const std::size_t size = PixelSize(type);

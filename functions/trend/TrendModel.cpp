@@ -90,6 +90,7 @@ TrendModel::TrendModel(const TrendParameters& parameters, std::span<const double
   m_isSolvable =
       (upper.diagonal().cwiseAbs().array() > minimumIndependentShare * std::sqrt(static_cast<double>(rows))).all();
   if (!m_isSolvable) return;
+  // The diagonal has the size of each term's independent part, to which a single position contributes at most 1.
   m_determinesWaves =
       parameters.regressionType != toviTrendHarmonic || (upper.diagonal().cwiseAbs().array() >= 1).all();
   const PreciseMatrix toScaled = upper.triangularView<Eigen::Upper>().solve(PreciseMatrix::Identity(columns, columns));

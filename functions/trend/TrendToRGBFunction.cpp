@@ -32,7 +32,7 @@ constexpr std::int32_t hsvToRgb = 1;
 constexpr double degreesOfRadian = 57.29577951308232, fullSaturation = 255, fullValue = 255;
 
 // Bands of harmonic trends.
-constexpr std::int32_t slopeBand = 0, sineBand = 2, cosineBand = 3;
+constexpr std::int32_t slopeBand = 0, interceptBand = 1, sineBand = 2, cosineBand = 3;
 constexpr std::int32_t waveBands[] = {sineBand, cosineBand, slopeBand};  // gaps in the slope also make pixels invalid
 
 double MagnitudeOf(double sine, double cosine) { return std::sqrt(sine * sine + cosine * cosine); }
@@ -141,7 +141,7 @@ HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParamet
   std::vector<String> names{u"Increase_Trend", u"Decrease_Trend"};
   if (hasValue) {
     m_valueBand = 1;
-    sources.insert(sources.begin() + m_valueBand, 1);
+    sources.insert(sources.begin() + m_valueBand, interceptBand);
     names.insert(names.begin() + m_valueBand, c_value_Intercept);
   }
   m_fallBand = hasValue ? 2 : 1;

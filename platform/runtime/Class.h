@@ -43,7 +43,7 @@ HRESULT CreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void
 template <class T>
 ComPtr<T> Create(const GUID& clsid) noexcept {
   void* object = nullptr;
-  CreateInstance(clsid, nullptr, T::iid, &object);
+  CreateInstance(clsid, /*outer=*/nullptr, T::iid, &object);
   return ComPtr<T>::Attach(static_cast<T*>(object));
 }
 

@@ -24,7 +24,7 @@ class EnumRecordSetTest : public ::testing::Test {
                 S_OK);
       ComPtr<IRow> row;
       ASSERT_EQ(items->CreateRow(&row), S_OK);
-      row->put_Value(1, Variant(1));
+      row->put_Value(1, Variant(/*primary=*/1));
       row->put_Value(2, Variant(dataset->Identity()));
       row->put_Value(3, Variant(MakeEnvelope(raster->view.grid.extent)));
       row->put_Value(4, Variant(i));
@@ -39,7 +39,8 @@ class EnumRecordSetTest : public ::testing::Test {
     ComPtr<ICursor> cursor;
     ComPtr<IRow> row;
     Variant base, clause;
-    if (Failed(records->get_Cursor(VARIANT_FALSE, &cursor)) || cursor->Next(&row) != S_OK) return "nothing";
+    if (Failed(records->get_Cursor(/*recycling=*/VARIANT_FALSE, &cursor)) || cursor->Next(&row) != S_OK)
+      return "nothing";
     row->get_Value(0, &base);
     row->get_Value(1, &clause);
     return ToUtf8(To<String>(base) + u" " + To<String>(clause));
@@ -132,7 +133,7 @@ TEST_F(EnumRecordSetTest, FindsTheItemsUnderAWindow) {
   const PixelRectangle window{20, 0, 22, 2}, empty{5, 0, 5, 2};
   ASSERT_EQ(init->InitTile(items, &window, raster, /*properties=*/nullptr), S_OK);
   ASSERT_EQ(records->Next(&found), S_OK);
-  EXPECT_FALSE(found) << "there are no points";
+  EXPECT_FALSE(found) << "the item is found, but has no points in the window";
   EXPECT_EQ(records->Next(&found), S_FALSE);
   EXPECT_EQ(init->InitTile(items, &empty, raster, /*properties=*/nullptr), S_FALSE);
   EXPECT_EQ(init->InitTile(items, &window, /*raster=*/nullptr, /*properties=*/nullptr), E_INVALIDARG);

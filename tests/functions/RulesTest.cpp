@@ -382,7 +382,7 @@ std::string RulesTest::CheckOtherDates() {
   for (const auto& [name, slices] : all.inputs) {
     std::vector<Variant> joined;
     for (std::size_t i = 0; i < ListedRasters(slices[0]).size(); ++i) {
-      const std::size_t first = cubes > 0;
+      const std::size_t first = cubes > 0;  // only the first cube begins on day 0
       std::vector<Variant> days;
       std::vector<DimensionValue> dates;
       for (std::size_t day = first; day < first + 3; ++day) {
@@ -524,7 +524,7 @@ std::string RulesTest::CheckSteps() {
 std::string RulesTest::CheckVariable() {
   const ComPtr<BasicRasterDataset> alone = BindToVariables(/*isAlone=*/true);
   if (!alone) return {};
-  RasterOpenOptions options;
+  RasterOpenOptions options;  // for the files that are opened as long as this object exists
   options.SetOption(u"Variables", u"ice");
   const ComPtr<BasicRasterDataset> chosen = BindToVariables(/*isAlone=*/false);
   if (!chosen) return "is refused: " + ToUtf8(ErrorText());
@@ -684,6 +684,7 @@ std::string RulesTest::Check() {
     case Rule::Slices: return CheckSlices(cubes);
     case Rule::Window: return example.blocks == Blocks::DoNotMatter ? CheckWindow(output) : "";
     case Rule::Type: return CheckType(output);
+    // Plain inputs test a wider type, and the others the output's own type.
     case Rule::Arithmetic: return CheckArithmetic(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
     case Rule::Calculator: return CheckCalculator(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
     case Rule::Asked: return CheckAsked(output);

@@ -64,7 +64,7 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"d = '2020-01-01 12:00'", "yes"},
       {u"d = '20200101' AND d < '20200102' AND d LIKE '2020-01%' AND d NOT LIKE '2020-02%'", "yes"},
       {u"d < '31.12.2020'", "2"},
-      {u"code = '2000'", "no"},
+      {u"code = '2000'", "no"},  // not a period, because the column has texts
       {u"d = '2020010'", "2"},
       {u"d < 'soon'", "2"},
       // A text is compared with numbers only if it is a number.

@@ -54,7 +54,8 @@ TEST(ValuesTest, ConvertsATextToTheTypeOfItsArgument) {
   EXPECT_EQ(To<String>(Read(ArgumentKind::Text, "007")), u"007");
   EXPECT_EQ(NumbersOf(Read(ArgumentKind::DoubleArray, "3")), std::vector<double>{3});
   EXPECT_TRUE(ObjectOf<IDoubleArray>(Read(ArgumentKind::DoubleArray, "[1.0, 2]")));
-  EXPECT_TRUE(ObjectOf<ILongArray>(Read(ArgumentKind::DoubleArray, "[1, 2]")));
+  EXPECT_TRUE(ObjectOf<ILongArray>(Read(ArgumentKind::DoubleArray, "[1, 2]")))
+      << "integers stay integers, because 3 and 3.0 differ for some functions";
   EXPECT_TRUE(ObjectOf<ILongArray>(Read(ArgumentKind::LongArray, "1 2")));
   EXPECT_EQ(TextsOf(Read(ArgumentKind::StringArray, "near infrared,red")),
             (std::vector<String>{u"near infrared", u"red"}));

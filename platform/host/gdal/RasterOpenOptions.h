@@ -1,4 +1,5 @@
-// GDAL options for the rasters that this thread opens during the lifetime of the object.
+// Options for the rasters that this thread opens during the lifetime of the object: those of GDAL, and "Variables" and
+// "ND_SRS" for files with variables (CubeOptions).
 #pragma once
 
 #include "platform/runtime/NotCopied.h"

@@ -32,8 +32,8 @@ enum toviUnits : std::int32_t {
   toviKelvin = 202,
   toviAmplitude = 300,
   toviIntensity = 301,    // the square of the amplitude
-  toviAmplitudeDB = 302,  // 10 · log10 of the value, for both
-  toviIntensityDB = 303,
+  toviAmplitudeDB = 302,  // 10 · log10 of the amplitude, which is half the usual number
+  toviIntensityDB = 303,  // 10 · log10 of the intensity
   toviComplex = 304,
   toviRadians = 1000,
   toviDisplacement = 1001,

@@ -15,7 +15,7 @@ constexpr std::int32_t mostBandsWithCovariances = 16;  // the cost grows with th
 static BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
   PixelRange range{statistics.minimum, statistics.maximum};
   if (type <= rstS8) range = QueryMinMax(type);
-  else if (statistics.pixelCount == 0) return {0, 0, {0.0}};
+  else if (statistics.pixelCount == 0) return {0, 0, {0.0}};  // a single bin without pixels
   if (IsInteger(type) && range.high - range.low < static_cast<double>(maximumBins))
     return {range.low, range.high + 1, std::vector<double>(static_cast<std::size_t>(range.high - range.low) + 1)};
   if (!(range.high > range.low) || !std::isfinite(range.high - range.low)) return {range.low, range.high, {0.0}};

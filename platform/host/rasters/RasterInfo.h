@@ -91,7 +91,7 @@ struct IRasterInfo2 : Interface<IRasterInfo> {
   virtual HRESULT get_AttributeTable(IUnknown** out) = 0;  // null and S_FALSE if there is none
   virtual HRESULT put_AttributeTable(IUnknown* table) = 0;
   virtual HRESULT get_Statistics(std::int32_t band, IRasterStatistics** out) = 0;  // E_INVALIDARG if out of range
-  // Fills the list up to the band.
+  // Lower bands without statistics get empty ones; the same applies to histograms.
   virtual HRESULT put_Statistics(std::int32_t band, IRasterStatistics* statistics) = 0;
   virtual HRESULT get_Histogram(std::int32_t band, IRasterHistogram** out) = 0;
   virtual HRESULT put_Histogram(std::int32_t band, IRasterHistogram* histogram) = 0;
@@ -105,9 +105,9 @@ struct IRasterInfo3 : Interface<IRasterInfo2> {
   virtual HRESULT put_ValuePair(IPnt* pair) = 0;
   virtual HRESULT get_PyramidResamplingType(std::int32_t* out) = 0;
   virtual HRESULT put_PyramidResamplingType(std::int32_t value) = 0;
-  virtual HRESULT get_PacketSize(std::int32_t* out) = 0;   // tiles along each side of a packet, in a tile cache
-  virtual HRESULT put_PacketSize(std::int32_t value) = 0;  // at least 1
-  virtual HRESULT get_CompressionQuality(std::int32_t* out) = 0;
+  virtual HRESULT get_PacketSize(std::int32_t* out) = 0;          // tiles along each side of a packet, in a tile cache
+  virtual HRESULT put_PacketSize(std::int32_t value) = 0;         // at least 1
+  virtual HRESULT get_CompressionQuality(std::int32_t* out) = 0;  // of LERC, the largest error in millionths
   virtual HRESULT put_CompressionQuality(std::int32_t value) = 0;
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
   virtual HRESULT put_Properties(IPropertySet* properties) = 0;

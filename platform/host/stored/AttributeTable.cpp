@@ -168,7 +168,7 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
   RETURN_IF_FAILED(fields->get_Count(&fieldCount));
   RETURN_IF_FAILED(fields->FindField(u"Value", &valueField));
   std::vector<RowValues> rows;
-  RETURN_IF_FAILED(ForEachRow(table, nullptr, [&](IRow& row) -> HRESULT {
+  RETURN_IF_FAILED(ForEachRow(table, /*filter=*/nullptr, [&](IRow& row) -> HRESULT {
     RowValues& values = rows.emplace_back(static_cast<std::size_t>(fieldCount));
     for (std::int32_t i = 0; i < fieldCount; ++i)
       RETURN_IF_FAILED(row.get_Value(i, &values[static_cast<std::size_t>(i)]));

@@ -22,7 +22,7 @@ static Field DescribeColumn(const OGRFieldDefn& column) {
 static toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
   if (wkbFlatten(type) == wkbUnknown) return toviGeometryNull;
   const std::unique_ptr<OGRGeometry> example(OGRGeometryFactory::createGeometry(type));
-  return CallGetter(MakeGeometry(example.get(), nullptr), &IGeometry::get_GeometryType);
+  return CallGetter(MakeGeometry(example.get(), /*reference=*/nullptr), &IGeometry::get_GeometryType);
 }
 
 static Variant ValueOf(const OGRFeature& feature, int column, toviFieldType type) {

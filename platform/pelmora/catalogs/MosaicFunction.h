@@ -59,6 +59,7 @@ struct IMosaicFunction : Interface<> {
   // defines.
   MOSAIC_TEXT(LevelFieldName)
   MOSAIC_OBJECT(IMosaicLODInfos, LODInfos)
+  // Hosts show the mosaic up to this cell size. Default: four times its own.
   virtual HRESULT get_MaxCellSize(IPnt** out) = 0;
   virtual HRESULT put_MaxCellSize(IPnt* size) = 0;  // null is the same as 0 and 0
   MOSAIC_VALUE(VARIANT_BOOL, StoredFlag)            // only stored for the host

@@ -28,8 +28,8 @@ Named Stored(IRasterFunctionArguments* arguments) {
 }
 
 // Method is 0 for names, 1 for wavelengths, and 2 for indices; 3 is unknown. By default, the first list that is given
-// counts: names, indices, wavelengths. Unless MissingBandAction is 1, the nearest band replaces a missing one, and the
-// first band an unknown name.
+// counts: names, indices, wavelengths. If MissingBandAction is 0, the default, the nearest band replaces a missing one,
+// and the first band an unknown name.
 TEST(ExtractBandTest, TakesTheListThatTheMethodPrefers) {
   const std::pair<const char16_t*, Variant> ids{u"BandIDs", Longs({2, 0, 0})}, names{u"BandNames", Texts({u"nir"})},
       wavelengths{u"BandWavelengths", Doubles({560})};
@@ -92,7 +92,7 @@ class WatchedDataset final : public NativeRasterDataset {
   explicit WatchedDataset(std::int32_t bands) {
     m_about.extent = {0, 0, 8, 8};
     m_about.native = {m_about.extent, 8, 8, nullptr};
-    m_about.transform = MakeIdentityTransform(nullptr);
+    m_about.transform = MakeIdentityTransform(/*reference=*/nullptr);
     m_about.bandCount = bands;
     m_about.pixelType = rstU8;
   }
@@ -171,13 +171,13 @@ TEST(ExtractBandTest, ReadsBandNumbersFromCatalogs) {
     properties->SetProperty(u"Bands", given);
     const auto source = CreateArguments(extract, {{u"BandIDs", ids}, {u"BandNames", unfilled}});
     const auto target = CreateArguments(extract, {{u"BandWavelengths", Doubles({500})}});
-    ASSERT_EQ(target.Query<IRasterFunctionArguments2>()->Update(nullptr, properties, source), S_OK);
+    ASSERT_EQ(target.Query<IRasterFunctionArguments2>()->Update(/*row=*/nullptr, properties, source), S_OK);
     const Named stored = Stored(target);
     ASSERT_EQ(stored.size(), 1u);
     EXPECT_EQ(NumbersOf(stored[0].second), expected);
   }
   const auto bare = CreateArguments(extract, {}).Query<IRasterFunctionArguments2>();
-  EXPECT_EQ(bare->Update(nullptr, nullptr, CreateArguments(extract, {})), E_FAIL);
+  EXPECT_EQ(bare->Update(/*row=*/nullptr, /*properties=*/nullptr, CreateArguments(extract, {})), E_FAIL);
 }
 
 using SimplifyTest = FolderTest;

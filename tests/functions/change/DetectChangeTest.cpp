@@ -273,10 +273,10 @@ TEST(DetectChangeTest, RefusesRastersWithoutAnAnalysis) {
                          HRESULT code = E_INVALIDARG) {
     ExpectRefused(function, On(Analysis(history), more), culprit, code);
   };
-  refuse({u"ccdc", 9}, "Raster", {}, E_NOT_CHANGE_ANALYSIS);
-  refuse({u"CCDC", 17}, "Raster");
-  refuse({u"LandTrendr", 4}, "Raster");
-  refuse({u"CCDC", 9, {}, newYears, u"Depth"}, "Raster");
+  refuse({u"ccdc", 9}, "Raster", {}, E_NOT_CHANGE_ANALYSIS);  // the name is case-sensitive
+  refuse({u"CCDC", 17}, "Raster");                            // not a multiple of 9 bands
+  refuse({u"LandTrendr", 4}, "Raster");                       // fewer than 5 bands
+  refuse({u"CCDC", 9, {}, newYears, u"Depth"}, "Raster");     // no dates
   refuse({u"CCDC", 9}, "ChangeType", Report(toviLongestChange));
   refuse({u"LandTrendr", 5}, "ChangeType", Report(/*type=*/8));
   refuse({u"LandTrendr", 5}, "MaxNumberChanges", Report(toviLatestChange, 0));
@@ -310,7 +310,7 @@ TEST(DetectChangeTest, ArgumentsHaveLimitsAndDefaults) {
   ASSERT_EQ(arguments->put_FilterByYear(VARIANT_TRUE), S_OK);
   Variant stored;
   arguments.Query<IRasterFunctionArguments>()->GetValue(u"FilterByYear", &stored);
-  EXPECT_EQ(stored.vt, VT_I2);
+  EXPECT_EQ(stored.vt, VT_I2);  // see storesBooleanAsShort
   VARIANT_BOOL flag = VARIANT_FALSE;
   EXPECT_EQ(Reloaded(arguments)->get_FilterByYear(&flag), S_OK);
   EXPECT_EQ(flag, VARIANT_TRUE);

@@ -41,7 +41,7 @@ Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, do
 
 TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
   const auto bytes = MakeSpeckledRaster(2, rstU8), integers = MakeSpeckledRaster(2, rstS16);
-  const auto classes = Classify(bytes, network.ToOnnx(10, 12));
+  const auto classes = Classify(bytes, network.ToOnnx(/*rows=*/10, /*columns=*/12));
   EXPECT_EQ(classes->view.pixelType, rstU8);
   ExpectConsistentReads(classes);
   ExpectValues(Read(classes), Expected(network, bytes, 0, 255));
@@ -53,7 +53,7 @@ TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
 TEST(TileClassification, APixelHasTheSameClassWhateverIsReadWithIt) {
   const auto raster = MakeSpeckledRaster(2, rstU8);
   const Values expected = Expected(network, raster, 0, 255);
-  for (const std::int32_t side : {12, 16, 40}) {
+  for (const std::int32_t side : {12, 16, 40}) {  // the first network returns scores, and the others the class
     const auto classes =
         Classify(raster, network.ToOnnx(side, side, /*batch=*/1, {.keepsSize = true, .choosesClass = side > 12}));
     ExpectConsistentReads(classes);

@@ -184,9 +184,10 @@ TEST(RGB32Test, AStreamHoldsOnlyTheVersion) {
   const auto function = CreateFunction("RGB32Function");
   EXPECT_EQ(function->put_PixelType(rstU8), S_FALSE);
   const auto persist = function.Query<IPersistStream>();
-  EXPECT_EQ(persist->Save(Make<VersionedStream>(3), false), E_FAIL);  // documents of version 3 lack the class
+  // Documents of version 3 lack the class.
+  EXPECT_EQ(persist->Save(Make<VersionedStream>(3), /*clearDirty=*/false), E_FAIL);
   const auto stream = CreateMemoryStream();
-  ASSERT_EQ(persist->Save(stream, false), S_OK);
+  ASSERT_EQ(persist->Save(stream, /*clearDirty=*/false), S_OK);
   Write(stream, std::int16_t{2});  // a later version of the class
   Rewind(stream);
   EXPECT_EQ(BytesLeft(stream), 4u);

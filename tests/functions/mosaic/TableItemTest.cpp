@@ -50,7 +50,7 @@ TEST(TableItemTest, HoldsCaches) {
   };
   const auto count = [&] {
     std::int64_t rows = 0;
-    table->RowCount(nullptr, &rows);
+    table->RowCount(/*filter=*/nullptr, &rows);
     return rows;
   };
   // The name has an apostrophe, which ends a text in where clauses unless it is doubled.

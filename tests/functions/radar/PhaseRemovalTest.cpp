@@ -107,7 +107,8 @@ std::map<std::string, std::string> Bursts() {
   return keys;
 }
 
-// Returns the phase that deramping adds to a pixel.
+// Returns the phase that deramping adds to a pixel. `x` is the travel time of its echo minus t0, on which the
+// polynomials in Bursts depend, and `x0` is that of the first column.
 double RampAt(double column, double row) {
   constexpr double light = 299792458;
   const auto rate = [](double x) { return -2300 + 450000 * x; };

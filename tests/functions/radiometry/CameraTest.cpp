@@ -112,7 +112,7 @@ TEST(Radiometric, SaysWhatIsMissing) {
        {{u"OutputRadiometricQuantityType", temperature}},
        E_RADIOMETRIC_QUANTITY,
        u"OutputRadiometricQuantityType"},
-      {u"", {{u"OutputTemperatureUnits", 203}}, E_RADIOMETRIC_QUANTITY, u"OutputTemperatureUnits"},
+      {u"", {{u"OutputTemperatureUnits", /*no unit*/ 203}}, E_RADIOMETRIC_QUANTITY, u"OutputTemperatureUnits"},
   };
   for (const auto& each : cases) {
     Named properties = redEdge;

@@ -59,6 +59,7 @@ TEST(ShadedReliefTest, HasTheHueOfTheHeightAndTheBrightnessOfTheShade) {
 
 TEST(ShadedReliefTest, PassesItsSettingsToTheHillshade) {
   const Named settings[] = {
+      // HillshadeType 1 is multidirectional, and SlopeType 3 is scaled
       {{u"Azimuth", 100}, {u"Altitude", 70}, {u"ZFactor", 0.05}, {u"RemoveEdgeEffect", true}},
       {{u"HillshadeType", 1}, {u"SlopeType", 3}, {u"PSPower", 0.5}, {u"PSZFactor", 0.01}, {u"ZFactor", 0}}};
   for (Named values : settings) {
@@ -90,7 +91,7 @@ TEST(ShadedReliefTest, TheLastColoursOfJSONReplaceTheOthers) {
     const char16_t* json;
     bool hasRamp, hasColormap;
   } cases[] = {
-      {uR"({"ColorRampName": "Spectrum", "ColormapName": "Gray"})", true, true},
+      {uR"({"ColorRampName": "Spectrum", "ColormapName": "Gray"})", true, true},  // these names replace nothing
       {uR"({"ColorRamp": "{\"type\": \"RandomColorRamp\"}"})", true, false},
       {uR"({"ColorRamp": "Spectrum"})", true, false},
       {uR"({"Colormap": "Gray"})", false, true},

@@ -80,7 +80,7 @@ TEST(TrendFunction, HasASliceForEachRequestedValue) {
                     {u"DimensionStart", u"0"},
                     {u"DimensionEnd", u"1"},
                     {u"DimensionInterval", 0.5},
-                    {u"DimensionUnit", u"fathoms"}};
+                    {u"DimensionUnit", u"fathoms"}};  // only a label, except for times
   EXPECT_EQ(ValuesOf(Apply(trendFunction, On(MakeTrend(perMetre), steps)), u"depth").size(), 3u);
 }
 
