@@ -73,11 +73,11 @@ ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> days) {
   return Join(std::move(days), u"sst", {time});
 }
 
-ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type, double days) {
+ComPtr<Raster> MakeRandomCubeWithHoles(std::int32_t times, rstPixelType type, double days) {
   std::vector<ComPtr<Raster>> slices;
   CubeDimension time{u"StdTime"};
   for (std::int32_t i = 1; i <= times; ++i) {
-    slices.push_back(MakeSpeckledRaster(1, type, static_cast<std::uint32_t>(i)));
+    slices.push_back(MakeRandomRasterWithHoles(1, type, static_cast<std::uint32_t>(i)));
     time.values.push_back({1 + days * (i - 1), 1 + days * (i - 1)});
   }
   return Join(std::move(slices), u"sst", {time});

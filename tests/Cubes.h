@@ -15,8 +15,8 @@ ComPtr<Raster> MakeCube(const CubePicture& picture);
 ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> slices, CubeInfo cube);
 // Makes a cube with one variable from rasters of the days 1, 2, 3 …
 ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> days);
-// Makes a cube of MakeSpeckledRaster for this number of times, which are `days` apart and begin with day 1.
-ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type = rstF32, double days = 1);
+// Makes a cube of MakeRandomRasterWithHoles for this number of times, which are `days` apart and begin with day 1.
+ComPtr<Raster> MakeRandomCubeWithHoles(std::int32_t times, rstPixelType type = rstF32, double days = 1);
 
 // Returns the raster with one value of a dimension selected.
 ComPtr<Raster> At(const ComPtr<Raster>& raster, const char16_t* dimension, double value);

@@ -169,7 +169,7 @@ Variant SampleValue(const ArgumentRow& row) {
     case ArgumentKind::Object:
     case ArgumentKind::RasterInfo:
     case ArgumentKind::Function:
-    case ArgumentKind::Place: break;
+    case ArgumentKind::OutputPath: break;
     case ArgumentKind::File: return Variant(u"a.json");
   }
   const auto set = MakePropertySet();  // the row does not say which class its object has

@@ -26,7 +26,7 @@ ComPtr<Raster> MakeRaster(const Picture& p) {
       ->FullRaster();
 }
 
-ComPtr<Raster> MakeSpeckledRaster(std::int32_t bands, rstPixelType type, std::uint32_t seed) {
+ComPtr<Raster> MakeRandomRasterWithHoles(std::int32_t bands, rstPixelType type, std::uint32_t seed) {
   constexpr std::int32_t columns = 23, rows = 17;
   constexpr unsigned pixelsPerHole = 16;
   std::mt19937 random(seed);
@@ -80,7 +80,7 @@ ComPtr<Raster> BoundAnew(const Raster& output, const Prepare& prepare) {
 
 }  // namespace
 
-ComPtr<Raster> AsStepOfExpression(const ComPtr<Raster>& output, rstPixelType type) {
+ComPtr<Raster> ComputedInType(const ComPtr<Raster>& output, rstPixelType type) {
   const auto computed =
       BoundAnew(*output, [](BasicFunction& function) { function.SetExpressionPart(ExpressionPart::Step); });
   computed->view.pixelType = type;

@@ -32,7 +32,7 @@ struct Picture {
 ComPtr<Raster> MakeRaster(const Picture& picture);
 // Makes an input for ExpectConsistentReads: 23 × 17 cells, so that rows end inside a byte of the mask, with random
 // integers from 0 to 99 and different holes in each band.
-ComPtr<Raster> MakeSpeckledRaster(std::int32_t bands = 1, rstPixelType type = rstF32, std::uint32_t seed = 1);
+ComPtr<Raster> MakeRandomRasterWithHoles(std::int32_t bands = 1, rstPixelType type = rstF32, std::uint32_t seed = 1);
 inline Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
 // Named arguments of a function. Rasters, numbers, booleans and texts are converted to Variant.
@@ -48,7 +48,7 @@ HRESULT Bind(const char* function, const Named& values, ComPtr<BasicRasterDatase
 ComPtr<Raster> Apply(const char* function, const Named& values);
 // Returns the output as a step of an expression, which computes in this pixel type. Other callers that ask for the type
 // get the function's own values converted.
-ComPtr<Raster> AsStepOfExpression(const ComPtr<Raster>& output, rstPixelType type);
+ComPtr<Raster> ComputedInType(const ComPtr<Raster>& output, rstPixelType type);
 // Returns the output if a host sets this pixel type on the function.
 ComPtr<Raster> WithPixelTypeSetByHost(const ComPtr<Raster>& output, rstPixelType type);
 

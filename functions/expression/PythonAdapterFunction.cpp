@@ -153,7 +153,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   rstPixelType type = rstUnknown;
   binding.info->get_PixelType(&type);
   if (type == rstUnknown)
-    return binding.Refuse(/*name=*/nullptr, E_PYTHON_RASTER_INFO, u"The output has no pixel type.");
+    return binding.Refuse(/*argument=*/nullptr, E_PYTHON_RASTER_INFO, u"The output has no pixel type.");
   const ComPtr<IRasterInfo3> described = binding.info;
   RETURN_IF_FAILED(binding.Describe(described, /*bounds=*/nullptr, output));
   ComPtr<IEnvelope> extent;

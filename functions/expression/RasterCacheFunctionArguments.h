@@ -8,7 +8,7 @@ namespace tovi {
 struct IRasterCacheFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2A84383A-F56B-4FB3-AA32-65D00A39B1FD"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(String, CacheLocation, .kind = ArgumentKind::Place, .codeIfAbsent = S_OK, .need = Need::Depends,
+  ARGUMENT(String, CacheLocation, .kind = ArgumentKind::OutputPath, .codeIfAbsent = S_OK, .need = Need::Depends,
            .help = u"The folder of the cached tiles.")
   ARGUMENT(String, CacheName, .codeIfAbsent = S_OK,
            .help = u"The name of the cache in that folder. Default: \"cache\". \"None\" disables the cache.")

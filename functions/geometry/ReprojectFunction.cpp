@@ -89,7 +89,7 @@ class ReprojectFunction final : public RasterFunction {
 
 HRESULT ReprojectFunction::CheckHeightTransformation(const Binding& binding) const {
   if (m_input.BandCount() != 1)
-    return binding.Refuse(/*name=*/nullptr, E_INVALIDARG, u"Can't perform VCS reprojection on a multiband raster.");
+    return binding.Refuse(/*argument=*/nullptr, E_INVALIDARG, u"Can't perform VCS reprojection on a multiband raster.");
   // Tries several places, because PROJ opens some grids only when a point needs them, and no grid covers all places.
   const WKSEnvelope& box = m_input.raster->view.grid.extent;
   constexpr int side = 9;

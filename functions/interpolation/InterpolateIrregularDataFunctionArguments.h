@@ -53,7 +53,7 @@ struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrreg
   // The slices that the output declares.
   ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
                              .acceptsCatalogFields = false)
-  ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::Place, .acceptsCatalogFields = false,
+  ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::OutputPath, .acceptsCatalogFields = false,
                              .help = u"A folder that stores the triangulation for later runs. Only without Radius.")
   ARGUMENT_WITHOUT_ACCESSORS(
       String, Where, .acceptsCatalogFields = false,

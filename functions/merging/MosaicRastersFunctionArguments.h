@@ -27,7 +27,7 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
           u"finest raster.")
   // Hosts set these by name.
   ARGUMENT_WITHOUT_ACCESSORS(
-      String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::Place,
+      String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::OutputPath,
       .help = u"A file that caches properties of the rasters, so that later runs need not open all of them.")
   ARGUMENT_WITHOUT_ACCESSORS(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount",
                              .help = u"The maximum number of rasters that one read merges. 0 is no limit.")

@@ -87,7 +87,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     std::vector<String> variables = Args::Variables(binding);
     if (variables.empty() && Args::UseFirstVariable(binding)) {
       String first;
-      RETURN_IF_FAILED(binding.Check(/*name=*/nullptr, FindFirstVariable(first)));
+      RETURN_IF_FAILED(binding.Check(/*argument=*/nullptr, FindFirstVariable(first)));
       variables = {first};
     }
     // The RasterOpenOptions of the thread may select variables.
@@ -262,7 +262,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     // The statistics of a single slice are those of the output.
     const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;
     const String first = isOneSlice ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
-    return binding.Check(/*name=*/nullptr, ReadVariableAttributes(cube, first, *binding.info));
+    return binding.Check(/*argument=*/nullptr, ReadVariableAttributes(cube, first, *binding.info));
   }
 
   HRESULT BindDataset(Binding& binding, BasicRasterDataset& dataset, const std::vector<String>& variables) {
@@ -276,7 +276,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
     RETURN_IF_FAILED(binding.Describe(m_input, {.values = ResultValues::AllFromInput}));
-    RETURN_IF_FAILED(binding.Check(/*name=*/nullptr, ReadVariableAttributes(cube, dataset, *binding.info)));
+    RETURN_IF_FAILED(binding.Check(/*argument=*/nullptr, ReadVariableAttributes(cube, dataset, *binding.info)));
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }
 

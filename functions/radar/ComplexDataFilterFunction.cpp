@@ -106,7 +106,7 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   m_alpha = alpha < 1 ? std::max(alpha, 0.0) : 1;
 
   Variant noDataValue;
-  RETURN_IF_FAILED(binding.Check(/*name=*/nullptr, RadarUtil::GetVariantForNoDataValue(noData, type, noDataValue)));
+  RETURN_IF_FAILED(binding.Check(/*argument=*/nullptr, RadarUtil::GetVariantForNoDataValue(noData, type, noDataValue)));
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.noData = noDataValue, .onlyRequestedBands = true}));
   binding.DefineProcessingHistory(m_image, u"ComplexDataFilter",
                                   MakePropertySet({{u"FilterType", u"GOLDSTEIN_PHASE_FILTER"},

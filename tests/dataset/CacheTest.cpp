@@ -77,7 +77,7 @@ TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
 }
 
 TEST(BufferedRasterFunctionTest, ReadsConsistently) {
-  ExpectConsistentReads(Apply("BufferedRasterFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
+  ExpectConsistentReads(Apply("BufferedRasterFunction", {{u"Raster", ValueOf(MakeRandomRasterWithHoles(2))}}));
 }
 
 class CachedRasterFunctionTest : public FolderTest {
@@ -102,7 +102,7 @@ class CachedRasterFunctionTest : public FolderTest {
 };
 
 TEST_F(CachedRasterFunctionTest, ReadsConsistently) {
-  const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
+  const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(MakeRandomRasterWithHoles(2))}}));
   ExpectConsistentReads(chain->FullRaster());
   ASSERT_EQ(Refresh(chain), S_OK);
   ExpectConsistentReads(chain->FullRaster());

@@ -63,14 +63,14 @@ TEST_F(ChainFile, KeepsOpenRasters) {
   const struct {
     ComPtr<Raster> raster;
     Values expected;
-  } cases[] = {{stored, {2, 3, 4, hole}}, {nested, {12, 13, 14, hole}}, {view, Read(view)}};
+  } cases[] = {{stored, {2, 3, 4, hole}}, {nested, {12, 13, 14, hole}}, {view, {6, 8}}};
   for (const auto& [raster, expected] : cases) {
     const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", 1}});
     SaveChain(chain, u"old/open.zfr");
     Move(u"old", u"new");
     const auto opened = Open(u"new/open.zfr")->FullRaster();
     EXPECT_EQ(opened->BandCount(), 2);
-    ExpectValues(Read(opened), Read(chain->FullRaster()->Copy()));
+    ExpectValues(Read(opened), expected);
     Move(u"new", u"old");
   }
 }

@@ -228,7 +228,7 @@ constexpr FunctionClass bySeries{
 class ComputedSeriesTest : public FolderTest {};
 
 TEST_F(ComputedSeriesTest, AreTheSameForReadersOfSingleSlices) {
-  const auto cube = MakeSpeckledCube(4, rstF64);
+  const auto cube = MakeRandomCubeWithHoles(4, rstF64);
   const std::int64_t pixels = std::int64_t{cube->view.grid.columns} * cube->view.grid.rows;
   ComPtr<BasicRasterDataset> series;
   const auto arguments = CreateArguments("IdentityFunction", {{u"Raster", ValueOf(cube)}}).Query<IUnknown>();

@@ -215,7 +215,7 @@ std::vector<std::string> OtherValues(const ArgumentRow& row) {
     case ArgumentKind::Table: return {"areas.geojson", "points.csv", "classes.csv", "tones.csv"};
     case ArgumentKind::Filter: return {"value = 3"};
     case ArgumentKind::File: return {"classes.json", "regression.json", "materials.json"};
-    case ArgumentKind::Place: return {"elsewhere"};
+    case ArgumentKind::OutputPath: return {"elsewhere"};
     default: return {"1", "abc"};
   }
 }

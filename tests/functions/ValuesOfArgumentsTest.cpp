@@ -138,7 +138,7 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
     case ArgumentKind::Filter: return {broken, R"({"a": 1})"};
     case ArgumentKind::Colormap: return {"no colours", broken, "[7]"};
     case ArgumentKind::File: return {"/nowhere.json"};
-    case ArgumentKind::Place: return {};
+    case ArgumentKind::OutputPath: return {};
     case ArgumentKind::Object:
     case ArgumentKind::RasterInfo:
     case ArgumentKind::Function:

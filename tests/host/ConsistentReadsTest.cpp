@@ -20,7 +20,7 @@ ComPtr<Raster> Spoiled(std::function<void(PixelBlock&)> spoil) {
   };
   const auto filter = std::make_shared<Filter>();
   filter->change = std::move(spoil);
-  auto raster = MakeSpeckledRaster(2, rstU8);
+  auto raster = MakeRandomRasterWithHoles(2, rstU8);
   raster->view.filter = filter;
   return raster;
 }

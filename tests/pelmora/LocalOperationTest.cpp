@@ -90,8 +90,9 @@ TEST(LocalOperationTest, MatchesBands) {
 }
 
 TEST(LocalOperationTest, ReadsConsistently) {
-  const Variant first = ValueOf(MakeSpeckledRaster(3)), second = ValueOf(MakeSpeckledRaster(3, rstU8, /*seed=*/2));
-  const Variant one = ValueOf(MakeSpeckledRaster(1, rstU8, /*seed=*/3));
+  const Variant first = ValueOf(MakeRandomRasterWithHoles(3)),
+                second = ValueOf(MakeRandomRasterWithHoles(3, rstU8, /*seed=*/2));
+  const Variant one = ValueOf(MakeRandomRasterWithHoles(1, rstU8, /*seed=*/3));
   ExpectConsistentReads(Compute(toviLocalSquareRoot, {first}));
   ExpectConsistentReads(Compute(toviLocalLargest, {first, second, 50}));
   ExpectConsistentReads(Compute(toviLocalIsNull, {first}));

@@ -540,7 +540,7 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
     case ArgumentKind::Transforms: out = ReadTransforms(written); break;
     case ArgumentKind::Function: out = ReadFunction(written); break;
     case ArgumentKind::File: out = ReadFilePath(written); break;
-    case ArgumentKind::Place:
+    case ArgumentKind::OutputPath:
       if (written.vt != VT_BSTR) return ReadObject(row, written, out);
       out = PathIn(written);
       break;
@@ -718,7 +718,7 @@ String DescribeAcceptedValues(const ArgumentRow& row) {
     case ArgumentKind::Transforms: return withForm(u"a JSON list of transforms");
     case ArgumentKind::Function: return u"a template: its file, its name or its JSON";
     case ArgumentKind::File: return u"a file";
-    case ArgumentKind::Place: return u"a path";
+    case ArgumentKind::OutputPath: return u"a path";
   }
   return {};
 }

@@ -18,7 +18,7 @@ enum class ArgumentKind {
   RasterInfo,  // the description of a raster, or a raster as an example
   Function,    // a template, which may be given by name
   File,        // the path of an existing file
-  Place,       // the path of a folder or a file to which the function writes
+  OutputPath,  // the path of a folder or a file to which the function writes
   DoubleArray,
   LongArray,
   StringArray,

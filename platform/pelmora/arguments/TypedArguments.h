@@ -174,7 +174,7 @@ struct Typed<I*> {
                                        : is<IRasterColormap>   ? ArgumentKind::Colormap
                                        : is<IRasterInfo>       ? ArgumentKind::RasterInfo
                                        : is<IRasterFunction>   ? ArgumentKind::Function
-                                       : is<IName>             ? ArgumentKind::Place
+                                       : is<IName>             ? ArgumentKind::OutputPath
                                                                : ArgumentKind::Object;
   static constexpr const char16_t* objectClass = is<IPropertySet> ? u"PropertySet" : nullptr;
   static auto Read(const ArgumentRow&, const Variant& value) {

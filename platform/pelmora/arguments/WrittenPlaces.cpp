@@ -38,7 +38,7 @@ void RestrictOutputPaths(BasicFunctionArguments& arguments) {
   if (!document) return;
   const String here(u"."), folder = document->Find(here, here);  // the folder of the document
   for (const ArgumentRow& row : arguments.About().rows) {
-    if (row.kind != ArgumentKind::Place) continue;
+    if (row.kind != ArgumentKind::OutputPath) continue;
     Variant stored;
     arguments.GetValue(row.name, &stored);
     const Variant value = Dereference(stored);
@@ -57,7 +57,7 @@ void RestrictOutputPaths(BasicFunctionArguments& arguments) {
 void FixOutputPaths(BasicFunctionArguments& arguments) {
   for (const ArgumentRow& row : arguments.About().rows) {
     Variant stored;
-    if (row.kind == ArgumentKind::Place) arguments.GetValue(row.name, &stored);
+    if (row.kind == ArgumentKind::OutputPath) arguments.GetValue(row.name, &stored);
     if (!ObjectOf<IRasterFunctionVariable>(stored)) continue;
     if (const Variant value = Dereference(stored); !IsEmpty(value)) arguments.PutValue(row.name, value);
     else arguments.Remove(row.name);

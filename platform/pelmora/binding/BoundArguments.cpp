@@ -27,17 +27,17 @@ std::optional<bool> BoundArguments::HostWantsReaderGrid() const {
   return m_function.m_resampling != VARIANT_FALSE;
 }
 
-HRESULT BoundArguments::Refuse(const char16_t* name, HRESULT code, TextView message) const {
+HRESULT BoundArguments::Refuse(const char16_t* argument, HRESULT code, TextView message) const {
   ComPtr<IUnknown> stored;
-  if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);
+  if (argument && message.empty() && IsEmpty(arguments.Value(argument))) arguments.GetObject(argument, &stored);
   const BString variable = CallGetter(stored.Query<IRasterFunctionVariable>(), &IRasterFunctionVariable::get_Name);
   String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
-  if (reason.empty()) reason = WhyRefused(arguments, About().rows, name, code);
-  const String file = name ? FileNamedBy(arguments, name) : String();
+  if (reason.empty()) reason = WhyRefused(arguments, About().rows, argument, code);
+  const String file = argument ? FileNamedBy(arguments, argument) : String();
   const bool isMissing = !file.empty() && !FileExists(file) && reason.empty();
   ChainError({.code = isMissing ? E_FILE_NOT_FOUND : code,
               .context = FunctionName(),
-              .argument = String(View(name)),
+              .argument = String(View(argument)),
               .file = file,
               .message = reason});
   return code;

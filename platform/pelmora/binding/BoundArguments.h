@@ -43,10 +43,12 @@ class BoundArguments {
   rstPixelType RequestedType() const;
   ExpressionPart Part() const;
 
-  // Adds an error about an argument to the error chain, or about the whole function if `name` is null. Returns `code`.
-  HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;
+  // Adds an error about an argument to the error chain, or about the whole function if it is null. Returns `code`.
+  HRESULT Refuse(const char16_t* argument, HRESULT code, TextView message = {}) const;
   // Calls Refuse if an operation on the argument failed: RETURN_IF_FAILED(binding.Check(Args::Table, Read(table))).
-  HRESULT Check(const char16_t* name, HRESULT result) const { return Failed(result) ? Refuse(name, result) : S_OK; }
+  HRESULT Check(const char16_t* argument, HRESULT result) const {
+    return Failed(result) ? Refuse(argument, result) : S_OK;
+  }
 
   // Adds a warning, which is a whole sentence. Hosts show it, and the Bind continues.
   void Warn(TextView sentence) const;  // an empty sentence is ignored

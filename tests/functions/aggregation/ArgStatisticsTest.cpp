@@ -1,9 +1,9 @@
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char function[] = "ArgStatisticsFunction";
@@ -117,7 +117,8 @@ TEST(ArgStatisticsTest, ComparesRastersOfDifferentTypes) {
 }
 
 TEST(ArgStatisticsTest, ReadsConsistently) {
-  const Variant rasters = Objects({ValueOf(MakeSpeckledRaster(2)), ValueOf(MakeSpeckledRaster(2, rstF32, /*seed=*/2))});
+  const Variant rasters =
+      Objects({ValueOf(MakeRandomRasterWithHoles(2)), ValueOf(MakeRandomRasterWithHoles(2, rstF32, /*seed=*/2))});
   for (const std::int32_t statistic : {0, 1, 2, 3, 4, 8})
     for (const bool ignoresNoData : {false, true})
       ExpectConsistentReads(Apply(function, {{u"Rasters", rasters},
@@ -334,10 +335,10 @@ TEST(ArgStatisticsTest, KnowsItsSlicesOnceItIsBound) {
   ASSERT_EQ(object->Bind(CreateArguments(function, {{u"Rasters", RastersOf(rstU8, {{1}})}})), S_OK);
   EXPECT_EQ(aggregation->get_SliceCount(&count), S_OK);
   EXPECT_EQ(count, 0);  // the raster has no slices
-  ASSERT_EQ(object->Bind(CreateArguments(function, {{u"Rasters", ValueOf(MakeSpeckledCube(3))}})), S_OK);
+  ASSERT_EQ(object->Bind(CreateArguments(function, {{u"Rasters", ValueOf(MakeRandomCubeWithHoles(3))}})), S_OK);
   aggregation->get_SliceCount(&count);
   EXPECT_EQ(count, 3);
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

@@ -66,10 +66,10 @@ class Agreement : public ::testing::Test {
   }
 
   void Compute(std::int32_t method, const String& bands, const Picture& picture, rstPixelType outputType) {
-    const auto output = AsStepOfExpression(
-        Apply("BandArithmeticFunction",
-              {{u"Raster", ValueOf(MakeRaster(picture))}, {u"Method", method}, {u"BandIndexes", bands}}),
-        outputType);
+    const auto output =
+        ComputedInType(Apply("BandArithmeticFunction",
+                             {{u"Raster", ValueOf(MakeRaster(picture))}, {u"Method", method}, {u"BandIndexes", bands}}),
+                       outputType);
     const HRESULT result =
         output->Read(0, 0, *PixelBlock::Create(picture.columns, picture.rows, output->BandCount(), outputType));
     ASSERT_TRUE(result == S_OK || result == E_NOTIMPL);

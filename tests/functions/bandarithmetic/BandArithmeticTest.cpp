@@ -25,7 +25,7 @@ Named Arguments(const ComPtr<Raster>& raster, std::int32_t method, const char16_
 // Computes the output's first pixel in a type that keeps all bits.
 double Compute(const ComPtr<Raster>& raster, std::int32_t method, const char16_t* bands, std::int32_t band = 0,
                rstPixelType type = rstF64) {
-  const auto output = AsStepOfExpression(Apply("BandArithmeticFunction", Arguments(raster, method, bands)), type);
+  const auto output = ComputedInType(Apply("BandArithmeticFunction", Arguments(raster, method, bands)), type);
   return Read(output, band)[0].value();
 }
 
@@ -110,7 +110,7 @@ TEST(BandArithmeticTest, NeedsAllBandsOfTheFormula) {
 }
 
 TEST(BandArithmeticTest, ReadsConsistently) {
-  const auto raster = MakeSpeckledRaster(7, rstU16);
+  const auto raster = MakeRandomRasterWithHoles(7, rstU16);
   const std::pair<std::int32_t, const char16_t*> cases[] = {{userDefined, u"(B1 - B2) / (B3 + 1)"},
                                                             {ndvi, u"4 3"},
                                                             {gvi, u"1 2 3 4 5 7"},
@@ -130,7 +130,7 @@ TEST(BandArithmeticTest, ForgetsAnEarlierBind) {
     EXPECT_EQ(MakeFunctionDataset(function, CreateArguments("BandArithmeticFunction", Arguments(raster, wndwi, list)),
                                   dataset),
               S_OK);
-    return Read(AsStepOfExpression(dataset->FullRaster(), rstF64))[0].value();
+    return Read(ComputedInType(dataset->FullRaster(), rstF64))[0].value();
   };
   EXPECT_EQ(compute(u"1 2 3 1"), 50.0 / 150);
   EXPECT_EQ(compute(u""), (30 - 0.5 * 50 - 0.5 * 100) / (0.5 * 50 + 30 + 0.5 * 100));
@@ -268,7 +268,7 @@ TEST(BandArithmeticTest, FailsToReadPixelTypesThatAMethodDoesNotSupport) {
   constexpr std::int32_t unknownMethod = 30;
   const auto raster = Pixel({1, 2, 3});
   const auto read = [&](const ComPtr<Raster>& input, std::int32_t method, const char16_t* list, rstPixelType type) {
-    const auto output = AsStepOfExpression(Apply("BandArithmeticFunction", Arguments(input, method, list)), type);
+    const auto output = ComputedInType(Apply("BandArithmeticFunction", Arguments(input, method, list)), type);
     return output->Read(0, 0, *PixelBlock::Create(1, 1, 1, type));
   };
   EXPECT_EQ(read(raster, ndvi, u"1 2", rstS32), E_NOTIMPL);

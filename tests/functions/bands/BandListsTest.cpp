@@ -74,7 +74,7 @@ TEST(LabelBadBandsTest, FindsBandsByWavelength) {
 }
 
 TEST(LabelBadBandsTest, KeepsPixelsAndListsTheLabel) {
-  const auto input = MakeSpeckledRaster(3);
+  const auto input = MakeRandomRasterWithHoles(3);
   const auto function = CreateFunction(label);
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(function, CreateArguments(label, With(input, {{u"Bands", u"1"}})), dataset), S_OK);
@@ -106,7 +106,7 @@ TEST(SubsetBandsTest, FindsBandsByIndex) {
   ExpectSubsets(input, Lenient(unknownMethod), {{u"1,2", E_BANDS_COMMA}});  // the text is checked first
   ExpectRefusal(subset, With(input, Lenient(unknownMethod)), E_BANDS_METHOD, "Method");
   ExpectRefusal(subset, With(input, {{u"MissingBandAction", -1}}), E_MISSING_BAND_ACTION, "MissingBandAction");
-  ExpectConsistentReads(Apply(subset, With(MakeSpeckledRaster(4), {{u"Bands", u"1-2"}})));
+  ExpectConsistentReads(Apply(subset, With(MakeRandomRasterWithHoles(4), {{u"Bands", u"1-2"}})));
 }
 
 TEST(SubsetBandsTest, FindsBandsByWavelength) {

@@ -1,7 +1,7 @@
 // Finds red, near infrared and other bands if only their names are known.
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "tests/functions/bands/Bands.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -87,12 +87,12 @@ TEST(BandsWithTheSameNumber, CauseAWarningIfTheirWavelengthsDiffer) {
                {"unknown", called, unknown, false, false},
                {"one band in each file", Called({u"Red"}), Called({u"NIR"}), false, false}};
   for (const auto& [what, first, second, warnsIfJoined, warnsInFormulas] : cases) {
-    const Named list{{u"Rasters", lines::Objects({ValueOf(first), ValueOf(second)})}};
+    const Named list{{u"Rasters", one_row::Objects({ValueOf(first), ValueOf(second)})}};
     const Named pair{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}};
     for (const auto& [function, values, isWarningExpected] : {std::tuple("MergeRastersFunction", list, warnsIfJoined),
                                                               {"GeometricMedianFunction", list, warnsIfJoined},
                                                               {"ArithmeticFunction", pair, warnsInFormulas}}) {
-      const std::string warnings = lines::WarningsOf(function, values);
+      const std::string warnings = one_row::WarningsOf(function, values);
       EXPECT_EQ(warnings.find("Band 1 shows") != std::string::npos, isWarningExpected) << function << what << warnings;
     }
   }
@@ -161,9 +161,9 @@ TEST(NearestBands, AreNamedInWarnings) {
       {"SubsetBandsFunction", {{u"Bands", u"Red;Band_2"}, {u"Method", /*names*/ 2}}, "There is no band Red."},
   };
   for (const auto& [function, values, expected] : cases)
-    EXPECT_NE(lines::WarningsOf(function, With(plain, values)).find(expected), std::string::npos)
-        << function << ": " << lines::WarningsOf(function, With(plain, values));
-  EXPECT_EQ(lines::WarningsOf("ExtractBandFunction", With(named, {{u"BandNames", Texts({u"Red", u"blue"})}})), "");
+    EXPECT_NE(one_row::WarningsOf(function, With(plain, values)).find(expected), std::string::npos)
+        << function << ": " << one_row::WarningsOf(function, With(plain, values));
+  EXPECT_EQ(one_row::WarningsOf("ExtractBandFunction", With(named, {{u"BandNames", Texts({u"Red", u"blue"})}})), "");
 }
 
 // Otherwise, a burn ratio would be 0 everywhere in an image without short-wave infrared. N842 is the band at 842 nm,
@@ -190,17 +190,18 @@ TEST(BandsByWavelength, AreNotUsedForTwoWavelengthsOfAFormula) {
        {{u"VisibleBandWavelength", 842.0}, {u"InfraredBandWavelength", 2200.0}}},
   };
   for (const auto& [function, nearestBand, sameBand] : cases) {
-    EXPECT_NE(lines::WarningsOf(function, With(image, nearestBand)).find(nearest), std::string::npos)
-        << function << ": " << lines::WarningsOf(function, With(image, nearestBand));
+    EXPECT_NE(one_row::WarningsOf(function, With(image, nearestBand)).find(nearest), std::string::npos)
+        << function << ": " << one_row::WarningsOf(function, With(image, nearestBand));
     ExpectRefusal(function, With(image, sameBand), E_BAND_MISSING, refusal);
   }
   // Functions that only select bands may return one twice.
   const std::string repeated =
-      lines::WarningsOf("ExtractBandFunction", With(image, {{u"BandWavelengths", Doubles({842, 2200})}}));
+      one_row::WarningsOf("ExtractBandFunction", With(image, {{u"BandWavelengths", Doubles({842, 2200})}}));
   EXPECT_NE(repeated.find(nearest), std::string::npos) << repeated;
-  EXPECT_NE(lines::WarningsOf("SubsetBandsFunction", With(image, {{u"Bands", u"750"}, {u"Method", /*wavelengths*/ 1}}))
-                .find("750 nm"),
-            std::string::npos);
+  EXPECT_NE(
+      one_row::WarningsOf("SubsetBandsFunction", With(image, {{u"Bands", u"750"}, {u"Method", /*wavelengths*/ 1}}))
+          .find("750 nm"),
+      std::string::npos);
 }
 
 TEST(ReflectanceOfSentinel2, UsesTheScaleAndOffsetOfTheFile) {

@@ -58,7 +58,7 @@ inline void ExpectRefusal(const char* function, const Named& values, HRESULT cod
 
 // Lets the function compute in this type, and reads the whole raster.
 inline ComPtr<PixelBlock> ReadAs(const ComPtr<Raster>& raster, rstPixelType type, HRESULT expected = S_OK) {
-  const auto view = AsStepOfExpression(raster, type);
+  const auto view = ComputedInType(raster, type);
   auto block = PixelBlock::Create(view->view.grid.columns, view->view.grid.rows, view->BandCount(), type);
   EXPECT_EQ(view->Read(0, 0, *block), expected);
   return block;

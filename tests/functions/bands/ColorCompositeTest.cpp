@@ -17,7 +17,7 @@ TEST(ColorCompositeTest, StacksThreeExpressions) {
   ExpectValues(Read(output, 0), {8, 8});
   ExpectValues(Read(output, 1), {-6, hole});
   ExpectValues(Read(output, 2), {0.25, hole});
-  ExpectConsistentReads(Apply(composite, With(MakeSpeckledRaster(2), Channels(u"B1", u"B2 - B1", u"B2 * B1"))));
+  ExpectConsistentReads(Apply(composite, With(MakeRandomRasterWithHoles(2), Channels(u"B1", u"B2 - B1", u"B2 * B1"))));
   ExpectRefusal(composite, With(input, Channels(u"B1", u"B1 +", u"B1")), E_INVALIDARG, "BandIndexesG");
 
   input->view.pixelType = rstComplexF32;

@@ -6,7 +6,7 @@
 #include "platform/pelmora/kernels/Continuum.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "tests/functions/bands/Bands.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -37,7 +37,7 @@ TEST(NDVITest, ScalesToBytesOrGivesTheIndex) {
   const auto scientific = Apply(ndvi, With(input, {{u"ScientificOutput", true}}));
   EXPECT_EQ(scientific->view.pixelType, rstF32);
   ExpectValues(Read(scientific), {0.25, -0.25, hole, hole, 0, hole, hole});
-  ExpectConsistentReads(Apply(ndvi, With(MakeSpeckledRaster(4, rstU16))));
+  ExpectConsistentReads(Apply(ndvi, With(MakeRandomRasterWithHoles(4, rstU16))));
 }
 
 // Band i contains 2^i + 1, so that each pair of bands has a different index.
@@ -159,10 +159,10 @@ TEST(GrayscaleTest, WeighsBands) {
     EXPECT_EQ(output->view.pixelType, c.type);
     ExpectValues(SpectrumOf(output), {c.expected}, 1e-12);
   }
-  EXPECT_NE(lines::WarningsOf(grayscale, With(NumberedBands(4), {{u"ConversionParameters", Doubles({1})}}))
+  EXPECT_NE(one_row::WarningsOf(grayscale, With(NumberedBands(4), {{u"ConversionParameters", Doubles({1})}}))
                 .find("1 values, and needs 4"),
             std::string::npos);
-  ExpectConsistentReads(Apply(grayscale, With(MakeSpeckledRaster(4, rstS16))));
+  ExpectConsistentReads(Apply(grayscale, With(MakeRandomRasterWithHoles(4, rstS16))));
   ExpectRefusal(grayscale, With(NumberedBands(2), {{u"ConversionParameters", Doubles({1, -1})}}), E_INVALIDARG,
                 "ConversionParameters");  // the sum of the weights is 0
   ReadAs(Apply(grayscale, With(OnePixel(rstS8, {1, 2, 3}))), rstS8, E_FAIL);
@@ -209,8 +209,8 @@ TEST(TasseledCapTest, HasTheCoefficientsOfEachSensor) {
     EXPECT_EQ(output->view.pixelType, rstF32);
     ExpectValues(SpectrumOf(output), c.expected, 1e-6);
   }
-  ExpectConsistentReads(Apply(cap, OfSensor(u"RapidEye", MakeSpeckledRaster(5, rstU16))));
-  ExpectConsistentReads(Apply(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU8))));
+  ExpectConsistentReads(Apply(cap, OfSensor(u"RapidEye", MakeRandomRasterWithHoles(5, rstU16))));
+  ExpectConsistentReads(Apply(cap, OfSensor(u"Landsat-5-TM", MakeRandomRasterWithHoles(6, rstU8))));
 }
 
 // Each pixel has a 1 in a different band, so a component returns its weights, which must be orthonormal.
@@ -243,7 +243,7 @@ TEST(TasseledCapTest, FindsTheBandsOfLandsat8ByName) {
   const auto output = Apply(cap, OfSensor(u"LANDSAT_8", OnePixel(rstU16, {hole, 0, 0, 0, 0, 0, 1000}), names));
   ExpectValues(SpectrumOf(output), {302.9, -294.1, 151.1, -823.9, -329.4, 107.9}, 1e-4);
   EXPECT_TRUE(IsEmpty(output->BandProperty(c_name_BandName, 0)));
-  ExpectRefusal(cap, OfSensor(u"Landsat_9", MakeSpeckledRaster(7, rstU16)), E_BAND_MISSING, "Blue");
+  ExpectRefusal(cap, OfSensor(u"Landsat_9", MakeRandomRasterWithHoles(7, rstU16)), E_BAND_MISSING, "Blue");
 
   // Reflectances of 0.1 are stored as 3000. The weights of brightness add up to 2.3099.
   const auto repeat = [](double value) { return std::vector<Variant>(6, value); };
@@ -267,10 +267,10 @@ TEST(TasseledCapTest, NeedsAllBandsAndClampsIntegers) {
 
 TEST(TasseledCapTest, RefusesWhatHasNoCoefficients) {
   ExpectRefusal(cap, With(NumberedBands(6)), E_NO_SENSOR, "Raster");
-  ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(3, rstF32)), E_SENSOR_PIXEL_TYPE, "Raster");
+  ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", MakeRandomRasterWithHoles(3, rstF32)), E_SENSOR_PIXEL_TYPE, "Raster");
   ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", NumberedBands(3)), E_SENSOR_BANDS, "Raster");
   ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", NumberedBands(7)), E_SENSOR, "Raster");
-  ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU16)), E_SENSOR, "Raster");
+  ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", MakeRandomRasterWithHoles(6, rstU16)), E_SENSOR, "Raster");
 
   const auto function = CreateFunction(cap);
   // The letter case of this sensor's name matters.
@@ -311,7 +311,7 @@ TEST(LinearPixelTransformTest, SumsOverTheBandsThatHaveValues) {
 
   const auto bytes = ReadAs(output, rstU8);
   EXPECT_EQ(std::vector<int>(bytes->Pixels(0), bytes->Pixels(0) + 4), (std::vector{255, 255, 11, 0}));
-  ExpectConsistentReads(Apply(linear, With(MakeSpeckledRaster(3, rstU8), transform)));
+  ExpectConsistentReads(Apply(linear, With(MakeRandomRasterWithHoles(3, rstU8), transform)));
 }
 
 TEST(LinearPixelTransformTest, RefusesListsOfTheWrongLength) {
@@ -371,7 +371,7 @@ TEST(ContinuumRemovalTest, LeavesInvalidBandsOutOfTheSpectrum) {
   ExpectValues(Read(output, 1), {0.5, hole});
   ExpectValues(Read(output, 2), {0.25, 0.25});
   ReadAs(output, rstU8, E_NOTIMPL);
-  ExpectConsistentReads(Apply(continuum, With(Described(MakeSpeckledRaster(4, rstS16), centres))));
+  ExpectConsistentReads(Apply(continuum, With(Described(MakeRandomRasterWithHoles(4, rstS16), centres))));
   const auto marked = Described(Described(input, centres), {{c_name_IsBadBand, {{}, {}, {}, 1}}});
   ExpectValues(SpectrumOf(Apply(continuum, With(marked))), {1, 1, 1, hole});
 

@@ -1,7 +1,7 @@
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -37,7 +37,7 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   ExpectValues(Read(dodge(2, input)), {60, 80, hole, 250});  // only shifted if there is no deviation
   ExpectValues(Read(dodge(3, input)), {10, 30, hole, 200});  // not in the table
   EXPECT_EQ(View(dodge(1, input)->Property(u"DataType").bstrVal), u"Processed");
-  ExpectConsistentReads(dodge(1, MakeSpeckledRaster(2, rstU8)));
+  ExpectConsistentReads(dodge(1, MakeRandomRasterWithHoles(2, rstU8)));
 
   engine->put_Option(VARIANT_TRUE);  // measures items that are not in the table
   ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {80, 120});
@@ -64,7 +64,7 @@ TEST(DodgingTest, DarkPixelsDoNotBecomeNoData) {
 TEST(DodgingTest, WarnsOfBandsWithoutATarget) {
   const Variant input = ValueOf(MakeRaster({2, 1, rstU8, {{7, 9}, {7, 9}, {7, 9}}}));
   const auto warnings = [&](std::initializer_list<RowValues> rows) {
-    return lines::WarningsOf("DodgingFunction", {{u"Raster", input}, {u"Table", Tones(rows)}});
+    return one_row::WarningsOf("DodgingFunction", {{u"Raster", input}, {u"Table", Tones(rows)}});
   };
   EXPECT_EQ(warnings({{-1, 0, 5, 1}, {-1, 1, 5, 1}, {-1, 2, 5, 1}}), "");
   EXPECT_NE(warnings({{-1, 1, 5, 1}, {0, 0, 5, 1}}).find("bands 0, 2 "), std::string::npos);

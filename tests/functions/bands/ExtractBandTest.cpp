@@ -72,7 +72,7 @@ TEST(ExtractBandTest, RefusesMissingBandsWhenAskedTo) {
 }
 
 TEST(ExtractBandTest, BandsKeepTheirPixelsAndProperties) {
-  const auto input = MakeSpeckledRaster(4, rstS16);
+  const auto input = MakeRandomRasterWithHoles(4, rstS16);
   const auto output = Apply(extract, With(input, {{u"BandIDs", Longs({3, 1, 1})}}));
   ExpectConsistentReads(output);
   EXPECT_EQ(output->view.pixelType, rstS16);

@@ -6,7 +6,7 @@ namespace {
 
 TEST(IdentityFunctionTest, PassesOnItsInput) {
   for (const rstPixelType type : {rstU8, rstS16, rstF64}) {
-    const auto input = MakeSpeckledRaster(3, type);
+    const auto input = MakeRandomRasterWithHoles(3, type);
     const auto output = Apply("IdentityFunction", {{u"Raster", ValueOf(input)}});
     ExpectConsistentReads(output);
     EXPECT_EQ(output->view.pixelType, type);

@@ -2,7 +2,7 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/vorlish/Names.h"
 #include "tests/functions/bands/Bands.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace masking {

@@ -49,13 +49,13 @@ TEST(MosaicByBandIndicesTest, AMosaicIsReplacedByItsItems) {
 }
 
 TEST(MosaicByBandIndicesTest, ReadsConsistently) {
-  const Variant rasters = ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2, rstF32, 2)});
+  const Variant rasters = ListOf({MakeRandomRasterWithHoles(2), MakeRandomRasterWithHoles(2, rstF32, 2)});
   ExpectConsistentReads(Apply("MosaicByBandIndicesFunction", {{u"Rasters", rasters}, {u"BandIndices", u"B1 - B2"}}));
 }
 
 TEST(MosaicByBandIndicesTest, RefusesWrongArguments) {
   ComPtr<BasicRasterDataset> output;
-  const Variant rasters = ListOf({MakeSpeckledRaster(2)});
+  const Variant rasters = ListOf({MakeRandomRasterWithHoles(2)});
   EXPECT_LT(Bind("MosaicByBandIndicesFunction", {{u"Rasters", rasters}, {u"BandIndices", u"B1 -"}}, output), 0);
   EXPECT_NE(ErrorText().find(u"BandIndices"), String::npos);
   EXPECT_LT(Bind("MosaicByBandIndicesFunction",

@@ -3,7 +3,7 @@
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -24,7 +24,8 @@ ComPtr<Raster> Pan(const Values& values, rstPixelType type = rstU16) {
 
 // Random colours, and a random panchromatic band with `factor` times as many cells on each side.
 Named Speckles(std::int32_t factor) {
-  const ComPtr<Raster> colour = MakeSpeckledRaster(3, rstU8), pan = MakeSpeckledRaster(1, rstU16, /*seed=*/7)->Copy();
+  const ComPtr<Raster> colour = MakeRandomRasterWithHoles(3, rstU8),
+                       pan = MakeRandomRasterWithHoles(1, rstU16, /*seed=*/7)->Copy();
   pan->view.grid.columns *= factor;
   pan->view.grid.rows *= factor;
   return {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(pan)}};
@@ -125,7 +126,7 @@ TEST(PansharpeningTest, WarnsOfWeightsWithoutABand) {
   const Named images{{u"MSImage", ValueOf(Colours({1, 2, 3}))}, {u"PanImage", ValueOf(Pan({1, 2, 3, 4}))}};
   for (const char* function : {"PansharpeningFunction", "PanSharpenGramSchmidtFunction"}) {
     const auto warnings = [&](const std::vector<double>& weights) {
-      return lines::WarningsOf(function, images + Named{{u"Weights", Doubles(weights)}});
+      return one_row::WarningsOf(function, images + Named{{u"Weights", Doubles(weights)}});
     };
     EXPECT_NE(warnings({1, 1, 1, 5}).find("4 values, and needs 3"), std::string::npos) << function;
     EXPECT_EQ(warnings({1, 1, 1}).find("values"), std::string::npos) << function;

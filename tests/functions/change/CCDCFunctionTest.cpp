@@ -1,7 +1,7 @@
 #include "functions/change/CCDCFunctionArguments.h"
 #include "functions/change/ChangeAnalysis.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -135,7 +135,7 @@ TEST(CCDCFunctionTest, WarnsOfIgnoredVariables) {
     std::vector<ComPtr<Raster>> slices;
     for (std::size_t i = 0; i < 12 * names.size(); ++i)
       slices.push_back(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}));
-    return lines::WarningsOf("CCDCFunction", {{u"Raster", ValueOf(MakeCube(slices, cube))}});
+    return one_row::WarningsOf("CCDCFunction", {{u"Raster", ValueOf(MakeCube(slices, cube))}});
   };
   EXPECT_NE(warnings({u"red", u"nir"}).find("Only the variable red"), std::string::npos);
   EXPECT_EQ(warnings({u"red"}), "");
@@ -200,7 +200,8 @@ TEST(CCDCFunctionTest, AnySelectionOfBandsHasTheSameValues) {
 }
 
 TEST(CCDCFunctionTest, ReadsConsistently) {
-  ExpectConsistentReads(Apply("CCDCFunction", {{u"Raster", ValueOf(MakeSpeckledCube(16, rstF32, /*days=*/40))}}));
+  ExpectConsistentReads(
+      Apply("CCDCFunction", {{u"Raster", ValueOf(MakeRandomCubeWithHoles(16, rstF32, /*days=*/40))}}));
 }
 
 }  // namespace

@@ -30,10 +30,11 @@ ComPtr<Raster> Change(const char16_t* method, const ComPtr<Raster>& before, cons
   return Apply("ComputeChangeFunction", more);
 }
 
-Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) { return Read(AsStepOfExpression(raster, type)); }
+Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) { return Read(ComputedInType(raster, type)); }
 
 TEST(ComputeChangeTest, EveryMethodReadsConsistently) {
-  const auto before = MakeSpeckledRaster(3, rstU8, /*seed=*/1), after = MakeSpeckledRaster(3, rstF32, /*seed=*/2);
+  const auto before = MakeRandomRasterWithHoles(3, rstU8, /*seed=*/1),
+             after = MakeRandomRasterWithHoles(3, rstF32, /*seed=*/2);
   for (const char16_t* method :
        {u"Difference", u"RelativeDifference", u"EuclideanDistance", u"Angle", u"BandOfLargestChange"})
     ExpectConsistentReads(Change(method, before, after));

@@ -2,9 +2,9 @@
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char function[] = "DetectChangeFunction";
@@ -317,4 +317,4 @@ TEST(DetectChangeTest, ArgumentsHaveLimitsAndDefaults) {
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

@@ -28,8 +28,8 @@ double MedianOf(const std::vector<double>& values, const Named& more = {}, rstPi
 }
 
 TEST(GeometricMedianTest, ReadsConsistently) {
-  ExpectConsistentReads(Median(
-      {MakeSpeckledRaster(2), MakeSpeckledRaster(2, rstU8, /*seed=*/2), MakeSpeckledRaster(2, rstF32, /*seed=*/3)}));
+  ExpectConsistentReads(Median({MakeRandomRasterWithHoles(2), MakeRandomRasterWithHoles(2, rstU8, /*seed=*/2),
+                                MakeRandomRasterWithHoles(2, rstF32, /*seed=*/3)}));
 }
 
 TEST(GeometricMedianTest, StepsFromTheMeanToTheMedian) {

@@ -22,8 +22,8 @@ ComPtr<Raster> Series(const std::vector<double>& times, const std::vector<Values
 
 TEST(GradientTest, ReadsConsistently) {
   for (const char16_t* direction : {u"X", u"Y", u"XY"})
-    ExpectConsistentReads(Gradient(MakeSpeckledRaster(), direction));
-  ExpectConsistentReads(Gradient(MakeSpeckledCube(4), u"StdTime"));
+    ExpectConsistentReads(Gradient(MakeRandomRasterWithHoles(), direction));
+  ExpectConsistentReads(Gradient(MakeRandomCubeWithHoles(4), u"StdTime"));
 }
 
 TEST(GradientTest, IsZeroWhereTheNextPixelIsMissing) {
@@ -131,13 +131,13 @@ TEST(GradientTest, ComparesQuartersOfAllYears) {
 }
 
 TEST(GradientTest, RefusesWhatDoesNotFit) {
-  const auto plain = MakeSpeckledRaster(), series = Series({1, 2}, {{1}, {2}}), single = Series({1}, {{1}});
+  const auto plain = MakeRandomRasterWithHoles(), series = Series({1, 2}, {{1}, {2}}), single = Series({1}, {{1}});
   const struct {
     ComPtr<Raster> raster;
     const char16_t *dimension, *unit;
     HRESULT code;
   } cases[] = {
-      {MakeSpeckledRaster(3), u"X", u"DEFAULT", E_FAIL},
+      {MakeRandomRasterWithHoles(3), u"X", u"DEFAULT", E_FAIL},
       {plain, u"StdTime", u"DEFAULT", E_GRADIENT_DIMENSION},
       {plain, u"X", u"PER_DAY", E_GRADIENT_UNIT},
       {series, u"StdTime", u"CELLSIZE", E_GRADIENT_UNIT},

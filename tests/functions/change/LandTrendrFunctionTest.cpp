@@ -152,10 +152,11 @@ TEST(LandTrendrFunctionTest, ArgumentsHaveLimitsAndDefaults) {
 }
 
 TEST(LandTrendrFunctionTest, ReadsConsistently) {
-  ExpectConsistentReads(Apply("LandTrendrFunction", {{u"Raster", ValueOf(MakeSpeckledCube(7, rstF32, /*days=*/366))},
-                                                     {u"MinObs", 3},
-                                                     {u"MaxSegments", 1},
-                                                     {u"VertexCountOvershoot", 0}}));
+  ExpectConsistentReads(
+      Apply("LandTrendrFunction", {{u"Raster", ValueOf(MakeRandomCubeWithHoles(7, rstF32, /*days=*/366))},
+                                   {u"MinObs", 3},
+                                   {u"MaxSegments", 1},
+                                   {u"VertexCountOvershoot", 0}}));
 }
 
 }  // namespace landTrendr

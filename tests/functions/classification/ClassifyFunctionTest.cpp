@@ -46,7 +46,7 @@ TEST(ClassifyFunctionTest, FindsTheLikeliestClass) {
   const auto classes = Classify(raster, maximumLikelihood);
   EXPECT_EQ(classes->view.pixelType, rstU8);
   ExpectValues(Read(classes), {0, 1, 2, 1, 0, 1, 1, 1, 0, 2, 1, 2, 2, hole, hole});
-  ExpectConsistentReads(Classify(MakeSpeckledRaster(2), maximumLikelihood));
+  ExpectConsistentReads(Classify(MakeRandomRasterWithHoles(2), maximumLikelihood));
 }
 
 // Values are scaled to 0 … 1 in the first band. The second band has no range, so it is ignored.
@@ -126,13 +126,13 @@ TEST(ClassifyFunctionTest, LetsTreesVote) {
     classes.push_back(expected.at<float>(i));
   }
   ExpectValues(Read(Classify(Pixels(bands), define(text))), classes);
-  ExpectConsistentReads(Classify(MakeSpeckledRaster(2), define(text)));
+  ExpectConsistentReads(Classify(MakeRandomRasterWithHoles(2), define(text)));
   // A truncated model, one that uses a variable which it does not have, and one whose labels begin with 1.
   std::string wrong = text;
   wrong[wrong.find("var:") + 4] = '3';
   const std::string shifted = TextOfModel(*TrainTrees(samples, labels + 1, 9));
   for (const std::string& damaged : {text.substr(0, text.size() / 2), wrong, shifted}) {
-    const auto output = Classify(MakeSpeckledRaster(2), define(damaged));
+    const auto output = Classify(MakeRandomRasterWithHoles(2), define(damaged));
     EXPECT_EQ(output->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
   }
 }

@@ -51,7 +51,7 @@ Values PredictWith(const cv::ml::RTrees& model, const Values& a, const Values& b
 
 TEST(PredictUsingRegression, GivesWhatTheTrainedModelPredicts) {
   const auto model = TrainPlane();
-  const auto a = MakeSpeckledRaster(1, rstU8, /*seed=*/1), b = MakeSpeckledRaster(1, rstF32, /*seed=*/2);
+  const auto a = MakeRandomRasterWithHoles(1, rstU8, /*seed=*/1), b = MakeRandomRasterWithHoles(1, rstF32, /*seed=*/2);
   const auto output =
       Apply(function, {{u"Rasters", ListOf({a, b})}, {u"RegressionDefinition", ParseJSONObject(DefinitionOf(*model))}});
   ExpectConsistentReads(output);
@@ -61,8 +61,8 @@ TEST(PredictUsingRegression, GivesWhatTheTrainedModelPredicts) {
 
 TEST(PredictUsingRegression, PredictsForEachTimeThatAllInputsHave) {
   const auto model = TrainPlane();
-  const auto cube = MakeSpeckledCube(3);
-  const auto elevation = MakeSpeckledRaster(1, rstS16, /*seed=*/9);
+  const auto cube = MakeRandomCubeWithHoles(3);
+  const auto elevation = MakeRandomRasterWithHoles(1, rstS16, /*seed=*/9);
   const auto output =
       Apply(function, {{u"Rasters", ListOf({elevation, cube})},
                        {u"RegressionDefinition", ParseJSONObject(DefinitionOf(*model, R"("DimensionNameUsed": "StdTime",
@@ -77,7 +77,7 @@ TEST(PredictUsingRegression, PredictsForEachTimeThatAllInputsHave) {
 
 TEST(PredictUsingRegression, SaysWhatIsWrongWithItsInputs) {
   const auto model = TrainPlane();
-  const auto one = MakeSpeckledRaster(), three = MakeSpeckledRaster(3);
+  const auto one = MakeRandomRasterWithHoles(), three = MakeRandomRasterWithHoles(3);
   const String plain = DefinitionOf(*model, R"("InRasterArrayStructureInfo": ["two bands"], )");
   const String named = DefinitionOf(*model, R"("VariableSignature": [{"Variables": ["sst"]}, {"Variables": []}], )");
   const struct {

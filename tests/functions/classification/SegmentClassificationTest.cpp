@@ -63,11 +63,11 @@ TEST(SegmentClassification, GivesAllPixelsOfASegmentItsClass) {
 // A frame is the area around a block in which its segments are continued. With segment numbers for the whole raster,
 // the result is the same as with a frame that includes all of it.
 TEST(SegmentClassification, IsTheSameByFrameAndByNumbers) {
-  Values colours = Read(MakeSpeckledRaster(1, rstU8));
+  Values colours = Read(MakeRandomRasterWithHoles(1, rstU8));
   for (auto& colour : colours)
     if (colour) colour = *colour < 40 ? 1 : 2;
   const ComPtr<Raster> segments = MakeSegments(23, 17, colours);
-  const Named inputs = Inputs(segments, MakeSpeckledRaster(1, rstF32, /*seed=*/2));
+  const Named inputs = Inputs(segments, MakeRandomRasterWithHoles(1, rstF32, /*seed=*/2));
   const ComPtr<Raster> framed = Apply("ClassifyFunction", inputs);
   ExpectConsistentReads(framed);
   const ComPtr<Raster> indexes =
@@ -139,7 +139,7 @@ TEST(SegmentClassification, RefusesWhatDoesNotFit) {
     HRESULT code;
   } cases[] = {
       {Inputs(strip.image, strip.image), E_NOT_SEGMENTED},
-      {Inputs(strip.segments, MakeSpeckledRaster(2)), E_DEFINITION_BANDS},
+      {Inputs(strip.segments, MakeRandomRasterWithHoles(2)), E_DEFINITION_BANDS},
       {{{u"Raster", ValueOf(strip.segments)}, {u"ClassifierDefinition", Variant(spectral)}}, E_NOTIMPL},
       {With(inputs, u"AddedFrameWidth", -1), E_INVALIDARG},
       {With(inputs, u"InterIndexRaster", ValueOf(plain)), E_FAIL},

@@ -84,7 +84,7 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
   // Without the class Other, these pixels have no class.
   const char* const only = R"([{"ClassValue": 5}])";
   ExpectValues(classify({"NS3", {axes[0]}, "[]", only}, {1, 0, 0}, {0, 1, 0}), {0, 0, hole});
-  ExpectConsistentReads(Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
+  ExpectConsistentReads(Apply(function, {{u"Raster", ValueOf(MakeRandomRasterWithHoles(2))},
                                          {u"ClassifierDefinition", Variant(TextOf({"SIDSAM", axes}))}}));
 }
 

@@ -40,7 +40,7 @@ Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, do
 }
 
 TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
-  const auto bytes = MakeSpeckledRaster(2, rstU8), integers = MakeSpeckledRaster(2, rstS16);
+  const auto bytes = MakeRandomRasterWithHoles(2, rstU8), integers = MakeRandomRasterWithHoles(2, rstS16);
   const auto classes = Classify(bytes, network.ToOnnx(/*rows=*/10, /*columns=*/12));
   EXPECT_EQ(classes->view.pixelType, rstU8);
   ExpectConsistentReads(classes);
@@ -51,7 +51,7 @@ TEST(TileClassification, HasTheSameResultAsOneRunOverTheWholeRaster) {
 }
 
 TEST(TileClassification, APixelHasTheSameClassWhateverIsReadWithIt) {
-  const auto raster = MakeSpeckledRaster(2, rstU8);
+  const auto raster = MakeRandomRasterWithHoles(2, rstU8);
   const Values expected = Expected(network, raster, 0, 255);
   for (const std::int32_t side : {12, 16, 40}) {  // the first network returns scores, and the others the class
     const auto classes =
@@ -63,7 +63,7 @@ TEST(TileClassification, APixelHasTheSameClassWhateverIsReadWithIt) {
 }
 
 TEST(TileClassification, DistinguishesModelsOfTheSameSize) {
-  const auto raster = MakeSpeckledRaster(2, rstU8);
+  const auto raster = MakeRandomRasterWithHoles(2, rstU8);
   const std::string models[] = {network.ToOnnx(9, 9), other.ToOnnx(9, 9)};
   ASSERT_EQ(models[0].size(), models[1].size());
   const ComPtr<Raster> classes[] = {Classify(raster, models[0]), Classify(raster, models[1])};
@@ -78,12 +78,12 @@ TEST(TileClassification, RefusesWhatItCannotClassify) {
   const Values none(4, hole);
   const auto empty = MakeRaster({.columns = 2, .rows = 2, .type = rstU8, .bands = {none, none}});
   ExpectValues(Read(Classify(empty, model)), none);
-  EXPECT_ANY_THROW(Classify(MakeSpeckledRaster(2, rstU4), model));
+  EXPECT_ANY_THROW(Classify(MakeRandomRasterWithHoles(2, rstU4), model));
   const ConvolutionalNetwork threeBands({3}, {3, 3}), fourClasses({3}, {2, 4}), oneScore({3}, {2, 1});
   for (const std::string& bad : {model.substr(0, 300), std::string(), threeBands.ToOnnx(9, 9), fourClasses.ToOnnx(9, 9),
                                  oneScore.ToOnnx(9, 9)}) {
     ClearErrors();
-    EXPECT_ANY_THROW(Classify(MakeSpeckledRaster(2, rstU8), bad));
+    EXPECT_ANY_THROW(Classify(MakeRandomRasterWithHoles(2, rstU8), bad));
     EXPECT_NE(ErrorText().find(u"network"), String::npos) << ToUtf8(ErrorText());
   }
 }

@@ -339,7 +339,7 @@ TEST(ColormapTest, TheOutputIsOneBandOfClasses) {
   ASSERT_EQ(MakeFunctionDataset(function, Arguments(arguments), dataset), S_OK);
   EXPECT_EQ(dataset->About().pixelType, rstS32);
 
-  EXPECT_EQ(Bind("ColormapFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, arguments[1]}, dataset),
+  EXPECT_EQ(Bind("ColormapFunction", {{u"Raster", ValueOf(MakeRandomRasterWithHoles(2))}, arguments[1]}, dataset),
             E_BAND_COUNT);
   EXPECT_EQ(Bind("ColormapFunction", {arguments[0]}, dataset), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u": Colormap:"), String::npos);
@@ -432,7 +432,8 @@ TEST(ColormapToRGBTest, AColourEqualToTheInputsNoDataValueIsValid) {
 
 TEST(ColormapToRGBTest, RefusesWhatHasNoColours) {
   ComPtr<BasicRasterDataset> dataset;
-  EXPECT_EQ(Bind("ColormapToRGBFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2, rstU8))}}, dataset), E_BAND_COUNT);
+  EXPECT_EQ(Bind("ColormapToRGBFunction", {{u"Raster", ValueOf(MakeRandomRasterWithHoles(2, rstU8))}}, dataset),
+            E_BAND_COUNT);
   const auto floats = Apply("ColormapToRGBFunction", {{u"Raster", Row(rstF32, {1})}});
   EXPECT_EQ(floats->Read(0, 0, *PixelBlock::Create(1, 1, 3, rstU8)), E_NOTIMPL);
 }

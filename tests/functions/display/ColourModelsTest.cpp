@@ -29,10 +29,10 @@ ComPtr<Raster> Of(const char* function, const ComPtr<Raster>& raster) {
 }
 HRESULT BindTo(const char* function, std::int32_t bands, rstPixelType type) {
   ComPtr<BasicRasterDataset> dataset;
-  return Bind(function, {{u"Raster", ValueOf(MakeSpeckledRaster(bands, type))}}, dataset);
+  return Bind(function, {{u"Raster", ValueOf(MakeRandomRasterWithHoles(bands, type))}}, dataset);
 }
 HRESULT ReadAs(const ComPtr<Raster>& raster, rstPixelType type) {
-  const auto view = AsStepOfExpression(raster, type);
+  const auto view = ComputedInType(raster, type);
   return view->Read(0, 0, *PixelBlock::Create(view->view.grid.columns, 1, view->BandCount(), type));
 }
 
@@ -113,7 +113,7 @@ TEST(ColorspaceConversionTest, Converts) {
   for (const auto& c : cases) {
     const auto usual = Converted(c.conversion, c.in, c.input);
     EXPECT_EQ(usual->view.pixelType, rstU8);
-    const auto output = AsStepOfExpression(usual, c.out);
+    const auto output = ComputedInType(usual, c.out);
     ExpectConsistentReads(output);
     EXPECT_EQ(PixelsOf(output), c.expected);
   }

@@ -53,7 +53,8 @@ TEST(ComplexTest, TwoRealRastersAndOneComplexRasterGiveTheSame) {
 }
 
 TEST(ComplexTest, EachBandIsCombinedWithTheSameBandOfTheOtherRaster) {
-  const auto real = MakeSpeckledRaster(3, rstF32, /*seed=*/1), imaginary = MakeSpeckledRaster(3, rstF32, /*seed=*/2);
+  const auto real = MakeRandomRasterWithHoles(3, rstF32, /*seed=*/1),
+             imaginary = MakeRandomRasterWithHoles(3, rstF32, /*seed=*/2);
   ExpectConsistentReads(
       Apply("ComplexFunction", {{u"Raster", ValueOf(real)}, {u"ImaginaryRaster", ValueOf(imaginary)}}));
 }
@@ -63,19 +64,20 @@ TEST(ComplexTest, NarrowerPixelsAreTruncated) {
                                                        {u"ImaginaryRaster", ValueOf(Row(rstF64, {0, 0}))},
                                                        {u"ValueType", u"Complex"}});
   for (const auto& output : {complexPixels, Apply("ComplexFunction", {{u"Raster", ValueOf(complexPixels)}})})
-    ExpectValues(Read(AsStepOfExpression(output, rstS16)), {2, 1});  // 65537 keeps its lower 16 bits
+    ExpectValues(Read(ComputedInType(output, rstS16)), {2, 1});  // 65537 keeps its lower 16 bits
 }
 
 TEST(ComplexTest, Refuses) {
   const auto bind = [](std::int32_t bands, rstPixelType type, const Variant& imaginary) {
     ComPtr<BasicRasterDataset> dataset;
     return Bind("ComplexFunction",
-                {{u"Raster", ValueOf(MakeSpeckledRaster(bands, type))}, {u"ImaginaryRaster", imaginary}}, dataset);
+                {{u"Raster", ValueOf(MakeRandomRasterWithHoles(bands, type))}, {u"ImaginaryRaster", imaginary}},
+                dataset);
   };
   EXPECT_EQ(bind(1, rstF32, {}), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"ImaginaryRaster"), String::npos);
-  EXPECT_EQ(bind(1, rstU16, ValueOf(MakeSpeckledRaster())), E_NOTIMPL);
-  EXPECT_EQ(bind(2, rstF32, ValueOf(MakeSpeckledRaster())), E_BAND_COUNT);
+  EXPECT_EQ(bind(1, rstU16, ValueOf(MakeRandomRasterWithHoles())), E_NOTIMPL);
+  EXPECT_EQ(bind(2, rstF32, ValueOf(MakeRandomRasterWithHoles())), E_BAND_COUNT);
   EXPECT_EQ(OfParts(rstF32, u"Modulus")->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstF32)), E_NOTIMPL);
 }
 

@@ -1,8 +1,8 @@
 #include "platform/host/rasters/RasterBand.h"
 #include "tests/Folders.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char composite[] = "CompositeBandFunction";
@@ -82,4 +82,4 @@ TEST(CompositeBand, TakesBandsAndSingleRastersUnderAnyNameOfTheArgument) {
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

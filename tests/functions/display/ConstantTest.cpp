@@ -1,8 +1,8 @@
 #include "functions/display/ConstantFunctionArguments.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char constant[] = "ConstantFunction";
@@ -83,4 +83,4 @@ TEST(Constant, Refuses) {
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

@@ -1,6 +1,6 @@
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char adjust[] = "ContrastBrightnessFunction";
@@ -39,4 +39,4 @@ TEST(ContrastBrightness, WhiteIsNeverNoData) {
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

@@ -1,9 +1,9 @@
 // Expected values are computed by hand; tests/render/stretch.py compares with numpy.
 #include "functions/display/RemapFunctionArguments.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char remap[] = "RemapFunction";
@@ -179,11 +179,11 @@ TEST(Remap, AppliesHundredsOfShapes) {
 
 TEST(Remap, ReadsSeveralBandsConsistently) {
   const Variant corner = MakeEnvelope({2, -9, 15, -3});
-  ExpectConsistentReads(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 30, 50, 70}, {1, 2}, strict))));
+  ExpectConsistentReads(Apply(remap, On(MakeRandomRasterWithHoles(3), Ranges({0, 30, 50, 70}, {1, 2}, strict))));
   const Named inCorner{{u"Geometries", corner}, {u"NoDataRanges", Numbers({60, 70})}};
-  ExpectConsistentReads(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 50}, {1}, inCorner))));
+  ExpectConsistentReads(Apply(remap, On(MakeRandomRasterWithHoles(3), Ranges({0, 50}, {1}, inCorner))));
   ExpectConsistentReads(
-      Apply(remap, On(MakeSpeckledRaster(3), ByTable(Table(toviFieldInteger, {{0.0, 50.0, 1, corner}})))));
+      Apply(remap, On(MakeRandomRasterWithHoles(3), ByTable(Table(toviFieldInteger, {{0.0, 50.0, 1, corner}})))));
 }
 
 TEST(Remap, ReadsItsTableOnceOrForEachBlock) {
@@ -283,4 +283,4 @@ TEST(RemapArguments, GeometriesOfTheNamedTypeComeFromJsonAndStayThroughDocuments
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

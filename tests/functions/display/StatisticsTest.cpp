@@ -5,9 +5,9 @@
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "tests/Cubes.h"
 #include "tests/functions/bands/Bands.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char focal[] = "StatisticsFunction", attach[] = "StatisticsHistogramFunction";
@@ -61,7 +61,7 @@ TEST(FocalStatistics, CountOnlyValidCells) {
 TEST(FocalStatistics, GiveTheSameBitsInAnyBlock) {
   constexpr int quotient = 4;
   const auto sevenths =
-      Apply("ArithmeticFunction", On(MakeSpeckledRaster(2), {{u"Raster2", 7}, {u"Operation", quotient}}));
+      Apply("ArithmeticFunction", On(MakeRandomRasterWithHoles(2), {{u"Raster2", 7}, {u"Operation", quotient}}));
   for (std::int32_t type = toviFocalMinimum; type <= toviFocalMinority; ++type) {
     SCOPED_TRACE(type);
     ExpectConsistentReads(Apply(focal, On(sevenths, Window(type, 8, 5, /*fills=*/type % 2 == 0))));
@@ -192,7 +192,7 @@ TEST(Threshold, TheLastOneAppliesToFurtherBands) {
   ExpectConsistentReads(output);
   ExpectValues(Read(output, 0), {1});
   ExpectValues(Read(output, 2), {0});
-  ExpectConsistentReads(Apply(threshold, On(MakeSpeckledRaster(3))));
+  ExpectConsistentReads(Apply(threshold, On(MakeRandomRasterWithHoles(3))));
 }
 
 // A saved function keeps its computed threshold for any input, until Update.
@@ -240,4 +240,4 @@ TEST(Threshold, Refuses) {
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

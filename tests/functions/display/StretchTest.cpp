@@ -4,9 +4,9 @@
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char stretch[] = "StretchFunction";
@@ -171,14 +171,14 @@ TEST(Stretch, APictureKeepsItsOpacity) {
 
 TEST(Stretch, SixteenBitsAreScaledToABlockOfBytes) {
   const auto output = Apply(stretch, On(Line(rstU16, {{0, 25700, 65535}}), Type(5, {{u"Max", 65535}})));
-  ExpectValues(Read(AsStepOfExpression(output, rstU8)), {0, 100, 255});
+  ExpectValues(Read(ComputedInType(output, rstU8)), {0, 100, 255});
 }
 
 TEST(Stretch, AdaptsToEachBlock) {
   const Named dynamic{{u"DRA", true}};  // dynamic range adjustment
   const auto output = Apply(stretch, On(Line(rstU16, {{1, 2, 5, 100, 300, 200}}), Type(5, dynamic)));
   ExpectValues(Read(output, /*band=*/0, /*blockSize=*/3), {0, 64, 255, 0, 255, 128});
-  ExpectConsistentReads(Apply(stretch, On(MakeSpeckledRaster(3), Type(6, dynamic))), Blocks::Matter);
+  ExpectConsistentReads(Apply(stretch, On(MakeRandomRasterWithHoles(3), Type(6, dynamic))), Blocks::Matter);
 }
 
 class StretchFilesTest : public FolderTest {};
@@ -337,4 +337,4 @@ TEST(StretchArguments, AcceptTwoNamesForTheDeviationsAndSeveralFormsOfStatistics
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

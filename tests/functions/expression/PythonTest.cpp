@@ -59,7 +59,7 @@ class Python : public FolderTest {
 };
 
 TEST_F(Python, ComputesTheSameWithAnyTileSize) {
-  const auto raster = MakeSpeckledRaster(2, rstU8);
+  const auto raster = MakeRandomRasterWithHoles(2, rstU8);
   const String module = Trust(sum);
   Values expected = Read(raster, 1);
   for (auto& value : expected)
@@ -93,7 +93,7 @@ TEST_F(Python, GetsBordersAndListsAndKeepsHoles) {
 }
 
 TEST_F(Python, PassesExceptionsOn) {
-  const auto raster = MakeSpeckledRaster();
+  const auto raster = MakeRandomRasterWithHoles();
   const struct {
     const char* module;
     HRESULT code;
@@ -118,8 +118,8 @@ TEST_F(Python, PassesExceptionsOn) {
   EXPECT_NE(ToUtf8(ErrorText()).find("raster"), std::string::npos) << ToUtf8(ErrorText());
 
   const auto output = Apply(python, {{u"PythonModule", module},
-                                     {u"raster", ValueOf(MakeSpeckledRaster(2))},
-                                     {u"more", Variant(MakeList({MakeSpeckledRaster(1)}))}});
+                                     {u"raster", ValueOf(MakeRandomRasterWithHoles(2))},
+                                     {u"more", Variant(MakeList({MakeRandomRasterWithHoles(1)}))}});
   ClearErrors();
   EXPECT_EQ(output->Read(0, 0, *PixelBlock::Create(4, 4, 2, rstF64)), E_PYTHON);
   EXPECT_NE(ToUtf8(ErrorText()).find("IndexError"), std::string::npos) << ToUtf8(ErrorText());
@@ -182,7 +182,7 @@ class Sum:
        "returns a dict"},
       {beginning + "  def __init__(self, arguments):\n    pass", 5, "def __init__(self)"},
       {"class Total:\n  pass", 1, "There is Total."}};
-  const auto raster = MakeSpeckledRaster(1, rstU8);
+  const auto raster = MakeRandomRasterWithHoles(1, rstU8);
   for (const auto& mistake : mistakes) {
     ComPtr<BasicRasterDataset> dataset;
     const Named arguments{{u"PythonModule", Trust(mistake.text)}, {u"Raster", ValueOf(raster)}};
@@ -419,8 +419,8 @@ TEST_F(Python, SharesModelsWithinAThread) {
     EXPECT_EQ(CreateArguments(python, values)->GetValue(pyModule, &loaded), S_OK) << ToUtf8(ErrorText());
     return ObjectOf<IPyModule>(loaded);
   };
-  const auto first = moduleOf({{u"model", u"a"}, {u"Raster", ValueOf(MakeSpeckledRaster())}});
-  EXPECT_EQ(first, moduleOf({{u"model", u"a"}, {u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
+  const auto first = moduleOf({{u"model", u"a"}, {u"Raster", ValueOf(MakeRandomRasterWithHoles())}});
+  EXPECT_EQ(first, moduleOf({{u"model", u"a"}, {u"Raster", ValueOf(MakeRandomRasterWithHoles(2))}}));
   EXPECT_NE(first, moduleOf({{u"model", u"b"}}));
   EXPECT_NE(moduleOf({}), moduleOf({}));
   std::thread([&] { EXPECT_NE(first, moduleOf({{u"model", u"a"}})); }).join();
@@ -432,7 +432,7 @@ TEST_F(Python, SharesModelsWithinAThread) {
 // To find the shared object of a class with a model, its arguments are converted to JSON, which reads the names of
 // datasets in the chain. This must not deadlock with an edit of the chain.
 TEST_F(Python, DescribesItsClassWhileItIsBoundAgain) {
-  const auto raster = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}});
+  const auto raster = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRandomRasterWithHoles())}});
   const auto arguments =
       CreateArguments(python, {{u"PythonModule", Trust(sum)}, {u"model", u"a"}, {u"raster", ValueOf(raster)}});
   ComPtr<BasicRasterDataset> dataset;
@@ -467,7 +467,7 @@ class Sum:
             while not os.path.exists(folder + "read") and time.time() < end:
                 time.sleep(0.001)
 )");
-  const auto raster = MakeSpeckledRaster();
+  const auto raster = MakeRandomRasterWithHoles();
   const auto arguments = CreateArguments(python, {{u"PythonModule", module}, {u"Raster", ValueOf(raster)}});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction(python), arguments.Query<IUnknown>(), dataset), S_OK);
@@ -651,7 +651,7 @@ TEST_F(Python, RefusesInvalidFeatures) {
                                 R"(
   def vectorize(self, inputs, configuration):
     )" + c.vectorize);
-    const auto raster = MakeSpeckledRaster();
+    const auto raster = MakeRandomRasterWithHoles();
     const auto function = CreateFunction(python);
     ASSERT_EQ(function->Bind(CreateArguments(python, {{u"PythonModule", module}, {u"Raster", ValueOf(raster)}})), S_OK);
     const auto finder = function.Query<IVectorizationFunction>();

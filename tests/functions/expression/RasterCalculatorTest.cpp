@@ -4,7 +4,7 @@
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/runtime/Stream.h"
 #include "tests/Folders.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -304,11 +304,11 @@ TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
                                               {u"focal_mean(float(A), 3, 1)", false},
                                               {u"A * 2", false}}) {
     const std::string warnings =
-        lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, expression));
+        one_row::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, expression));
     EXPECT_EQ(warnings.find("float(A) / B") != std::string::npos, isRounded) << ToUtf8(expression) << warnings;
   }
   // Users who request an integer type expect that fractions are lost.
-  EXPECT_EQ(lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, u"A / 2"), rstU8), "");
+  EXPECT_EQ(one_row::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, u"A / 2"), rstU8), "");
 }
 
 TEST(RasterCalculatorTest, CallsFocalAndTerrainFunctions) {
@@ -327,7 +327,7 @@ TEST(RasterCalculatorTest, CallsFocalAndTerrainFunctions) {
 }
 
 TEST(RasterCalculatorTest, ReadsConsistently) {
-  const Variant a = ValueOf(MakeSpeckledRaster(3)), b = ValueOf(MakeSpeckledRaster(3, rstU8, /*seed=*/2));
+  const Variant a = ValueOf(MakeRandomRasterWithHoles(3)), b = ValueOf(MakeRandomRasterWithHoles(3, rstU8, /*seed=*/2));
   ExpectConsistentReads(Calculate({{u"A", a}, {u"B", b}}, u"(A + B) * (A + B) - con(A > B, A, 2 * B)"));
   ExpectConsistentReads(Calculate({{u"A", a}, {u"B", b}}, u"focal_mean(A, 3, 3) / sqrt(B)"));
 }

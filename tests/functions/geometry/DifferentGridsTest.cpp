@@ -1,7 +1,7 @@
 // Rasters without a spatial reference combined with others that have one, heights above different levels, and cells of
 // different sizes.
 #include "platform/pelmora/kernels/CommonGrid.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 #include "tests/functions/geometry/Grids.h"
 
 namespace tovi::test {
@@ -64,7 +64,7 @@ TEST(RastersWithoutSpatialReference, CauseWarningsOrErrorsIfTheyAreCombined) {
     EXPECT_EQ(Failed(Bind(c.function, c.values, dataset)), c.answer == Refused) << ToUtf8(ErrorText());
     EXPECT_EQ(ToUtf8(ErrorText()).find(advice) != std::string::npos, c.answer == Refused) << ToUtf8(ErrorText());
     if (c.answer == Refused) continue;
-    const std::string warnings = lines::WarningsOf(c.function, c.values);
+    const std::string warnings = one_row::WarningsOf(c.function, c.values);
     EXPECT_EQ(warnings.find(advice) != std::string::npos, c.answer == Warned) << warnings;
   }
 }
@@ -93,7 +93,7 @@ TEST(HeightsAboveDifferentLevels, CauseAWarningIfTheyAreCombined) {
         {"MosaicRastersFunction", list},
     };
     for (const auto& [function, values] : functions) {
-      const std::string warnings = lines::WarningsOf(function, values);
+      const std::string warnings = one_row::WarningsOf(function, values);
       EXPECT_EQ(warnings.find("state the vertical systems") != std::string::npos, isWarningExpected)
           << function << &first - &cases[0].first << warnings;
     }
@@ -116,7 +116,7 @@ TEST(MixedCells, AreSquareAndAsSmallAsThoseOfTheFinestRaster) {
   EXPECT_NEAR(cellOf("CompositeBandFunction", {coarse, degrees}), 10.3, 0.1);
 
   const auto warnings = [&](const std::vector<ComPtr<Raster>>& rasters) {
-    return lines::WarningsOf("MergeRastersFunction", {{u"Rasters", ListOf(rasters)}});
+    return one_row::WarningsOf("MergeRastersFunction", {{u"Rasters", ListOf(rasters)}});
   };
   // The first raster sets the cell size. Here, its cells have 9 times the area of the finest.
   EXPECT_NE(warnings({coarse, metres}).find("9 times"), std::string::npos) << warnings({coarse, metres});

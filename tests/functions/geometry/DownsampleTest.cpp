@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "functions/geometry/DownsampleFunctionArguments.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -46,9 +46,9 @@ TEST(DownsampleTest, DoesNotSmoothBelowTheStartFactor) {
 TEST(DownsampleTest, TreatsEachBandAsIfItWereAlone) {
   const auto measured = Line({0, 10, 40, 20, 5, 60, 7, 9});
   const auto classes =
-      Apply("ThresholdFunction", {{u"Raster", ValueOf(measured)}, {u"Thresholds", lines::Numbers({15})}});
+      Apply("ThresholdFunction", {{u"Raster", ValueOf(measured)}, {u"Thresholds", one_row::Numbers({15})}});
   const auto stack =
-      Apply("CompositeBandFunction", {{u"Rasters", lines::Objects({ValueOf(classes), ValueOf(measured)})}});
+      Apply("CompositeBandFunction", {{u"Rasters", one_row::Objects({ValueOf(classes), ValueOf(measured)})}});
   const auto smoothed = Downsample(stack, 4, 1);
   ExpectValues(Read(smoothed, 0), Read(Downsample(classes, 4, 1)));
   ExpectValues(Read(smoothed, 1), Read(Downsample(measured, 4, 1)));
@@ -56,7 +56,7 @@ TEST(DownsampleTest, TreatsEachBandAsIfItWereAlone) {
 
 // Up to the factor `stop`, all pixels are smoothed, and above it only those that resampling needs.
 TEST(DownsampleTest, SmoothingOnlyNeededPixelsGivesTheSameResult) {
-  const auto input = MakeSpeckledRaster(2, rstF64);
+  const auto input = MakeRandomRasterWithHoles(2, rstF64);
   for (std::int32_t method = rstNearest; method <= rstCubicSpline; ++method)
     for (const auto& [columns, rows] : {std::pair{9, 8}, {4, 14}, {3, 2}, {1, 1}}) {
       SCOPED_TRACE(testing::Message() << "method " << method << ", " << columns << " columns");

@@ -26,7 +26,7 @@ TEST(FootprintTest, MarksWhereAnyBandIsInItsRange) {
 }
 
 TEST(FootprintTest, IsOneBandOfBytes) {
-  const auto raster = Footprint(MakeSpeckledRaster(3), {10, 30});
+  const auto raster = Footprint(MakeRandomRasterWithHoles(3), {10, 30});
   ExpectConsistentReads(raster);
   EXPECT_EQ(raster->BandCount(), 1);
   EXPECT_EQ(raster->view.pixelType, rstU8);
@@ -36,7 +36,7 @@ TEST(FootprintTest, IsOneBandOfBytes) {
 
 TEST(FootprintTest, NeedsRanges) {
   ComPtr<BasicRasterDataset> dataset;
-  EXPECT_EQ(Bind("FootprintFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}}, dataset), E_INVALIDARG);
+  EXPECT_EQ(Bind("FootprintFunction", {{u"Raster", ValueOf(MakeRandomRasterWithHoles())}}, dataset), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"IncludedRanges"), String::npos);
 }
 

@@ -309,7 +309,7 @@ TEST(GeometricTest, CoordinatesAreThoseOfPixelCentres) {
 }
 
 TEST(GeometricTest, ReadsConsistentlyOverRoughGround) {
-  const auto image = MakeSpeckledRaster(2);
+  const auto image = MakeRandomRasterWithHoles(2);
   const WKSEnvelope box = image->view.grid.extent;
   const auto camera = ChainTransforms(MakeRectangleTransform(box, {-0.5, -16.5, 22.5, 0.5}, nullptr),
                                       MakeRationalTransform(TiltedCamera()));

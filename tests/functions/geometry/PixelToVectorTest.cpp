@@ -46,7 +46,7 @@ std::string Vectorize(IUnknown* arguments, const PixelRectangle& window, const C
 }
 
 TEST(PixelToVectorTest, PassesPixelsOn) {
-  const auto input = MakeSpeckledRaster(2);
+  const auto input = MakeRandomRasterWithHoles(2);
   const auto raster = Apply("P2VFunction", {{u"Raster", ValueOf(input)}});
   ExpectConsistentReads(raster);
   ExpectValues(Read(raster, 1), Read(input, 1));

@@ -131,7 +131,7 @@ TEST_F(RasterInfoFunctionTest, RefusesAMisspeltPixelType) {
   const auto with = [](const char16_t* info) {
     ComPtr<BasicRasterDataset> dataset;
     return Bind("RasterInfoFunction",
-                {{u"Raster", ValueOf(MakeSpeckledRaster())}, {u"RasterInfo", ParseJSONObject(info)}}, dataset);
+                {{u"Raster", ValueOf(MakeRandomRasterWithHoles())}, {u"RasterInfo", ParseJSONObject(info)}}, dataset);
   };
   EXPECT_EQ(with(uR"({"pixelType": "s16"})"), S_OK) << ToUtf8(ErrorText());
   EXPECT_LT(with(uR"({"pixelType": "S61"})"), 0);

@@ -195,7 +195,7 @@ TEST(RasterizeTest, RefusesValuesThatDoNotFit) {
                {1e16, rstF64, E_VALUE_32BIT},
                {1e30, rstF64, E_VALUE_32BIT}};
   for (const auto& [value, type, expected] : cases) {
-    const auto raster = AsStepOfExpression(Apply(function, Arguments({{left, value}})), type);
+    const auto raster = ComputedInType(Apply(function, Arguments({{left, value}})), type);
     EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(4, 3, 1, type)), expected) << value;
   }
 }

@@ -5,7 +5,7 @@
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 #include "tests/functions/geometry/Grids.h"
 
 namespace tovi::test {
@@ -44,7 +44,7 @@ TEST(ReprojectTest, GridHasWholeCellsFromTheLowerLeftCorner) {
 }
 
 TEST(ReprojectTest, ReadsConsistentlyAndDoesNotChangeItsInput) {
-  const auto input = MakeSpeckledRaster(2);
+  const auto input = MakeRandomRasterWithHoles(2);
   ComPtr<Raster> georeferenced =
       Apply("ReprojectFunction", {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:3413")}});
   EXPECT_EQ(Read(georeferenced), Read(input)) << "a raster without a reference gets one, and is not reprojected";
@@ -80,8 +80,8 @@ TEST(ReprojectTest, DerivedCellsKeepTheirSizeOnARotatedGrid) {
 // Pixel values are not changed, although north on the polar map is rotated by 45 degrees at the prime meridian.
 TEST(ReprojectTest, WarnsOfDirectionsThatDifferOnTheNewMap) {
   const auto warningsFor = [](const ComPtr<Raster>& raster, const char* target = "EPSG:4326") {
-    return lines::WarningsOf("ReprojectFunction",
-                             {{u"Raster", ValueOf(raster)}, {u"SpatialReference", Reference(target)}});
+    return one_row::WarningsOf("ReprojectFunction",
+                               {{u"Raster", ValueOf(raster)}, {u"SpatialReference", Reference(target)}});
   };
   const std::string turned = "up to 45 degrees";
   const Picture picture{5, 5, rstF32, {Values(25, 1)}, 1546e3, -1546e3, 1000, "EPSG:3413"};
@@ -112,7 +112,7 @@ TEST(ReprojectTest, WarnsOfDirectionsThatDifferOnTheNewMap) {
   }
   // If another raster determines the map, the aspects are reprojected to it.
   const auto degrees = MakeRaster({5, 5, rstF32, {Values(25, 1)}, -0.05, 70.2, 0.02, "EPSG:4326"});
-  EXPECT_NE(lines::WarningsOf("ArithmeticFunction", {{u"Raster", ValueOf(degrees)}, {u"Raster2", ValueOf(aspects)}})
+  EXPECT_NE(one_row::WarningsOf("ArithmeticFunction", {{u"Raster", ValueOf(degrees)}, {u"Raster2", ValueOf(aspects)}})
                 .find("come out wrong"),
             std::string::npos);
 }

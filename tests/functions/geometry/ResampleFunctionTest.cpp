@@ -135,7 +135,7 @@ TEST(ResampleFunctionTest, VectorsAreAveragedByTheirComponents) {
     ExpectValues(Read(output, 0), {c.magnitude}, 1e-6);
     ExpectValues(Read(output, 1), {c.direction}, 1e-6);
   }
-  const auto oneBand = Resampled(MakeSpeckledRaster(), aggregateVectorAverage, 2);
+  const auto oneBand = Resampled(MakeRandomRasterWithHoles(), aggregateVectorAverage, 2);
   EXPECT_EQ(oneBand->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstF32)), E_FAIL);
 }
 
@@ -192,7 +192,7 @@ TEST(ResampleFunctionTest, ReadsConsistently) {
   for (const Choice& method : resampleMethods)
     for (const double factor : {0.7, 2.6}) {
       SCOPED_TRACE(ToUtf8(method.name));
-      const auto input = MakeSpeckledRaster(2);
+      const auto input = MakeRandomRasterWithHoles(2);
       ExpectConsistentReads(Resampled(input, method.value, factor * input->view.grid.CellWidth()));
     }
 }

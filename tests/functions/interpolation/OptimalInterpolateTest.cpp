@@ -1,7 +1,7 @@
 #include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 #include "tests/functions/interpolation/Points.h"
 
 namespace tovi::test {
@@ -31,11 +31,11 @@ TEST(OptimalInterpolateTest, HasNoSeamsBetweenBlocks) {
   for (int i = 0; i < 40; ++i)
     points.push_back({i * 37 % 230 / 10.0, -(i * 53 % 170 / 10.0), i * 7 % 50 * 1.0, 0.5 + i % 3});
   for (const double variance : {2.0, variesByPlace})
-    ExpectConsistentReads(Apply(
-        function, Arguments(MakeSpeckledRaster(2), Observations(points),
-                            {{u"ObservationVariance", variance},
-                             {u"BackgroundVariance", variesByPlace},
-                             {u"BackgroundVarianceRaster", ValueOf(MakeSpeckledRaster(1, rstF32, /*seed=*/5))}})));
+    ExpectConsistentReads(Apply(function, Arguments(MakeRandomRasterWithHoles(2), Observations(points),
+                                                    {{u"ObservationVariance", variance},
+                                                     {u"BackgroundVariance", variesByPlace},
+                                                     {u"BackgroundVarianceRaster",
+                                                      ValueOf(MakeRandomRasterWithHoles(1, rstF32, /*seed=*/5))}})));
 }
 
 TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
@@ -90,7 +90,7 @@ TEST(OptimalInterpolateTest, WarnsOfObservationsOutsideTheRaster) {
       {world, {{-100, 0, 1.0}, {100, 80, 1.0}}, ""},
   };
   for (const auto& [raster, points, expected] : cases) {
-    const std::string warnings = lines::WarningsOf(function, Arguments(raster, Observations(points)));
+    const std::string warnings = one_row::WarningsOf(function, Arguments(raster, Observations(points)));
     EXPECT_EQ(warnings.find(none) != std::string::npos, none == expected) << warnings;
   }
 }

@@ -1,4 +1,4 @@
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace arithmetic {
@@ -82,9 +82,9 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& test) { return std::to_string(test.index); });
 
 TEST(ArithmeticTest, ReadsConsistently) {
-  const Variant first = ValueOf(MakeSpeckledRaster(3));
-  const Variant seconds[] = {ValueOf(MakeSpeckledRaster(3, rstU8, /*seed=*/2)),
-                             ValueOf(MakeSpeckledRaster(1, rstS16, /*seed=*/3)), 7};
+  const Variant first = ValueOf(MakeRandomRasterWithHoles(3));
+  const Variant seconds[] = {ValueOf(MakeRandomRasterWithHoles(3, rstU8, /*seed=*/2)),
+                             ValueOf(MakeRandomRasterWithHoles(1, rstS16, /*seed=*/3)), 7};
   for (const Variant& second : seconds)
     for (const std::int32_t operation : {1, 2, 3, 4})
       ExpectConsistentReads(
@@ -131,9 +131,9 @@ TEST(ArithmeticTest, TakesMeansOfFinerCells) {
 }
 
 TEST(ArithmeticTest, WarnsOfLostBands) {
-  const Variant three = ValueOf(MakeSpeckledRaster(3)), one = ValueOf(MakeSpeckledRaster(1));
+  const Variant three = ValueOf(MakeRandomRasterWithHoles(3)), one = ValueOf(MakeRandomRasterWithHoles(1));
   const auto warnings = [&](const Variant& second) {
-    return lines::WarningsOf("ArithmeticFunction", {{u"Raster", three}, {u"Raster2", second}});
+    return one_row::WarningsOf("ArithmeticFunction", {{u"Raster", three}, {u"Raster2", second}});
   };
   EXPECT_NE(warnings(one).find("the output has 1"), std::string::npos);
   EXPECT_EQ(warnings(three), "");
@@ -147,7 +147,7 @@ TEST(ArithmeticTest, WarnsOfPowersThatExceedTheType) {
     const char* expected;  // null if there is no warning
   } cases[] = {{rstU8, 3, nullptr}, {rstU8, 4, "above 2147483647"}, {rstU8, -1, "rounded"}, {rstF32, -1, nullptr}};
   for (const auto& [type, exponent, expected] : cases) {
-    const std::string warnings = lines::WarningsOf(
+    const std::string warnings = one_row::WarningsOf(
         "ArithmeticFunction", {{u"Raster", ValueOf(Row(type, {2}))}, {u"Raster2", exponent}, {u"Operation", 5}});
     if (expected) EXPECT_NE(warnings.find(expected), std::string::npos) << warnings;
     else EXPECT_EQ(warnings, "");

@@ -189,11 +189,11 @@ TEST(ClipTest, StoresBooleansFromJsonAsShortNumbers) {
 
 TEST(ClipTest, ReadsConsistently) {
   const Named areas{{u"ClippingGeometry", Json(uR"({"rings":[[[1.2,-15.1],[9.3,-0.7],[21.6,-11.4]]]})")},
-                    {u"ClippingRaster", ValueOf(MakeSpeckledRaster(1, rstU8, /*seed=*/2))}};
+                    {u"ClippingRaster", ValueOf(MakeRandomRasterWithHoles(1, rstU8, /*seed=*/2))}};
   for (const auto& area : areas)
     for (const std::int32_t type : {toviClippingOutside, toviClippingInside})
       ExpectConsistentReads(
-          Apply("ClipFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, area, {u"ClippingType", type}}));
+          Apply("ClipFunction", {{u"Raster", ValueOf(MakeRandomRasterWithHoles(2))}, area, {u"ClippingType", type}}));
 }
 
 TEST(ClipTest, DescribesItsOutput) {

@@ -7,7 +7,7 @@
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/vorlish/Names.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -238,7 +238,7 @@ TEST(TransposeBitsTest, WarnsOfArgumentsWithoutEffect) {
   const auto warnings = [&](const Named& more) {
     Named all{{u"Raster", flags}};
     all.insert(all.end(), more.begin(), more.end());
-    return lines::WarningsOf(bits, all);
+    return one_row::WarningsOf(bits, all);
   };
   EXPECT_NE(warnings({{u"Invert", true}}).find("Invert does nothing"), std::string::npos);
   EXPECT_NE(warnings({{u"FillRaster", flags}}).find("FillRaster does nothing"), std::string::npos);
@@ -247,7 +247,7 @@ TEST(TransposeBitsTest, WarnsOfArgumentsWithoutEffect) {
 
 TEST(TransposeBitsTest, WarnsOfLostBits) {
   const auto hasWarning = [](const Named& bit, rstPixelType outputType = rstUnknown) {
-    return !lines::WarningsOf(bits, lines::With({{u"Raster", ValueOf(Row(rstU8, {1}))}}, bit), outputType).empty();
+    return !one_row::WarningsOf(bits, one_row::With({{u"Raster", ValueOf(Row(rstU8, {1}))}}, bit), outputType).empty();
   };
   EXPECT_TRUE(hasWarning({{u"OutputBitPositions", Positions({8})}}));
   EXPECT_FALSE(hasWarning({{u"OutputBitPositions", Positions({7})}}));
@@ -296,7 +296,7 @@ TEST(UnitConversionTest, WarnsWhichUnitItAssumes) {
   const auto warningsFor = [](const Variant& raster, const char16_t* from, const char16_t* to) {
     Named values{{u"Raster", raster}, {u"ToUnit", to}};
     if (from) values.emplace_back(u"FromUnit", from);
-    return lines::WarningsOf(units, values);
+    return one_row::WarningsOf(units, values);
   };
   const Variant plain = ValueOf(Row(rstF64, {1}));
   EXPECT_NE(warningsFor(plain, nullptr, u"Feet").find("count as metres"), std::string::npos);
@@ -480,7 +480,7 @@ TEST(UnitConversionTest, UsesTheAmplitudeOfComplexNumbers) {
   for (const std::int32_t unit : {toviAmplitude, toviIntensityDB, toviComplex}) {
     const auto same = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", unit}, {u"ToUnit", unit}});
     EXPECT_EQ(same->view.pixelType, rstComplexS16);
-    ExpectValues(Read(AsStepOfExpression(same, rstF32)), {5, 13});
+    ExpectValues(Read(ComputedInType(same, rstF32)), {5, 13});
   }
 }
 
@@ -493,7 +493,7 @@ TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndRoundFractionsLikeOtherCon
                {rstF32, rstS16, {2.6, -1.7}, {3, -1}},
                {rstF32, rstU8, {255.6, -2}, {0, 255}}};
   for (const auto& [inputType, requestedType, input, expected] : cases) {
-    const auto same = AsStepOfExpression(
+    const auto same = ComputedInType(
         Apply(units,
               {{u"Raster", ValueOf(Row(inputType, input))}, {u"FromUnit", toviCelsius}, {u"ToUnit", toviCelsius}}),
         requestedType);
@@ -611,7 +611,7 @@ TEST(AnomalyDetectionTest, ComparesWithTheWholeNeighbourhood) {
 
 TEST(LocalTest, FunctionsReadConsistently) {
   const std::pair<const char*, Named> cases[] = {
-      {mask, {{u"MaskRaster", ValueOf(MakeSpeckledRaster(1, rstU8, /*seed=*/2))}}},
+      {mask, {{u"MaskRaster", ValueOf(MakeRandomRasterWithHoles(1, rstU8, /*seed=*/2))}}},
       {bits, {{u"InputBitPositions", Positions({1})}}},
       {units, {{u"FromUnit", toviCelsius}, {u"ToUnit", toviFahrenheit}}},
       {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", rxd}}},
@@ -619,7 +619,7 @@ TEST(LocalTest, FunctionsReadConsistently) {
       {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", unknownMethod}}}};
   for (auto [function, arguments] : cases) {
     SCOPED_TRACE(function);
-    arguments.emplace_back(u"Raster", ValueOf(MakeSpeckledRaster(2, rstU8)));
+    arguments.emplace_back(u"Raster", ValueOf(MakeRandomRasterWithHoles(2, rstU8)));
     ExpectConsistentReads(Apply(function, arguments));
   }
 }
@@ -641,9 +641,9 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
        {{u"Raster", whole}, {u"InputBitPositions", Positions({1, 2, 3})}, {u"OutputBitPositions", Positions({1, 2})}},
        E_FAIL},
       {bits,
-       {{u"Raster", ValueOf(MakeSpeckledRaster(3, rstU8))},
+       {{u"Raster", ValueOf(MakeRandomRasterWithHoles(3, rstU8))},
         {u"ConstantFillCheck", false},
-        {u"FillRaster", ValueOf(MakeSpeckledRaster(2, rstU8))}},
+        {u"FillRaster", ValueOf(MakeRandomRasterWithHoles(2, rstU8))}},
        E_BAND_COUNT},
       // The raster states no unit, or one that is not known here.
       {units, {{u"Raster", whole}, {u"FromUnit", 0}}, E_PENDING},

@@ -37,7 +37,7 @@ TEST(RecastTest, GivesVariablesNewValues) {
 }
 
 TEST(RecastTest, ReadsConsistently) {
-  const Variant speckled = test::ValueOf(MakeSpeckledRaster(2));
+  const Variant speckled = test::ValueOf(MakeRandomRasterWithHoles(2));
   const auto sum = Apply("ArithmeticFunction", {{u"Raster", speckled}, {u"Raster2", 1}});
   for (const Variant& input : {speckled, test::ValueOf(sum), ValueOf(MakeSum())})
     ExpectConsistentReads(Apply("RecastFunction", {{u"Raster", input}, {u"Amount", 5}}));

@@ -1,4 +1,4 @@
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -85,8 +85,8 @@ TEST(Blend, FillsHolesWithAnyNumber) {
 
 TEST(Blend, DoesNotInterpolateClassesBesideMeasurements) {
   const auto measured = ValueOf(MakeRaster({3, 1, rstF64, {{10, hole, 20}}}));
-  const auto classes = Apply("ThresholdFunction", {{u"Raster", measured}, {u"Thresholds", lines::Numbers({15})}});
-  const auto stack = Apply("CompositeBandFunction", {{u"Rasters", lines::Objects({ValueOf(classes), measured})}});
+  const auto classes = Apply("ThresholdFunction", {{u"Raster", measured}, {u"Thresholds", one_row::Numbers({15})}});
+  const auto stack = Apply("CompositeBandFunction", {{u"Rasters", one_row::Objects({ValueOf(classes), measured})}});
   const auto blended = Apply("BlendFunction", {{u"Raster", ValueOf(stack)}, {u"Radius", Variant(1)}});
   ExpectValues(Read(blended, 0), {0, hole, 1});
   ExpectValues(Read(blended, 1), {10, 15, 20});

@@ -67,10 +67,10 @@ TEST(MergeRasters, CoversAllRastersInWholeCellsOfTheFirst) {
 }
 
 TEST(MergeRasters, ReadsConsistently) {
-  const auto speckled = MakeSpeckledRaster(2, rstF32, 2);
+  const auto speckled = MakeRandomRasterWithHoles(2, rstF32, 2);
   const auto shifted = MakeRaster({23, 17, rstF32, {Read(speckled), Read(speckled, 1)}, 7, -5});
   for (const char16_t* merge : {u"First", u"Mean", u"Blend"}) {
-    const auto merged = Apply("MergeRastersFunction", {{u"Rasters", ListOf({MakeSpeckledRaster(2), shifted})},
+    const auto merged = Apply("MergeRastersFunction", {{u"Rasters", ListOf({MakeRandomRasterWithHoles(2), shifted})},
                                                        {u"MosaicOperator", Variant(merge)}});
     ExpectConsistentReads(merged);
   }
@@ -221,9 +221,11 @@ TEST(MergeRasters, ErrorsNameTheWrongArgument) {
   EXPECT_EQ(refused({}), E_INVALIDARG);
   EXPECT_EQ(refused({{u"Rasters", Variant(MakeObjectArray())}}), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"Rasters"), String::npos);
-  EXPECT_EQ(refused({{u"Rasters", ListOf({MakeSpeckledRaster(3), MakeSpeckledRaster(4)})}}), E_BAND_COUNTS_DIFFER);
+  EXPECT_EQ(refused({{u"Rasters", ListOf({MakeRandomRasterWithHoles(3), MakeRandomRasterWithHoles(4)})}}),
+            E_BAND_COUNTS_DIFFER);
   EXPECT_NE(ErrorText().find(u"ExtractBand"), String::npos);
-  EXPECT_EQ(refused({{u"Rasters", ListOf({MakeSpeckledRaster(3), MakeSpeckledRaster(1)})}}), E_BAND_COUNTS_DIFFER);
+  EXPECT_EQ(refused({{u"Rasters", ListOf({MakeRandomRasterWithHoles(3), MakeRandomRasterWithHoles(1)})}}),
+            E_BAND_COUNTS_DIFFER);
   EXPECT_NE(ErrorText().find(u"Colormap"), String::npos);
   EXPECT_EQ(refused({{u"Rasters", ListOf({Left()})}, {u"MosaicOperator", Variant(u"Best")}}), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"MosaicOperator"), String::npos);

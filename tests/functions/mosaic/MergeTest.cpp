@@ -125,7 +125,7 @@ TEST_F(MergeTest, DescribesItsCatalog) {
   EXPECT_EQ(block->Pixels(0)[0], 1);
   EXPECT_EQ(block->Pixels(0)[3], 2);
   ComPtr<BasicRasterDataset> dataset;
-  EXPECT_EQ(Bind("MergeFunction", {{u"Catalog", ValueOf(MakeSpeckledRaster())}}, dataset), E_INVALIDARG);
+  EXPECT_EQ(Bind("MergeFunction", {{u"Catalog", ValueOf(MakeRandomRasterWithHoles())}}, dataset), E_INVALIDARG);
 }
 
 }  // namespace

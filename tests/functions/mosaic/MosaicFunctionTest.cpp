@@ -6,7 +6,7 @@
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/runtime/ServerLogger.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -330,10 +330,10 @@ TEST(MosaicFunctionTest, OrdersSurveysHoweverTheirDatesAreWritten) {
     Named values{
         {u"Catalog", ValueOf(MakeCatalog(items))}, {u"MosaicMethod", toviMosaicAttribute}, {u"OrderField", u"Flown"}};
     for (const auto& [base, year] : cases)
-      EXPECT_EQ(Read(Apply("MosaicFunction", lines::With(values, {{u"OrderBaseValue", base}})))[0], year)
+      EXPECT_EQ(Read(Apply("MosaicFunction", one_row::With(values, {{u"OrderBaseValue", base}})))[0], year)
           << ToUtf8(To<String>(column[0])) << " " << ToUtf8(base);
     ComPtr<BasicRasterDataset> refused;
-    EXPECT_EQ(Bind("MosaicFunction", lines::With(values, {{u"OrderBaseValue", u"1/2/2030"}}), refused), E_INVALIDARG);
+    EXPECT_EQ(Bind("MosaicFunction", one_row::With(values, {{u"OrderBaseValue", u"1/2/2030"}}), refused), E_INVALIDARG);
   }
 }
 
@@ -356,12 +356,12 @@ TEST(MosaicFunctionTest, WarnsOfItemsWithAnotherMeaning) {
                {{{red}, {infrared}}, "Band 1 shows red in one raster, and near", c_name_BandName, u""}};
   for (const auto& [items, expected, property, value] : cases) {
     const Named catalog{{u"Catalog", ValueOf(MakeCatalog(items))}};
-    const Named list{{u"Rasters", lines::Objects({ValueOf(items[0].raster), ValueOf(items[1].raster)})}};
-    const std::string warnings = lines::WarningsOf("MosaicFunction", catalog);
+    const Named list{{u"Rasters", one_row::Objects({ValueOf(items[0].raster), ValueOf(items[1].raster)})}};
+    const std::string warnings = one_row::WarningsOf("MosaicFunction", catalog);
     if (*expected) EXPECT_NE(warnings.find(expected), std::string::npos) << warnings;
     else EXPECT_EQ(warnings, "");
     // A list of rasters cannot state their variables.
-    if (items[0].values.empty()) EXPECT_EQ(lines::WarningsOf("MosaicRastersFunction", list), warnings);
+    if (items[0].values.empty()) EXPECT_EQ(one_row::WarningsOf("MosaicRastersFunction", list), warnings);
     EXPECT_EQ(To<String>(Apply("MosaicFunction", catalog)->BandProperty(property, 0)), value) << expected;
   }
 }
@@ -381,7 +381,7 @@ TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
 
   const Variant withoutTargets = ValueOf(MakeMemoryTable(fields, u"Tones", {{1, tone(1, 20, 5)}}));
   for (const auto& [table, isWarningExpected] : {std::pair(tones, false), {withoutTargets, true}}) {
-    const auto warnings = lines::WarningsOf("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", table}});
+    const auto warnings = one_row::WarningsOf("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", table}});
     EXPECT_EQ(warnings.find("corrects nothing") != std::string::npos, isWarningExpected) << warnings;
   }
 
@@ -545,9 +545,9 @@ TEST(MosaicFunctionTest, DrawsFootprints) {
 
 // Later items fill the missing pixels of each band, whichever pixels of the first band are missing.
 TEST(MosaicFunctionTest, FillsTheHolesOfEveryBand) {
-  const auto catalog = MakeCatalog({{MakeSpeckledRaster(3, rstF32, /*seed=*/1)},
-                                    {MakeSpeckledRaster(3, rstF32, /*seed=*/2)},
-                                    {MakeSpeckledRaster(3, rstF32, /*seed=*/3)}});
+  const auto catalog = MakeCatalog({{MakeRandomRasterWithHoles(3, rstF32, /*seed=*/1)},
+                                    {MakeRandomRasterWithHoles(3, rstF32, /*seed=*/2)},
+                                    {MakeRandomRasterWithHoles(3, rstF32, /*seed=*/3)}});
   ExpectConsistentReads(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}}));
   const auto item = [](const Values& first, const Values& second) {
     return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .bands = {first, second}})};

@@ -30,9 +30,9 @@ TEST(MosaicRasters, TheOrderOfTheListDecidesUnlessAnOperatorDoes) {
   ExpectValues(
       Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"MosaicType", rstMosaicMean}})),
       {10, 20, 65, 110, hole});
-  ExpectConsistentReads(
-      Apply("MosaicRastersFunction",
-            {{u"Rasters", ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2)})}, {u"MosaicType", Variant(u"Sum")}}));
+  ExpectConsistentReads(Apply("MosaicRastersFunction",
+                              {{u"Rasters", ListOf({MakeRandomRasterWithHoles(2), MakeRandomRasterWithHoles(2)})},
+                               {u"MosaicType", Variant(u"Sum")}}));
 }
 
 // A new survey covers an old one, whichever has the finer cells, and whatever cells the caller uses.

@@ -7,7 +7,7 @@
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/Images.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -287,7 +287,7 @@ TEST(RasterCollectionTest, ThePreviousSliceHasTheSameVariableAndMember) {
 }
 
 TEST(RasterCollectionTest, RefusesContradictingArguments) {
-  const Variant series = ValueOf(MakeSpeckledCube(3));
+  const Variant series = ValueOf(MakeRandomCubeWithHoles(3));
   ExpectRefusal({{u"RasterCollection", series}, {u"AggregationDefinition", uR"({"dimension": "StdTime"})"}},
                 E_INVALIDARG, u"AggregationFunction: It is missing.");
   // "@-1" is the previous slice, but the aggregation combines several slices.
@@ -571,7 +571,7 @@ TEST(ImageCatalogTest, AnswersForItsItems) {
   EXPECT_TRUE(mosaic.Query<IRasterCollectionMarker>());
   ASSERT_TRUE(same->Slices());
   EXPECT_EQ(same->Slices()->cube.variables[0].dimensions[0].name, u"StdTime");
-  const ComPtr<Raster> plain = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}});
+  const ComPtr<Raster> plain = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRandomRasterWithHoles())}});
   EXPECT_FALSE(plain.Query<IRasterCollectionMarker>());
   EXPECT_FALSE(Query<IImageCatalog>(plain->view.Dataset()->Identity()));
 }

@@ -53,7 +53,7 @@ TEST(RastersetTest, WalksTheRowsOfACatalog) {
        {u"QueryFilter", Variant(static_cast<IQueryFilter*>(MakeQueryFilter({.whereClause = u"Place = 'south'"})))}});
   selected->Reset();
   EXPECT_EQ(Walk(selected), "2 images/RASTER.OBJECTID=2 second\n");  // not a URL of the web
-  ExpectConsistentReads(Apply("RastersetFunction", {{u"Rasterset", ValueOf(MakeSpeckledRaster())}}));
+  ExpectConsistentReads(Apply("RastersetFunction", {{u"Rasterset", ValueOf(MakeRandomRasterWithHoles())}}));
 
   // Each item is processed, here by a template in JSON.
   const Variant tenfold(ParseJSONObject(

@@ -2,10 +2,10 @@
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 CubeDimension Along(const char16_t* name, std::vector<DimensionValue> values) {
@@ -195,7 +195,7 @@ TEST(PrincipalComponents, ProjectSeries) {
       if (score) score = std::fabs(*score);  // the sign of an eigenvector is arbitrary
   ExpectValues(first, {7, 8, hole}, 1e-12);
   ExpectValues(second, {5, 0, hole}, 1e-12);
-  ExpectConsistentReads(Apply(components, On(MakeSpeckledCube(3), Components(3))));
+  ExpectConsistentReads(Apply(components, On(MakeRandomCubeWithHoles(3), Components(3))));
 }
 
 // MeanMat has four numbers. The first one is above 0 if CovMat has the loadings of only a sample of the cells. The
@@ -218,7 +218,7 @@ TEST(PrincipalComponents, ShowTheMapOfLoadingsInTheUpperLeftCorner) {
 }
 
 TEST(PrincipalComponents, RefuseSizesThatDoNotFit) {
-  const auto input = MakeSpeckledCube(3);
+  const auto input = MakeRandomCubeWithHoles(3);
   const struct {
     const char16_t* name;
     Variant value;
@@ -304,4 +304,4 @@ TEST(VectorFieldOfCubes, HasOneVariableNamedLikeItsType) {
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

@@ -1,8 +1,8 @@
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char function[] = "VectorFieldFunction";
@@ -190,10 +190,10 @@ TEST(VectorField, RecognisesItsInputsInEitherOrder) {
 }
 
 TEST(VectorField, ReadsConsistently) {
-  const auto first = MakeSpeckledRaster(2), second = MakeSpeckledRaster(1, rstS16, /*seed=*/2);
+  const auto first = MakeRandomRasterWithHoles(2), second = MakeRandomRasterWithHoles(1, rstS16, /*seed=*/2);
   for (const Named& types : {From(u""), From(u"Vector_UV", u"Vector_MagDir"), From(u"Vector_MagDir", u"Vector_UV")})
     ExpectConsistentReads(Apply(function, Of(first, second, types)));
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

@@ -80,7 +80,8 @@ TEST(CoherenceTest, RefusesWrongWindowSizesAndImagesWithoutPhase) {
   for (const Variant& size : {Variant(0), Variant(u"[5, -1]"), Variant(u"abc")})
     ExpectRefusal(coherence, images + Named{{u"WindowSize", size}}, E_INVALIDARG, u"WindowSize");
   ExpectRefusal(coherence, {images[0]}, E_INVALIDARG, u"SecondaryRaster");
-  ExpectRefusal(coherence, {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, images[1]}, E_BAND_COUNT, u"SecondaryRaster");
+  ExpectRefusal(coherence, {{u"Raster", ValueOf(MakeRandomRasterWithHoles(2))}, images[1]}, E_BAND_COUNT,
+                u"SecondaryRaster");
   ExpectRefusal(coherence, images + Named{{u"WindowSize", 1025}}, E_INVALIDARG, u"WindowSize");
 
   const auto real = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});

@@ -26,7 +26,7 @@ TEST(ComplexMultilookTest, WindowsWithHalfTheirPixelsHaveAMean) {
   const auto looks = Multilook(image, 2, 2);
   ExpectConsistentReads(looks);
   ExpectValues(Read(looks), {2.75, 5, hole});
-  ExpectConsistentReads(Multilook(MakeSpeckledRaster(3), 3, 2));
+  ExpectConsistentReads(Multilook(MakeRandomRasterWithHoles(3), 3, 2));
   ExpectValues(Read(Multilook(image, 1, 1)), Read(image));
 }
 

@@ -10,7 +10,7 @@
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/RadarProducts.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
@@ -98,7 +98,8 @@ TEST_F(CoregistrationTest, MovesAnImageToThePixelsOfTheReference) {
 
   const auto moved = Pixels(coregistration, inputs);
   ExpectConsistentReads(moved);
-  EXPECT_EQ(lines::WarningsOf(coregistration, inputs), "") << "both images are georeferenced, also in their own pixels";
+  EXPECT_EQ(one_row::WarningsOf(coregistration, inputs), "")
+      << "both images are georeferenced, also in their own pixels";
   const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);
   ASSERT_EQ(moved->Read(0, 0, *block), S_OK);
   const auto* const samples = reinterpret_cast<const Sample*>(block->Pixels<float>(0));

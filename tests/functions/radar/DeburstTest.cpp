@@ -48,7 +48,7 @@ TEST(DeburstTest, RepeatedLinesAreUsedOnce) {
   EXPECT_EQ(left.Initialize(keys), S_OK);
   EXPECT_EQ(left.burstCount, 0);
   ExpectRefusal(deburst, {{u"Raster", ValueOf(joined)}}, E_FAIL, u"no image of several bursts");
-  ExpectRefusal(deburst, {{u"Raster", ValueOf(MakeSpeckledRaster(1))}}, E_FAIL, u"no image of several bursts");
+  ExpectRefusal(deburst, {{u"Raster", ValueOf(MakeRandomRasterWithHoles(1))}}, E_FAIL, u"no image of several bursts");
 }
 
 TEST(DeburstTest, EachSliceHasItsOwnPixels) {

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
@@ -48,7 +48,7 @@ TEST(RadarCalibrationTest, QuantitiesDifferByTheIncidenceAngle) {
       ExpectValues(Read(calibrated), {power * factors[wanted], hole}, 1e-3);
     }
     const Named asked{{u"Raster", ValueOf(image)}, {u"CalibrationType", none}};
-    EXPECT_NE(lines::WarningsOf(calibration, asked).find("become powers"), std::string::npos);
+    EXPECT_NE(one_row::WarningsOf(calibration, asked).find("become powers"), std::string::npos);
   }
 }
 
@@ -90,7 +90,7 @@ TEST(RadarCalibrationTest, AnglesBelongToTheImagesColumnsAndRows) {
 TEST(RadarCalibrationTest, RoundsFloatInputsAndTruncatesIntegerInputs) {
   const auto read = [](rstPixelType from, double value, rstPixelType to) {
     const auto pixels = MakeRaster({.columns = 1, .rows = 1, .type = from, .bands = {{value}}});
-    const auto calibrated = AsStepOfExpression(
+    const auto calibrated = ComputedInType(
         Calibrate(MakeProduct(pixels, Product(u"ICEYE", u"SLC") + Named{{c_name_Unit, u"Intensity"}}), beta), to);
     calibrated->view.noData = Variant();
     return Read(calibrated).front();

@@ -37,7 +37,7 @@ TEST(SpeckleTest, FiltersReduceNoiseAndKeepTheMeanAndGaps) {
     EXPECT_NEAR(filteredMean, mean, 0.03 * mean);
     EXPECT_LT(filteredScatter, 0.6 * scatter);
 
-    const auto gaps = Apply(speckle, Settings(MakeSpeckledRaster(2), type));
+    const auto gaps = Apply(speckle, Settings(MakeRandomRasterWithHoles(2), type));
     EXPECT_EQ(gaps->view.pixelType, rstF32);
     ExpectConsistentReads(gaps);
     const auto constant = MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {{7, 7, hole, 7, 7, 7}}});
@@ -78,7 +78,7 @@ TEST(SpeckleTest, TheGammaMAPFilterAcceptsPowersBelowZero) {
 }
 
 TEST(SpeckleTest, ImpossibleNoiseParametersBecomeTheDefaults) {
-  const auto image = MakeSpeckledRaster();
+  const auto image = MakeRandomRasterWithHoles();
   constexpr std::int32_t additiveAndMultiplicative = 2;
   const auto filter = [&](double variance, double added, double factor) {
     return Read(Apply(speckle, Settings(image, lee) + Named{{u"NoiseModel", additiveAndMultiplicative},
@@ -91,7 +91,7 @@ TEST(SpeckleTest, ImpossibleNoiseParametersBecomeTheDefaults) {
 }
 
 TEST(SpeckleTest, RefusesWhatItCannotFilter) {
-  const auto image = MakeSpeckledRaster();
+  const auto image = MakeRandomRasterWithHoles();
   const auto refused = [&](const Named& values, HRESULT code, TextView words) {
     ExpectRefusal(speckle, Named{{u"Raster", ValueOf(image)}} + values, code, words);
   };

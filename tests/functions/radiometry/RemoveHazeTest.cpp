@@ -69,9 +69,10 @@ TEST(RemoveHaze, PutsItsColoursFirstAndKeepsTheOtherBands) {
 TEST(RemoveHaze, ReadsAreConsistentAndWrongArgumentsRefused) {
   for (const std::int32_t method : {0, 1, 2})
     ExpectConsistentReads(
-        Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(4, rstU8))}, {u"Method", method}, {u"WindowSize", 3}}));
+        Apply(function,
+              {{u"Raster", ValueOf(MakeRandomRasterWithHoles(4, rstU8))}, {u"Method", method}, {u"WindowSize", 3}}));
   ComPtr<BasicRasterDataset> output;
-  const Variant four = ValueOf(MakeRaster(colours)), two = ValueOf(MakeSpeckledRaster(2));
+  const Variant four = ValueOf(MakeRaster(colours)), two = ValueOf(MakeRandomRasterWithHoles(2));
   EXPECT_EQ(Bind(function, {{u"Raster", four}, {u"WindowSize", -1}}, output), E_INVALIDARG);
   EXPECT_EQ(Bind(function, {{u"Raster", two}, {u"WindowSize", 3}}, output), E_TOO_FEW_BANDS);
   EXPECT_EQ(Bind(function, {{u"Raster", four}, {u"WindowSize", 3}, {u"Method", 3}}, output), E_NOTIMPL);

@@ -4,7 +4,7 @@
 #include "functions/segmentation/RegionGrowFunctionArguments.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "tests/Folders.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace regionGrow {
@@ -108,11 +108,11 @@ TEST(RegionGrowTest, ConvertsFillValuesToThePixelType) {
   const std::vector<Seed> seeds{{0, 0, 1, 0, 300}, {1, 0, 1, 0, 2.9}};
   ExpectValues(Read(Grow(bytes, seeds)), {44, 2});
   const Named arguments = With(bytes, Seeds(seeds));
-  EXPECT_NE(lines::WarningsOf(name, arguments).find("above 255 do not fit"), std::string::npos);
-  EXPECT_EQ(lines::WarningsOf(name, arguments, rstS16), "");
+  EXPECT_NE(one_row::WarningsOf(name, arguments).find("above 255 do not fit"), std::string::npos);
+  EXPECT_EQ(one_row::WarningsOf(name, arguments, rstS16), "");
   const auto asked = CreateFunction(name);
   asked->put_PixelType(rstS16);
-  ExpectValues(Read(lines::Output(asked, CreateArguments(name, arguments))), {300, 2});
+  ExpectValues(Read(one_row::Output(asked, CreateArguments(name, arguments))), {300, 2});
 }
 
 // With two bands, pixels outside the regions get the NoData value, but stay valid.

@@ -75,7 +75,7 @@ TEST(RegionPixelCountTest, ChoosesTheSmallestPixelTypeThatHoldsTheCounts) {
   EXPECT_TRUE(IsEqual(counts->view.noData, Variant(std::int32_t{0})));
 
   const auto read = [&](rstPixelType type) {
-    return AsStepOfExpression(counts, type)->Read(0, 0, *PixelBlock::Create(2, 1, 1, type));
+    return ComputedInType(counts, type)->Read(0, 0, *PixelBlock::Create(2, 1, 1, type));
   };
   EXPECT_EQ(read(rstU8), E_INVALIDARG);
   EXPECT_NE(ToUtf8(ErrorText()).find("Pixel type too small to hold maximum region size"), std::string::npos);

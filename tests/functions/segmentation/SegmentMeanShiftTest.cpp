@@ -198,9 +198,9 @@ TEST(SegmentMeanShiftTest, RefusesWhatItCannotSegment) {
     values.emplace_back(u"Raster", ValueOf(input));
     return Bind(name, values, out);
   };
-  EXPECT_EQ(bind(MakeSpeckledRaster(2, rstU8), {}), E_SEGMENT_BANDS);
-  EXPECT_EQ(bind(MakeSpeckledRaster(1, rstU16), {}), E_SEGMENT_PIXEL_TYPE);
-  const auto input = MakeSpeckledRaster(3, rstU8);
+  EXPECT_EQ(bind(MakeRandomRasterWithHoles(2, rstU8), {}), E_SEGMENT_BANDS);
+  EXPECT_EQ(bind(MakeRandomRasterWithHoles(1, rstU16), {}), E_SEGMENT_PIXEL_TYPE);
+  const auto input = MakeRandomRasterWithHoles(3, rstU8);
   const std::pair<const char16_t*, Variant> refused[] = {
       {u"SpectralDetail", 0.5}, {u"SpectralDetail", 20.5}, {u"SpectralDetail", std::nan("")}, {u"SpatialDetail", 21},
       {u"SpectralRadius", 0.0}, {u"SpatialRadius", 0},     {u"MaxNumPixelsPerSegment", 19},   {u"AddedFrameWidth", -1}};

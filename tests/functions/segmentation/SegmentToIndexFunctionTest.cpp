@@ -14,7 +14,7 @@ Named On(const ComPtr<Raster>& raster, std::optional<std::int32_t> frame = {}) {
 }
 
 TEST(SegmentToIndexFunction, NumbersSegments) {
-  const ComPtr<Raster> speckled = MakeSpeckledRaster(3, rstU8);
+  const ComPtr<Raster> speckled = MakeRandomRasterWithHoles(3, rstU8);
   ExpectConsistentReads(Apply("SegmentToIndexFunction", On(speckled)));
   // Segments are numbered by their first cells. Two colours that differ in one band are two segments, and pixels that
   // touch at a corner are connected.
@@ -98,9 +98,9 @@ TEST(SegmentToIndexFunction, RefusesUnsuitableRasters) {
     HRESULT code;
   } cases[] = {
       {{}, E_INVALIDARG},
-      {On(MakeSpeckledRaster(2, rstU16)), E_SEGMENT_BANDS},
-      {On(MakeSpeckledRaster(1, rstU16)), E_SEGMENT_PIXEL_TYPE},
-      {On(MakeSpeckledRaster(1, rstU8), -1), E_INVALIDARG},
+      {On(MakeRandomRasterWithHoles(2, rstU16)), E_SEGMENT_BANDS},
+      {On(MakeRandomRasterWithHoles(1, rstU16)), E_SEGMENT_PIXEL_TYPE},
+      {On(MakeRandomRasterWithHoles(1, rstU8), -1), E_INVALIDARG},
   };
   for (const auto& [values, code] : cases) {
     ComPtr<BasicRasterDataset> dataset;

@@ -126,7 +126,7 @@ TEST(SpectralUnmixing, GivesNoFractionsOfInfinitePixels) {
 
 TEST(SpectralUnmixing, ReadsConsistently) {
   for (const bool isNonNegative : {false, true})
-    ExpectConsistentReads(Apply(unmixing, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
+    ExpectConsistentReads(Apply(unmixing, {{u"Raster", ValueOf(MakeRandomRasterWithHoles(2))},
                                            {u"SpectralProfileFile", soilAndWater},
                                            {u"NonNegative", isNonNegative},
                                            {u"SumToOne", isNonNegative}}));

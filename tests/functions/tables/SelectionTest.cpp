@@ -53,7 +53,7 @@ TEST(SelectionTest, APixelIsSelectedByAnyBand) {
 
 TEST(SelectionTest, ReadsConsistently) {
   for (const std::int32_t bands : {1, 3})
-    ExpectConsistentReads(Apply("SelectionFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(bands, rstU8))},
+    ExpectConsistentReads(Apply("SelectionFunction", {{u"Raster", ValueOf(MakeRandomRasterWithHoles(bands, rstU8))},
                                                       {u"UniqueValues", Integers({0, 3, 20, 21, 22, 57, 90})}}));
 }
 

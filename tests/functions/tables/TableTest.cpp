@@ -2,7 +2,7 @@
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "tests/Folders.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -125,7 +125,7 @@ class TableFiles : public FolderTest {
 
 TEST_F(TableFiles, WithoutAColumnValueCauseAWarning) {
   const auto warnings = [&](const char16_t* file) {
-    return lines::WarningsOf("TableFunction", {{u"Raster", ValueOf(Bytes())}, {u"AttributeTable", PathOf(file)}});
+    return one_row::WarningsOf("TableFunction", {{u"Raster", ValueOf(Bytes())}, {u"AttributeTable", PathOf(file)}});
   };
   EXPECT_EQ(WriteFile(PathOf(u"codes.csv"), std::string_view("code,name\n7,roof\n")), S_OK);
   EXPECT_NE(warnings(u"codes.csv").find("no column Value"), std::string::npos);

@@ -3,7 +3,7 @@
 #include "functions/terrain/ContourFunctionArguments.h"
 #include "platform/host/documents/Json.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -99,7 +99,7 @@ TEST(ContourTest, EachSliceCountsItsOwnZones) {
 TEST(ContourTest, SmoothSurfacesRoundAndSaturate) {
   const auto surface = Contour(Profile({254.6, 300.2, -3.7, 2.5}), {{u"ContourType", toviContourSmoothSurface}});
   EXPECT_EQ(surface->view.pixelType, rstF32);
-  ExpectValues(Read(AsStepOfExpression(surface, rstU8)), {255, 255, 0, 3});
+  ExpectValues(Read(ComputedInType(surface, rstU8)), {255, 255, 0, 3});
 }
 
 TEST(ContourTest, TakesTheFirstBand) {

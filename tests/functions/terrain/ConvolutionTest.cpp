@@ -1,5 +1,5 @@
 #include "platform/pelmora/kernels/KernelFilter.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace {
@@ -81,7 +81,7 @@ TEST(ConvolutionTest, ReadsConsistently) {
   for (const std::int32_t type : {toviKernelGradientEast, toviKernelLaplacian4, toviKernelMean5x5, toviKernelSharpen})
     for (const bool mirror : {false, true}) {
       SCOPED_TRACE(type);
-      ExpectConsistentReads(Convolve(MakeSpeckledRaster(2), {{u"Type", type}, {u"MirrorEdges", mirror}}));
+      ExpectConsistentReads(Convolve(MakeRandomRasterWithHoles(2), {{u"Type", type}, {u"MirrorEdges", mirror}}));
     }
 }
 
@@ -113,8 +113,8 @@ TEST(ConvolutionTest, RefusesInvalidKernels) {
 
 TEST(ConvolutionTest, WarnsOfEdgesThatExceedTheType) {
   const auto warnings = [](rstPixelType type, std::int32_t kernel, rstPixelType asked = rstUnknown) {
-    return lines::WarningsOf("ConvolutionFunction",
-                             {{u"Raster", ValueOf(MakeSpeckledRaster(1, type))}, {u"Type", kernel}}, asked);
+    return one_row::WarningsOf("ConvolutionFunction",
+                               {{u"Raster", ValueOf(MakeRandomRasterWithHoles(1, type))}, {u"Type", kernel}}, asked);
   };
   EXPECT_NE(warnings(rstU8, toviKernelSobelEast).find("below 0 and above 255"), std::string::npos);
   EXPECT_EQ(warnings(rstU8, toviKernelSobelEast, rstS16), "");

@@ -125,7 +125,7 @@ TEST(FlowDirectionTest, ReadsConsistently) {
   for (const std::int32_t type : {1, 2, 4, 6})
     for (const Named& more : {Named{}, forced}) {
       SCOPED_TRACE(type);
-      ExpectConsistentReads(Flow(MakeSpeckledRaster(), type, more));
+      ExpectConsistentReads(Flow(MakeRandomRasterWithHoles(), type, more));
     }
 }
 

@@ -63,7 +63,7 @@ TEST(ShadedReliefTest, PassesItsSettingsToTheHillshade) {
       {{u"Azimuth", 100}, {u"Altitude", 70}, {u"ZFactor", 0.05}, {u"RemoveEdgeEffect", true}},
       {{u"HillshadeType", 1}, {u"SlopeType", 3}, {u"PSPower", 0.5}, {u"PSZFactor", 0.01}, {u"ZFactor", 0}}};
   for (Named values : settings) {
-    values.emplace_back(u"Raster", ValueOf(MakeSpeckledRaster()));
+    values.emplace_back(u"Raster", ValueOf(MakeRandomRasterWithHoles()));
     const auto shade = Apply("HillshadeFunction", values);
     values.emplace_back(u"ColormapName", u"Gray");
     const auto relief = Apply("ShadedReliefFunction", values);

@@ -4,7 +4,7 @@
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
 #include "platform/host/documents/Json.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 namespace terrain {
@@ -30,7 +30,7 @@ TEST_P(Terrain, Computes) {
       {.columns = 3, .rows = 3, .bands = {c.window}, .top = c.top, .cellSize = c.cellSize, .reference = c.reference});
   Named arguments{{c.function == std::string("SAIFunction") ? u"DEM" : u"Raster", ValueOf(elevations)}};
   arguments.insert(arguments.end(), c.more.begin(), c.more.end());
-  ExpectValues({Read(AsStepOfExpression(Apply(c.function, arguments), c.type))[4]}, {c.expected},
+  ExpectValues({Read(ComputedInType(Apply(c.function, arguments), c.type))[4]}, {c.expected},
                std::fabs(c.expected.value_or(0)) * 1e-14);
 }
 
@@ -275,7 +275,7 @@ TEST(TerrainTest, ConvertsHeightsToTheUnitOfTheMap) {
                                                                                   .cellSize = 2,
                                                                                   .reference = reference}))}});
     if (unit) EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
-    return Read(AsStepOfExpression(
+    return Read(ComputedInType(
         Apply(
             function,
             {{u"Raster", ValueOf(input)}, {u"DEM", ValueOf(input)}, {u"FlowDirectionType", 2}, {u"ZFactor", zFactor}}),
@@ -304,7 +304,7 @@ TEST(TerrainTest, WarnsOfHeightsWithoutAUnitOnAMapInFeet) {
     EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
     Named arguments{{u"DEM", ValueOf(input)}};
     if (zFactor) arguments.emplace_back(u"ZFactor", *zFactor);
-    return lines::WarningsOf("SlopeFunction", arguments);
+    return one_row::WarningsOf("SlopeFunction", arguments);
   };
   EXPECT_NE(warnings(u"", {}, "EPSG:2222").find("ZFactor=3.28084"), std::string::npos);
   EXPECT_EQ(warnings(u"", 1, "EPSG:2222"), "");

@@ -126,7 +126,7 @@ TEST(RasterCorrelationTest, EachPixelHasItsOwnGaps) {
   const auto second = Series({uneven, uneven, uneven, {hole, hole, hole, hole, hole}}, rstU8);
   ExpectValues(Read(Apply(function, Correlating(first, second, {}))), {0.7745966692, hole, 0.8705715001, hole}, 1e-9);
   const auto speckled =
-      Correlating(MakeSpeckledCube(6), MakeSpeckledCube(5, rstS16), Lag(1, {atEachLag, withProbability}));
+      Correlating(MakeRandomCubeWithHoles(6), MakeRandomCubeWithHoles(5, rstS16), Lag(1, {atEachLag, withProbability}));
   const auto output = Apply(function, speckled);
   EXPECT_FALSE(output->Slices());
   ExpectConsistentReads(output);
@@ -164,7 +164,7 @@ TEST(RasterCorrelationTest, PairsSlicesByDateAndName) {
 }
 
 TEST(RasterCorrelationTest, RefusesLagsThatLeaveFewerThanTwoPairs) {
-  const auto ten = MakeSpeckledCube(10), twelve = MakeSpeckledCube(12), one = MakeSpeckledCube(1);
+  const auto ten = MakeRandomCubeWithHoles(10), twelve = MakeRandomCubeWithHoles(12), one = MakeRandomCubeWithHoles(1);
   ComPtr<BasicRasterDataset> output;
   for (const auto& [lag, result] : {std::pair(8, S_OK), {-8, S_OK}, {9, E_INVALIDARG}, {-9, E_INVALIDARG}})
     for (const Named& mode : {Named(), Named{atEachLag}, Named{largest}})
@@ -173,7 +173,7 @@ TEST(RasterCorrelationTest, RefusesLagsThatLeaveFewerThanTwoPairs) {
             E_INVALIDARG);
   EXPECT_EQ(Bind(function, Correlating(ten, one, {}), output), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"Raster2"), String::npos) << ToUtf8(ErrorText());
-  EXPECT_EQ(Bind(function, Correlating(ten, MakeSpeckledRaster(3), {}), output), E_INVALIDARG);
+  EXPECT_EQ(Bind(function, Correlating(ten, MakeRandomRasterWithHoles(3), {}), output), E_INVALIDARG);
 }
 
 TEST(RasterCorrelationTest, ArgumentsKeepTheirTypes) {

@@ -1,9 +1,9 @@
 #include "functions/trend/TrendAnalysisFunctionArguments.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace trendAnalysis {
 
 constexpr char function[] = "TrendAnalysisFunction";
@@ -142,15 +142,15 @@ TEST(TrendAnalysisTest, ByteOutputClampsTheCoefficients) {
 }
 
 TEST(TrendAnalysisTest, ReadsConsistently) {
-  const auto cube = MakeSpeckledCube(9);
+  const auto cube = MakeRandomCubeWithHoles(9);
   const Named wave{{u"RegressionType", toviTrendHarmonic}, {u"CycleLength", 5.0}, {u"CycleUnit", u""}};
   for (const Named& arguments : {linear, strict, Parabola(), mannKendall, wave})
     ExpectConsistentReads(Apply(function, On(cube, arguments)));
-  ExpectConsistentReads(Apply(function, On(MakeSpeckledCube(5, rstU8), linear)));
+  ExpectConsistentReads(Apply(function, On(MakeRandomCubeWithHoles(5, rstU8), linear)));
 }
 
 TEST(TrendAnalysisTest, DeclaresItsModel) {
-  const auto cube = MakeSpeckledCube(9);
+  const auto cube = MakeRandomCubeWithHoles(9);
   const auto bands = [&](const Named& arguments) {
     const auto trend = Apply(function, On(cube, arguments));
     std::string names;
@@ -179,7 +179,7 @@ TEST(TrendAnalysisTest, DeclaresItsModel) {
 }
 
 TEST(TrendAnalysisTest, CoefficientsHaveUnits) {
-  const auto cube = MakeSpeckledCube(9);
+  const auto cube = MakeRandomCubeWithHoles(9);
   const auto unitsOf = [&](const char16_t* unit, const Named& arguments) {
     cube->Slices()->cube.variables[0].properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
     const auto trend = Apply(function, On(cube, arguments));
@@ -232,10 +232,10 @@ TEST(TrendAnalysisTest, WarnsOfPolynomialsThatLoseTheirDigits) {
 }
 
 TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
-  const auto cube = MakeSpeckledCube(4);
+  const auto cube = MakeRandomCubeWithHoles(4);
   const Named wave{{u"RegressionType", toviTrendHarmonic}},
       seasons{{u"RegressionType", toviTrendSeasonalMannKendall}, {u"SeasonalPeriod", u"months"}};
-  ExpectRefused(function, On(MakeSpeckledRaster()), "Raster");
+  ExpectRefused(function, On(MakeRandomRasterWithHoles()), "Raster");
   ExpectRefused(function, On(cube, {{u"RegressionType", 5}}), "RegressionType");
   ExpectRefused(function, On(cube, {{u"DimensionName", u"depth"}}), "Dimension depth doesnt exist for variable sst.");
   ExpectRefused(function, On(cube, With(wave, {{u"CycleUnit", u"years"}})), "CycleLength");
@@ -283,4 +283,4 @@ TEST(TrendAnalysisTest, UnsetArgumentsReturnDefaultsWithSFalse) {
 }
 
 }  // namespace trendAnalysis
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

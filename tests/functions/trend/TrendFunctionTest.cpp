@@ -3,7 +3,7 @@
 
 #include "tests/functions/trend/Trends.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char trendFunction[] = "TrendFunction";
@@ -104,7 +104,7 @@ TEST(TrendFunction, RefusesWhatItCannotPredict) {
                 E_NOTIMPL);
   ExpectRefused(trendFunction, On(MakeTrend(linear), {{u"PlaneParameters", Numbers({1, 0, 0, 0, 0})}}),
                 "PlaneParameters");
-  ExpectRefused(trendFunction, On(MakeSpeckledRaster()), "Raster", E_NO_TREND);
+  ExpectRefused(trendFunction, On(MakeRandomRasterWithHoles()), "Raster", E_NO_TREND);
 
   // Some bands of the model are missing. This is noticed only when pixels are read.
   ComPtr<BasicRasterDataset> dataset;
@@ -181,11 +181,12 @@ TEST(TrendFunction, ASmallerViewHasTheSameCorrection) {
 }
 
 TEST(TrendFunction, ReadsConsistently) {
-  ExpectConsistentReads(Apply(
-      trendFunction, On(MakeSpeckledRaster(2), {{u"PlaneParameters", Numbers({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})}})));
-  ExpectConsistentReads(Apply(trendFunction, On(MakeSpeckledTrend(4, {{u"RegressionType", 1}, {u"Frequency", 1}}),
-                                                {{u"DimensionValues", u"2001-05-06;2002"}})));
+  ExpectConsistentReads(Apply(trendFunction, On(MakeRandomRasterWithHoles(2),
+                                                {{u"PlaneParameters", Numbers({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})}})));
+  ExpectConsistentReads(
+      Apply(trendFunction, On(MakeRandomTrendWithHoles(4, {{u"RegressionType", 1}, {u"Frequency", 1}}),
+                              {{u"DimensionValues", u"2001-05-06;2002"}})));
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

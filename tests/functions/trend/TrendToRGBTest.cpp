@@ -1,7 +1,7 @@
 // Trends as colours. Expected colours were computed with Python's colorsys.
 #include "tests/functions/trend/Trends.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 namespace {
 
 constexpr char toRGB[] = "TrendToRGBFunction";
@@ -103,16 +103,16 @@ TEST(TrendToRGB, RefusesWhatItCannotShow) {
   ExpectRefused(toRGB, On(MakeTrend(twice)), "Raster");
   ExpectRefused(toRGB, On(MakeTrend(linear), {{u"ModelType", harmonicModel}}), "Raster", E_NOT_HARMONIC);
   ExpectRefused(toRGB, On(MakeTrend(linear), {{u"ModelType", 2}}), "ModelType");
-  ExpectRefused(toRGB, On(MakeSpeckledCube(1)), "Raster", E_NO_TREND);
-  ExpectRefused(toRGB, On(MakeSpeckledRaster()), "Raster");
+  ExpectRefused(toRGB, On(MakeRandomCubeWithHoles(1)), "Raster", E_NO_TREND);
+  ExpectRefused(toRGB, On(MakeRandomRasterWithHoles()), "Raster");
 }
 
 TEST(TrendToRGB, ReadsConsistently) {
-  const auto trend = MakeSpeckledTrend(5, {{u"RegressionType", 1}, {u"Frequency", 1}});
+  const auto trend = MakeRandomTrendWithHoles(5, {{u"RegressionType", 1}, {u"Frequency", 1}});
   ExpectConsistentReads(Apply(toRGB, On(trend)));
   ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", harmonicModel}})));
   ExpectConsistentReads(Apply(toRGB, On(trend, {{u"ModelType", harmonicModel}, {u"HSV", true}})));
 }
 
 }  // namespace
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row

@@ -4,7 +4,7 @@
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
-#include "tests/functions/display/Lines.h"
+#include "tests/functions/display/OneRow.h"
 
 namespace tovi::test {
 
@@ -56,8 +56,8 @@ inline ComPtr<Raster> MakeDeepTrend(const std::vector<double>& upper, const std:
   return raster;
 }
 // Makes an input for ExpectConsistentReads.
-inline ComPtr<Raster> MakeSpeckledTrend(std::int32_t bands, const Properties& parameters) {
-  const ComPtr<Raster> speckled = MakeSpeckledRaster(bands);
+inline ComPtr<Raster> MakeRandomTrendWithHoles(std::int32_t bands, const Properties& parameters) {
+  const ComPtr<Raster> speckled = MakeRandomRasterWithHoles(bands);
   Trend trend{.coefficients = {}, .parameters = parameters, .rows = speckled->view.grid.rows};
   for (std::int32_t band = 0; band < bands; ++band) trend.coefficients.push_back(Read(speckled, band));
   return MakeTrend(trend);

@@ -5,7 +5,7 @@
 #include "platform/host/rasters/StatisticsLists.h"
 #include "tests/Support.h"
 
-namespace tovi::test::lines {
+namespace tovi::test::one_row {
 
 inline ComPtr<Raster> Line(rstPixelType type, const std::vector<Values>& bands) {
   return MakeRaster({.columns = static_cast<std::int32_t>(bands[0].size()), .rows = 1, .type = type, .bands = bands});
@@ -79,4 +79,4 @@ inline std::string WarningsOf(const char* function, const Named& values, rstPixe
   return text;
 }
 
-}  // namespace tovi::test::lines
+}  // namespace tovi::test::one_row
