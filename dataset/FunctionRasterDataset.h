@@ -210,7 +210,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<BasicFunctionArguments> ArgumentsWithRasters(const BasicFunctionArguments& arguments);
   HRESULT ApplyToVariable(const String& name, IRaster** out);
   ComPtr<IRawBlocks> InputWithSameBlocks();  // null if the input has other blocks
-  // Returns the dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
+  // Returns where each band of a raster is among the bands that the function computes; -1 for a band of another
+  // dataset. `inOrder` receives whether the raster shows exactly the computed bands, in their order.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT DescribeResult();  // sets m_about from the function's raster info
   static void ChooseSeriesBlockSize(Description& about);

@@ -43,7 +43,7 @@ class RasterCollectionFunction final : public RasterFunction {
 
   CollectionSource m_source;
   CollectionPlan m_plan;
-  std::int32_t m_mostRastersInSlice = 0;  // that it joins
+  std::int32_t m_mostRastersInSlice = 0;  // the number of rasters that the fullest slice joins
 
   // Caches the chains of slices: a reader requests many blocks of one slice, or all slices for each block.
   mutable std::mutex m_mutex;

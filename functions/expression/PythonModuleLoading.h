@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-// Returns the path of the module that the arguments name. Fails if the file is missing, is not a module, or may not run
-// here.
+// Returns the path of the module that the arguments name. Fails if the file is missing or is not a module, and with the
+// argument "BlockUntrustedModules" also if it is outside the home folder of modules.
 HRESULT FindPythonModule(BasicFunctionArguments& arguments, String& path);
 
 // Creates an object of the class. `out` is set before the object is initialised, because the class may request it from

@@ -98,7 +98,7 @@ HRESULT RandomFunction::Bind(Binding& binding) {
   if (!MovesPixels(transform)) info->put_NativeExtent(extent);
   info->put_BandCount(std::max(bands, 1));
   info->put_FirstPyramidLevel(1);
-  info->put_MaximumPyramidLevel(0);
+  info->put_MaximumPyramidLevel(0);  // below the first level: there are no overviews
   info->put_LODInfos(nullptr);
   info->put_PixelType(type);
   info->put_ComputesOnAnyGrid(VARIANT_FALSE);
@@ -123,6 +123,7 @@ HRESULT RandomFunction::ReadDistribution(const Binding& binding, rstPixelType& t
         binding.Check(parameter.name, arguments->GetDistributionParameter(index++, parameter.name, &value)));
     // The distribution is undefined for values outside the parameter's range.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
+    // Without spread, a normal distribution returns its mean, which is the first parameter, and the others return 0.
     if (parameter.name == info.parameterOfSpread && value == 0)
       binding.Warn(FormatString(u"All pixels are %g. Set %s=10 for different values.", index > 1 ? values[0] : 0,
                                 info.parameterOfSpread));

@@ -100,7 +100,7 @@ class MosaicObject final
   MOSAIC_FLAG(ClipToFootprint, clipsToFootprint)
   MOSAIC_FLAG(DodgingEnabled, isDodgingEnabled)
   MOSAIC_FLAG(ClipToBoundary, clipsToBoundary)
-  MOSAIC_VALUE(std::int32_t, BlendWidth, blendWidth)
+  MOSAIC_VALUE(std::int32_t, BlendWidth, blendWidth)  // BlendWidthValue without its fraction
   MOSAIC_FLAG(CheckHoles, checksHoles)
   MOSAIC_VALUE(double, BlendWidthValue, blendWidth)
   MOSAIC_VALUE(std::int32_t, BlendWidthUnits, blendWidthUnits)
@@ -130,7 +130,7 @@ class MosaicObject final
   HRESULT get_CustomMosaicOperator(IMosaicOperator** out) override { return CopyToOut(Current().customOperator, out); }
   HRESULT putref_CustomMosaicOperator(IMosaicOperator* object) override;
   HRESULT put_MaxPSLimit(double cellSize) override;
-  HRESULT ResetMaxPSLimit() override { return put_MaxPSLimit(-1); }
+  HRESULT ResetMaxPSLimit() override { return put_MaxPSLimit(-1); }  // -1: no limit
   HRESULT get_FallbackRaster(IRaster** out) override { return CopyToOut(Current().fallbackRaster, out); }
   HRESULT putref_FallbackRaster(IRaster* raster) override;
 

@@ -31,7 +31,7 @@ HRESULT CameraImage::Describe(Binding& binding) {
   const bool isCalibrated = model->GetQuantityType() != QuantityDigitalNumber || model->ReadsTheFileItself();
   return binding.Describe(input, {.values = isCalibrated ? ResultValues::NewQuantity : ResultValues::SameQuantity,
                                   .pixelType = model->GetOutputPixelType(),
-                                  .bands = model->ReadsTheFileItself() ? 1 : 0});
+                                  .bands = model->ReadsTheFileItself() ? 1 : 0});  // 0: as many as the input has
 }
 
 HRESULT CameraImage::Read(const Request& request, PixelBlock& out) const {

@@ -213,6 +213,7 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
 }
 
 // Returns the positions in the series that belong to each season of the year. Without seasons, there is a single one.
+// Times that recur each year themselves are left out: their season is 0.
 TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const double> positions) const {
   // The start of a recurring value encodes the kind of season: here, each month or each day is one.
   const double kind = RecurringValue(m_seasonUnit, /*interval=*/1, /*season=*/0).start;

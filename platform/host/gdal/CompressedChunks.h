@@ -23,7 +23,7 @@ class CompressedChunks : NotCopied {
 
   // The size of each chunk, which may extend beyond the array.
   const std::vector<std::size_t>& Size() const { return m_chunkSize; }  // in each dimension
-  std::size_t Bytes() const { return m_chunkBytes; }
+  std::size_t Bytes() const { return m_chunkBytes; }                    // of a decompressed chunk
   // Reads all numbers of the chunk that begins at `start`, including those beyond the array's end. Returns false if the
   // chunk is missing or damaged; the HDF5 library then returns the fill value or an error.
   bool Read(const std::vector<GUInt64>& start, std::uint8_t* out) const;

@@ -25,7 +25,8 @@ struct ClauseOptions {
 String ConstructQueryExpression(const SliceDefinition& definition, const CubeInfo* cube, IFields* fields,
                                 const ClauseOptions& options = {});
 
-// Reads a row's position on a dimension. False for a value that is neither a number nor a date.
+// Reads a row's position on a dimension; a date is converted to StdTime. False for a value that is neither a number nor
+// a date.
 bool ReadPlace(const Variant& value, double& out);
 
 // Describes the rows that the filter selects. `variable` is their variable if the table has no field "Variable";

@@ -24,7 +24,7 @@ BandFacts FactsOfSensorBand(const SensorBand& band);
 // "20191201T151351", or without a time. Ignores fractions of seconds.
 void PutAcquisitionDate(NamedValues& values, std::string_view text);
 
-std::string FolderOf(const std::string& path);  // empty for the outermost one
+std::string FolderOf(const std::string& path);  // without the last slash; empty for "a.tif" and "/a.tif"
 bool IsExistingFile(const std::string& path);
 
 }  // namespace tovi

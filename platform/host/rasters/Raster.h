@@ -248,6 +248,7 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT Save(IStream* stream, bool clearDirty) override;
 
  protected:
+  // Hides IMultidimensionalRaster if there are no slices, and IRasterCollectionMarker if there is no catalog.
   void* Find(const GUID& wanted) noexcept override;
 
  private:

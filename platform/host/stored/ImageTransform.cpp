@@ -9,6 +9,7 @@
 
 namespace tovi {
 
+// `g` is GDAL's geotransform, from the corner of the image. Native space has x = column and y = -row at pixel centres.
 static ComPtr<IGeodataXform> FromPlacement(const double (&g)[6], ISpatialReference* reference) {
   const double coefficients[] = {g[1], -g[2], g[0] + (g[1] + g[2]) / 2, g[4], -g[5], g[3] + (g[4] + g[5]) / 2};
   return MakeAffineTransform(coefficients, reference);

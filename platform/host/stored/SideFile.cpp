@@ -25,7 +25,7 @@ HRESULT ChangeVirtualRaster(Handle raster, const std::function<HRESULT(GDALDatas
   const String path = FromFileName(raster->GetDescription());
   const HRESULT result = change(*raster);
   const std::string text = raster->GetMetadata("xml:VRT")[0];
-  raster->SetDescription("");
+  raster->SetDescription("");  // GDAL does not write a virtual raster without a name
   raster.reset();
   RETURN_IF_FAILED(result);
   return WriteFile(path, text);

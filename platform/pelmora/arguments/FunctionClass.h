@@ -59,7 +59,8 @@ struct FunctionClass {
   // counted from the raster's corner, so that every reader gets the same pixels.
   bool worksByBlock = false;
   Reads reads = Reads::Automatic;
-  bool isListedForUsers = true;  // whether hosts list it for users; false for a function that only other functions use
+  // Whether hosts, which look for registered functions, offer it to their users. `render --list` ignores this.
+  bool isListedForUsers = true;
 };
 
 }  // namespace tovi

@@ -28,7 +28,7 @@ bool AnyBand(std::span<const ComPtr<Raster>> rasters, const Predicate& predicate
 struct GridRules {
   std::optional<std::int32_t> extentType = {};    // a toviExtentType; none: the argument "ExtentType"
   std::optional<std::int32_t> cellsizeType = {};  // a toviCellsizeType; none: the argument "CellsizeType"
-  double rounding = 0.5;                          // added to columns and rows before they are truncated
+  double rounding = 0.5;                          // added to the grid's column and row counts before truncation
   bool sharesSlices = true;                       // otherwise, each input keeps its own slices
 };
 

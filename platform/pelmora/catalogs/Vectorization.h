@@ -44,8 +44,9 @@ struct IMergeFunction : Interface<> {
   virtual HRESULT put_Text(const char16_t* text) = 0;
   virtual HRESULT get_Object(IUnknown** out) = 0;
   virtual HRESULT putref_Object(IUnknown* object) = 0;
-  virtual HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) = 0;  // 0 and 0 if it is unknown
-  virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;               // its rows are the items
+  // Returns the lowest StartTime and the highest EndTime of the items, as their table contains them; 0 if unknown.
+  virtual HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) = 0;
+  virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;  // its rows are the items
 };
 
 // A property of an IRasterFunctionTable: a raster with the slices in which the function searches for features.

@@ -24,7 +24,7 @@ enum CCDCCoefficient { ccdcSlope, ccdcIntercept, ccdcSine1, ccdcCosine1, ccdcRms
 inline constexpr double ccdcOmega = 0.017202423838958484;  // 2π / 365.25
 
 struct CCDCModelSegment {
-  std::int32_t first, last;                                  // indices of observations
+  std::int32_t first, last;                                  // indices in `dates`, both inclusive
   std::vector<std::array<double, ccdcCoefficients>> models;  // one for each modelled band
 };
 

@@ -18,7 +18,8 @@ struct IncompleteWindow {
   bool Has(Cell cell) const { return validCells >> cell & 1; }
 };
 
-// The gradient of a surface by Horn's method: to the east and to the south, over 8 cells.
+// The gradient of a surface by Horn's method: how much it rises to the east and to the south, over a distance of 8
+// cells.
 struct SurfaceGradient {
   double x, y;
 
@@ -37,7 +38,7 @@ struct SurfaceGradient {
 struct SurfaceCurvature {
   double x, y;             // half of the second differences
   double mixedDifference;  // the mixed difference over two cells in both directions, which is 4 times that of one cell
-  double east, north;      // differences over two cells
+  double east, north;      // how much it rises in these directions, over two cells
 
   static SurfaceCurvature Of(const Window& z) {
     return {(z[W] + z[E]) * 0.5 - z[Centre], (z[N] + z[S]) * 0.5 - z[Centre], z[NE] - z[NW] + z[SW] - z[SE],
