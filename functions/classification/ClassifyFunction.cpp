@@ -164,6 +164,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
                                              m_definition.bandCount, m_rasters.BandCount()));
   if (!m_definition.rasterIsSegmented)
     RETURN_IF_FAILED(ConvertToLearntPacking(binding, m_definition.packing, {&m_rasters.first, &m_rasters.second}));
+  // Detectors of targets are spectral, too, but select their bands by BandIsValid.
   if (ComparesSpectra(m_definition.kind)) RETURN_IF_FAILED(ChooseSpectralBands(binding));
   if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding) == 1) {
     RETURN_IF_FAILED(DescribeScores(binding));

@@ -257,6 +257,7 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
       double& value = values[static_cast<std::size_t>(i)];
       const double uncorrected = background->Pixels<double>(0)[first + i];
       const double increment = value * errors->Pixels<double>(0)[first + i];
+      // Whole numbers are the sum of two truncated numbers, not a truncated sum.
       value = isWhole ? std::trunc(uncorrected) + std::trunc(increment) : uncorrected + increment;
       if (validPixels.IsValid(first + i) && !std::isnan(increment)) mask.SetValid(first + i);
     }

@@ -190,7 +190,8 @@ class MosaicObject final
     return S_OK;
   }
   HRESULT GetFieldIndex(std::int32_t ItemFields::*field, std::int32_t* out) const;
-  PointPair CellSizeIn(IMapPoint* cellSize) const;  // in the catalog's units; -1 if the point is null
+  // Returns the size in the catalog's units; -1, which selects items for all cell sizes, if the point is null.
+  PointPair CellSizeIn(IMapPoint* cellSize) const;
   HRESULT FindRow(const char16_t* whereClause, ComPtr<Row>& out) const;
 
   std::atomic<bool> m_wasCatalogEdited{false};  // since the catalog was opened

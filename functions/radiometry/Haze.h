@@ -58,6 +58,7 @@ class DarkChannel {
   DarkChannel(std::int32_t width, std::int32_t height, const Window& window);
   // Adds the next rows of whole cells. They extend the block by half a window on each side, rounded up to whole cells.
   void AddRows(const PixelBlock& colours);
+  // Returns the dark channel at a pixel of the block, without the margin that the strips have around it.
   double At(std::int32_t column, std::int32_t row) const {
     const std::int32_t x = (column + m_window.left) / m_window.cellSide - m_radius;
     const std::int32_t y = (row + m_window.above) / m_window.cellSide - m_radius;

@@ -54,7 +54,7 @@ struct IMultidimensionalRasterDataset : Interface<> {
 
 struct IMultidimensionalRasterBand : Interface<> {
   static constexpr GUID iid = "A7BC5D91-6767-4E04-BBC5-4AD3DAC02A59"_guid;
-  // S_FALSE and null if there are none.
+  // Return what the source stores for all slices of a variable. S_FALSE and null if there is nothing.
   virtual HRESULT GetStatistics(const char16_t* variable, IRasterStatistics** out) = 0;
   virtual HRESULT GetHistogram(const char16_t* variable, IRasterHistogram** out) = 0;
 };

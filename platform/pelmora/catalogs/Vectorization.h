@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// A rectangle of pixels; the ends are exclusive.
+// A rectangle of pixels, counted from the upper left corner of the raster; the ends are exclusive.
 struct PixelRectangle {
   double firstColumn, firstRow, endColumn, endRow;
 };
