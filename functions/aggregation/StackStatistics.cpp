@@ -12,7 +12,8 @@ constexpr std::int32_t tied = -1, nothingFound = -2;  // instead of a position
 template <class T>
 using Comparable = std::conditional_t<std::is_integral_v<T>, double, T>;
 
-// Prepares a value for comparison with numbers that users have typed.
+// Prepares a value for comparison with numbers that users have typed. Only doubles may have to be rounded: a raster in
+// single precision can be read as doubles.
 template <class T>
 Comparable<T> AsCompared(T value, const PixelPrecision& precision) {
   if constexpr (std::is_same_v<T, double>) return precision(value);

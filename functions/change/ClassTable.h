@@ -45,7 +45,8 @@ struct ClassTable {
 };
 
 // Reads the selected classes, or all if `selected` is empty. Rows with a pixel count of 0 are skipped. E_CLASS_VALUE if
-// a selected class has no row. `displayed`, the colours in which the raster is displayed, may be null.
+// a selected class has no row, unless its value is negative or above `largestValue`: then it is ignored. `displayed`,
+// the colours in which the raster is displayed, may be null.
 HRESULT ReadClassTable(ITable& table, const ColourTable* displayed, std::span<const std::int32_t> selected,
                        const String& nameField, ClassTable& out);
 

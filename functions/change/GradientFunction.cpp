@@ -198,6 +198,7 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
   const Border border(direction == Direction::Y ? 0 : 1, direction == Direction::X ? 0 : 1);
   return MapWindows(FirstBandOf(m_input), request, out, border, Store::TruncateWrap,
                     [=, rows = latitudeFactors.data()](CellsAround<double> cells, At at) {
+                      // With XY, the first band has the gradient along X, and the second the one along Y.
                       const bool isDown = direction == Direction::Y || at.band == 1;
                       const double next = isDown ? cells(0, 1) : cells(1, 0);
                       const double difference = next == next ? next - cells(0, 0) : 0;

@@ -61,7 +61,7 @@ HRESULT InterIndexRaster::Read(const Request& request, PixelBlock& numbers) cons
   std::int32_t* const values = numbers.Pixels<std::int32_t>(0);
   for (std::int64_t i = 0; i < numbers.Count(); ++i) {
     if (values[i] < 0 || !mask.IsValid(i)) values[i] = 0;
-    if (values[i] >= m_segmentCount) return E_FAIL;
+    if (values[i] >= m_segmentCount) return E_FAIL;  // the count includes the number 0
   }
   return S_OK;
 }

@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// A window of the output, in pixels. `right` and `bottom` are outside.
+// A window in the columns and rows of the request's grid. `right` and `bottom` are outside.
 struct PixelBox {
   std::int64_t left, top, right, bottom;
 };

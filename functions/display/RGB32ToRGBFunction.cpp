@@ -31,7 +31,7 @@ class RGB32ToRGBFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (out.Bands() != m_bands) return S_FALSE;
+    if (out.Bands() != m_bands) return S_FALSE;  // for hosts, this is no error
     if (out.Type() == rstS8 || !IsReal(out.Type())) return RefusePixels(nullptr, out.Type());
     return MapBands<1>(m_input, request, out, Store::TruncateWrap, [](double packed) {
       const ColourEntry colour = UnpackColour(static_cast<std::uint32_t>(packed));

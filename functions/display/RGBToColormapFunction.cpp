@@ -31,7 +31,7 @@ class RGBToColormapFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (out.Bands() != 1) return S_FALSE;
+    if (out.Bands() != 1) return S_FALSE;  // for hosts, this is no error
     if (out.Type() != rstU8) return RefusePixels(/*argument=*/nullptr, out.Type());
     ComPtr<PixelBlock> picture;
     RETURN_IF_FAILED(m_input.ReadNewBlock(request, out, /*bands=*/3, rstU8, picture));

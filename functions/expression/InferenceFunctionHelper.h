@@ -8,7 +8,7 @@ namespace tovi {
 // Methods that need the model find and read it first; E_PENDING without a reference.
 struct IInferenceFunctionHelper : Interface<> {
   static constexpr GUID iid = "5BB82463-495D-4430-9D00-8CDAE42F0DE0"_guid;
-  virtual HRESULT get_Model(BSTR* out) = 0;
+  virtual HRESULT get_Model(BSTR* out) = 0;  // the reference as it was set
   // `reference` is a definition in JSON, its path, or the identifier or URL of a portal's item.
   virtual HRESULT put_Model(const char16_t* reference) = 0;
   virtual HRESULT get_PythonModule(BSTR* out) = 0;

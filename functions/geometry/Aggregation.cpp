@@ -157,7 +157,8 @@ class Totals {
     }
   }
 
-  // Sums the components of the vectors in the two bands. Both magnitude and direction must be valid.
+  // Sums the components of the vectors in the two bands. Both magnitude and direction must be valid. It does not matter
+  // from where directions are counted, because the result is counted in the same way.
   void AddVectors(const CellRows& cells) {
     const double *magnitudes = cells.Values(0), *directions = cells.Values(1);
     for (std::size_t i = 0; i < m_columns.size(); ++i)

@@ -44,7 +44,7 @@ static ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference, bool ha
   return fields;
 }
 
-// Returns the dataset's footprint, or else the outline of its extent.
+// Returns the dataset's footprint, or else the outline of its extent, through the corners only.
 static HRESULT OutlineOf(const Raster& raster, ISpatialReference* reference, ComPtr<IGeometry>& out) {
   auto outline = ObjectOf<IGeometry>(raster.Property(c_name_Footprint));
   if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, /*points=*/0, &outline, /*center=*/nullptr));

@@ -33,7 +33,8 @@ class CatalogFile {
   // Rasters that are not stored anywhere, like pixels in memory, cannot be opened again, and are not saved.
   CatalogFile(const String& path, std::span<const Variant> rasters);
 
-  // Empty unless the file has a catalog of these rasters, and none of them has changed since.
+  // Empty unless the file has a catalog of these rasters, and none of them has changed since. A loaded catalog
+  // has no `chains`, `georeferences` and `northRotation`.
   RasterListCatalog Load() const;
   // Ignores errors when writing. Multidimensional rasters are not saved, because they must always be opened to read
   // their slices.

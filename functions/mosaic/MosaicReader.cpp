@@ -207,6 +207,7 @@ HRESULT MosaicReader::ComposeItems(ICursor& rows, const ItemRequest& request) {
     const HRESULT prepared = Prepare(*next.Query<Row>(), request, item);
     RETURN_IF_FAILED(prepared);
     if (prepared != S_OK) continue;
+    // Blending begins with the lowest item, so an item with a hard edge covers the earlier ones.
     const bool hasHardEdge = m_operator == rstMosaicBlend && item.clipArea && item.seamWidth < 1;
     RETURN_IF_FAILED(ComposeRaster(*item.raster, &item, hasHardEdge ? rstMosaicLast : m_operator));
     if (m_operator == rstMosaicFirst) m_isDone = HidesFurtherItems(item);

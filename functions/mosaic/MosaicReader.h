@@ -107,7 +107,7 @@ class MosaicReader {
   std::shared_ptr<std::recursive_mutex> m_operatorMutex;  // of an operator that all blocks have to share
   std::unique_lock<std::recursive_mutex> m_operatorLock;
   std::optional<BoundingBoxAroundHoles> m_holes;
-  ItemWindow m_changeableWindow;              // the part of m_window that further items can change
+  ItemWindow m_changeableWindow;              // the part of m_window that further items can change, relative to it
   ComPtr<IGeometry> m_uncoveredArea;          // the area that no footprint has covered so far
   bool m_footprintsDecideVisibility = false;  // and not holes in the pixels
   bool m_isDone = false;                      // further items cannot change anything

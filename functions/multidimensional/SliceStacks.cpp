@@ -175,6 +175,7 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
   std::map<std::size_t, StackPart> parts;  // by their stacks
   const std::vector<SliceInStack>& stored = m_variables[slices[0].variable].slices;
   for (std::int32_t i = 0; i < length; ++i) {
+    // A variable without dimensions has the index -1, and its only layer is stored[0].
     const SliceInStack& slice =
         stored[static_cast<std::size_t>(std::max(slices[static_cast<std::size_t>(i)].index, 0))];
     if (slice.index < 0) continue;

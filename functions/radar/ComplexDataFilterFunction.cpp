@@ -33,7 +33,7 @@ constexpr double noData = -9999;
 
 // The pixels along one axis of a block that one square provides. All positions are relative to the block.
 struct Piece {
-  std::int32_t squareStart;
+  std::int32_t squareStart;  // of the centre that is used, not of the whole square
   std::int32_t first, end;
 };
 
@@ -144,6 +144,7 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
           if (columns.squareStart + m_outerWidth > endOfStrip) {
             strip = columns.squareStart;
             endOfStrip = std::min(strip + 2 * m_outerWidth, across.back().squareStart + m_outerWidth);
+            // Whole squares begin `margin` before their centres, and `in` begins `border` before the block.
             squares.Load(*in, band, strip + m_innerWidth, rows.squareStart + m_innerWidth, endOfStrip - strip);
           }
           squares.Filter(columns.squareStart - strip);

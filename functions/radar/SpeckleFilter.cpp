@@ -126,7 +126,8 @@ struct RefinedLee {
     std::int32_t right, down;  // from the pixel to the centre of this half
   };
 
-  // Returns the mean of the 3 × 3 cells in this part of the window; NaN if none is valid.
+  // Returns the mean of the 3 × 3 cells in this part of the window; NaN if none is valid. `column` and `row` are -1, 0
+  // or 1, and adjacent parts share a line of cells.
   static double MeanOfPart(const CellsAround<double>& cells, std::int32_t column, std::int32_t row) {
     double sum = 0, count = 0;
     for (std::int32_t down = 2 * row - 1; down <= 2 * row + 1; ++down)

@@ -50,6 +50,7 @@ class AspectFunction final : public RasterFunction {
     const double flat = IsFloating(type) ? -1 : 0;
     return MapNeighbourhoods<SurfaceGradient>(
         m_input, request, out, Store::RoundWrap, [=](const SurfaceGradient& rise) {
+          // These are the rises to the east and to the south, so the slope faces -dx to the east and dy to the north.
           const double dx = rise.x * xFactor, dy = rise.y * yFactor;
           if (dx == 0 && dy == 0) return flat;
           double aspect = 90 - Arctangent(dy, -dx) * degreesPerRadian;

@@ -67,6 +67,7 @@ double AddPlane(double pixel, const double* c, double column, double row) {
 
 double AddCurve(double pixel, const double* c, double column, double columns) {
   const double amplitude = c[0], exponent = c[1], distance = c[2] - column;
+  // Lower exponents count as 1.
   if (exponent <= 1) return (distance * (amplitude + amplitude)) / columns + pixel;
   const double corrected = std::pow((distance + distance) / columns, exponent) * amplitude + pixel;
   return std::isnan(corrected) ? pixel : corrected;  // a negative distance has no fractional powers

@@ -28,7 +28,7 @@ class S1Bursts {
   HRESULT FindBurst(std::int32_t from, double time, std::int32_t& burst) const;
   // Returns the time up to which the burst supplies the lines of a continuous image. From then on, the next one does.
   HRESULT BurstTime(std::int32_t burst, double& time) const;
-  // Converts points of the stacked image, x = column and y = -row, to the rows of a continuous image.
+  // Converts points of the stacked image, x = column and y = -row at pixel centres, to the rows of a continuous image.
   HRESULT Transform(std::span<WKSPoint> points) const;
   // Returns the keys of an image that has only these bursts, counted from 1.
   HRESULT GetSelectionProperties(std::int32_t first, std::int32_t last, ComPtr<IPropertySet>& out) const;

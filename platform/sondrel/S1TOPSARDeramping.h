@@ -21,6 +21,7 @@ class S1TOPSARDerampingDemodulationOperator {
 
  private:
   // The product's estimate of a quantity at one time: a polynomial of the seconds that an echo takes, minus `origin`.
+  // `time` is in seconds after the image's first line.
   struct Estimate {
     double time = 0, origin = 0;
     std::vector<double> coefficients;
@@ -36,7 +37,7 @@ class S1TOPSARDerampingDemodulationOperator {
   struct Ramp {
     double rate, centroid, timeWithoutCorrection;
 
-    double CorrectionAt(double time) const;
+    double CorrectionAt(double time) const;  // in seconds from the middle of the burst
   };
   static bool ReadEstimates(const SARProperties& keys, const char16_t* list, const char16_t* polynomial,
                             std::vector<Estimate>& out);

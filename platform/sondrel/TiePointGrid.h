@@ -11,8 +11,8 @@ namespace tovi {
 class TiePointGrid {
  public:
   // The offsets are the position of the first point from the corner of the image, in pixels like the steps. `values`
-  // are row by row. Returns nothing if the grid has fewer than two points in a direction, or the wrong number of
-  // values.
+  // are row by row. `gridHeight` and `gridWidth` count the points, `rows` and `columns` the pixels of the image.
+  // Returns nothing if the grid has fewer than two points in a direction, or the wrong number of values.
   static std::optional<TiePointGrid> NewTiePointGrid(double columnOffset, double rowOffset, double columnStep,
                                                      double rowStep, std::uint64_t gridHeight, std::uint64_t gridWidth,
                                                      std::uint64_t rows, std::uint64_t columns, std::string name,

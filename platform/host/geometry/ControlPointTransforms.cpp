@@ -71,7 +71,7 @@ struct PointPairs {
 struct Fit {
   PointPairs pairs;
   MapSide side;            // spatial references of the points and of the output
-  std::int32_t order = 0;  // of a polynomial
+  std::int32_t order = 0;  // of a polynomial; if 0, GDAL chooses it by the number of points
   GdalTransformer transformer{};
 };
 

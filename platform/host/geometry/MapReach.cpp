@@ -118,6 +118,7 @@ static std::optional<double> FindOpposite(double middle, ISpatialReference* degr
 }
 
 // Changes a side of the area so that it avoids a position on it, by a half circle through the inside of the area.
+// The sides run in opposite directions: `north` is 1 for one that runs northwards, else -1.
 static void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle) {
   constexpr double radius = 0.7;  // in degrees; on an ellipsoid, the shortest paths to the antipode end this far apart
   constexpr int steps = 360;

@@ -16,7 +16,7 @@ struct IMultidimensionalInfo : Interface<> {
   static constexpr GUID iid = "583C9454-50F0-4DEF-BAD5-C9B39ADD39D2"_guid;
   virtual HRESULT AddVariable(const char16_t* name, IPropertySet* properties) = 0;
   virtual HRESULT GetVariableProperties(const char16_t* name, IPropertySet** out) = 0;  // "*": of the whole dataset
-  virtual HRESULT RemoveVariable(const char16_t* name) = 0;
+  virtual HRESULT RemoveVariable(const char16_t* name) = 0;  // only one: E_INVALIDARG for "*"
   virtual HRESULT get_VariableNames(IStringArray** out) = 0;
   virtual HRESULT AddDimension(const char16_t* dimension, const char16_t* variable, IPropertySet* properties) = 0;
   virtual HRESULT GetDimensionNames(const char16_t* variable, IStringArray** out) = 0;
@@ -40,6 +40,7 @@ struct IMultidimensionalInfo3 : Interface<IMultidimensionalInfo> {
   virtual HRESULT DropDimensions(IStringArray* dimensions, IMultidimensionalInfo3** out) = 0;
   // If another variable already has the new name, the renamed variable is removed.
   virtual HRESULT RenameVariable(const char16_t* oldName, const char16_t* newName, IPropertySet* properties) = 0;
+  // S_FALSE if there is no such dimension, and E_INVALIDARG if another one already has the new name.
   virtual HRESULT RenameDimension(const char16_t* variable, const char16_t* oldName, const char16_t* newName) = 0;
   virtual HRESULT get_SliceCount(std::int32_t* out) = 0;
   // Returns the slices of one variable or all ("*"), and of one index or all (-1).

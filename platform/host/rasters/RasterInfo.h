@@ -31,6 +31,7 @@ struct ILODSourceValue : Interface<> {
   static constexpr GUID iid = "1C89A62D-C2BD-436F-95F5-627DCE972C07"_guid;
   virtual HRESULT put_SourceValue(double value) = 0;
 };
+// Implemented by levels that are taken from another object, and pass the number on to it if it has ILODSourceValue.
 struct ISimpleRasterLODInfoImpl : Interface<> {
   static constexpr GUID iid = "218C244F-F3D2-4106-A114-80144347358A"_guid;
   virtual HRESULT SetSourceValue(double value) = 0;  // S_FALSE if there is no source that takes it

@@ -12,6 +12,8 @@ namespace tovi {
 class BasicRasterDataset;
 enum class NumberKind;
 
+// `band` counts from 0. Functions that are also for the whole raster accept `wholeRaster`.
+
 // Returns the object with the metadata items of a band, or of the whole raster; null if there is no such band.
 GDALMajorObject* ObjectWithItems(GDALDataset& dataset, std::int32_t band);
 // Returns a property with the type that belongs to its name; empty if unknown. Values that were set later take

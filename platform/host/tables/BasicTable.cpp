@@ -137,7 +137,7 @@ HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset**
     ComPtr<Fields> fields;
     RETURN_IF_FAILED(CloneAs(m_fields.Get(), &fields));
     const ComPtr<BasicTable> copy = MakeMemoryTable(fields, View(name), /*rows=*/{}, std::move(save));
-    RETURN_IF_FAILED(CopyRows(this, /*filter=*/nullptr, /*limit=*/0, copy));
+    RETURN_IF_FAILED(CopyRows(this, /*filter=*/nullptr, /*limit=*/0, copy));  // 0: all rows
     return CopyToOut(copy, out);
   });
 }

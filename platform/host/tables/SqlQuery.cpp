@@ -81,6 +81,7 @@ bool ReadDates(SqlNode& test, std::span<const toviFieldType> columns) {
     return std::ranges::all_of(test.parts, [&](SqlNode& part) { return ReadDates(part, columns); });
   const auto isDate = [&](const SqlNode& part) { return TypeOf(part, columns) == Type::Date; };
   if (test.kind == Sql::Like || std::ranges::none_of(test.parts, isDate)) return true;
+  // Of all tests, only Equal comes before NotEqual in the enumeration.
   const bool canBeWords = test.kind <= Sql::NotEqual || test.kind == Sql::In;
   bool areRead = true;
   for (SqlNode& part : test.parts) {

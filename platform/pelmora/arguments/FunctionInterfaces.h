@@ -34,7 +34,7 @@ enum InvalidDatasetProperties : std::int32_t {
 // If a function has no cache, the methods for it succeed and do nothing.
 struct IRasterFunction2 : Interface<> {
   static constexpr GUID iid = "CB7476D9-8621-4A5E-A693-ADBA10F25308"_guid;
-  // Returns the outline of the first input, with this number of points on each side.
+  // Returns the outline of the first input, with this number of points on each side, or at least its corners.
   virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
   virtual HRESULT RefreshCache() = 0;                   // writes what is missing or out of date
   virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // for these arguments, or for the bound ones if null

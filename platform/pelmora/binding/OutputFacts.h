@@ -40,7 +40,7 @@ class OutputFacts {
   void KeepColours(const Input& input);
   void DeclareRedGreenBlue();  // the first bands are red, green and blue
   // Declares the range from black to white for all bands. Ranges within 0 to 255 are displayed like bytes, without a
-  // stretch. Others, like 0 to 1, are stretched.
+  // stretch, unless they end at 1 or below. All others are stretched.
   void DeclareBlackToWhite(PixelRange range);
   // Copies the input's processing history and adds a step. A step that is repeated replaces its entry.
   void DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings);
