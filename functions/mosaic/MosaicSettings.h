@@ -20,7 +20,7 @@ struct MosaicSettings {
 
   // ---- the catalog's fields; empty for the default names
   String rasterFieldName = {}, minPSFieldName = {}, maxPSFieldName = {}, levelFieldName = {}, lowPSFieldName = {};
-  ComPtr<IMosaicLODInfos> lodInfos = {};
+  ComPtr<IMosaicLODInfos> lodInfos = {};  // selects items by their level, if they have no MinPS and MaxPS
 
   // ---- order of the items
   toviMosaicMethod method = toviMosaicNone;
