@@ -15,8 +15,8 @@ class Expression {
   // Returns the bands that the expression reads, as indices of the raster, without duplicates.
   const std::vector<std::int32_t>& Bands() const { return m_bands; }
 
-  // Computes the first band of the output, always in single precision. The input must have exactly the bands that Bands
-  // returns. E_NOTIMPL for output types that are not supported.
+  // Computes the first band of the output, always in single precision. A division by 0 gives 0. The input must have
+  // exactly the bands that Bands returns. E_NOTIMPL for output types that are not supported.
   HRESULT Evaluate(const Input& input, const Request& request, PixelBlock& out) const;
 
  private:

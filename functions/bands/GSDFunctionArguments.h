@@ -23,7 +23,8 @@ struct IGSDFunctionArguments : ArgumentsInterface {
 
 struct IGSDFunction : Interface<> {
   static constexpr GUID iid = "78CFE1BD-113A-4F14-941B-DD06388A771A"_guid;
-  // Returns the size of the pixel at a place on the map, along its row and its column; empty outside the image.
+  // Returns the size of the pixel at a place on the map, along its row and its column: in metres if `geodetic`, else in
+  // the unit of the point's spatial reference. Empty outside the image.
   virtual HRESULT ComputeGSD(IMapPoint* point, VARIANT_BOOL geodetic, WKSPoint* out) = 0;
 };
 

@@ -213,8 +213,8 @@ class DownsampleFunction final : public RasterFunction {
     const Grid& inputGrid = m_input.raster->view.grid;
     const PointPair factor = FindScaleFactors(request.grid, inputGrid, square);
     const double largest = std::max(factor.x, factor.y);
-    std::vector<std::int32_t>
-        classBands;  // for each band: its index if it holds classes, which stay unblurred, else -1
+    // For each band: its index if it holds classes, which stay unblurred, else -1.
+    std::vector<std::int32_t> classBands;
     for (const BandOf& band : m_input.raster->view.bands)
       classBands.push_back(m_input.raster->view.HoldsCodes(band) ? static_cast<std::int32_t>(classBands.size()) : -1);
     if (!(largest >= m_smallestFactorToBlur) || std::ranges::min(classBands) >= 0) return m_input.Read(request, out);

@@ -71,6 +71,7 @@ HRESULT PyramidFunction::Read(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(levels ? levels->GetLevelEx(cell.x, cell.x, /*reserved=*/1, &level)
                           : m_levels->GetLevel(cell.x, cell.x, &level));
   if (level < 0 || level >= std::ssize(m_rasters)) return E_FAIL;
+  // Level 0 is also returned if the cells of all levels are larger than requested.
   return m_rasters[level == 0 ? m_finest : static_cast<std::size_t>(level)].Read(request, out);
 }
 

@@ -10,8 +10,9 @@ namespace tovi {
 struct MosaicSettings {
   // ---- selection of items. Of these settings, only `whereClause` also affects the extent and the bands of the mosaic.
   String whereClause = {}, extraWhereClause = {};
-  ComPtr<IIdentifierSet> filterDefinition = {}, extraFilterDefinition = {};
-  String lockFieldName = {}, lockRasterIds = {};  // the identifiers, separated by commas
+  ComPtr<IIdentifierSet> filterDefinition = {}, extraFilterDefinition = {};  // both apply; the extra one is not saved
+  // For toviMosaicLockRaster: the only visible items, by their numbers in this field, separated by commas.
+  String lockFieldName = {}, lockRasterIds = {};
   // MaxPS is the largest cell size at which an item is shown. Items for which it exceeds this limit are shown at all
   // larger cell sizes, too. Negative: none.
   double maxPSLimit = -1;
@@ -19,12 +20,12 @@ struct MosaicSettings {
 
   // ---- the catalog's fields; empty for the default names
   String rasterFieldName = {}, minPSFieldName = {}, maxPSFieldName = {}, levelFieldName = {}, lowPSFieldName = {};
-  ComPtr<IMosaicLODInfos> lodInfos = {};
+  ComPtr<IMosaicLODInfos> lodInfos = {};  // selects items by their level, if they have no MinPS and MaxPS
 
   // ---- order of the items
   toviMosaicMethod method = toviMosaicNone;
   String orderFieldName = {};
-  Variant orderBaseValue = {};
+  Variant orderBaseValue = {};         // items whose order field is closest to it are on top
   ComPtr<IMapPoint> viewpoint = {};    // the place that is viewed; the closest items are on top
   ComPtr<IMapPoint> viewerPoint = {};  // from where it is viewed; items seen from a similar direction are on top
   bool isAscending = true;
@@ -42,6 +43,7 @@ struct MosaicSettings {
 
   // ---- clipping
   ComPtr<IGeometry> clipGeometry = {};
+  // Items of the categories 2 to 4, like overviews, are only clipped to their footprints with `clipsCategories2To4`.
   bool clipsToFootprint = false, clipsCategories2To4 = false, clipsToBoundary = true;
 
   // ---- processing of each item

@@ -85,8 +85,8 @@ Source DeburstFunction::SourceOf(std::int64_t line) const {
   };
   std::int32_t burst = 0;
   double last = 0;
-  if (line < 0 || Failed(m_bursts.FindBurst(0, time, burst)) || burst >= m_bursts.burstCount || lineOf(burst) < 0 ||
-      Failed(m_bursts.BurstTime(burst, last)))
+  if (line < 0 || Failed(m_bursts.FindBurst(/*from=*/0, time, burst)) || burst >= m_bursts.burstCount ||
+      lineOf(burst) < 0 || Failed(m_bursts.BurstTime(burst, last)))
     return {};
   if (time > last && ++burst >= m_bursts.burstCount) return {};
   const std::int64_t lineInBurst = lineOf(burst);

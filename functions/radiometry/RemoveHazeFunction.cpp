@@ -171,6 +171,7 @@ HRESULT ReadWithBorder(const Input& input, const Request& request, const Border&
     if (IsCancelled()) return E_CANCELLED;
     const auto row = static_cast<std::int32_t>(top);
     const auto below = static_cast<std::int32_t>(std::min(top + rowsAtOnce, end) - image.Height());
+    // A strip that begins or ends inside the block has a negative border there.
     ComPtr<PixelBlock> strip;
     RETURN_IF_FAILED(input.ReadNewBlock(request, image, image.Bands(), image.Type(), strip,
                                         Border{border.left, -row, border.right, below}));

@@ -87,7 +87,7 @@ void NonNegativeUnmixing::PrepareFullMixtures() {
   constexpr std::size_t maximumSpectra = 32;
   if (m_spectrumCount > maximumSpectra) return;
   for (std::size_t j = 0; j < m_spectrumCount; ++j) m_passive.push_back(j);
-  if (!SolvePassive()) return;
+  if (!SolvePassive()) return;  // the spectra are linearly dependent
   const auto size = static_cast<Eigen::Index>(m_spectrumCount);
   const Eigen::Map<const Eigen::MatrixXd> products(m_productsOfSpectra.data(), size, size);
   Eigen::MatrixXd weights = products.llt().solve(Eigen::MatrixXd::Identity(size, size));

@@ -41,7 +41,7 @@ HRESULT ChooseColormap(const Binding& binding, ComPtr<IRasterColormap>& out) {
   if (ramp) out = ToColormap(Variant(ramp));
   else binding.Typed<IShadedReliefFunctionArguments>()->get_Colormap(&out);
   if (out) return S_OK;
-  if (found != S_FALSE) return binding.Refuse(Args::ColorRamp, E_INVALIDARG);
+  if (found != S_FALSE) return binding.Refuse(Args::ColorRamp, E_INVALIDARG);  // S_FALSE: no ramp is given
   return binding.Refuse(Args::Colormap, E_INVALIDARG, u"The colours need a ColorRamp, a Colormap or an RGB raster.");
 }
 

@@ -29,7 +29,9 @@ class RasterCorrelationFunction final : public RasterFunction {
   std::vector<SeriesAxis> m_pairedSeries;  // one of each raster
   toviCorrelationMethod m_method = toviPearson;
   Lags m_lags = Lags::One;
-  std::int32_t m_lag = 0;  // for several lags, the last one; -m_lag is then the first
+  // How many slices later the paired value of the second raster is. For several lags, the last one; -m_lag is then the
+  // first.
+  std::int32_t m_lag = 0;
   bool m_givesProbability = false;
   std::int32_t m_bandCount = 0;
 };

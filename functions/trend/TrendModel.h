@@ -9,8 +9,10 @@
 namespace tovi {
 
 struct TrendFitOptions {
-  bool givesRMSE = true, givesR2 = false, givesPValue = false;  // in this order, after the coefficients
-  bool ignoresGaps = true;                                      // else one gap makes a pixel invalid
+  // In this order, after the coefficients. The p-value is that of the first coefficient: the slope, or that of the
+  // highest power.
+  bool givesRMSE = true, givesR2 = false, givesPValue = false;
+  bool ignoresGaps = true;  // else one gap makes a pixel invalid
   // Coefficients are clamped to this range before the statistics are computed.
   PixelRange range = {-Store::infinity, Store::infinity};
 };

@@ -44,7 +44,7 @@ struct SqlNode {
   Sql kind = Sql::And;
   std::vector<SqlNode> parts = {};
   String text = {};        // a number or a date as written, a text, or a name without quotes
-  double number = 0;       // the value of a number or a date
+  double number = 0;       // the value of a number or a date (in days, as in a VT_DATE)
   double last = number;    // for a date that means a whole day, month or year: its last moment
   std::size_t column = 0;  // the index in ColumnNames
 };

@@ -36,6 +36,8 @@ class RadarCalibrator {
  protected:
   struct Settings {
     bool removesNoise = false;
+    // By PutRadiometricCalibType. If noise is removed, it is the caller's statement about the samples, which only
+    // RCMCalibrator uses.
     std::int32_t requestedCalibration = toviNoCalibration;
     std::int32_t existingCalibration = toviNoCalibration;  // according to the image's history
     bool isComplex = false;
@@ -60,7 +62,7 @@ class RadarCalibrator {
   bool m_hasNeededTables = false, m_holdsPowers = false;
   SARLineTimes m_times;
   std::vector<Tables> m_tablesOfBands;
-  WKSPoint m_corner{};  // upper left corner of the image
+  WKSPoint m_corner{};  // upper left corner of the dataset, in native coordinates
 };
 
 // Sentinel-1. Can also remove the noise of uncalibrated images.

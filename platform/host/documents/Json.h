@@ -98,7 +98,7 @@ bool IsArrayDouble(IJSONArray* array);
 // Return null if an element has another type.
 ComPtr<ILongArray> ToLongArray(IJSONArray* array);
 ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array);
-ComPtr<IStringArray> ToStringArray(IJSONArray* array);
+ComPtr<IStringArray> ToStringArray(IJSONArray* array);  // leaves out empty texts, and converts numbers to texts
 
 // Implemented by objects that write and read their own JSON. `options` are the SerializeOptions of the converter, and
 // may be null.

@@ -19,7 +19,8 @@ struct Aggregation {
   String dimension;
   toviTimeUnits units = toviTimeUnknown;
   double interval = 0;  // from one start to the next, in `units`; 0 combines all values between the bounds
-  // The first start, and the bound of all starts. A maximum of 0 without a minimum requests seasons, see MakesSeasons.
+  // The first start, and the bound of all starts, as positions on the dimension. A maximum of 0 without a minimum
+  // requests seasons, see MakesSeasons.
   double minimum = unsetBound, maximum = unsetBound;
   double duration = -1;  // from start to end, in `units`; if it is not positive, each interval ends at the next start
   std::vector<double> starts = {}, ends = {};  // explicit intervals; one of the lists may be empty

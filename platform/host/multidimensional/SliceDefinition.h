@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-// A position on a dimension. The end of a point equals its start. A recurring season, like March of every year, has its
-// kind as start, and its number as end; see RecurringValue.
+// A position on a dimension; times are in days, as in StdTime.h. The end of a point equals its start. A recurring
+// season, like March of every year, has its kind as start, and its number as end; see RecurringValue.
 struct DimensionValue {
   double start, end;
   // Distinguishes several slices at the same position ("twins"): 1, 2 and so on in the order of their source, 0 for a

@@ -54,7 +54,8 @@ bool CanStorePixels(rstPixelType type, const PixelBlock& block);
 inline constexpr double noDataMagnitude = 1e30;
 
 // Makes pixels invalid if their value is NoData: one value, or an array with one per band. Never makes a pixel valid.
-// An infinite NoData value means all floating-point values beyond `noDataMagnitude`.
+// An infinite NoData value means all floating-point values beyond `noDataMagnitude`. `bandMap` contains the index in
+// `noData` for each band of the block, or -1 to leave the band unchanged. If it is empty, the bands correspond.
 void MaskNoData(const VARIANT& noData, PixelBlock& block, std::span<const std::int32_t> bandMap = {});
 // Returns the NoData value of a band, in its own type. The last element of an array applies to all further bands. Empty
 // if there is none.

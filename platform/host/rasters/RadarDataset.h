@@ -17,7 +17,7 @@ struct IRadarAdapter : Interface<> {
   virtual HRESULT get_Dataset(IRasterDataset3** out) = 0;
   virtual HRESULT Reserved1() { return E_NOTIMPL; }
   // Initialize, InitializeWithInput and InitializeAny return S_FALSE if the dataset has no key that begins with
-  // "SAR_Product_". `identity` is that of the dataset, and has no effect.
+  // "SAR_Product_". Initialize and InitializeAny do the same. `identity` is that of the dataset, and has no effect.
   virtual HRESULT Initialize(IRasterDataset3* dataset, IUnknown* identity) = 0;
   virtual HRESULT Reserved2() { return E_NOTIMPL; }
   virtual HRESULT Reserved3() { return E_NOTIMPL; }

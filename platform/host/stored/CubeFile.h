@@ -63,7 +63,7 @@ struct CubeArray {
     std::uint64_t place = 0;  // on the array's own time axis
   };
   std::vector<PixelSource> sourcesByTime = {};  // empty if `path` has all times
-  // The time of measurement, if the variable has no dimension of time; NaN if the file does not state it.
+  // The time of measurement (a StdTime), if the variable has no dimension of time; NaN if the file does not state it.
   double time = std::numeric_limits<double>::quiet_NaN();
   bool isValidAtAnyTime = false;  // only other variables of the file have a dimension of time
 

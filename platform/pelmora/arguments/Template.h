@@ -47,10 +47,10 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT put_Function(IRasterFunction* function) = 0;
   virtual HRESULT put_Arguments(IUnknown* arguments) = 0;
   virtual HRESULT get_Arguments(IUnknown** out) = 0;
-  virtual HRESULT get_Variables(IArray** out) = 0;
+  virtual HRESULT get_Variables(IArray** out) = 0;  // all below the template, the outermost first
   virtual HRESULT get_Help(BSTR* out) = 0;
   virtual HRESULT put_Help(const char16_t* text) = 0;
-  virtual HRESULT get_Properties(IPropertySet** out) = 0;
+  virtual HRESULT get_Properties(IPropertySet** out) = 0;  // of the dataset as which the template is opened
   virtual HRESULT put_Properties(IPropertySet* properties) = 0;
   // These search the template and everything below it, and return the outermost result first.
   virtual HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) = 0;
@@ -63,7 +63,7 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
   virtual HRESULT get_FunctionType(std::int32_t* out) = 0;  // a toviFunctionType
   virtual HRESULT put_FunctionType(std::int32_t type) = 0;
-  // The picture with which hosts show the template. ThumbnailEx is the same as a text.
+  // The picture with which hosts show the template. ThumbnailEx is stored separately, as a text.
   virtual HRESULT get_Thumbnail(VARIANT* out) = 0;
   virtual HRESULT put_Thumbnail(const VARIANT& value) = 0;
   // A text for the functions below the template, which can read it in Bind as the setting "_RFT_Definition".

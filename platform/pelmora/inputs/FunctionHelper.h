@@ -54,8 +54,8 @@ inline constexpr GUID CLSID_RasterFunctionHelper = "B55F1F83-3745-4C88-BBE1-4FC7
 ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource);
 
 // Reads the source for the block that begins at (column, row) of the output raster. Includes pixels beyond the output's
-// edge, so that neighbourhoods are complete. Without an output raster, reads the source as it is. Returns S_FALSE if
-// the output has no cells.
+// edge, so that neighbourhoods are complete. Without an output raster, reads the source as it is. Returns S_FALSE, and
+// valid pixels of 0, if the output has no cells.
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
                     PixelBlock& block, std::int32_t options, InputAveraging averaging = InputAveraging::AsReader);
 

@@ -28,7 +28,8 @@ struct IDodgingEngine : Interface<> {
   virtual HRESULT put_Option(VARIANT_BOOL measuresItems) = 0;
   // S_FALSE for an item without values, which is not changed.
   virtual HRESULT PrepareItem(IUnknown* reserved, IRaster* raster, std::int32_t item) = 0;
-  // Changes the block in place, but not its masks. E_FAIL for an item that was not prepared.
+  // Changes the block in place, but not its masks. E_FAIL for an item that was not prepared. `reader` selects the slice
+  // of a cube, and may be null for other rasters; `topLeft` has no effect.
   virtual HRESULT DodgeBlock(IRaster* reader, std::int32_t item, IPnt* topLeft, IPixelBlock* block) = 0;
 };
 inline constexpr GUID CLSID_DodgingEngine = "4EEFF6D2-EF24-43CC-97A4-5190D531C944"_guid;

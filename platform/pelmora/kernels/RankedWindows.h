@@ -168,7 +168,7 @@ class FrequentWindows {
       Counts highest{};
       for (const Lanes& cell : cells) {
         Counts score{};  // 0 for a missing cell, because NaN is not equal to itself
-        for (const Lanes& other : cells) score -= cell == other;
+        for (const Lanes& other : cells) score -= cell == other;  // equal lanes give -1
         if (m_wantsRare) score = (score > 0) & (static_cast<Whole>(count + 1) - score);
         const Counts isBetter = (score > highest) | ((score == highest) & (cell < best));
         best = isBetter ? cell : best;

@@ -316,7 +316,7 @@ class CubeWriter {
     if (const ComPtr<IRasterColormap> colormap = ColormapOf(source)) {
       constexpr ColourEntry black = MakeEntry(0, 0, 0);
       ColourTable table(*colormap);
-      // Some files have colour tables with more entries than classes. The other entries are black.
+      // Some files have colour tables with more entries than classes. The other entries are black, with any opacity.
       while (!table.colours.empty() && (table.colours.back() | black) == black) table.colours.pop_back();
       if (names.empty())
         for (std::int64_t code = table.first; code < table.first + std::ssize(table.colours); ++code)
