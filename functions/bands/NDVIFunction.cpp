@@ -16,7 +16,7 @@ using BandPair = std::array<std::int32_t, 2>;  // red and near infrared
 
 bool IsIncomplete(const BandPair& bands) { return std::ranges::find(bands, noBand) != bands.end(); }
 
-// Returns the red and the near infrared band that sensors with this number of bands usually have.
+// Returns the red and the near infrared band that sensors with this number of bands usually have, counted from 0.
 std::vector<std::int32_t> UsualIndices(std::int32_t count) {
   if (count == 4) return {2, 3};
   return count >= 7 ? std::vector{3, 4} : std::vector{0, 1};

@@ -8,7 +8,9 @@ namespace {
 struct IPanSharpenGramSchmidtFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "88BCA949-23FB-432C-9375-F35C75EDC335"_guid;
   ARGUMENT(IUnknown*, MSImage,
-           .help = u"The multispectral image, with three or four bands: red, green, blue and near infrared.")
+           .help =
+               u"The multispectral image, with three or four bands: red, green, blue and near infrared. They are "
+               u"selected if it has more than four bands.")
   ARGUMENT(IUnknown*, PanImage,
            .help = u"The panchromatic image, with one band and smaller cells. The output has its cells.")
   ARGUMENT(

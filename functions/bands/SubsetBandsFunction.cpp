@@ -7,7 +7,7 @@ namespace tovi {
 namespace {
 
 enum toviSubsetBandsMethod : std::int32_t {
-  toviSubsetByID = 0,  // starting at 0
+  toviSubsetByID = 0,  // by indices, which count from 0
   toviSubsetByWavelength = 1,
   toviSubsetByName = 2,
 };
@@ -176,6 +176,7 @@ HRESULT Selection::AddByMiddle(const std::vector<BandWithWavelength>& middles, d
   return S_OK;
 }
 
+// Unlike with centre wavelengths, a descending range like 800-400 selects nothing.
 void Selection::AddByMiddleRange(const std::vector<BandWithWavelength>& middles, double low, double high) {
   for (const auto& [band, wavelength] : middles)
     if (low <= wavelength && wavelength <= high) bands.insert(band);

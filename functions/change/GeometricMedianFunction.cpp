@@ -186,6 +186,7 @@ HRESULT GeometricMedianFunction::BindSingle(Binding& binding, Input single) {
 // By default, the output has the grid of the mosaic. Otherwise, it depends on the first item, or on all items.
 HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, const ComPtr<IImageCatalog>& catalog) {
   const std::int32_t extent = Args::ExtentType(binding), cellsize = Args::CellsizeType(binding);
+  // The extent of the mosaic is the union of those of its items.
   const bool takesMosaic = cellsize == ofFirstRaster && (extent == ofFirstRaster || extent == toviExtentUnion);
   const bool takesFirst = cellsize <= toviCellsizeFirst && extent <= toviExtentFirst;
   const BString clause = CallGetter(catalog, &IImageCatalog::get_WhereClause);

@@ -24,6 +24,7 @@ struct TemplateApplication {
   std::function<void(IRasterFunctionTemplate&)> prepareCopy = {};  // called before the copy is applied
   rstPixelType pixelType = rstUnknown;                             // for templates without an output pixel type
 };
+// S_FALSE and null if there is no function.
 HRESULT ApplyTemplate(const TemplateApplication& call, ComPtr<BasicRasterDataset>& out);
 
 // Returns the number in a text like "@-1"; nothing for a text without "@".

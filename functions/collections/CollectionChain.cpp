@@ -165,7 +165,7 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
   out = OpenSlice();
   if (m_plan.templates.item && !m_plan.afterItemTemplate && m_plan.groups.empty()) {
     if (!m_arguments) RasterLogMessage("RCF::Read - apply item function...");
-    RETURN_IF_FAILED(chain(ApplyToItems(out, nullptr, out), Args::ItemFunction));
+    RETURN_IF_FAILED(chain(ApplyToItems(out, /*sliceOfImages=*/nullptr, out), Args::ItemFunction));
     if (!m_arguments)
       RasterLogMessage("RCF::Read - done (apply item function...), band count = " + std::to_string(out->BandCount()));
   }
@@ -227,7 +227,7 @@ HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* argu
 HRESULT ApplyItemTemplateToAll(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
                                std::optional<std::int64_t>& farthestReference) {
   const SliceChain chain(plan, noSlice, arguments);
-  RETURN_IF_FAILED(chain.ApplyToItems(plan.collection, nullptr, out));
+  RETURN_IF_FAILED(chain.ApplyToItems(plan.collection, /*sliceOfImages=*/nullptr, out));
   farthestReference = chain.FarthestReference();
   return S_OK;
 }

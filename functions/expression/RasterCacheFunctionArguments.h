@@ -21,7 +21,7 @@ struct IRasterCacheFunction : Interface<> {
   virtual HRESULT get_Cache(IRasterDataset3** out) = 0;
   virtual HRESULT get_CacheInfo(IPropertySet** out) = 0;              // the format and the size of its tiles
   virtual HRESULT get_TileContentProperties(IPropertySet** out) = 0;  // always that the tiles contain rasters
-  // Returns a tile as it is stored in the cache. Missing tiles are created first.
+  // Returns a tile as it is stored in the cache. Missing tiles are created first. Level 0 has the cells of the source.
   virtual HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice,
                           VARIANT* out) = 0;
   // Opens the cache with another name (empty: the current one) or for another spatial reference. `out` may be null.

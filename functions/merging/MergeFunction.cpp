@@ -14,7 +14,7 @@ namespace {
 
 using Args = MergeFunctionArguments;
 
-constexpr std::int64_t noCount = -1;
+constexpr std::int64_t noCount = -1;  // the number of features is unknown
 
 class MergeFunction final : public RasterFunction {
  public:

@@ -15,8 +15,8 @@ class ItemCollections {
 
   // Returns one raster for each value of the template's group field, or several if items with the same value do not
   // overlap. Rows with the value "*" belong to every group.
-  // S_FALSE if the item function is not a group template. Items that cannot be opened are reported and skipped. With
-  // `mostItems` of 0, there is no limit.
+  // S_FALSE if the item function is not a group template. Items that cannot be opened are reported and skipped. There
+  // is no limit if `mostItems` is 0 or negative.
   HRESULT MakeRasters(ICursor& rows, std::int32_t mostItems, std::vector<ComPtr<Raster>>& out);
 
  private:

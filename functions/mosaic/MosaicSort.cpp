@@ -39,6 +39,7 @@ double NumberOf(const VARIANT& value) {
 
 double DateOf(const VARIANT& value) { return DateIn(value).value_or(std::nan("")); }
 
+// Without a list, items are ordered by their identifiers. With one, the search only finds the listed items.
 std::int64_t MosaicSort::RankOf(std::int64_t identifier) const {
   const auto found = std::ranges::find(lockIds, identifier);
   return found == lockIds.end() ? identifier : found - lockIds.begin();

@@ -26,7 +26,7 @@ class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBa
   std::int32_t zOrderField = -1, sOrderField = -1, distanceField = -1, lowPSField = -1;
   std::int32_t xField = -1, yField = -1, zField = -1, lockField = -1;
   std::int32_t sortValueField = -1;              // the rasters, which are compared by ComputeSortValue
-  std::vector<std::int32_t> lockIds = {};        // values of the lock field whose items are on top, in this order
+  std::vector<std::int32_t> lockIds = {};        // the selected values of the lock field, from the top item down
   double refX = 0, refY = 0, refZ = 0;           // the point to which distances are measured
   double viewerX = 0, viewerY = 0, viewerZ = 0;  // position from which the reference point is viewed
 

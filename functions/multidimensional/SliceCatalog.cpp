@@ -86,7 +86,7 @@ class CatalogBuilder {
   void WarnOfSums(std::vector<String>& warnings) const;
 
   const CatalogSources& m_sources;
-  std::map<String, Location> m_swaths;  // by their file and their longitudes
+  std::map<String, Location> m_swaths;  // by their file and the name of its array of longitudes
   CubeInfo m_cube;
   std::vector<Item> m_items;
   std::map<String, VariableFacts> m_variables;  // by their names

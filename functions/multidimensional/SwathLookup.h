@@ -10,7 +10,7 @@ class SwathLookup {
  public:
   struct Block {
     Grid grid;
-    std::int64_t column, row;
+    std::int64_t column, row;  // of its first pixel on the grid
     std::int32_t width, height;
     bool IsSame(const Block& other) const;
   };

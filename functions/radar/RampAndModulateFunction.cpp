@@ -83,6 +83,7 @@ HRESULT RampAndModulateFunction::OpenMapping(const Binding& binding) {
   if (m_mapping.BandCount() < 2) return binding.Refuse(Args::MappingRaster, E_BAND_COUNT);
   if (m_mapping.PixelType() != rstF32 && m_mapping.PixelType() != rstF64)
     return binding.Refuse(Args::MappingRaster, E_PIXEL_TYPE);
+  // Pixels are paired by their columns and rows. DescribeRadar does the same for the main input.
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
   return S_OK;
 }
@@ -115,7 +116,8 @@ HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& sam
         rows[i] = static_cast<double>(place.row + row) - rows[i];
       }
       m_operator.ComputeDerampingDemodulationPhase(columns, rows, phases);
-      RETURN_IF_FAILED(RemovePhase(samples, first, phases));  // which deramping has added
+      // Undoes the rotation by which deramping cancelled the ramp.
+      RETURN_IF_FAILED(RemovePhase(samples, first, phases));
     }
     return S_OK;
   });

@@ -34,6 +34,7 @@ ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const RadarUtil::S1Bursts&
   if (Failed(fitted->GetControlPoints(native, map, givenOrder)) || Failed(bursts.Transform(native)) ||
       Failed(fitted->DefineFromControlPoints(std::move(native), std::move(map), givenOrder)))
     return nullptr;
+  // Image coordinates are x = column and y = -row. At first, `map` has the places in the whole image.
   native.clear();
   map.clear();
   for (int i = 0; i <= steps; ++i)

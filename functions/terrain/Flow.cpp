@@ -54,6 +54,7 @@ void WritePartition(const Flow& flow, const Flow::Slopes& weights, std::uint8_t*
   record[8] = flow.IsFlat() ? 0 : flow.Direction();
   record[9] = flow.IsFlat() ? flow.Direction() : 0;
 }
+// The direction gets the slope 1. In a flat cell, neighbours at its height get 0, and all others -1.
 void ReadPartition(const std::uint8_t* record, Flow::Slopes& slopes) {
   for (int k = 0; k < 8; ++k) slopes[k] = record[8] ? record[8] >> k & 1 : (record[9] >> k & 1) - 1;
 }

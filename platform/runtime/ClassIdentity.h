@@ -21,7 +21,7 @@ constexpr GUID GuidOfName(TextView name) {
   return guid;
 }
 
-// Returns the layer's class with the same identifier or the same name; null if there is none.
+// Returns the platform layer's class with the same identifier or the same name; null if there is none.
 const Class* FindSameClass(const Class& wanted);
 // Fails with a message that names both classes: with the same identifier or name, only one of them could be created.
 HRESULT RefuseDuplicateClass(const Class& first, const GUID& clsidOfOther, TextView nameOfOther);

@@ -152,7 +152,7 @@ HRESULT OceanWindExtractionOperator::Create(Settings settings) {
       (!isGeoreferenced && !RadarUtil::HasPixelsOfProduct(*dataset)))
     return refuse(u"The product does not state the position of these pixels on the ground.");
   if (!m_geometry.Image().bursts.empty()) return refuse(u"The bursts of the image have to be joined first.");
-  // In pixels, with centres at whole numbers.
+  // x = column and y = -row, with the centres of pixels at whole numbers.
   if (!isGeoreferenced) m_settings.cells.extent = {-0.5, 0.5 - pixels.rows, pixels.columns - 0.5, 0.5};
 
   constexpr double lowest = 4e9, highest = 8e9;  // C band, in hertz

@@ -40,8 +40,8 @@ class Orbit {
   bool At(double time, StateVector& out) const;
 
   // The time at which the satellite passed a point (zero Doppler: the line of sight is perpendicular to the path), and
-  // the distance. `sideways` is positive if the point was to the right. All are NaN if the satellite did not pass the
-  // point.
+  // the distance. Only the sign of `sideways` has a meaning: it is positive if the point was to the right. All are NaN
+  // if the satellite did not pass the point.
   struct ClosestApproach {
     double time, range, sideways;
   };

@@ -63,6 +63,7 @@ HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, 
 HRESULT RadiometricTerrainFlatteningOperator::CoarsenElevation() {
   const SARImage& image = m_geometry.Image();
   const double column = std::floor(image.columns / 2.0), row = -std::floor(image.rows / 2.0);
+  // ToGround expects x = column and y = -row.
   WKSPoint pixel[] = {{column, row}, {column + 1, row}, {column, row - 1}};
   const double heights[] = {0, 0, 0};
   m_geometry.ToGround(pixel, heights);
@@ -81,8 +82,8 @@ HRESULT RadiometricTerrainFlatteningOperator::CoarsenElevation() {
 
 // ---- the area of the ground in each pixel
 
-// Distributes the area of a triangle over the pixels that it covers. Positions are relative to the triangle, so that
-// the results do not depend on the tile.
+// Distributes the area of a triangle over the pixels that it covers. Its corners are columns and rows of the image, and
+// y grows downwards. Positions are relative to the triangle, so that the results do not depend on the tile.
 void RadiometricTerrainFlatteningOperator::Tile::AddTriangle(const WKSPoint (&corners)[3], double area) const {
   constexpr double minimumSize = 1e-5, minimumPart = 1e-9;
   const auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x});

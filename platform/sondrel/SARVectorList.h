@@ -42,7 +42,7 @@ class SARVectorList {
   // The vectors of one burst. Bursts overlap in time: the next one begins where the times in the list jump back.
   struct BurstVectors {
     std::size_t begin, end;
-    double middle;
+    double middle;  // between the times of its first and last vector, in seconds
   };
   std::vector<BurstVectors> m_bursts;
 };

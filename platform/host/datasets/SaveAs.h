@@ -8,7 +8,8 @@ namespace tovi {
 
 struct ISaveAs : Interface<> {
   static constexpr GUID iid = "C7A92E97-597E-4A69-A872-29CB60B5E0DB"_guid;
-  // Returns the saved dataset, reopened.
+  // Returns the saved dataset, reopened. An empty `format` saves a function dataset as its functions, and any other
+  // dataset in the format of the name's extension.
   virtual HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) = 0;
   virtual HRESULT CanSaveAs(const char16_t* format, VARIANT_BOOL* out) = 0;
 };

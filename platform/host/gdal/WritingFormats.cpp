@@ -43,7 +43,7 @@ bool NamesItsFormat(const WritingFormat& format, const char* name) {
 bool MayWrite(const WritingFormat& format, GDALOpenInfo& info) {
   constexpr int longest = 10 << 20;
   if (strcasestr(info.pszFilename, format.mark)) return true;  // always true if the mark is ""
-  if (!info.fpL) return !std::strchr(info.pszFilename, '<');
+  if (!info.fpL) return !std::strchr(info.pszFilename, '<');   // the name of a service, not the content of a file
   return !info.TryToIngest(longest) || strcasestr(reinterpret_cast<const char*>(info.pabyHeader), format.mark);
 }
 

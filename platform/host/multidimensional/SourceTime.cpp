@@ -46,7 +46,8 @@ constexpr std::pair<TextView, TextView> writtenDates[] = {
     {u"YYYYMM", u"months since 1970-01-01"},         {u"YYYY", u"years since 1970-01-01"},
 };
 
-// Parses what follows the date in "1800-1-1 00:00:0.0 +1:00" or "… UTC", in milliseconds.
+// Parses what follows the date in "1800-1-1 00:00:0.0 +1:00" or "… UTC". Returns the time in UTC, in milliseconds, so a
+// zone of +1:00 is subtracted.
 bool ParseClock(TextView text, std::int64_t& out) {
   const std::vector<String> parts = Split(text, u" ");
   out = 0;

@@ -18,7 +18,7 @@ class GeometryClipFilter : public PixelFilter {
   GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type);
 
   HRESULT Transform(PixelBlock& block, const Place& place) const override;
-  // Marks the pixels that the filter does not drop as valid.
+  // Marks the pixels that the filter does not drop as valid. After a failure, these are all pixels.
   HRESULT Select(const Place& place, BitMask& remaining) const;
   // Marks the pixels inside the area as valid, and leaves the others unchanged.
   HRESULT MarkArea(const Place& place, BitMask& inside) const;

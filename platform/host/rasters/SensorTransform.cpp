@@ -152,7 +152,7 @@ static HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std
                            std::span<double> out) {
   RETURN_IF_FAILED(terrain.Heights(places, out));
   if (std::ranges::none_of(out, [](double z) { return std::isnan(z); })) return S_OK;
-  std::vector<double> undulations(places.size());
+  std::vector<double> undulations(places.size());  // at first the height 0 above the geoid
   RETURN_IF_FAILED(terrain.ToEllipsoid(places, undulations));
   for (std::size_t i = 0; i < out.size(); ++i)
     if (std::isnan(out[i])) out[i] = terrain.Limited(model.AssumedGroundHeight() - undulations[i]);

@@ -28,7 +28,7 @@ struct IMosaicOperator : Interface<> {
   static constexpr GUID iid = "7D94E2C9-CD9A-41A6-BB5B-64EF0E7F784D"_guid;
   virtual HRESULT Init(std::int32_t bands, std::int32_t width, std::int32_t height) = 0;  // of the block; call it once
   virtual HRESULT SelectBand(std::int32_t band) = 0;
-  // Composes the selected band of an item whose first pixel is at (column, row) of the block.
+  // Composes the selected band of an item whose first pixel is at (column, row) of the block, or outside it.
   virtual HRESULT Compose(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) = 0;
 };
 // Implemented by operators that need the blocks before each band.

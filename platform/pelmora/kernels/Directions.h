@@ -12,8 +12,8 @@ enum class VectorPart { Unknown, U, V, Magnitude, Direction };
 // components if their names are u, v, u10 or v10.
 VectorPart PartOf(const CubeVariable& variable);
 
-// Returns the declared type of data, like "Vector_UV". For multidimensional files, which are all "Scientific", it is
-// derived from their variables.
+// Returns the declared type of data, like "Vector_UV". For multidimensional files, which are all "Scientific",
+// returns the name of the first variable: VectorFieldFunction names its output's variables like their type.
 String DataTypeOf(const Raster& raster);
 
 // Whether the band contains directions in degrees, in the first slice that the raster shows.

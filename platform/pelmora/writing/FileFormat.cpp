@@ -89,6 +89,7 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
   if (width != usual || height != usual) {
     forConvertedFile = forPlainFile;
     if (!isJpeg && FindOpacity(raster) == raster.BandCount() - 1) forConvertedFile.SetNameValue("ALPHA", "YES");
+    // A width of 0 means strips.
     forConvertedFile.SetNameValue("TILED", width > 0 ? "YES" : "NO");
     if (width > 0) forConvertedFile.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width));
     forConvertedFile.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));
