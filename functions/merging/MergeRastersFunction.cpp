@@ -286,7 +286,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   if (loaded.info && loaded.extents.size() == m_parts.size()) {
     std::int32_t bands = 0;
     loaded.info->get_BandCount(&bands);
-    m_keepsClasses = bands == 1;
+    m_keepsClasses = bands == 1;  // classes that are shown in colours have three bands
     ComPtr<Raster> raster;
     RETURN_IF_FAILED(binding.Check(Args::Rasters, OpenWithColours(m_parts.front().source, raster)));
     Input first;
