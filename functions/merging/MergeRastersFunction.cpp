@@ -407,7 +407,8 @@ Summary MergeRastersFunction::Summarize() const {
   return result;
 }
 
-// Unites all outlines. Rasters without an outline, or that cannot be opened, are skipped.
+// Unites all outlines, which have `points` on each side. Rasters without an outline, or that cannot be opened, are
+// skipped.
 HRESULT MergeRastersFunction::ComputeFootprint(std::int32_t points, IGeometry** footprint, IMapPoint** center) const {
   *footprint = nullptr;
   if (center) *center = nullptr;
