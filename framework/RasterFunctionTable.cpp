@@ -114,7 +114,8 @@ HRESULT RasterFunctionTable::CreateRowBuffer(IRowValues** out) {
   return Guard([&] { return CopyToOut(Make<Row>(m_fields, this), out); });
 }
 
-// The query stays active in the function, so that hosts can continue with it.
+// The query stays active in the function, so that hosts can continue with it. Returns -1 if the number is unknown,
+// because the function processes single tiles.
 HRESULT RasterFunctionTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
   if (!m_functionWithQueries || !out) return SetOut(-1, out, S_FALSE);
   *out = -1;

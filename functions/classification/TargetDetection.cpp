@@ -12,7 +12,8 @@ namespace tovi {
 using Background = TargetClassStatistics::Background;
 using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 
-constexpr double leastFraction = 1e-12;  // of the largest value in a matrix; smaller ones count as 0
+// Of the largest value in a matrix, or of 1 if that is larger. Smaller values count as 0.
+constexpr double leastFraction = 1e-12;
 
 // Returns the Moore-Penrose inverse, which leaves out directions with an eigenvalue of 0.
 static Eigen::MatrixXd SymmetricPseudoInverse(const Matrix& matrix) {

@@ -1,4 +1,5 @@
-// The raster collection function object for hosts, with the templates that they assign to it.
+// The raster collection function object for hosts, with the templates that they assign to it. By
+// ISimpleCollectionFunction, a dataset gets the catalog behind the collection, and the filter on it.
 #include "functions/collections/AppliedTemplate.h"
 #include "functions/collections/RasterCollectionFunction.h"
 #include "module/ObjectMap.h"
@@ -41,6 +42,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
   HRESULT put_ProcessingFunction(IRasterFunction* function) override {
     return SetMember(templates.processing, function);
   }
+  // How a mosaic combines its items: an operator or its code; empty for the mosaic's own.
   HRESULT get_MosaicOperation(VARIANT* out) override { return VariantCopy(out, mosaicOperation); }
   HRESULT put_MosaicOperation(const VARIANT& value) override {
     return Guard([&] { mosaicOperation = Variant(value); });
@@ -57,6 +59,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
     return typed ? typed->get_AggregationDefinition(out) : E_PENDING;
   }
 
+  // Returns the largest number of rasters that are combined into one pixel.
   HRESULT get_SliceCount(std::int32_t* out) override {
     return WhenBound([&](const RasterCollectionFunction& bound) { return SetOut(bound.MostRastersInSlice(), out); });
   }

@@ -23,7 +23,8 @@ struct RemapRow {
 double ToleranceOf(rstPixelType input);
 
 // Converts an output value to the pixel type of a block: truncated to an integer, of which the low bits are kept. If
-// the block's type comes before the input's in rstPixelType, all values are rounded and clamped instead.
+// the block's type comes before the input's in rstPixelType, all values are rounded and clamped instead when they are
+// stored.
 double FitOutput(double output, rstPixelType input, rstPixelType block);
 
 class ValueMapping {

@@ -286,7 +286,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   if (loaded.info && loaded.extents.size() == m_parts.size()) {
     std::int32_t bands = 0;
     loaded.info->get_BandCount(&bands);
-    m_keepsClasses = bands == 1;
+    m_keepsClasses = bands == 1;  // classes that are shown in colours have three bands
     ComPtr<Raster> raster;
     RETURN_IF_FAILED(binding.Check(Args::Rasters, OpenWithColours(m_parts.front().source, raster)));
     Input first;
@@ -407,7 +407,8 @@ Summary MergeRastersFunction::Summarize() const {
   return result;
 }
 
-// Unites all outlines. Rasters without an outline, or that cannot be opened, are skipped.
+// Unites all outlines, which have `points` on each side. Rasters without an outline, or that cannot be opened, are
+// skipped.
 HRESULT MergeRastersFunction::ComputeFootprint(std::int32_t points, IGeometry** footprint, IMapPoint** center) const {
   *footprint = nullptr;
   if (center) *center = nullptr;

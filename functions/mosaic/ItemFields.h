@@ -13,6 +13,7 @@ struct ItemFields {
   std::int32_t raster;  // see FindRasterField
   std::int32_t identifier, shape;
   // PS means pixel size. An item is shown at cell sizes from MinPS to MaxPS; its own cell size is LowPS.
+  // Without MinPS or MaxPS, it is shown at the pyramid level that the field `level` states.
   std::int32_t minPS, maxPS, lowPS, level;
   std::int32_t category;                         // see ItemCategory
   std::int32_t candidate;                        // with seamlines, only items with a number above 0 are shown

@@ -79,7 +79,7 @@ class CoregistrationMappingFunction final : public RadarFunction {
   ComPtr<Raster> m_elevation;
   bool m_areHeightsAboveSea = false;  // else above the ellipsoid
   ComPtr<IGeodataXform> m_referenceTransform, m_secondaryTransform;
-  WKSPoint m_corner{};
+  WKSPoint m_corner{};    // the upper left one of the whole reference image
   bool m_isSicd = false;  // the azimuth direction is then across the image, and not down
   RadarUtil::S1Bursts m_referenceBursts, m_secondaryBursts;  // both without bursts, or neither
   bool m_countsContinuousLines = false;                      // the secondary transform uses lines of a continuous image
@@ -238,7 +238,8 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
   return S_OK;
 }
 
-// Collects the pixels in a part of a row for which the reference has samples, as points of its image.
+// Collects the pixels in a part of a row for which the reference has samples, as points of its
+// image: x = column, y = -row.
 void CoregistrationMappingFunction::CollectPixels(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first,
                                                   std::int32_t end, Points& out) const {
   const Grid& image = m_image.raster->view.grid;

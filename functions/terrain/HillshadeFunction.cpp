@@ -14,7 +14,8 @@ using Args =
 
 constexpr double metersPerDegree = 111000;
 
-// The unit vector towards a light, and the light's share of the brightness.
+// The unit vector towards a light, and the light's share of the brightness. `south` is positive for a light in the
+// north, because ground that rises to the south faces it.
 struct Light {
   double south, east, up, weight;
 

@@ -44,7 +44,8 @@ struct IItemCache : Interface<> {
 };
 inline constexpr GUID CLSID_ItemCache = "B2A440CB-91E9-40FF-A142-CC46824B4647"_guid;
 
-// Base of per-thread classes that implement IKeyedStore. Each object aggregates a store of its own.
+// Base of the caches of functions, which implement IKeyedStore. Each thread has one object of such a class, which
+// aggregates a store of its own.
 class KeyedStoreOwner : public Unknown {
  protected:
   explicit KeyedStoreOwner(std::int32_t limit);

@@ -54,8 +54,8 @@ struct IRasterDataset3 : Interface<IRasterDataset2> {
   virtual HRESULT get_BlockWidth(std::int32_t* out) = 0;
   virtual HRESULT get_BlockHeight(std::int32_t* out) = 0;
   virtual HRESULT get_MaximumPyramidLevel(std::int32_t* out) = 0;  // 0 without overviews
-  virtual HRESULT get_FirstPyramidLevel(std::int32_t* out) = 0;
-  virtual HRESULT get_LODInfos(IRasterLODInfos** out) = 0;  // may be null
+  virtual HRESULT get_FirstPyramidLevel(std::int32_t* out) = 0;    // above the maximum without overviews
+  virtual HRESULT get_LODInfos(IRasterLODInfos** out) = 0;         // may be null
   virtual HRESULT get_ReservedFlag(VARIANT_BOOL* out) = 0;
   // Reads the raster's bands on its grid. For a function dataset, this calls the function.
   virtual HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) = 0;

@@ -61,7 +61,8 @@ void RationalTransform::Persist(Archive& archive) {
   if (archive.reads && Succeeded(archive.Result()) && !ReadItems(ElementsOf(items.Get()))) archive.Note(E_FAIL);
 }
 
-// In GDAL, coordinates start at the corner of the image, and y points down.
+// In GDAL, coordinates start at the corner of the image, and y points down. Native ones start at the centre of the
+// first pixel, and y points up.
 HRESULT RationalTransform::ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
                                             std::span<const double> heights) const {
   if (direction == toviNativeToMap)

@@ -8,7 +8,8 @@ namespace tovi {
 
 struct IFunctionRasterDataset : Interface<> {
   static constexpr GUID iid = "8ACCD1A4-1F81-42A8-AC88-B27564EB84DD"_guid;
-  // A temporary dataset adopts the name object, including its path and display name, and is bound again.
+  // A temporary dataset adopts the name object, including its path and display name, and is bound again. Others return
+  // E_FAIL.
   virtual HRESULT putref_DatasetName(IUnknown* name) = 0;
   // Binds the function, and copies the description of its output. Returns the error of the function's Bind.
   virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments) = 0;
@@ -29,6 +30,7 @@ struct IFunctionRasterDataset : Interface<> {
   virtual HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) = 0;
   // Removes functions that change nothing, and joins successive selections of bands. S_FALSE if there is nothing to do.
   virtual HRESULT Simplify() = 0;
+  // Returns the outline of the dataset, with this number of points on each side.
   virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
   // These apply to the caches of the whole chain, the innermost first.
   virtual HRESULT RefreshCache() = 0;

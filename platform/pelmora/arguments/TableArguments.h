@@ -21,7 +21,7 @@ HRESULT AddStoredRows(const char16_t* table, NamedValues& values);
 HRESULT OpenTableOrRows(const BasicFunctionArguments& arguments, const char16_t* table, ComPtr<ITable>& out);
 
 // `table` is the argument with the table. One of the interfaces must declare the rows: ARGUMENT_WITHOUT_ACCESSORS(…,
-// AttributeTableAsRecordSet, …). If the table or the rows change, the other one is removed.
+// AttributeTableAsRecordSet, …). If the table changes, the stored rows are removed.
 template <const auto& table, class... Interfaces>
 class TableArguments : public FunctionArguments<Interfaces...> {
   using Base = FunctionArguments<Interfaces...>;

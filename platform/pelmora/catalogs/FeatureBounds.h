@@ -6,7 +6,8 @@
 
 namespace tovi {
 
-// Returns the envelope of all features, in the given spatial reference of their shapes; empty if there are none.
+// Returns the envelope of all features; empty if there are none. `reference` is that of their shapes, so nothing is
+// projected.
 HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr<IEnvelope>& out);
 // Returns the bounds of a shape on another map. They are smaller than those of its projected envelope.
 HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& out);

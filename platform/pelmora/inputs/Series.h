@@ -38,7 +38,7 @@ struct SeriesAxis {
   std::size_t Count() const { return order.empty() ? Length() : order.size(); }  // as a formula sees it
 };
 // Returns the slices of the first variable that the reader requests, at the requested places of all other dimensions.
-// If the input has no slices, the axis has the length 0.
+// If the input has no slices, the axis has the length 0. Without a reader, the first variable and places are taken.
 SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader);
 inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& request) {
   return AxisOf(*input.raster, dimension, request.reader);

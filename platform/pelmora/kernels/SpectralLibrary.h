@@ -9,7 +9,7 @@ namespace tovi {
 struct ILibrarySpectrum : Interface<> {
   static constexpr GUID iid = "FE137721-C242-4515-B499-6A55262DA6E7"_guid;
   virtual HRESULT get_Name(BSTR* out) = 0;
-  virtual HRESULT get_ScaleFactor(double* out) = 0;  // 1 if the document contains none
+  virtual HRESULT get_ScaleFactor(double* out) = 0;  // reflectance = value * factor; 1 if the document contains none
   virtual HRESULT get_Values(IDoubleArray** out) = 0;
 };
 
