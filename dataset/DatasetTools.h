@@ -15,6 +15,7 @@ class DatasetTools final : public AggregatedObject<ISaveAs2, ISaveAsImpl, IItemP
  public:
   explicit DatasetTools(FunctionRasterDataset& dataset);
 
+  // Saves the chain with copies of its data. Unlike SaveAs, never replaces a file.
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out);
 
   HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;

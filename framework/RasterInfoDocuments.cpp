@@ -166,7 +166,7 @@ void RasterInfo::PersistJSON(Archive& archive) {
   PersistNoData(archive);
 
   if (reads || (m_cellSize.x > 0 && m_cellSize.y > 0)) {
-    if (reads) {
+    if (reads) {  // other names of PixelSizeX and PixelSizeY
       archive(u"dx", m_cellSize.x);
       archive(u"dy", m_cellSize.y);
     }

@@ -71,7 +71,7 @@ class GrayscaleFunction final : public RasterFunction {
     if (out.Type() == rstS8 || !IsReal(out.Type())) return E_FAIL;
     if (m_input.PixelType() == rstS8)
       return ChainError(E_NOTIMPL, {}, m_input.argument, RasterErrorMessage(E_PIXEL_TYPE));
-    return MapRunsAcrossBands(m_input, request, out, 1, Store::RoundClamp, [this](const Run<double>& run) {
+    return MapRunsAcrossBands(m_input, request, out, /*outputs=*/1, Store::RoundClamp, [this](const Run<double>& run) {
       WeightedSum(run, /*firstInput=*/0, m_weights, run.Out());
     });
   }

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-// An interval that includes its ends. NaN counts as inside.
+// An interval that includes its ends. NaN counts as inside, and an end that is NaN is no limit.
 struct Interval {
   double low, high;
 

@@ -14,6 +14,7 @@ constexpr std::int32_t noDevice = -2;  // no device has been chosen yet
 
 HRESULT Fail(TextView reason) { return ChainError(E_FAIL, u"ClassifyFunction", {}, reason); }
 
+// The padding is added on each side of the output, because the network also uses the pixels around it.
 struct Dimensions {
   std::int32_t inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, paddingX, paddingY;
 };

@@ -1,6 +1,7 @@
 // Arguments of the colormap function. Named colours and ramps span the input's values, unless these are bytes, or
-// classes with a colormap or an attribute table. A list or file of colours states the value to which each belongs. If
-// colours are given in several ways, "Colormap" takes precedence, then "ColormapName", "ColorRampName" and "ColorRamp".
+// classes with a colormap or an attribute table: such pixels keep their values, and each value is the index of its
+// colour. A list or file of colours states the value to which each belongs. If colours are given in several ways,
+// "Colormap" takes precedence, then "ColormapName", "ColorRampName" and "ColorRamp".
 #pragma once
 
 #include "platform/pelmora/binding/ColourArguments.h"
@@ -43,6 +44,7 @@ class ColormapFunctionArguments final : public FunctionArguments<IColormapFuncti
   HRESULT put_ColorRamp(IUnknown* ramp) override;
 
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  // The mapper, which may be null, finds templates by name.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
  private:

@@ -145,7 +145,7 @@ class ComplexFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // The result is the amplitude if complex pixels are requested but not possible.
+  // ValueType::Complex only joins two rasters. If Raster itself is complex, the result is the amplitude.
   HRESULT Compute(const Parts& parts, const Request& request, PixelBlock& out) const {
     const auto map = [&](const auto& formula) {
       return MapValues({*parts.real, *parts.imaginary}, request, out, Store::TruncateWrap, formula);

@@ -34,6 +34,7 @@ class P2VFunction final : public RasterFunction {
 
  private:
   const Grid& InputGrid() const { return m_input.raster->view.grid; }
+  // Whether the indexes of all pixels fit into an integer field.
   bool HasPixelIds() const { return InputGrid().rows <= largestInteger / InputGrid().columns; }
   HRESULT FindPixels(const Request& request, std::int32_t row, std::vector<std::int64_t>& out) const;
   ComPtr<IGeometry> ShapeOf(const Request& request, std::int32_t column, std::int32_t row) const;

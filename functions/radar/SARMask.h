@@ -45,7 +45,7 @@ class SARMask {
   HRESULT SelectByCells(const Request& request, BitMask& validPixels) const;
 
   std::optional<Cells> m_cells;             // land and sea for a geocoded image, in place of m_area
-  std::optional<PolygonRasterizer> m_area;  // in the image's own coordinates
+  std::optional<PolygonRasterizer> m_area;  // the land or the polygons, in the image's own coordinates
   bool m_masksInside = false;
   ComPtr<ISpatialReference> m_mapReference;
   BurstLines m_burstLines;

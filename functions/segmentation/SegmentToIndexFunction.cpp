@@ -1,5 +1,6 @@
-// Numbers the segments of a segmented raster. Each gets the number of its first cell, counted from 1, row by row. So
-// numbers are unique in the raster, and do not depend on the blocks that are read.
+// Numbers the segments of a segmented raster. Each gets the number of its first cell in the computed block and its
+// frame, counted from 1, row by row through the raster. So numbers are unique. They do not depend on the blocks that
+// are read, because datasets always compute the same blocks (see worksByBlock).
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"

@@ -41,6 +41,7 @@ class SAIFunction final : public RasterFunction {
     m_zFactor = Args::ZFactor(binding);
     ComPtr<ISpatialReference> reference;
     binding.info->get_SpatialReference(&reference);
+    // Any other factor replaces this conversion of metres to degrees.
     if (m_zFactor == 1 && IsGeographic(reference)) m_zFactor /= metersPerDegree * RadiusRelativeToEarth(reference);
     return S_OK;
   }

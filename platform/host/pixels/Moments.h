@@ -20,7 +20,7 @@ class Moments {
   void Add(const PixelBlock& block, const BitMask& counted);  // only these pixels
   void Add(const Moments& other);                             // with the same number of bands
 
-  Distribution Summarise() const;  // all 0 if there are no pixels
+  Distribution Summarise() const;  // covariances are divided by the number of pixels; all 0 if there are none
 
  private:
   long double m_count = 0;

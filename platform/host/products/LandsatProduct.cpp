@@ -11,8 +11,8 @@ namespace tovi {
 namespace {
 
 // Documents from before Collection 1 contain only the conversion to radiance. To convert this to reflectance, the solar
-// irradiance above the atmosphere is needed, in W/(m²·µm), here in the order of SatelliteBands.h (Chander, Markham and
-// Helder 2009).
+// irradiance above the atmosphere is needed, in W/(m²·µm), here in the order of SatelliteBands.h and 0 for thermal
+// bands (Chander, Markham and Helder 2009).
 struct Sunlight {
   std::string_view satellite;
   bool isMultispectralScanner;

@@ -153,6 +153,7 @@ ProductFacts FactsOfCopy(GDALDataset& dataset, const std::string& image) {
   PutAcquisitionDate(facts.dataset, ToUtf8(origin->time));
   constexpr double valueOfFullReflectance = 10000, firstBaselineWithOffset = 4;
   double baseline = 0;
+  // Bytes are not in the product's scale.
   const bool hasOwnNumbers = ParseNumber(FromUtf8(TextOfItem(dataset, "PROCESSING_BASELINE")), baseline) &&
                              dataset.GetRasterBand(1)->GetRasterDataType() != GDT_Byte;
   const double offset = baseline < firstBaselineWithOffset ? 0 : -1000;

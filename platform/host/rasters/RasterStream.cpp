@@ -54,7 +54,7 @@ HRESULT WriteView(const RasterView& view, IStream* stream) {
 }
 
 HRESULT Raster::Save(IStream* stream, bool clearDirty) {
-  if (view.filter) return E_NOINTERFACE;
+  if (view.filter) return E_NOINTERFACE;  // filters cannot be saved
   return Guard([&]() -> HRESULT {
     const std::vector<BasicRasterDataset*> datasets = DatasetsOf(view);
     const auto count = static_cast<std::uint32_t>(datasets.size());

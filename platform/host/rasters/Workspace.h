@@ -47,6 +47,7 @@ struct IRasterRegistry : Interface<> {
   virtual HRESULT Forget(const BasicRasterDataset* dataset) = 0;  // at the latest when the dataset is destroyed
 };
 
+// Implemented by workspaces.
 struct IWorkspaceCloseNotice : Interface<> {
   static constexpr GUID iid = "C8404257-0CBD-11D4-9FAC-00C04F6BDF0C"_guid;
   virtual HRESULT OnDatasetClosed(IDataset* dataset) = 0;  // called when a dataset has closed itself after an event

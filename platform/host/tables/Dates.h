@@ -11,7 +11,7 @@ String WithDateSeparators(TextView text);
 // Returns the date that the digits of a number form: "2018", "2018-07" for 201807, "2018-07-15" for 20180715. Empty for
 // other numbers, which count days.
 String DateInDigits(double number);
-// Returns the date in a value, which may be a date, a text or a number. Empty if it is none of them.
+// Returns the date in a value: a date, a text, or a number for DateInDigits. Empty for other values.
 std::optional<double> DateIn(const VARIANT& value);
 
 // Returns Date for texts and integers in the fields StdTime and StdTime_Max, because text files have no dates.

@@ -24,6 +24,7 @@ struct Field {
   String name = {};
   toviFieldType type = toviFieldText;
   String alias = {};  // if empty, the name
+  // A text of length 0 has no limit.
   std::int32_t length = 0, precision = 0, scale = 0;
   bool isNullable = true, isEditable = true, isRequired = false;  // required: hosts must not delete the field
   Variant defaultValue = {};

@@ -23,7 +23,7 @@ using RowOfCells = std::vector<std::string_view>;
 struct Cells {
   std::string text;                     // with a zero after each cell
   std::vector<std::size_t> rows = {0};  // where each row begins, and the end of the last one
-  bool haveDecimalCommas = false;
+  bool haveDecimalCommas = false;       // whether numbers may have them
 
   std::size_t Count() const { return rows.size() - 1; }
   void Read(std::size_t row, RowOfCells& out) const {
@@ -250,7 +250,7 @@ void TextTable::FindShapes(const std::string& path) {
   m_wktColumn = m_fields->IndexOf(u"WKT");
   if (m_wktColumn < 0) return m_points.AddFieldTo(*m_fields, path);
   m_reference = ReferenceBeside(path);
-  m_fields->DefineShape(toviGeometryPolygon, m_reference);
+  m_fields->DefineShape(toviGeometryPolygon, m_reference);  // until a row shows the type
   RowOfCells cells;
   for (std::size_t row = m_firstRow; row < m_cells.Count(); ++row)
     if (const auto shape = ObjectOf<IGeometry>(Read(row, cells)->back()))

@@ -163,7 +163,7 @@ struct IRasterFunctionArguments : Interface<> {
 };
 
 // Returns the numbers in an array, in a text with commas or blanks, or a single number; empty for anything else.
-// TextsOf does the same for texts.
+// TextsOf does the same for texts, which are separated by commas or semicolons.
 std::vector<double> NumbersOf(const VARIANT& value);
 std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value);
 std::vector<String> TextsOf(const VARIANT& value);

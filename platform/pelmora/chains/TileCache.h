@@ -9,6 +9,7 @@ namespace tovi {
 struct IPropertySet;
 
 // Implemented by the dataset of a cache. If it reads through, missing pixels are read from the source.
+// Otherwise, ReadPixels returns S_FALSE for them.
 struct ITileCache : Interface<> {
   static constexpr GUID iid = "918D0A2C-A74B-446B-911D-0814E41B3EE1"_guid;
   virtual HRESULT put_ReadsThrough(VARIANT_BOOL value) = 0;
@@ -25,7 +26,7 @@ struct ITileCacheLevels : Interface<> {
 struct ITileCacheTiles : Interface<> {
   static constexpr GUID iid = "DB23270E-3F73-4FFF-A094-F50E11B90387"_guid;
   virtual HRESULT get_Origin(IMapPoint** out) = 0;  // the upper left corner of the first tile
-  // Returns the bytes of a TIFF file. S_FALSE if the tile is missing.
+  // Returns the bytes of a TIFF file. S_FALSE if the tile is missing. A negative slice counts as 0.
   virtual HRESULT GetTile(const char16_t* variable, std::int32_t level, std::int32_t row, std::int32_t column,
                           std::int32_t slice, VARIANT* out) = 0;
   virtual HRESULT get_Description(IPropertySet** out) = 0;  // the format and the sizes of tiles and packets
@@ -54,8 +55,8 @@ class TileCache : public Extended<BasicRasterDataset, ITileCache, ITileCacheLeve
   // cannot contain it. Uses the first of the requested slices.
   virtual bool Locate(const Grid& grid, const SliceDefinition& slices, std::int64_t column, std::int64_t row,
                       const PixelBlock& block, TilePlace& out) const = 0;
-  // Returns a slice by its index in the list of all slices. E_INVALIDARG if it is too high; a source without slices has
-  // only index 0.
+  // Returns a slice by its index in the list of all slices; negative ones count as 0. E_INVALIDARG if it is too high; a
+  // source without slices has only index 0.
   virtual HRESULT FindSlice(std::int32_t number, TileSlice& out) const = 0;
   // Fills the block from the packets. Missing ones are created from the source first, each by one process or thread
   // while the others wait.

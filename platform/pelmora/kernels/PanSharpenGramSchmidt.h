@@ -28,9 +28,9 @@ class PanSharpenGramSchmidt {
   static void AccumulatePanMSCovar(const PixelBlock& pan, PixelBlock& images, Moments& sums);
   // Returns the linear regression of the panchromatic band on the colours, from their covariances.
   static std::vector<double> ComputeMSToPanWeights(const BandMatrix& covariance, std::span<const double> withPan);
-  // Returns a matrix with the variance of each component on the diagonal. All other entries (i, j) are the share of
-  // component j in colour band i - 1. Component 0 is the simulated band. The shares of a component without variance are
-  // 0.
+  // Returns a matrix with the variance of each component on the diagonal. An entry (i, j) below it is the share of
+  // component j in colour band i - 1, and those above it are the same, mirrored. Component 0 is the simulated band. The
+  // shares of a component without variance are 0.
   static BandMatrix ComputeGramSchmidtMatrix(const BandMatrix& covariance, std::span<const double> weights);
 
  private:
