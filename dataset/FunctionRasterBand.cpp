@@ -28,6 +28,7 @@ class FunctionRasterBand final : public Extended<BasicRasterBand, IFunctionRaste
     if (!info) return E_INVALIDARG;
     std::int32_t index = 0;
     get_BandIndex(&index);
+    // Fails if the dataset has dropped this band, for example because it now has fewer bands.
     return UnlessReleased([&] { return m_owner.UpdateInfoOfBand(index, *info); });
   }
 

@@ -5,8 +5,8 @@
 
 namespace tovi {
 
-// Returns null if the function of the dataset finds no features. If the function can only process single tiles, the
-// returned object runs the queries.
+// Returns the dataset's function if it can run queries itself. If it can only process single tiles, returns an object
+// that runs the queries with it. Null if the function finds no features.
 ComPtr<IVectorizationFunction2> QueriedFeaturesOf(BasicRasterDataset& dataset);
 
 }  // namespace tovi

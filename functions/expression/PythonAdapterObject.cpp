@@ -50,6 +50,7 @@ HRESULT PythonAdapterObject::get_RasterInfo(IRasterInfo3** out) {
 
 // ---- key properties, which the class may change
 
+// For the Python class, band -1 is the whole raster.
 HRESULT PythonAdapterObject::UpdateKeys(IStringArray* names, std::int32_t band, IPropertySet* set) const {
   const HRESULT result = Module()->UpdateKeyMetadata(names, band == wholeRaster ? -1 : band, set);
   return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_KEY_METADATA, m_name, {}) : result;

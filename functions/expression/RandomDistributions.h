@@ -34,17 +34,18 @@ class RandomGenerator {
   std::uint64_t m_key;
 };
 
+// Each comment lists the parameters `first` and `second` of MakeRandomValues.
 enum toviRandomDistribution : std::int32_t {
   toviRandomUniform01 = 0,
-  toviRandomUniform = 1,
-  toviRandomUniformInteger = 2,
-  toviRandomNormal = 3,
-  toviRandomExponential = 4,
-  toviRandomPoisson = 5,
-  toviRandomGamma = 6,
-  toviRandomBinomial = 7,
-  toviRandomGeometric = 8,
-  toviRandomNegativeBinomial = 9,
+  toviRandomUniform = 1,           // lowest and highest value
+  toviRandomUniformInteger = 2,    // lowest and highest integer, both included
+  toviRandomNormal = 3,            // mean and standard deviation
+  toviRandomExponential = 4,       // mean, not rate
+  toviRandomPoisson = 5,           // mean
+  toviRandomGamma = 6,             // shape and scale
+  toviRandomBinomial = 7,          // number of trials and probability of success
+  toviRandomGeometric = 8,         // probability of success; the values count the failures before it
+  toviRandomNegativeBinomial = 9,  // successes and their probability; the values count the failures before them
 };
 
 // Writes consecutive values of a random sequence. `number` is the index of the first one. Each value only depends on

@@ -107,7 +107,7 @@ class GeometricFunction final : public RasterFunction {
 
   Input m_input;
   ComPtr<IGeodataXform> m_transform;  // the function's own copy
-  bool m_returnsCoordinates = false;  // in the image: two bands, x and y
+  bool m_returnsCoordinates = false;  // two bands: x and y in the native space of the image, usually column and -row
   bool m_keepsNativePixels = false;   // readers rectify them by the transform
 };
 

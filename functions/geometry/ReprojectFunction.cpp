@@ -279,7 +279,8 @@ HRESULT ReprojectFunction::ReadHeights(const Request& request, PixelBlock& out) 
   const std::int32_t rowsOfStrip = std::max(pixelsOfStrip / std::max(out.Width(), 1), 1);
   for (std::int32_t top = 0; top < out.Height(); top += rowsOfStrip) {
     const Request strip{request.column, request.row + top, request.reader, request.grid};
-    const auto heights = PixelBlock::Create(out.Width(), std::min(rowsOfStrip, out.Height() - top), 1, rstF64);
+    const auto heights =
+        PixelBlock::Create(out.Width(), std::min(rowsOfStrip, out.Height() - top), /*bands=*/1, rstF64);
     RETURN_IF_FAILED(m_input.Read(strip, *heights));
     RETURN_IF_FAILED(ParallelRows(*heights, [&](std::int32_t first, std::int32_t end) -> HRESULT {
       for (std::int32_t row = first; row < end; ++row) RETURN_IF_FAILED(ConvertRow(strip, row, *heights));

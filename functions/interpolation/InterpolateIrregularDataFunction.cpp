@@ -481,7 +481,7 @@ class InterpolatingObject final : public RasterizingObject<InterpolateIrregularD
     VariantClear(out);
     return WhenBound([&](const InterpolateIrregularDataFunction& bound) -> HRESULT {
       const ClippedSurface* clipped = nullptr;
-      const std::shared_ptr<const SlicePoints> all = bound.SliceOf(nullptr);
+      const std::shared_ptr<const SlicePoints> all = bound.SliceOf(/*raster=*/nullptr);
       RETURN_IF_FAILED(bound.GetSurface(*all, clipped));
       if (clipped->surface->triangles.Nodes().empty()) return E_FAIL;
       *out = Variant(MakeSurfaceObject(clipped->surface)).Detach();

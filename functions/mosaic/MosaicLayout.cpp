@@ -20,7 +20,7 @@ constexpr int mostSamples = 10;
 
 bool IsArea(const WKSEnvelope& box) { return !box.IsEmpty() && std::isfinite(box.Width() + box.Height()); }
 
-// Returns the where clause for the items that form the mosaic.
+// Returns the where clause for the items that form the mosaic: of category toviItemPrimary, or of none.
 String PrimaryItems(const ItemFields& fields, const MosaicSettings& settings) {
   return CombineQueryExpression(settings.whereClause, fields.category >= 0 ? u"Category = 1 OR Category IS NULL" : u"");
 }

@@ -92,9 +92,9 @@ HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
     binding.DefineKeyProperty(c_name_DataType, c_value_Thematic);
   const rstPixelType type = TypeForNoData(m_image.PixelType(), m_noData);
   Variant noData;
-  RETURN_IF_FAILED(binding.Check(nullptr, RadarUtil::GetVariantForNoDataValue(m_noData, type, noData)));
-  RETURN_IF_FAILED(binding.Check(nullptr, binding.info->put_PixelType(type)));
-  RETURN_IF_FAILED(binding.Check(nullptr, binding.info->put_NoData(noData)));
+  RETURN_IF_FAILED(binding.Check(/*argument=*/nullptr, RadarUtil::GetVariantForNoDataValue(m_noData, type, noData)));
+  RETURN_IF_FAILED(binding.Check(/*argument=*/nullptr, binding.info->put_PixelType(type)));
+  RETURN_IF_FAILED(binding.Check(/*argument=*/nullptr, binding.info->put_NoData(noData)));
 
   binding.DefineProcessingHistory(
       m_image, u"ComplexMultilook",
@@ -242,7 +242,7 @@ void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBloc
         values[2 * pixel] = store(real, isChanged);
         values[2 * pixel + 1] = store(imaginary, isChanged);
       } else if (!isValid) {
-        values[pixel] = store(m_noData, false);
+        values[pixel] = store(m_noData, /*isChanged=*/false);
       } else if (m_hasClasses) {
         values[pixel] = StoreValue<T>(look.MostFrequentClass(), Store::TruncateWrap);
       } else {

@@ -158,7 +158,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
 // image.
 HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& part, PixelBlock& out) const {
   const Request window{request.column + part.column, request.row + part.row, request.reader, request.grid};
-  const auto offsets = PixelBlock::Create(part.width, part.height, 2, rstF64);
+  const auto offsets = PixelBlock::Create(part.width, part.height, /*bands=*/2, rstF64);
   RETURN_IF_FAILED(m_mapping.Read(window, *offsets));
   const BitMask isMapped = offsets->Mask(0);
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(window, m_cornerOfReference);

@@ -62,11 +62,11 @@ class ThermalNoiseRemovalFunction final : public NoiseRemoval {
 
     const std::int32_t calibration = CalibrationOf(m_image);
     if (isPaz) {
-      if (calibration != toviNoCalibration) return binding.Refuse(nullptr, E_ALREADY_CALIBRATED);
+      if (calibration != toviNoCalibration) return binding.Refuse(/*argument=*/nullptr, E_ALREADY_CALIBRATED);
       return Describe(binding, std::make_unique<PAZCalibrator>());
     }
     if (calibration == toviNoCalibration)
-      return binding.Refuse(nullptr, E_INVALIDARG,
+      return binding.Refuse(/*argument=*/nullptr, E_INVALIDARG,
                             u"Thermal noise removal can only be performed on a radiometrically calibrated product. "
                             u"Please select a layer or a dataset that has been calibrated.");
     auto calibrator = std::make_unique<RCMCalibrator>();

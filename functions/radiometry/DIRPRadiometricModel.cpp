@@ -103,7 +103,8 @@ class DIRPRadiometricModel final : public RadiometricModel {
   }
   bool ReadsTheFileItself() const override { return true; }
 
-  // Finds the corresponding pixels of the thermal image, which may have another size.
+  // Finds the corresponding pixels of the thermal image, which may have another size. The request's coordinates are
+  // x = column and y = -row at the centres of pixels.
   HRESULT Measure(const Request& request, const Run<double>& run) const override {
     const ThermalImage* image = nullptr;
     RETURN_IF_FAILED(m_image.Get(image, [&](ThermalImage& loaded) { return ReadImage(*m_library, m_path, loaded); }));

@@ -17,7 +17,7 @@ namespace {
 
 using Args = RegionGrowFunctionArguments;
 
-// A seed on the map, in the reference of the input.
+// A seed on the map, in the reference of the input; the radius is in its units. RegionGrowSeed explains the others.
 struct PlacedSeed {
   WKSPoint place;
   double maxGrowthRadius, similarityThreshold, fillValue;

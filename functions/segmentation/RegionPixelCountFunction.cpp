@@ -143,6 +143,7 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
   for (std::int32_t row = 0; row < out.Height(); ++row) {
     for (std::int32_t column = 0; column < out.Width(); ++column) {
       const std::int64_t size = regions.SizeOf(regions.LabelAt(borders.left + column, borders.top + row));
+      // All larger regions get the maximum plus 1.
       counts[static_cast<std::size_t>(column)] =
           static_cast<double>(std::min<std::int64_t>(size, m_maximumPixels + 1LL));
     }

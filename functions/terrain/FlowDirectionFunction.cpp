@@ -75,7 +75,7 @@ bool CanRead(const RasterView& view) {
   return !IsEqual(content, Variant(c_value_Flow_Pattern));
 }
 
-// Neighbour k of a cell.
+// The position of neighbour k relative to a cell: clockwise from east, with rows counted downwards.
 constexpr std::int32_t columnOf[] = {1, 1, 0, -1, -1, -1, 0, 1}, rowOf[] = {0, 1, 1, 1, 0, -1, -1, -1};
 
 // Returns the heights as doubles. A pit of a single cell is raised to its lowest neighbour, so that water
@@ -114,7 +114,8 @@ class FlowDirectionFunction final : public RasterFunction {
   bool CanCompute(std::int32_t form) const;
   HRESULT FromElevations(const Request& request, PixelBlock& out) const;
   HRESULT FromRecords(const Request& request, PixelBlock& out) const;
-  // slopesAt(column, row, slopes) computes the slopes of a cell, in which `unit` is a slope of 1.
+  // slopesAt(column, row, slopes) computes the slopes of a cell, in which `unit` is a descent by 1 over the length of a
+  // cell.
   template <class SlopesAt>
   void Compute(const Grid& grid, PixelBlock& out, double unit, SlopesAt&& slopesAt) const;
   void WriteRecord(const Flow& flow, std::uint8_t* record) const;
@@ -180,6 +181,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   const std::vector<double> heights = FillPits(*in);
   const std::int32_t width = in->Width();
   const bool allValid = mask.AllValid(), isSinglePrecision = in->Type() == rstF32;
+  // NoData cells are steeper than all others, or just steep enough to be chosen if no other one leads down.
   const double slopeToMissing = m_forceFlow ? 1'000'000 : 0.000001;
   const InverseDistances inverse(request.grid.CellWidth(), request.grid.CellHeight());
   Compute(request.grid, out, /*unit=*/1, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {

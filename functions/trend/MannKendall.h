@@ -24,7 +24,8 @@ class MannKendallTest {
 
   bool HasPairs() const { return m_pairCount > 0; }
   const MannKendallScore& Score() const { return m_score; }
-  // Returns the median of the slopes between all pairs (Sen 1968). There must be at least one pair.
+  // Returns the median of the slopes between all pairs (Sen 1968), as the change from one element of a series to the
+  // next. There must be at least one pair.
   double MedianSlope();
 
  private:

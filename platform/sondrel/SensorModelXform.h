@@ -31,8 +31,9 @@ inline constexpr GUID CLSID_RangeDopplerXform = "7D8C6766-4BA8-46D2-A874-7466CCB
 
 namespace RadarUtil {
 
-// Returns an initialized SensorModelXform, or null if the dataset lacks keys. If `constantZ` is NaN, the height comes
-// from the product.
+// Returns an initialized SensorModelXform, or null if the dataset lacks keys. `constantZ` is used where
+// `elevation` has no height; if it is NaN, the height comes from the product. `correctsGeoid`: heights are above the
+// geoid, and not above the ellipsoid.
 ComPtr<IGeodataXform> GetSARXform2(IRasterDataset* dataset, const char16_t* sensorModel, IRaster* elevation,
                                    bool correctsGeoid, double constantZ, double zFactor = 1, double zOffset = 0);
 

@@ -48,7 +48,7 @@ struct IDataset : Interface<> {
   virtual HRESULT get_Subsets(IEnumDataset** out) = 0;      // the parts of this dataset; null if there are none
   virtual HRESULT get_Workspace(IWorkspace** out) = 0;      // may be null
   virtual HRESULT get_PropertySet(IPropertySet** out) = 0;  // like a raster's key properties; may be null
-  virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;           // S_FALSE if false
+  virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;  // may return S_FALSE if false, like the next two Can methods
   virtual HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
   virtual HRESULT CanDelete(VARIANT_BOOL* out) = 0;
   virtual HRESULT Delete() = 0;

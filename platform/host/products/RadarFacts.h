@@ -16,8 +16,8 @@ bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts);
 bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts);
 bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts);
 
-// Returns the extent of a file that is not georeferenced, in columns and rows. If the file is a part of a radar image,
-// or has coarser cells, it stores the columns and rows of the original image, and these are used.
+// Returns the extent of a file that is not georeferenced: the centre of a pixel has x = column and y = -row. If the
+// file is a part of a radar image, or has coarser cells, it stores its extent in the original image, and this is used.
 WKSEnvelope PixelSpaceOf(GDALDataset& file);
 void StorePixelSpace(const WKSEnvelope& space, GDALDataset& file);
 

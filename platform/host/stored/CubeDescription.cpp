@@ -561,7 +561,7 @@ class Describer {
   // describes a moment, `date` is behind all numbers.
   struct Definition {
     std::vector<double> numbers;
-    std::size_t subjectEnd, date;
+    std::size_t subjectEnd, date;  // indices of `numbers`
   };
   static constexpr std::size_t stepOffset = 5, levelOffset = 7;  // offsets from subjectEnd
   static constexpr std::size_t spanOffset = 10;                  // offset from date
@@ -616,7 +616,7 @@ class Describer {
   // Returns the period that a message describes. `time` is its end.
   static DimensionValue PeriodUntil(double time, const GDALMDArray& array) {
     const Definition about = DefinitionOf(array);
-    const double start = AddPeriod(time, -1, about.numbers, about.date + spanOffset);
+    const double start = AddPeriod(time, /*direction=*/-1, about.numbers, about.date + spanOffset);
     return start < time ? DimensionValue{.start = start, .end = time, .centre = time} : DimensionValue{time, time};
   }
 
@@ -957,8 +957,9 @@ class Describer {
       const auto [numbers, subjectEnd, date] = DefinitionOf(source);
       // GDAL cannot read the times of many templates, and returns 0.
       if (valid->ReadAsDouble() != 0 || !run || numbers.empty()) return read(valid->ReadAsDouble(), unitOfGrib, "");
-      const double begin = AddPeriod(read(run->ReadAsDouble(), unitOfGrib, ""), 1, numbers, subjectEnd + stepOffset);
-      return AddPeriod(begin, 1, numbers, date + spanOffset);
+      const double begin =
+          AddPeriod(read(run->ReadAsDouble(), unitOfGrib, ""), /*direction=*/1, numbers, subjectEnd + stepOffset);
+      return AddPeriod(begin, /*direction=*/1, numbers, date + spanOffset);
     }
     std::vector<Array> coordinates = source.GetCoordinateVariables();
     std::ranges::copy_if(m_file.all, std::back_inserter(coordinates),
@@ -1138,7 +1139,7 @@ class Describer {
     Grid& grid = array.grid;
     grid.columns = static_cast<std::int32_t>(x->GetSize());
     grid.rows = y ? static_cast<std::int32_t>(y->GetSize()) : 1;
-    grid.extent = {-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};
+    grid.extent = {-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};  // x = column and y = -row at the centres of cells
 
     const Array columns = x->GetIndexingVariable(), rows = y ? y->GetIndexingVariable() : nullptr;
     array.isGeoreferenced = columns && rows;

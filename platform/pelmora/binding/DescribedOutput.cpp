@@ -41,7 +41,7 @@ HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
   helper->put_ComputesOnlyRequestedBands(ToVariantBool(output.onlyRequestedBands));
   helper->put_PropertyMask(output.readOptions);
   const HRESULT result = helper->Init(static_cast<IRaster*>(input.raster));
-  if (Failed(result)) return Refuse(nullptr, result);
+  if (Failed(result)) return Refuse(/*argument=*/nullptr, result);
   helper->get_RasterInfo(&info);
 
   // The helper may have removed the raster's own transform, and may have changed the options because of classes.
@@ -70,7 +70,7 @@ HRESULT DescribedOutput::UseSlicesOfOtherInputs(const Input& described) {
 }
 
 HRESULT DescribedOutput::Describe(const Output& output) {
-  if (!output.grid) return Refuse(nullptr, E_INVALIDARG);
+  if (!output.grid) return Refuse(/*argument=*/nullptr, E_INVALIDARG);
   return Describe(nullptr, MakeEnvelope(output.grid->extent, output.grid->reference), output);
 }
 
@@ -90,14 +90,14 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
   const bool isAroundBounds = box.IsEmpty();
   if (isAroundBounds) {
     box = CoordsOf(bounds);
-    if (box.IsEmpty()) return Refuse(nullptr, E_INVALIDARG, u"The output has no extent.");
+    if (box.IsEmpty()) return Refuse(/*argument=*/nullptr, E_INVALIDARG, u"The output has no extent.");
     if (const HRESULT result = Project(box, ReferenceOf(bounds), reference); Failed(result))
-      return Refuse(nullptr, result);
+      return Refuse(/*argument=*/nullptr, result);
   }
   PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
   const bool hasCells = cell.x > 0 && cell.y > 0;
   if (!hasCells) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
-  if (!(cell.x > 0)) return Refuse(nullptr, E_CELL_SIZE);
+  if (!(cell.x > 0)) return Refuse(/*argument=*/nullptr, E_CELL_SIZE);
   // The extent of a line or a point has no width or height, so one cell is centred on it.
   const auto widen = [](double& low, double& high, double size) {
     if (high > low) return;
@@ -136,7 +136,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   RemoveVariableAttributes(m_untrueVariableAttributes);
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
-    if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
+    if (!(cell.x > 0 && cell.y > 0)) return Refuse(/*argument=*/nullptr, E_CELL_SIZE);
     PutCells(*info, grid->extent, cell, grid->reference, output);
     m_hasOwnGrid = true;
     // Nearest neighbour on the output's own cells does not apply to inputs with other cells.

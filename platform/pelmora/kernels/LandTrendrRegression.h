@@ -26,10 +26,12 @@ struct LandTrendrSettings {
 };
 
 struct LandTrendrObservation {
-  double time;                 // in days
+  double time;                 // in days, see StdTime.h
   std::vector<double> values;  // of all bands
 };
 
+// The slope is the change per year, the intercept the value of the line in the year 0, and the magnitude the change
+// over the whole segment. The RMSE is that of the whole series.
 enum LandTrendrCoefficient { landTrendrSlope, landTrendrIntercept, landTrendrRmse, landTrendrMagnitude };
 
 struct LandTrendrSegment {

@@ -26,8 +26,9 @@ struct SvmModel {
 bool CanPredict(const SvmModel& model);
 
 // Predicts `count` samples at once; feature f of sample i is values[f * stride + i]. The result is the label of the
-// class that wins most pairs (the first one if there are several), or the predicted value of a regression. All results
-// are NaN if the model cannot predict. Thread-safe.
+// class that wins most pairs (the first one if there are several), or the predicted value of a regression. With
+// one_class, it is 1 for a member of the class and -1 for an outlier. All results are NaN if the model cannot predict.
+// Thread-safe.
 void svm_predict(const SvmModel& model, const double* values, std::int64_t stride, std::int64_t count, double* results);
 
 }  // namespace tovi

@@ -20,7 +20,8 @@ ComPtr<IPropertySet> SetFromPython(py::handle dict);      // null for None
 void PutInto(IPropertySet* set, const py::dict& values);  // adds all entries of the dict
 
 // Returns {"band_count", "pixel_type", "width", "height", "extent", "cell_size", "spatial_reference", "nodata",
-// "maximum_pyramid_level"}. Properties that the info lacks are None. Pixel types have numpy's names.
+// "maximum_pyramid_level"}. Properties that the info lacks are None. Pixel types have numpy's names. The extent is
+// (xmin, ymin, xmax, ymax), and the cell size (width, height).
 py::dict InfoToPython(IRasterInfo3* info);
 // Changes the properties that the dict contains, under the names above.
 void PutChanges(const py::dict& changes, IRasterInfo3* info);
