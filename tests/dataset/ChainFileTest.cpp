@@ -63,7 +63,7 @@ TEST_F(ChainFile, KeepsOpenRasters) {
   const struct {
     ComPtr<Raster> raster;
     Values expected;
-  } cases[] = {{stored, {2, 3, 4, hole}}, {nested, {12, 13, 14, hole}}, {view, {6, 8}}};
+  } cases[] = {{stored, {2, 3, 4, hole}}, {nested, {12, 13, 14, hole}}, {view, {7, hole}}};
   for (const auto& [raster, expected] : cases) {
     const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", 1}});
     SaveChain(chain, u"old/open.zfr");

@@ -86,7 +86,7 @@ def check_classes():
 
 
 def check_measurements():
-    """Whatever shows that values are not codes, they are averaged as if this had been requested."""
+    """Values that are not declared as classes are averaged, whatever else the file says about them."""
     def with_metadata(name, change):
         path = write(name, surface)
         data = gdal.Open(path, gdal.GA_Update)
@@ -128,7 +128,8 @@ def check_seams():
 
 
 def check_results():
-    """Values that are selected or joined on some cells are resampled as if they had been saved to a file before."""
+    """If a function selects values of its inputs or merges tiles, resampling its output gives the same as saving the
+    output first, and resampling the file."""
     place = lambda left, size: (500000 + left, size, 0, 5200000, 0, -size)
     clouds = np.where(random.random((16, 16)) > 0.8, 9000, 0).repeat(6, 0).repeat(6, 1)
     scene = write("scene.tif", (1000 + 5 * random.random((96, 96)) + clouds).astype("f4"), None, place(0, 10))
