@@ -17,6 +17,7 @@ static ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const
   rstPixelType type = rstUnknown;
   if (CallGetter(function, &IPersistStream::GetClassID) != wanted) return nullptr;
   name->Chain().function->get_PixelType(&type);
+  // rstUnknown, for no requested type, is negative.
   if (type >= 0 || ValuesOf(name->Chain().properties).Count() > 0 || FileExists(name->CompleteName())) return nullptr;
   return name;
 }

@@ -142,6 +142,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   rstPixelType m_pixelType = rstUnknown;
   VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_computesOnlyRequestedBands = VARIANT_FALSE;
   String m_format, m_compressionType;
+  // A resampling type of -1 means that none is stated.
   std::int32_t m_pyramidResamplingType = -1, m_packetSize = 4, m_compressionQuality = 0;
   std::int32_t m_attributeTableRowLimit = 0;
   // The table as read from a document, which has only the first rows of a large one.

@@ -8,6 +8,7 @@ namespace tovi {
 
 HRESULT ConvertToLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs) {
   if (learnt.scales.empty()) {
+    // False for reflectances times 10000, which users know as they are stored.
     const auto isPacked = [](const Input* input) { return input->raster && PackingToUndo(*input->raster, 0); };
     if (const auto packed = std::ranges::find_if(inputs, isPacked); packed != inputs.end()) {
       std::size_t bands = 0;

@@ -151,7 +151,7 @@ HRESULT SegmentClassification::Classify(const SegmentAttributes& attributes, std
     for (std::int64_t feature = 0; feature < features; ++feature)
       samples[static_cast<std::size_t>(feature * count + index)] = values[static_cast<std::size_t>(feature)];
   }
-  std::vector<double> classes(static_cast<std::size_t>(count));
+  std::vector<double> classes(static_cast<std::size_t>(count));  // positions in the definition's list of classes
   m_classifier->Classify({samples.data(), /*stride=*/count, count, features}, classes.data());
   for (std::int32_t index = 0; index < count; ++index) {
     double& position = classes[static_cast<std::size_t>(index)];

@@ -16,7 +16,7 @@ struct RastersetSource {
   ComPtr<IRasterFunction> processingTemplate;  // applied to each item
   ComPtr<IUnknown> arguments;                  // the template's variables take their values from here
   std::int16_t imageSpace = 0;      // 0: on the map; else in pixel coordinates, and passed on to the template
-  double groundSampleDistance = 1;  // stated for every item: 0.1 metres, in units of the map
+  double groundSampleDistance = 1;  // stated for every item; Bind sets it to 0.1 metres, in units of the map
 
   // Only for catalogs.
   ComPtr<IQueryFilter> filter;

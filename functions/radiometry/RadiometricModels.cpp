@@ -63,8 +63,9 @@ class RedEdgeRadiometricModel : public RadiometricModel {
   double BrightnessAt(double x, double y) const;
 
   double m_blackLevel = 0, m_gain = 1, m_exposureTime = 1;
-  std::array<double, 3> m_calibration{};
+  std::array<double, 3> m_calibration{};  // the factor of the radiance, and two coefficients for the row
   Vignetting m_vignetting = Vignetting::None;
+  // For each coefficient of a two-dimensional polynomial, m_exponents has those of x and y.
   std::vector<double> m_centre, m_polynomial, m_exponents;
   double m_width = 0, m_height = 0;
   std::optional<double> m_reflectanceFactor;
@@ -131,6 +132,7 @@ HRESULT RedEdgeRadiometricModel::Measure(const Request& request, const Run<doubl
   const double factor = isReflectance ? *m_reflectanceFactor : 1;
   for (std::int64_t i = 0; i < run.count; ++i) {
     const At at = run.PlaceOf(i);
+    // x and y are the column and the row: an image that is not on the map has negative rows as coordinates.
     const double x = request.X(at.column + 0.5), y = -request.Y(at.row + 0.5);
     // Rows are read one after another, so the later ones are exposed longer.
     const double exposureFactor = 1 / (1 + m_calibration[1] * y / m_exposureTime - m_calibration[2] * y);

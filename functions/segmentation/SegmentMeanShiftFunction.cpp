@@ -99,6 +99,7 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   Input m_input;
   Grid m_inputGrid;
   MeanShiftSettings m_settings;
+  // Without a limit, m_maximumPixels is below 2. If m_threads is below 1, the default number is used.
   std::int32_t m_maximumPixels = -1, m_frameWidth = 128, m_threads = -1;
   bool m_onlyBoundaries = false;
 };

@@ -11,6 +11,7 @@ namespace tovi {
 
 // ---- BSTR
 
+// Eight bytes precede the text. The last four of them are its length in bytes.
 BSTR SysAllocStringLen(const char16_t* text, std::size_t length) noexcept {
   if (length > std::numeric_limits<std::uint32_t>::max() / sizeof(char16_t) - 8) return nullptr;
   const auto bytes = static_cast<std::uint32_t>(length * sizeof(char16_t));

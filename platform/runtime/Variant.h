@@ -205,6 +205,7 @@ Variant ArrayElement(const VARIANT& array, std::size_t index);
 // ---- dates: days since 1899-12-30. In negative dates, the fraction still counts forward from midnight: -1.25 is 6:00.
 
 struct DateFields {
+  // Months and days count from 1, and days of the week from 0, which is Sunday.
   int year, month, dayOfWeek, day, hour, minute, second;
 };
 inline constexpr double earliestDate = -657435.0, latestDate = 2958466.0;  // both excluded: years 100 to 9999

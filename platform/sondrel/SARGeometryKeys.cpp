@@ -116,7 +116,7 @@ HRESULT ReadSARGeometry(const SARProperties& keys, SARRows rows, SARGeometry& ou
   image.columns = *columnCount;
   image.rows = *rowCount;
   image.lineInterval = isBackwards ? -*interval : *interval;
-  image.nearRange = speedOfLight / 2 * *rangeTime;
+  image.nearRange = speedOfLight / 2 * *rangeTime;  // the signal travels to the ground and back
   const bool isOnGround = !image.conversions.empty() || !samplingRate;
   image.columnSpacing = isOnGround ? spacing.value_or(0) : speedOfLight / 2 / *samplingRate;
   image.isFirstColumnFarthest =

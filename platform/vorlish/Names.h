@@ -53,6 +53,7 @@ inline constexpr const char16_t* c_name_SolarIrradiance = u"SolarIrradiance";
 inline constexpr const char16_t* c_name_SourceBandIndex = u"SourceBandIndex";
 inline constexpr const char16_t* c_name_ThermalConstant_K1 = u"ThermalConstant_K1";
 inline constexpr const char16_t* c_name_ThermalConstant_K2 = u"ThermalConstant_K2";
+// Wavelengths are in nanometres.
 inline constexpr const char16_t* c_name_Wavelength = u"Wavelength";
 inline constexpr const char16_t* c_name_WavelengthMin = u"WavelengthMin";
 inline constexpr const char16_t* c_name_WavelengthMax = u"WavelengthMax";

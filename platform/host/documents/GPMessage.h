@@ -1,4 +1,5 @@
-// A message of a host's geoprocessing (GP) tool: type, code and text.
+// A message of a host's geoprocessing (GP) tool: type, code and text. The library only stores the numbers, whose
+// meaning hosts define.
 #pragma once
 
 #include "platform/runtime/Class.h"

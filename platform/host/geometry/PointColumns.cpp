@@ -34,6 +34,7 @@ std::optional<PointColumns> FindPointColumns(std::span<const String> names) {
   };
   for (const auto& [x, y, areDegrees] : knownPairs)
     if (const PointColumns found{find(x), find(y), find(u"Z"), areDegrees}; found.x >= 0 && found.y >= 0) return found;
+  // GDAL gives these names to columns without a name.
   const PointColumns unnamed{find(u"field_1"), find(u"field_2"), find(u"field_3")};
   return unnamed.x < 0 || unnamed.y < 0 ? std::nullopt : std::optional(unnamed);
 }

@@ -12,7 +12,7 @@ struct Unit {
   const char16_t* names[8];
   double size = 1;
   const char16_t* definedIn = nullptr;  // the unit is `size` times this one; null for a base unit
-  double zero = 0;                      // of temperatures: how far their 0 is above absolute zero
+  double zero = 0;                      // of temperatures: how many of their degrees 0 is above absolute zero
 };
 constexpr Unit units[] = {
     {toviMillimeters, {u"Millimeters", u"mm"}, 0.001, u"m"},

@@ -11,7 +11,7 @@ namespace tovi {
 ProductFacts ReadCameraFacts(GDALDataset& image);
 
 // Returns the image's XMP packet; empty if it has none. ValueOfXmp finds a value that is an element, the items of a
-// list in an element, or an attribute. The items of a list are separated by ", ".
+// list in an element, or an attribute. The items of a list are separated by ", ". `name` has no namespace prefix.
 pugi::xml_document XmpOf(GDALDataset& image);
 std::string ValueOfXmp(const pugi::xml_document& packet, std::string_view name);
 

@@ -7,7 +7,8 @@
 
 namespace tovi {
 
-// The acquisition times of an image's lines, in microseconds. `burstStarts` is empty if the image has no bursts.
+// The acquisition times of an image's lines, in microseconds as in SARTexts.h. `burstStarts` is empty if the image has
+// no bursts.
 struct AnnotatedLines {
   std::int64_t firstTime = 0;
   double interval = 0;

@@ -9,7 +9,8 @@ namespace tovi {
 // Implemented by each sensor model. Points are longitude and latitude in WGS 84; heights are above its ellipsoid.
 class SensorModel {
  public:
-  // Transforms points in place, between native space and the ground at the given heights. Must be thread-safe.
+  // Transforms points in place, between native space (x = column, y = -row at pixel centres) and the ground at the
+  // given heights. Must be thread-safe.
   virtual HRESULT ProjectAtHeights(toviTransformDirection direction, std::span<WKSPoint> points,
                                    std::span<const double> heights) const = 0;
   virtual double AssumedGroundHeight() const = 0;  // for which the model was made
@@ -82,6 +83,7 @@ class SensorTransform
     RETURN_IF_FAILED(Guard([&] { return test.ToEllipsoid({}, {}); }));
     return SetMember(Ground().correctsGeoid, value != 0);
   }
+  // Heights of the ground are limited to this range, after the factor and the offset were applied.
   HRESULT get_MinimumZ(double* out) override { return SetOut(Ground().minimumZ, out); }
   HRESULT put_MinimumZ(double z) override { return SetMember(Ground().minimumZ, z); }
   HRESULT get_MaximumZ(double* out) override { return SetOut(Ground().maximumZ, out); }

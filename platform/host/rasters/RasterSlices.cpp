@@ -90,6 +90,7 @@ HRESULT Raster::get_SliceCount(std::int32_t* out) {
     return SetOut(info ? static_cast<std::int32_t>(info->cube.SliceCount()) : 0, out);
   });
 }
+// Unlike get_SliceCount, also counts variables that have a single layer instead of slices.
 HRESULT Raster::get_RasterCount(std::int32_t* out) {
   return Guard([&] {
     const ComPtr<MultidimensionalInfo> info = Slices();

@@ -131,6 +131,7 @@ ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& pi
   const auto swapped = [](std::uint16_t value) { return static_cast<std::uint16_t>(value << 8 | value >> 8); };
   if (std::string_view(counts->GetDriver()->GetDescription()) == "PNG")
     std::transform(pixels, pixels + block->Count(), pixels, swapped);
+  // The pixel centres are at x = column, y = -row.
   return MakeMemoryDataset({{-0.5, 0.5 - rows, columns - 0.5, 0.5}, columns, rows, nullptr}, block, {}, path);
 }
 

@@ -23,6 +23,7 @@ class StripReader {
  public:
   // Null for a file whose windows GDAL itself reads well. The pool must outlive the reader.
   static std::unique_ptr<StripReader> For(GDALDataset& dataset, const HandlePool& handles);
+  // Only called by For, which checks whether the file needs this reader.
   StripReader(GDALDataset& dataset, const HandlePool& handles);
   ~StripReader();
 

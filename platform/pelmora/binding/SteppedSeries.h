@@ -1,4 +1,4 @@
-// Series that are shifted by a number of slices.
+// Series that are shifted by a number of slices. Negative steps lead to previous slices.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"

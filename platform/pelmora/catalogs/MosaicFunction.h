@@ -124,7 +124,7 @@ struct IMosaicFunctionImpl : Interface<> {
   virtual HRESULT get_Boundary(IGeometry** out) = 0;  // the area that the mosaic covers
   virtual HRESULT putref_Boundary(IUnknown* geometryOrTable) = 0;
   MOSAIC_OBJECT(IUnknown, GeoTransformation)
-  MOSAIC_VALUE(VARIANT_BOOL, DodgingEngineOption)                     // computes values that DodgingTable lacks
+  MOSAIC_VALUE(VARIANT_BOOL, DodgingEngineOption)  // computes values that the argument DodgingTable lacks
   virtual HRESULT CreateGeoTransformationHelper(IUnknown** out) = 0;  // an IDatumTransformHelper with GeoTransformation
   virtual HRESULT SetCellsizeLevels(IUnknown* levels) = 0;            // has no effect
   virtual HRESULT RefreshPixelTypeAndNoData() = 0;  // has no effect, because each read determines them

@@ -12,6 +12,7 @@ struct Kernel {
 
 enum toviKernelType : std::int32_t {
   toviKernelOwn = -1,  // uses the given weights
+  // Gradients are positive if the values increase in this direction.
   toviKernelGradientEast,
   toviKernelGradientSouthEast,
   toviKernelGradientSouth,
