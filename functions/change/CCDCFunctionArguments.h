@@ -14,12 +14,12 @@ struct ICCDCFunctionArguments : ArgumentsInterface {
                u"variables, the first one is used.")
   ARGUMENT(ILongArray*, BandIDs, .acceptsCatalogFields = false,
            .help =
-               u"The bands that are modelled, counted from 0. Default: all bands. In a template, a text like \"1 2\" "
-               u"counts from 1.")
+               u"The bands that are modelled, counted from 0. Default: all bands. Only in a template file, a text like "
+               u"\"1 2\" counts from 1.")
   ARGUMENT(ILongArray*, TmaskBandIDs, .acceptsCatalogFields = false,
            .help =
                u"The bands that show clouds and shadows, such as green and short-wave infrared, counted from 0. "
-               u"Default: clouds are not masked. In a template, a text counts from 1.")
+               u"Default: clouds are not masked. Only in a template file, a text counts from 1.")
   ARGUMENT(double, UpdatingFrequency, .fallback = 1, .low = 0, .acceptsCatalogFields = false,
            .help = u"The interval after which the model of a pixel is fitted again, in years.")
   ARGUMENT(double, ChiSquareProb, .fallback = 0.99, .low = above0, .high = 1, .acceptsCatalogFields = false,

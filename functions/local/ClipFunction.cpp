@@ -21,7 +21,8 @@ struct IClipFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IGeometry*, ClippingGeometry, .need = Need::Depends, .onlyWithout = u"ClippingRaster",
            .help =
-               u"The area to clip. Default: Extent. The output keeps the extent of the raster, unless "
+               u"The area to clip. Needed unless Extent or ClippingRaster is given. The output keeps the extent of the "
+               u"raster, unless "
                u"ComputeExtent=true shrinks it to the area.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = clippingTypes,
            .codeIfAbsent = S_OK, .help = u"Which pixels become NoData: those outside the area, or those inside.")
