@@ -148,7 +148,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   m_plan.inputSlices = m_plan.collection->Slices();
   if (m_source.isMultidimensional) RETURN_IF_FAILED(FindSlices(binding, grouping));
   if (m_source.catalog && !m_plan.outputCube) binding.WarnIfGiven(Args::Variable, u"the output has no slices.");
-  if (m_source.catalog && m_plan.groups.empty() && !m_source.isMultidimensional)
+  if (m_source.catalog && m_plan.groups.empty() && !(m_source.isMultidimensional && m_plan.templates.aggregation))
     binding.WarnIfGiven(Args::FilterOptions, u"it only orders the items of a catalog that are joined into groups.");
   if (m_plan.templates.aggregation && m_plan.groups.empty() && !m_plan.inputSlices)
     return binding.Refuse(

@@ -110,12 +110,14 @@ static std::vector<DimensionValue> SteppedValues(const Aggregation& how, CubeDim
     k += std::max(0.0, std::floor((placeOf(*begin) - end) / (next - start) * 0.9) - 2);
   }
   const auto warn = [&](const DimensionValue& interval, const char16_t* end, double limit, const char16_t* name) {
-    // Dates that only the Gregorian calendar has are no gaps.
-    const auto daysTo = [days = calendar.StepsFrom(first, toviTimeDays)](double time) {
-      return days.FromPeriod({time, time});
+    // In days of the series' own calendar, because dates that only the Gregorian calendar has are no gaps.
+    const SourceTime days = calendar.StepsFrom(first, toviTimeDays);
+    const auto placeIn = [&, toPlace = PlaceFunctionOf(dimension)](const DimensionValue& value) {
+      return days.FromPeriod(toPlace(value));
     };
-    const std::vector<double> places = ListOf(PositionsOf(dimension), daysTo);
-    if (!IsPartial(places, {daysTo(interval.start), daysTo(interval.end)}, how.isSum)) return;
+    const auto daysTo = [&](double time) { return days.FromPeriod({time, time}); };
+    if (!IsPartial(ListOf(dimension.values, placeIn), {daysTo(interval.start), daysTo(interval.end)}, how.isSum))
+      return;
     if (!warning.empty()) warning += u' ';
     warning += FormatString(u"The %s interval lacks slices. Exclude it with \"%s\": \"%s\" in AggregationDefinition.",
                             end, name, DateToText(dimension, limit));
