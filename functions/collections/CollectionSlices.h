@@ -28,10 +28,11 @@ HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, Colle
 // dimensions by their old names, and may be null.
 String AggregatedDimension(const CubeInfo& cube, const Aggregation& settings, IPropertySet* newNames);
 
-// Gives the dataset the slices of a multidimensional information object.
+// Gives the dataset the slices that `information`, an IMultidimensionalInfo, describes.
 HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSource& source);
 
-// Makes the dataset multidimensional, by arranging the selected items along the dimensions, if there are any.
+// Makes the dataset multidimensional, by arranging the selected items along `source.dimensions` or, if that is
+// empty, along the dimension of the grouping.
 HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& grouping, CollectionSource& source);
 
 }  // namespace tovi

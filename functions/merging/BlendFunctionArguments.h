@@ -12,10 +12,11 @@ struct IBlendFunctionArguments : ArgumentsInterface {
            .help =
                u"The background: it fills NoData pixels of the foreground and the area around it. Default: NoData "
                u"pixels are filled from their neighbours.")
-  ARGUMENT(std::int32_t, Radius, .fallback = 5, .low = 0,
-           .help =
-               u"The width of the blended area, in pixels. In it, values are estimated from the foreground, also in "
-               u"NoData areas and beyond its edge. 0 uses the background unchanged.")
+  ARGUMENT(
+      std::int32_t, Radius, .fallback = 5, .low = 0,
+      .help =
+          u"The distance in pixels over which the foreground fades into the background, in NoData areas and beyond "
+          u"its edge. 0: no fading.")
   // In the raster's spatial reference unless it has its own.
   ARGUMENT(IEnvelope*, Extent, .acceptsCatalogFields = false,
            .help =

@@ -145,8 +145,8 @@ LayoutProblem ExplainMissingExtent(BasicTable& catalog, const MosaicSettings& se
   return {u"Its rows have no footprints."};
 }
 
-// Call it if no sample can be opened. Returns whether no other raster can be opened either, because the samples are all
-// rasters, or because none of the files exists.
+// Call it if no sample can be opened. Returns whether no other raster can be opened either, because the catalog has no
+// rasters besides the samples, or because none of the files exists.
 bool CanOpenNone(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings) {
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;

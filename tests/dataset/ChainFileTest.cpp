@@ -57,13 +57,14 @@ TEST_F(ChainFile, KeepsOpenRasters) {
   const auto stored = Open(u"old/data/a.tif")->FullRaster();
   const auto view = stored->Copy();
   view->view.bands = {stored->view.bands[1], stored->view.bands[0]};
+  view->view.grid.extent.xmax -= view->view.grid.CellWidth();  // without the last column
   view->view.grid.columns = 1;
   view->view.resampling = rstNearest;
   const auto nested = Apply("ArithmeticFunction", Sum());
   const struct {
     ComPtr<Raster> raster;
     Values expected;
-  } cases[] = {{stored, {2, 3, 4, hole}}, {nested, {12, 13, 14, hole}}, {view, {7, hole}}};
+  } cases[] = {{stored, {2, 3, 4, hole}}, {nested, {12, 13, 14, hole}}, {view, {6, 8}}};
   for (const auto& [raster, expected] : cases) {
     const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", 1}});
     SaveChain(chain, u"old/open.zfr");

@@ -195,7 +195,7 @@ TEST_F(TableFileTest, ReadsLargeTablesInPartsAndEditsThem) {
 TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {
   RowMap rows;
   for (const RowValues& values : QueryRows()) rows.emplace(values[0].lVal, std::make_shared<const RowValues>(values));
-  const String path = Path("all.zdb");
+  const String path = Path("all.zdb");  // a GeoPackage
   ASSERT_EQ(WriteTableFile(path, u"T", *QueryFields(), rows), S_OK);
   const auto areas = MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
   const auto area =

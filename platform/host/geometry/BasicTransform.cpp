@@ -20,8 +20,9 @@ HRESULT MapSide::FromModel(std::span<WKSPoint> points) const { return Project(po
 // Documents written by hand have only one reference, so the second is optional.
 void MapSide::Persist(Archive& archive) {
   ComPtr<ISpatialReference> differing = ofModel == ofOutput ? nullptr : ofModel;
-  archive(u"SpatialReference", ofOutput, u"SpatialReference");
-  archive(u"ModelReference", differing, u"SpatialReference");
+  const char16_t* const type = u"SpatialReference";  // of both objects
+  archive(u"SpatialReference", ofOutput, type);
+  archive(u"ModelReference", differing, type);
   if (archive.reads) ofModel = differing ? differing : ofOutput;
 }
 

@@ -29,8 +29,8 @@ using ValueCounts = std::unordered_map<double, std::int64_t>;  // how many pixel
 bool HasPixelCounts(ITable& table);
 
 // Writes numbers as numbers and everything else as text; identifiers, shapes, blobs and rasters are left out. `counts`
-// replaces the pixel counts in the table, or removes them if it is empty; null keeps them. Some formats number their
-// rows by the values, and get a row for each value, unless `keepsRows` is set.
+// replaces the pixel counts in the table, or removes them if it is empty; null keeps them. Some formats take a
+// row's number as its pixel value, so missing values get empty rows. With `keepsRows`, rows are written as they are.
 HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts, bool keepsRows);
 
 }  // namespace tovi

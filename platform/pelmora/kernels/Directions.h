@@ -18,8 +18,8 @@ String DataTypeOf(const Raster& raster);
 
 // Whether the band contains directions in degrees, in the first slice that the raster shows.
 bool ShowsDirections(const Raster& raster, std::int32_t band);
-// Returns the first variable with a band of directions in degrees, among those that the raster may show. The name is
-// empty for a raster without variables.
+// Returns the first variable with a band of directions in degrees: the selected variable or, if none is selected, one
+// of all variables. The name is empty for a raster without variables.
 std::optional<String> FindDirections(const Raster& raster);
 // Returns a warning for functions that average directions; empty if there are none.
 String WarningOfDirections(const Raster& averaged);

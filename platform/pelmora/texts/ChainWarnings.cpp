@@ -14,6 +14,7 @@ static void CollectFunctions(BasicRasterDataset& output, std::set<const BasicRas
   if (!function || !seen.insert(&output).second) return;
   for (const ComPtr<Raster>& input : function->Inputs())
     if (BasicRasterDataset* const behind = input->view.Dataset()) CollectFunctions(*behind, seen, out);
+  // Chains that the function reads through a catalog, like the items of a mosaic, are not among its inputs.
   if (const auto list = Query<IListedChains>(function->Identity()))
     for (const ComPtr<BasicRasterDataset>& listed : list->ListedChains()) CollectFunctions(*listed, seen, out);
   out.push_back(function);
@@ -33,9 +34,9 @@ void ShowWarnings(BasicRasterDataset& output) {
 void RefusePlaceholders(BasicRasterDataset& output) {
   for (const ComPtr<BasicFunction>& function : FunctionsOf(output)) {
     const auto placeholder = function.Query<IPlaceholderFunction>();
-    BString missing;
-    if (placeholder && Succeeded(placeholder->get_Missing(&missing)) && !missing.IsEmpty())
-      ThrowError(ToUtf8(missing.Text()));
+    BString reason;
+    if (placeholder && Succeeded(placeholder->get_Missing(&reason)) && !reason.IsEmpty())
+      ThrowError(ToUtf8(reason.Text()));
   }
 }
 

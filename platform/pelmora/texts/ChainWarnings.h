@@ -7,7 +7,7 @@ namespace tovi::texts {
 
 // Shows the warnings of the functions in the chain.
 void ShowWarnings(BasicRasterDataset& output);
-// Throws if a function of the chain is only a placeholder for a missing one.
+// Throws if a function of the chain only shows a placeholder because its pixels are not available.
 void RefusePlaceholders(BasicRasterDataset& output);
 
 }  // namespace tovi::texts

@@ -186,6 +186,7 @@ TEST(Remap, ReadsSeveralBandsConsistently) {
       Apply(remap, On(MakeRandomRasterWithHoles(3), ByTable(Table(toviFieldInteger, {{0.0, 50.0, 1, corner}})))));
 }
 
+// Dynamic is the same as ReadForEachBlock.
 TEST(Remap, ReadsItsTableOnceOrForEachBlock) {
   for (const auto& [type, afterwards] :
        {std::pair{toviRemapReadOnce, 7.0}, {toviRemapReadForEachBlock, 1.0}, {toviRemapDynamic, 1.0}}) {

@@ -200,7 +200,7 @@ TEST(PhaseRemovalTest, RefusesImagesWithoutPhaseOrOrbit) {
   auto keys = CircularProduct(higher);
   keys.erase("OrbitStateVectors");
   refused(Ones(keys), reference, E_FAIL, u"from where both images were taken");
-  // The reference's orbit has other times, and the orbit of the secondary image is missing.
+  // Instead of its own orbit, the secondary image only has a copy of the reference's orbit with shifted times.
   keys = CircularProduct();
   for (auto& [name, text] : keys)
     for (std::size_t at = 0; (at = text.find("2020-01-01", at)) != std::string::npos;)
