@@ -84,7 +84,7 @@ bool FunctionRasterDataset::ComputesInOtherType(rstPixelType type) const {
 
 HRESULT FunctionRasterDataset::ReadInOwnType(const Raster& reader, PixelBlock& block,
                                              FunctionRef<HRESULT(PixelBlock& computed)> read) const {
-  const auto computed = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), m_computedType);
+  const auto computed = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_computedType);
   RETURN_IF_FAILED(read(*computed));
   if (m_about.Kind() != NumberKind::Measurements && block.Type() == m_typeRequestedByHost)
     RETURN_IF_FAILED(CheckTypeHoldsCodes(reader, *computed, block.Type()));
@@ -150,7 +150,7 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
   const bool converts = m_converter && block.Type() != m_about.pixelType;
   const auto makeBlock = [&](std::int32_t bands) {
     const rstPixelType type = converts ? m_about.pixelType : block.Type();
-    return PixelBlock::CreateUninitialised(block.Width(), block.Height(), bands, type, block.SeriesLength());
+    return PixelBlock::ForReading(block.Width(), block.Height(), bands, type, block.SeriesLength());
   };
   if (!m_computesOnlyRequestedBands) reader.view.bands = FullRaster()->view.bands;
   if (converts) reader.view.pixelType = m_about.pixelType;
@@ -176,7 +176,7 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   if (isNarrowed && block.Type() != stated && block.SeriesLength() == 1) {
     const ComPtr<Raster> converted = raster.Copy();
     converted->view.pixelType = stated;
-    const auto narrow = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), stated);
+    const auto narrow = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), stated);
     RETURN_IF_FAILED(ReadPixels(column, row, *converted, *narrow));
     return Convert(*narrow, block);
   }

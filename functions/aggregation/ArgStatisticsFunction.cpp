@@ -58,8 +58,7 @@ HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInpu
         for (std::size_t i = 0; i < inputs.size(); ++i) {
           const auto& [input, position] = inputs[i];
           if (!blocks[i] || blocks[i]->Width() != block.Width() || blocks[i]->Height() != block.Height())
-            blocks[i] =
-                PixelBlock::CreateUninitialised(block.Width(), block.Height(), input.BandCount(), input.PixelType());
+            blocks[i] = PixelBlock::ForReading(block.Width(), block.Height(), input.BandCount(), input.PixelType());
           blocks[i]->SetAllValid();
           RETURN_IF_FAILED(input.Read(part, *blocks[i]));
           for (std::int32_t band = 0; band < input.BandCount(); ++band)

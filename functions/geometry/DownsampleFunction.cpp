@@ -229,7 +229,7 @@ class DownsampleFunction final : public RasterFunction {
     if (!IsReal(m_input.PixelType())) return E_NOTIMPL;
     RETURN_IF_FAILED(ReadBlurred(m_input, blur, request, out));
     if (std::ranges::max(classBands) < 0) return S_OK;
-    const auto unblurred = PixelBlock::CreateUninitialised(out.Width(), out.Height(), out.Bands(), out.Type());
+    const auto unblurred = PixelBlock::ForReading(out.Width(), out.Height(), out.Bands(), out.Type());
     RETURN_IF_FAILED(m_input.Read(request, *unblurred));
     return Convert(*unblurred, out, classBands);  // replaces the blurred bands of classes
   }

@@ -230,8 +230,8 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
                                   [&](OptimalAnalysis& newAnalysis) {
                                     return ComputeAnalysis(slice, variances, ObservedTime(request), newAnalysis);
                                   }));
-  const auto background = PixelBlock::CreateUninitialised(out.Width(), out.Height(), 1, rstF64),
-             errors = PixelBlock::CreateUninitialised(out.Width(), out.Height(), 1, rstF64);
+  const auto background = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64),
+             errors = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64);
   RETURN_IF_FAILED(ReadBackground(m_background, m_backgroundVarianceRaster, request, *background, *errors));
 
   // The cell centres of an overview are between those of the raster itself.

@@ -299,7 +299,7 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
   if (m_method == toviHazeDarkChannel && !IsInteger(out.Type())) return E_NOTIMPL;
   if (m_method == toviHazeDarkChannel && returnsHaze) return E_FAIL;
 
-  const auto image = PixelBlock::CreateUninitialised(out.Width(), out.Height(), m_input.BandCount(), out.Type());
+  const auto image = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), out.Type());
   ComPtr<PixelBlock> colours;
   RETURN_IF_FAILED(RemoveHaze(request, *image, returnsHaze, colours));
   for (std::int32_t i = 0; i < (returnsHaze ? 1 : colours->Bands()); ++i) {

@@ -39,8 +39,7 @@ class GrownDataset final : public NativeRasterDataset {
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
                      PixelBlock& block) const override {
-    const auto grown =
-        PixelBlock::CreateUninitialised(block.Width(), block.Height(), m_about.bandCount, m_about.pixelType);
+    const auto grown = PixelBlock::ForReading(block.Width(), block.Height(), m_about.bandCount, m_about.pixelType);
     RETURN_IF_FAILED(m_growing.Read(window.column, window.row, *grown));
     return Convert(*grown, block, bands);
   }
@@ -246,8 +245,7 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
     return ReadAligned(*grown->FullRaster(), request.reader, request.column, request.row, out,
                        m_numberKind == NumberKind::Codes ? ReadGrid : ReadGrid | ReadResampling);
   }
-  const auto grown =
-      PixelBlock::CreateUninitialised(out.Width(), out.Height(), m_input.BandCount(), m_input.PixelType());
+  const auto grown = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), m_input.PixelType());
   RETURN_IF_FAILED(growing.Read(request.column + offset.column, request.row + offset.row, *grown));
   return Convert(*grown, out);
 }

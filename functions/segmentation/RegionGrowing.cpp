@@ -80,7 +80,7 @@ class RegionGrower {
 HRESULT RegionGrower::Open(const PixelBlock& layout, Square& square) const {
   const CellRange& cells = square.cells;
   const auto width = static_cast<std::int32_t>(cells.Width()), height = static_cast<std::int32_t>(cells.Height());
-  const auto pixels = PixelBlock::CreateUninitialised(width, height, layout.Bands(), layout.Type());
+  const auto pixels = PixelBlock::ForReading(width, height, layout.Bands(), layout.Type());
   RETURN_IF_FAILED(m_read(cells.left, cells.top, *pixels));
   BitMask valid = pixels->Mask(0);
   for (std::int32_t band = 1; band < pixels->Bands(); ++band) valid.Intersect(pixels->Mask(band));
@@ -139,7 +139,7 @@ void RegionGrower::AddToRegion(Square& square, const Run& run) {
 }
 
 HRESULT RegionGrower::Grow(const PixelBlock& layout, GrownRegion& out) {
-  const auto pixel = PixelBlock::CreateUninitialised(1, 1, layout.Bands(), layout.Type());
+  const auto pixel = PixelBlock::ForReading(1, 1, layout.Bands(), layout.Type());
   RETURN_IF_FAILED(m_read(m_seed.column, m_seed.row, *pixel));
   for (std::int32_t band = 0; band < pixel->Bands(); ++band) {
     if (!pixel->Mask(band).IsValid(0)) return S_OK;

@@ -271,8 +271,8 @@ std::vector<std::uint8_t> ReadOverGarbage(int garbage, const Raster& raster) {
   constexpr int blocks = 8;
   std::vector<ComPtr<PixelBlock>> used;
   for (int i = 0; i < blocks; ++i) {
-    used.push_back(PixelBlock::CreateUninitialised(raster.view.grid.columns, raster.view.grid.rows, raster.BandCount(),
-                                                   raster.view.pixelType));
+    used.push_back(PixelBlock::ForReading(raster.view.grid.columns, raster.view.grid.rows, raster.BandCount(),
+                                          raster.view.pixelType));
     for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
       const std::size_t bytes = static_cast<std::size_t>(used[0]->Count()) * used[0]->BytesPerPixel();
       std::memset(used.back()->Pixels(band), garbage, bytes);

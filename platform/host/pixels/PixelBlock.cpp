@@ -220,8 +220,8 @@ ComPtr<PixelBlock> PixelBlock::Create(std::int32_t width, std::int32_t height, s
   return block;
 }
 
-ComPtr<PixelBlock> PixelBlock::CreateUninitialised(std::int32_t width, std::int32_t height, std::int32_t bands,
-                                                   rstPixelType type, std::int32_t seriesLength) {
+ComPtr<PixelBlock> PixelBlock::ForReading(std::int32_t width, std::int32_t height, std::int32_t bands,
+                                          rstPixelType type, std::int32_t seriesLength) {
   auto block = Make<PixelBlock>();
   const HRESULT result =
       block->AllocateMemory(bands, width, height, type == rstUnknown ? type : type | seriesLength << 8);

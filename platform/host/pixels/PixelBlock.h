@@ -101,8 +101,8 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
                                    std::int32_t seriesLength = 1);
   // Also all valid, but the pixels are uninitialised: for reads, which set every pixel. Clearing them first would take
   // as long as copying them.
-  static ComPtr<PixelBlock> CreateUninitialised(std::int32_t width, std::int32_t height, std::int32_t bands,
-                                                rstPixelType type, std::int32_t seriesLength = 1);
+  static ComPtr<PixelBlock> ForReading(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type,
+                                       std::int32_t seriesLength = 1);
 
   std::int32_t Width() const noexcept { return m_width; }
   std::int32_t Height() const noexcept { return m_height; }

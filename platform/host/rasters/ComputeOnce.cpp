@@ -55,8 +55,8 @@ HRESULT ComputeOnce(BasicRasterDataset& dataset, std::int64_t column, std::int64
   if (shared) {
     wanted.pixels = &block;
   } else {
-    wanted.pixels = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), block.Type(),
-                                                    block.SeriesLength());
+    wanted.pixels =
+        PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type(), block.SeriesLength());
     CopyWindow(block, 0, 0, *wanted.pixels, 0, 0, block.Width(), block.Height());
   }
   lastBlocks.insert_or_assign(serial, std::move(wanted));

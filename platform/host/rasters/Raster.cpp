@@ -445,8 +445,7 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
     if (block.Type() == about.pixelType) {
       RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, block));
     } else {
-      const auto native =
-          PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), about.pixelType);
+      const auto native = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), about.pixelType);
       RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, *native));
       if (shared && IsEmpty(noData) && Holds(block.Type(), about.pixelType)) shared->Share(native);
       else RETURN_IF_FAILED(Convert(*native, block));
@@ -483,8 +482,8 @@ HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row
   if (view.typeSetByHost != rstUnknown && view.typeSetByHost != view.pixelType) {
     RasterView narrow = view;
     narrow.pixelType = std::exchange(narrow.typeSetByHost, rstUnknown);
-    const auto read = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), narrow.pixelType,
-                                                      block.SeriesLength());
+    const auto read =
+        PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), narrow.pixelType, block.SeriesLength());
     RETURN_IF_FAILED(ReadAtOnce(narrow, column, row, *read, readsOutside));
     return Convert(*read, block);
   }
@@ -495,8 +494,8 @@ HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row
     RETURN_IF_FAILED(ReadBands(view, column, row, block, readsOutside));
     return view.filter ? view.filter->Transform(block, {view.grid, column, row}) : S_OK;
   }
-  const auto read = PixelBlock::CreateUninitialised(block.Width() + 2 * dx, block.Height() + 2 * dy, block.Bands(),
-                                                    view.pixelType, block.SeriesLength());
+  const auto read = PixelBlock::ForReading(block.Width() + 2 * dx, block.Height() + 2 * dy, block.Bands(),
+                                           view.pixelType, block.SeriesLength());
   RETURN_IF_FAILED(ReadBands(view, column - dx, row - dy, *read, readsOutside));
   if (view.filter) RETURN_IF_FAILED(view.filter->Transform(*read, {view.grid, column - dx, row - dy}));
   if (dx == 0 && dy == 0) return Convert(*read, block);

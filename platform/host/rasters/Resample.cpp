@@ -988,8 +988,8 @@ bool MayUseOverviews(const RasterView& view, const BasicRasterDataset& dataset) 
 
 HRESULT ReadBandsSeparately(PixelBlock& block, std::span<const std::int32_t> places,
                             FunctionRef<HRESULT(PixelBlock&)> read) {
-  const auto some = PixelBlock::CreateUninitialised(
-      block.Width(), block.Height(), static_cast<std::int32_t>(places.size()), block.Type(), block.SeriesLength());
+  const auto some = PixelBlock::ForReading(block.Width(), block.Height(), static_cast<std::int32_t>(places.size()),
+                                           block.Type(), block.SeriesLength());
   RETURN_IF_FAILED(read(*some));
   std::vector<std::int32_t> map(static_cast<std::size_t>(block.Bands()), -1);
   for (std::size_t i = 0; i < places.size(); ++i)

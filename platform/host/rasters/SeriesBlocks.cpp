@@ -137,7 +137,7 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
   for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetAllInvalid();
   std::vector<ComPtr<PixelBlock>> plain(std::min<std::size_t>(slices.size(), slicesAtOnce));
   for (ComPtr<PixelBlock>& each : plain)
-    each = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), block.Type());
+    each = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type());
   const ComPtr<Raster> slice = raster.Copy();
   for (std::size_t first = 0; first < slices.size(); first += plain.size()) {
     const std::span group = std::span(plain).first(std::min(plain.size(), slices.size() - first));
@@ -157,7 +157,7 @@ void SliceStack::Put(std::int32_t index, const PixelBlock& slice) {
     const bool isCopied = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, target)
                                                  : CopyExactly<double>(slice, band, *m_pixels, target);
     if (!isCopied && m_pixels->Type() != slice.Type()) {
-      const auto wide = PixelBlock::CreateUninitialised(slice.Width(), slice.Height(), m_pixels->Bands(), slice.Type());
+      const auto wide = PixelBlock::ForReading(slice.Width(), slice.Height(), m_pixels->Bands(), slice.Type());
       Convert(*m_pixels, *wide);
       m_pixels = wide;
     }

@@ -22,7 +22,7 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
 class SliceStack {
  public:
   SliceStack(std::int32_t width, std::int32_t height, std::int32_t bands, std::int32_t slices, rstPixelType type)
-      : m_bands(bands), m_pixels(PixelBlock::CreateUninitialised(width, height, bands * slices, type)) {}
+      : m_bands(bands), m_pixels(PixelBlock::ForReading(width, height, bands * slices, type)) {}
 
   std::int64_t Bytes() const { return static_cast<std::int64_t>(m_pixels->Bytes()); }
   // Stores slice `index`, of floats or doubles. If the stack's type cannot hold its values, the stack changes to the

@@ -66,9 +66,9 @@ class TileReader {
     const Raster& raster = *m_rasters[rasterIndex];
     const auto column = static_cast<std::int32_t>(index % m_tilesAcross * m_size.width);
     const auto row = static_cast<std::int32_t>(index / m_tilesAcross % m_tilesDown * m_size.height);
-    const auto tile = PixelBlock::CreateUninitialised(std::min(m_size.width, m_window.width - column),
-                                                      std::min(m_size.height, m_window.height - row),
-                                                      raster.BandCount(), m_type, m_slices);
+    const auto tile =
+        PixelBlock::ForReading(std::min(m_size.width, m_window.width - column),
+                               std::min(m_size.height, m_window.height - row), raster.BandCount(), m_type, m_slices);
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(raster.Read(m_window.column + column, m_window.row + row, *tile));
     FinishTile finish = m_prepare(rasterIndex, column, row, *tile);

@@ -452,7 +452,7 @@ HRESULT StoredRasterDataset::MaskTransparent(const NativeWindow& window, std::sp
                                              PixelBlock& block) const {
   const auto found = std::ranges::find(bands, m_opacityBand);
   if (found == bands.end()) {
-    const auto opacity = PixelBlock::CreateUninitialised(block.Width(), block.Height(), 1, block.Type());
+    const auto opacity = PixelBlock::ForReading(block.Width(), block.Height(), 1, block.Type());
     RETURN_IF_FAILED(ReadNative(window, {&m_opacityBand, 1}, *opacity));
     for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(opacity->Mask(0));
     return S_OK;

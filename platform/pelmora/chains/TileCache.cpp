@@ -265,8 +265,7 @@ class StoredTileCache final : public TileCache {
     const HRESULT again = read();
     if (again != E_FILE_NOT_FOUND || FileExists(path)) return again;
     ClearErrors();  // it was deleted again, so the source is read directly
-    const auto made =
-        PixelBlock::CreateUninitialised(part.Width(), part.Height(), part.Bands(), m_source->view.pixelType);
+    const auto made = PixelBlock::ForReading(part.Width(), part.Height(), part.Bands(), m_source->view.pixelType);
     RETURN_IF_FAILED(SourceOf(packet)->Read(column, row, *made));
     return Convert(*made, part);
   }

@@ -10,7 +10,7 @@ HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HR
   CellOffset window{0, 0};
   ComPtr<PixelBlock> pixels = Find(wanted, out, window);
   if (!pixels) {
-    pixels = PixelBlock::CreateUninitialised(out.Width(), out.Height(), out.Bands(), out.Type(), out.SeriesLength());
+    pixels = PixelBlock::ForReading(out.Width(), out.Height(), out.Bands(), out.Type(), out.SeriesLength());
     RETURN_IF_FAILED(compute(*pixels));
     wanted.pixels = pixels;
     Insert(std::move(wanted));

@@ -77,8 +77,7 @@ HRESULT Input::ReadNewBlock(const Request& request, const PixelBlock& like, std:
   constexpr std::int64_t mostPixels = std::numeric_limits<std::int32_t>::max();
   if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > mostPixels)
     return ChainError(E_INVALIDARG, {}, argument, u"The window around each pixel is too large.");
-  out =
-      PixelBlock::CreateUninitialised(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
+  out = PixelBlock::ForReading(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
   return Read(request.WithBorder(border.left, border.above), *out);
 }
 

@@ -282,7 +282,7 @@ struct SeriesSource {
 HRESULT ReadStack(const SeriesSource& source, const Request& request, const PixelWindow& window, SliceStack& out) {
   Input slice = source.input;
   slice.raster = slice.raster->Copy();
-  const auto block = PixelBlock::CreateUninitialised(window.width, window.height, slice.BandCount(), slice.PixelType());
+  const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
   const Request part{request.column + window.column, request.row + window.row, request.reader, request.grid};
   const UncachedRead uncached(out.Bytes());  // GDAL's cache would drop a file's block before the next part needs it
   for (std::size_t i = 0; i < source.slices.size(); ++i) {
@@ -332,9 +332,8 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     if (series.empty() || series[0]->Width() != window.width || series[0]->Height() != window.height) {
       series.clear();
       for (std::size_t k = 0; k < inputs.size(); ++k)
-        series.push_back(PixelBlock::CreateUninitialised(window.width, window.height, bands,
-                                                         sources[k].input.PixelType(),
-                                                         static_cast<std::int32_t>(inputs[k].axis.Length())));
+        series.push_back(PixelBlock::ForReading(window.width, window.height, bands, sources[k].input.PixelType(),
+                                                static_cast<std::int32_t>(inputs[k].axis.Length())));
     }
     const Request part{request.column + window.column, request.row + window.row, request.reader, request.grid};
     for (std::size_t k = 0; k < inputs.size(); ++k) {

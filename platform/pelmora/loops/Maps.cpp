@@ -47,7 +47,7 @@ class OperandBlocks {
         !IsConstantRaster(*input->raster))
       return nullptr;
     const std::int32_t count = operand.usesFirstBand ? 1 : bands.value_or(input->BandCount());
-    auto pixel = PixelBlock::CreateUninitialised(1, 1, count, input->PixelType());
+    auto pixel = PixelBlock::ForReading(1, 1, count, input->PixelType());
     if (input->Read(request, *pixel) != S_OK) return nullptr;
     for (std::int32_t band = 0; band < count; ++band)
       if (!pixel->Mask(band).IsValid(0)) return nullptr;

@@ -103,7 +103,7 @@ HRESULT HaveSamePixels(const String& original, const String& copy, double roundi
   const rstPixelType type = first->view.pixelType;
   // Each thread compares other tiles of the copy, so that each tile is decoded only once.
   const auto compare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
-    const auto same = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), type);
+    const auto same = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
     // The error description is only available in this thread, so the failure is thrown and not returned.
     if (const HRESULT result = second->Read(column, row, *same); Failed(result)) throw ResultError(result);
     const HRESULT result = AreSame(block, *same, rounding) ? S_OK : E_ABORT;

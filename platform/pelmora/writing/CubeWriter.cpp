@@ -643,8 +643,7 @@ class CubeWriter {
 
   static ComPtr<PixelBlock> InType(rstPixelType type, PixelBlock& block) {
     if (block.Type() == type) return &block;
-    const ComPtr<PixelBlock> converted =
-        PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), type);
+    const ComPtr<PixelBlock> converted = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
     if (const HRESULT result = Convert(block, *converted); Failed(result)) throw ResultError(result);
     return converted;
   }

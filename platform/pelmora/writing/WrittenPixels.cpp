@@ -38,7 +38,7 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
   if (part.pixels->Type() != type) {
     const ComPtr<PixelBlock> source = part.pixels;
     part.fitsFileType = IsComplex(source->Type()) || CanStorePixels(type, *source);
-    part.pixels = PixelBlock::CreateUninitialised(block.Width(), block.Height(), block.Bands(), type);
+    part.pixels = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
     if (const HRESULT result = Convert(*source, *part.pixels); Failed(result)) throw ResultError(result);
   }
   PixelBlock& pixels = *part.pixels;
