@@ -56,8 +56,8 @@ class PythonAdapterFunction final : public RasterFunction {
   String m_reasonForPlaceholder;
   std::optional<GeometryClipFilter> m_extentFilter;  // for an output whose extent is not that of an input
   std::int32_t m_padding = 0;                        // pixels on each side of an input's block
-  double m_inputCellsPerOutputCell = 1;  // along each axis
-  bool m_passesPathsOfInputs = false;  // instead of their pixels
+  double m_inputCellsPerOutputCell = 1;              // along each axis
+  bool m_passesPathsOfInputs = false;                // instead of their pixels
   bool m_updatesPixels = true, m_onlyRequestedBands = false;
   bool m_isInImageSpace = false, m_processesFullImage = false;
 };
