@@ -46,51 +46,34 @@ constexpr std::pair<TextView, TextView> writtenDates[] = {
     {u"YYYYMM", u"months since 1970-01-01"},         {u"YYYY", u"years since 1970-01-01"},
 };
 
+// Reads hours, minutes and seconds, like "1:30".
+bool ParseLength(TextView text, std::int64_t& milliseconds) {
+  std::int64_t unit = 3600000;
+  milliseconds = 0;
+  const std::vector<String> fields = Split(text, u":");
+  for (const String& field : fields) {
+    double number = 0;
+    if (!ParseNumber(field, number) || number < 0 || number >= 61) return false;
+    milliseconds += std::llround(number * static_cast<double>(unit));
+    unit /= 60;
+  }
+  return !fields.empty() && fields.size() <= 3;
+}
+
 // Parses what follows the date in "1800-1-1 00:00:0.0 +1:00" or "… UTC". Returns the time in UTC, in milliseconds, so a
 // zone of +1:00 is subtracted.
 bool ParseClock(TextView text, std::int64_t& out) {
-  const std::vector<String> parts = Split(text, u" ");
+  const std::size_t end = std::min(text.find_first_not_of(u"0123456789.:"), text.size());
+  TextView zone = Trim(text.substr(end));
   out = 0;
-  std::size_t next = 0;
-  const auto sexagesimal = [](TextView part, std::int64_t& length) {  // hours, minutes, seconds
-    std::int64_t unit = 3600000;
-    length = 0;
-    const std::vector<String> fields = Split(part, u":");
-    if (fields.empty() || fields.size() > 3) return false;
-    for (const String& field : fields) {
-      double number = 0;
-      if (!ParseNumber(field, number) || number < 0 || number >= 61) return false;
-      length += std::llround(number * static_cast<double>(unit));
-      unit /= 60;
-    }
-    return true;
-  };
-  if (next < parts.size() && parts[next].front() >= u'0' && parts[next].front() <= u'9') {
-    TextView clock = parts[next++];
-    if (clock.back() == u'Z' || clock.back() == u'z') clock.remove_suffix(1);
-    // A zone may follow the time without a space.
-    const std::size_t sign = clock.find_first_of(u"+-");
-    std::int64_t zone = 0;
-    if (sign != TextView::npos) {
-      if (!sexagesimal(clock.substr(sign + 1), zone)) return false;
-      out -= clock[sign] == u'-' ? -zone : zone;
-      clock = clock.substr(0, sign);
-    }
-    std::int64_t time = 0;
-    if (!sexagesimal(clock, time)) return false;
-    out += time;
-  }
-  if (next < parts.size()) {
-    TextView zone = parts[next++];
-    if (!EqualNoCase(zone, u"UTC") && !EqualNoCase(zone, u"GMT") && !EqualNoCase(zone, u"Z")) {
-      const bool isWest = zone.front() == u'-';
-      if (isWest || zone.front() == u'+') zone.remove_prefix(1);
-      std::int64_t length = 0;
-      if (!sexagesimal(zone, length)) return false;
-      out -= isWest ? -length : length;
-    }
-  }
-  return next == parts.size();
+  if (end > 0 && !ParseLength(text.substr(0, end), out)) return false;
+  if (zone.empty() || EqualNoCase(zone, u"UTC") || EqualNoCase(zone, u"GMT") || EqualNoCase(zone, u"Z")) return true;
+  const bool isWest = zone.front() == u'-';
+  if (isWest || zone.front() == u'+') zone.remove_prefix(1);
+  std::int64_t length = 0;
+  if (!ParseLength(zone, length)) return false;
+  out += isWest ? length : -length;
+  return true;
 }
 
 // Returns the day number of a date in the Julian calendar, on the scale of sys_days. Richards, "Calendars", in the
