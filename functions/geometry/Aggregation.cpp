@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Placement.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {

@@ -28,6 +28,9 @@ struct Places {
   }
 };
 
+// Whether a grid shows a dataset in degrees that lies a full turn further east or west.
+bool NeedsLongitudeShift(const Grid& grid, const Grid& native);
+
 // The position of a pixel does not depend on the window in which it is requested.
 class Placement {
  public:
