@@ -121,6 +121,10 @@ def check_pollutants():
         for name, (times, values) in zip(names, found.values()):
             assert list(times) == [START + timedelta(hours=step) for step in (1, 2, 3)], (name, times)
             np.testing.assert_array_equal(values, [pattern(step, subjects[name]) for step in (1, 2, 3)], name)
+    # Sums since the start of the run are one series, too.
+    found = series_of(grib("air.grb2", [message(pattern(step, HOURLY_NO2), HOURLY_NO2, step, since=0)
+                                        for step in (1, 2, 3)]))
+    np.testing.assert_array_equal(found["unknown_unknown"][1], [pattern(step, HOURLY_NO2) for step in (1, 2, 3)])
 
 
 def check_sums():

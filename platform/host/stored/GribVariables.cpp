@@ -189,7 +189,7 @@ bool HaveOwnTimes(const Series& series) {
 }
 
 Series WithoutRepeated(const Series& messages) {
-  return ListOf(GroupBy(messages, [](const Message* message) { return message->attributes.Text(u"validity_time"); }),
+  return ListOf(GroupBy(messages, [](const Message* message) { return TimeToString(message->period.end); }),
                 [](const Series& repeated) { return repeated.front(); });
 }
 
