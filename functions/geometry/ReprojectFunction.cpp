@@ -17,8 +17,7 @@ namespace {
 
 struct IReprojectFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "13B37F70-95D1-4ADD-93B8-D4CA83B0AF66"_guid;
-  ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false,
-           .help = u"The raster to reproject. Classes without colours or names need --resampling Nearest.")
+  ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false, .help = u"The raster to reproject.")
   ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .acceptsCatalogFields = false,
            .need = Need::Always,
            .help =

@@ -1,6 +1,6 @@
 #!/usr/bin/python3
-"""If the cell size changes, codes keep their values, but only if a file or a function declares them. All other values
-are averaged."""
+"""If the cell size changes, codes keep their values, if a file or a function declares them, or if a file declares
+nothing, and they look like classes. All other values are averaged."""
 import json
 import os
 import sys
@@ -89,10 +89,12 @@ CODES = [
     ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
      lambda path: name_bands(path, "B2", "B3", "B4", "B8", "SCL"), 4),
     ("a scene's quality", "u2", quality, lambda path: name_bands(path, "QA_PIXEL")),
+    ("undeclared bytes", "u1", cover), ("undeclared numbers", "f4", corine), ("an undeclared cube", "i2", cover, cube),
 ]
 MEASUREMENTS = [
-    ("heights", "i2", 200 + 2200 * relief), ("a photo", "u1", photo[:3]), ("undeclared bytes", "u1", cover),
-    ("undeclared numbers", "i4", corine), ("a cube with a unit", "i2", cover, lambda path: cube(path, "mm")),
+    ("heights", "i2", 200 + 2200 * relief), ("a photo", "u1", photo[:3]),
+    ("a band with a unit", "i2", cover, lambda path: change(path, UnitType="mm")),
+    ("a cube with a unit", "i2", cover, lambda path: cube(path, "mm")),
 ]
 
 

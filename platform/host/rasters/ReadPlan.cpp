@@ -54,7 +54,7 @@ std::optional<NativeWindow> FindCells(const RasterView& view, const BasicRasterD
 
 // Whether the reader does not accept means of the band's values.
 bool RefusesMeans(const RasterView& view, const BandOf& band) {
-  return view.readerNeedsCodes || (view.HoldsCodes(band) && !view.averagesCodes);
+  return view.readerNeedsCodes || (view.HoldsCodes(band) && !view.averagesCodes) || ShowsUndeclaredClasses(view, band);
 }
 
 // Whether a pixel of the view depends on several cells of the dataset, or on one that the method selects. Stored codes
@@ -65,7 +65,7 @@ bool CombinesCells(const RasterView& view, const BasicRasterDataset& dataset) {
     if (band.dataset.Get() != &dataset) return false;
     if (ChoosesCell(view.resampling)) return true;
     const Quantity& quantity = view.QuantityOf(band);
-    const bool areCodes = RefusesMeans(view, band) && view.HoldsCodes(band);
+    const bool areCodes = (RefusesMeans(view, band) && view.HoldsCodes(band)) || ShowsUndeclaredClasses(view, band);
     const bool takesMeans = view.resampling != rstNearest && !view.readerNeedsCodes;
     return (areCodes && quantity.dependsOnNeighbours) ||
            ((!areCodes || quantity.isComputedAfterResampling) && (takesMeans || !dataset.About().overviews.empty()));
@@ -131,6 +131,13 @@ ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset) {
   const bool computesOnGrid = !isEnlarged && !DecidesOnOwnCells(view, dataset, cellsPerPixel) &&
                               CanComputeOnGrid(view, about, isSameMap, cellsPerPixel);
   return {computesOnGrid ? ComputeOnGrid : Resample};
+}
+
+bool ShowsUndeclaredClasses(const RasterView& view, const BandOf& band) {
+  Variant areClasses;
+  return view.hasDefaultResampling && !view.resamplingOfInputs && !view.avoidsMeansOfOverviews &&
+         band.dataset->GetBandProperty(c_name_LooksLikeClasses, band.index, &areClasses) == S_OK &&
+         To<bool>(areClasses);
 }
 
 rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band) {

@@ -21,6 +21,10 @@ struct ReadPlan {
 
 ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset);
 
+// Whether a file's undeclared values look like classes, and nobody has chosen a resampling method. A whole raster in a
+// single pixel is always a mean.
+bool ShowsUndeclaredClasses(const RasterView& view, const BandOf& band);
+
 // Returns the method by which a band is resampled: that of the view, or nearest neighbour if the band's values must not
 // be averaged.
 rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band);

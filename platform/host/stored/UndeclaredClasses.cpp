@@ -1,0 +1,64 @@
+#include "platform/host/stored/UndeclaredClasses.h"
+
+#include "platform/host/geometry/Units.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Raster.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+struct PixelPairs {
+  double count = 0, unequal = 0, steps = 0;
+
+  void Add(double a, double b) {
+    if (std::isnan(a + b)) return;
+    ++count;
+    unequal += a != b;
+    steps += std::fabs(a - b);
+  }
+};
+
+// Neighbours of classes are equal far more often than any two pixels, and unequal neighbours differ as much as these.
+bool LookLikeClasses(BasicRasterDataset& file, std::int32_t band) {
+  constexpr int mostWindows = 16, enoughEdges = 1000, prime = 7919;
+  constexpr double leastOfClasses = 0.5;  // most maps of classes score 0.6 to 1, images and heights 0 to 0.3
+  const ComPtr<Raster> raster = file.FullRaster()->WithBands({&band, 1});
+  const RasterBandFacts facts = raster->FactsOf(0);
+  const bool hasUnit = ReadUnit(facts.unit).code != toviUnknownUnits;  // unlike "1" or "class number"
+  const bool hasColour = !facts.colour.empty() && facts.colour != u"Gray";
+  if (hasUnit || hasColour || facts.packing || facts.wavelength) return false;
+  const Grid& grid = raster->view.grid;
+  const auto block = PixelBlock::Create(std::min(grid.columns, 512), std::min(grid.rows, 32), 1, rstF64);
+  std::vector<double> pixels;
+  PixelPairs neighbours, any;
+  for (int i = 0; i < mostWindows && neighbours.unequal < enoughEdges; ++i) {
+    // Multiples of these steps are spread evenly over the raster.
+    const auto place = [i](double step, std::int32_t end) { return std::llround(std::fmod(0.5 + i * step, 1) * end); };
+    const auto column = place(0.8192, grid.columns - block->Width()), row = place(0.671, grid.rows - block->Height());
+    if (Failed(raster->Read(column, row, *block))) break;
+    std::size_t next = pixels.size();
+    pixels.resize(next + static_cast<std::size_t>(block->Count()));
+    LoadPixelsOrNaN(*block, 0, 0, block->Count(), &pixels[next]);
+    while (++next < pixels.size()) neighbours.Add(pixels[next - 1], pixels[next]);
+  }
+  ClearErrors();  // the caller that needs an unreadable pixel gets the error
+  for (std::size_t i = 0; i < pixels.size(); ++i) {
+    if (pixels[i] != std::trunc(pixels[i]) && !std::isnan(pixels[i])) return false;
+    any.Add(pixels[i], pixels[i * prime % pixels.size()]);
+  }
+  const double patches = 1 - neighbours.unequal / neighbours.count * any.count / any.unequal;
+  const double jumps = neighbours.steps / neighbours.unequal * any.unequal / any.steps;
+  return patches * jumps > leastOfClasses;  // false for equal pixels, for which these are NaN
+}
+
+}  // namespace
+
+bool UndeclaredClasses::AreIn(BasicRasterDataset& file, std::int32_t band) {
+  const std::lock_guard lock(m_mutex);
+  const auto [found, isNew] = m_found.try_emplace(band);
+  if (isNew) found->second = IsReal(file.About().pixelType) && LookLikeClasses(file, band);
+  return found->second;
+}
+
+}  // namespace tovi
