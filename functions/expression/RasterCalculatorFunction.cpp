@@ -263,9 +263,12 @@ HRESULT AddCacheBefore(const Raster& input, TextView name, Variant& raster) {
 }
 
 // Steps compute in floating-point numbers. Only the result has the pixel type of the last operation.
-void MarkSteps(IRasterFunctionTemplate* algebra) {
-  const auto mark = [](IUnknown* object) {
+void MarkSteps(IRasterFunctionTemplate* algebra, const Variant& chosenCells) {
+  const auto mark = [&](IUnknown* object) {
     if (const auto function = Query<BasicFunction>(object)) function->SetExpressionPart(ExpressionPart::Step);
+    if (const auto arguments = Query<BasicFunctionArguments>(object);
+        arguments && !IsEmpty(chosenCells) && arguments->FindRow(Args::CellsizeType))
+      arguments->PutValue(Args::CellsizeType, chosenCells);
     return S_OK;
   };
   ForeachDatasetName(Query<IUnknown>(algebra), {.operate = mark});
@@ -294,11 +297,10 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   for (const Input& raster : m_rasters)
     if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);
   RETURN_IF_FAILED(binding.ShareGrid(m_rasters));
-  binding.KeepIntegerCells(m_rasters);
   const rstPixelType type = CommonInputType(m_rasters);
   for (const Input& raster : m_rasters) raster.raster->view.pixelType = type;
 
-  MarkSteps(algebra);
+  MarkSteps(algebra, binding.arguments.Value(Args::CellsizeType));
   const String cacheName = NameCaches(*algebra);
   const auto function = algebra.Query<IRasterFunction>();
   function->put_PixelType(binding.RequestedType());

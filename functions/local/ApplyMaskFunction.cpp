@@ -24,6 +24,7 @@ class ApplyMaskFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     RETURN_IF_FAILED(binding.Open(Args::MaskRaster, m_mask, {.isMask = true}));
     RETURN_IF_FAILED(binding.ShareGrid({&m_input, &m_mask}));
+    binding.WarnOfSpreadCounts(m_input);
     for (const Input* input : {&m_input, &m_mask})
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
     // A host can request another pixel type, which later Binds remember.

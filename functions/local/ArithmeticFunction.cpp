@@ -156,7 +156,6 @@ class ArithmeticFunction final : public RasterFunction {
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenOperands({{Args::Raster, m_first}, {Args::Raster2, m_second}}));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second}));
-  binding.KeepIntegerCells({&m_first, &m_second});  // whole numbers are not interpolated on smaller cells
   WarnOfOtherBands(binding, {&m_first, &m_second});
   // Reduces the raster with more bands to the bands of the other one.
   if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);
@@ -177,6 +176,9 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   // In an expression, the function that contains the expression warns.
   if (binding.Part() == ExpressionPart::None && !rasters.empty())
     WarnOfOffsets(binding, isQuotient, ListOf(rasters, &Input::raster));
+
+  if (m_operation == toviArithmeticProduct && rasters.size() == 2)
+    for (const Input& input : rasters) binding.WarnOfSpreadCounts(input);
 
   const rstPixelType first = m_first.PixelType(), second = m_second.PixelType(), larger = std::max(first, second);
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);

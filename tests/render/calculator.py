@@ -308,17 +308,33 @@ def check_sizes():
 
 
 def check_smaller_cells():
-    """Smaller cells get the whole number, or the mask, that a function in the chain computes for the larger cell."""
-    heights = np.random.default_rng(3).uniform(-20, 20, (4, 4)).astype("f4")
-    coarse = write("coarse.tif", heights, placement=(500000, 20, 0, 5200000, 0, -20))
-    fine = write("zeros.tif", np.zeros((8, 8), "f4"))
-    for function, values, want, valid in (
-            ("RasterCalculator", {"Rasters": [coarse], "InputNames": "A", "Expression": "int(A)"}, np.trunc(heights), True),
-            ("Footprint", {"Raster": coarse, "IncludedRanges": "0 5"}, 1, (heights >= 0) & (heights <= 5))):
-        computed = json.dumps({"rasterFunction": function, "rasterFunctionArguments": values})
-        pixels, mask = render("Arithmetic", "smaller.tif", f"Raster={computed}", f"Raster2={fine}", "Operation=Sum")
-        want, valid = (np.broadcast_to(numbers, (4, 4)).repeat(2, 0).repeat(2, 1) for numbers in (want, valid))
-        assert np.array_equal(mask, valid) and np.array_equal(pixels[valid], want[valid]), (function, pixels, mask)
+    """On smaller cells, whole numbers are interpolated like fractions, but classes keep their numbers, and so do masks
+    that a function in the chain computes. A formula that spreads possible counts tells how to keep their cells."""
+    random = np.random.default_rng(3)
+    heights = np.add.outer(np.arange(40) * 3, np.arange(40) * 2) + random.integers(0, 4, (40, 40))
+    classes = random.choice([10, 20, 30], (8, 8)).repeat(5, 0).repeat(5, 1)
+    placement = (500000, 20, 0, 5200000, 0, -20)
+    whole, real, cover = (write(f"coarse{i}.tif", pixels.astype(kind), placement=placement)
+                          for i, (pixels, kind) in enumerate(((heights, "i2"), (heights, "f4"), (classes, "u1"))))
+    fine = write("ones.tif", np.ones((80, 80), "f4"))
+    footprint = json.dumps({"rasterFunction": "Footprint", "rasterFunctionArguments": {"Raster": real, "IncludedRanges": "50 90"}})
+    of = lambda raster, operation="Difference": render(
+        "Arithmetic", "smaller.tif", f"Raster={raster}", f"Raster2={fine}", f"Operation={operation}")
+    np.testing.assert_array_equal(of(whole)[0], of(real)[0])
+    assert len(np.unique(of(whole)[0])) > 1.5 * len(np.unique(heights))
+    np.testing.assert_array_equal(of(cover)[0], classes.repeat(2, 0).repeat(2, 1) - 1)
+    pixels, valid = of(footprint)
+    np.testing.assert_array_equal(valid, ((heights >= 50) & (heights <= 90)).repeat(2, 0).repeat(2, 1))
+    assert (pixels[valid] == 0).all()
+    for raster, operation, more, warns in ((whole, "Product", "", True), (whole, "Product", "CellsizeType=Smallest", False),
+                                           (whole, "Difference", "", False), (cover, "Product", "", False),
+                                           (fine, "Product", "", False)):
+        sign = {"Product": "*", "Difference": "-"}[operation]
+        for call in (("Arithmetic", f"Raster={raster}", f"Raster2={fine}", f"Operation={operation}"),
+                     ("RasterCalculator", f"Rasters={json.dumps([raster, fine])}", "InputNames=A,B", f"Expression=A {sign} B")):
+            done = subprocess.run([sys.argv[1], *call, *[more] * bool(more), "-o", f"{FOLDER}/counts.tif"],
+                                  capture_output=True, text=True)
+            assert done.returncode == 0 and ("CellsizeType=First" in done.stderr) == warns, (call, more, done.stderr)
 
 
 def check_packed():

@@ -100,9 +100,6 @@ struct PixelRules : ReaderPreferences {
   bool averagesCodes = false;
   // The reader turns the values into codes or looks them up, so interpolated ones would be of no use.
   bool readerNeedsCodes = false;
-  // Smaller cells get the value of the cell that they lie in. Formulas of several rasters read whole numbers like this,
-  // because these may be classes, zones or masks.
-  bool enlargesByNearest = false;
   std::shared_ptr<const PixelFilter> filter;
   SliceDefinition slices;  // a block with one value per pixel shows the first of them, a block with series shows all
 

@@ -127,9 +127,8 @@ ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset) {
   }
   if (!about.isComputed || SelectsResult(view)) return {Resample};
   const double cellsPerPixel = Placement(view, about.native).CellsPerPixel();
-  const bool isEnlarged = view.enlargesByNearest && cellsPerPixel <= 1;
-  const bool computesOnGrid = !isEnlarged && !DecidesOnOwnCells(view, dataset, cellsPerPixel) &&
-                              CanComputeOnGrid(view, about, isSameMap, cellsPerPixel);
+  const bool computesOnGrid =
+      !DecidesOnOwnCells(view, dataset, cellsPerPixel) && CanComputeOnGrid(view, about, isSameMap, cellsPerPixel);
   return {computesOnGrid ? ComputeOnGrid : Resample};
 }
 
@@ -144,10 +143,7 @@ rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band) {
   const Description& about = band.dataset->About();
   if (!IsReal(about.pixelType)) return rstNearest;  // complex numbers and records
   const bool takesMean = view.resampling != rstNearest && !ChoosesCell(view.resampling);
-  const bool needsNearest =
-      takesMean &&
-      (RefusesMeans(view, band) || (view.enlargesByNearest && Placement(view, about.native).CellsPerPixel() <= 1));
-  return needsNearest ? rstNearest : view.resampling;
+  return takesMean && RefusesMeans(view, band) ? rstNearest : view.resampling;
 }
 
 std::int32_t LevelFor(const RasterView& view, const BasicRasterDataset& dataset, rstResamplingTypes method,

@@ -189,7 +189,6 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
 
   const std::vector<bool> isConstant = ListOf(values, [](const Variant& value) { return IsConstant(value); });
   RETURN_IF_FAILED(binding.ShareGrid(m_operands));
-  binding.KeepIntegerCells(m_operands);
   rstPixelType kept = rstUnknown;
   std::vector<Input*> valueRasters;  // without numbers, and without a condition or position
   for (std::size_t i = 0; i < m_operands.size(); ++i) {
@@ -246,6 +245,8 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   for (std::size_t i = 0; i < m_operands.size() && m_operation->Is(Compares); ++i)
     if (!isConstant[i] && (asksForValue || m_operands[i].raster->view.HoldsSomeCodes()))
       m_operands[i].UseOwnSettings({.onlyRequestedBands = true, .means = InputAveraging::None});
+  if (m_operation->Is(FirstSelects))
+    for (const Input* choice : valueRasters) binding.WarnOfSpreadCounts(*choice);
   if (keepsKind) {
     const std::span choices = std::span(m_operands).subspan(firstChoice);
     const bool isConditionPacked = m_operation->Is(FirstSelects) && PackingToUndo(*first.raster, 0);

@@ -59,8 +59,9 @@ class BoundInputs : public BoundArguments {
   // if all inputs are pixels of one image with control points, the function computes on these pixels, and its output is
   // resampled.
   HRESULT ShareGrid(const InputList<Input>& inputs, const GridRules& rules = {});
-  // For formulas, after ShareGrid: if there are several rasters, whole numbers are not interpolated on smaller cells.
-  void KeepIntegerCells(const InputList<Input>& inputs) const;
+  // For functions that pass on or multiply values, after ShareGrid: warns if the input may have counts per cell, and
+  // the output has smaller cells, to which the user has not agreed.
+  void WarnOfSpreadCounts(const Input& input) const;
   // Warns if the first input determines the cell size, and other inputs have much smaller cells. `advice` is a
   // sentence.
   void WarnOfCoarseCells(const InputList<const Input>& inputs, TextView advice) const;
