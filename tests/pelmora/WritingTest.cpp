@@ -114,9 +114,24 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
       }
 }
 
+TEST_F(Writing, AFileInMemoryIsReplacedByAWholeOne) {
+  const auto save = [](double value, std::vector<Rows> invalid, const char16_t* path) {
+    const auto source = Make<Computed>(rstU8, value, std::move(invalid));
+    ASSERT_EQ(SaveRaster(*source->FullRaster(), path), S_OK) << ToUtf8(ErrorText());
+    ComPtr<BasicRasterDataset> saved;
+    ASSERT_EQ(OpenRasterDataset(path, saved), S_OK);
+    EXPECT_TRUE(Read(saved->FullRaster()) == source->All(0)) << ToUtf8(path) << " " << value;
+  };
+  for (const char16_t* path : {u"/vsimem/tile.png", u"/vsimem/tile.tif", u"/vsimem/tile.img"}) {
+    save(7, {early}, path);
+    save(9, {none}, path);
+  }
+}
+
 TEST_F(Writing, AFailureReportsOnlyItsOwnReason) {
   const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{none})->FullRaster();
-  EXPECT_TRUE(Failed(SaveRaster(*source, u"/missing/a.tif")));
+  EXPECT_EQ(SaveRaster(*source, u"/missing/a.tif"), E_FILE_NOT_FOUND);
+  EXPECT_EQ(ErrorText(), u"/missing/a.tif: There is no folder /missing.");
   EXPECT_TRUE(Failed(SaveRaster(*source, PathOf(u"a.unknown"))));
   EXPECT_EQ(ErrorText().find(u"missing"), String::npos) << ToUtf8(ErrorText());
 }

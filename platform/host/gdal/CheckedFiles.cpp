@@ -113,7 +113,10 @@ void Install() {
 
 }  // namespace
 
+bool IsInMemory(const std::string& path) { return path.starts_with("/vsimem/"); }
+
 std::string CheckedPath(const std::string& path) {
+  if (IsInMemory(path)) return path;
   static std::once_flag installed;
   std::call_once(installed, Install);
   return prefix + path;

@@ -6,7 +6,9 @@
 
 namespace tovi {
 
-// Returns a path under which GDAL can write the file. Every write to this path is checked.
+// Returns whether GDAL keeps the file in memory, like "/vsimem/a.tif".
+bool IsInMemory(const std::string& path);
+// Returns a path under which GDAL can write the file. Every write to a disk under this path is checked.
 std::string CheckedPath(const std::string& path);
 // Returns whether the .aux.xml next to a file is complete, since GDAL does not check that when writing it. If not, sets
 // a GDAL error.

@@ -4,6 +4,7 @@
 #include <cpl_string.h>
 #include <fcntl.h>
 #include <fnmatch.h>
+#include <gdal_priv.h>
 #include <ogr_spatialref.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -15,6 +16,7 @@
 #include <fstream>
 #include <thread>
 
+#include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/Digest.h"
@@ -215,7 +217,11 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> pro
   const fs::path real = links == Links::Follow ? fs::path(ResolveLinks(m_target)) : m_target;
   if (const int reason = FindWriteError(real))
     throw fs::filesystem_error("open", m_target, std::error_code(reason, std::generic_category()));
-  ClearUp(real.parent_path());
+  const std::string parent = real.parent_path();
+  if (!IsInMemory(real) && !EntryExists(parent))
+    throw ResultError(ChainError(E_FILE_NOT_FOUND, FromFileName(m_target.string()), {},
+                                 u"There is no folder " + FromFileName(parent) + u"."));
+  ClearUp(parent);
   if (links == Links::Follow && fs::is_symlink(m_target)) {
     const std::string link = m_target.string();
     for (const fs::path& file : OwnFilesOfDataset(link))
@@ -230,7 +236,6 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> pro
     for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_sideFilesOfLink})
       for (const fs::path& file : files) CheckProtected(file);
   m_folder.emplace(m_target.parent_path());
-  fs::create_directory(m_folder->Files());
 }
 
 StagingFolder::Folder::Folder(const fs::path& parent)
@@ -241,6 +246,7 @@ StagingFolder::Folder::Folder(const fs::path& parent)
   do {
     if (m_lock >= 0) close(m_lock);
     m_path = NewName(parent);
+    if (IsInMemory(m_path)) return;
     // Only accessible for this user, because the earlier target may be private.
     if (mkdir(m_path.c_str(), 0700) != 0)
       throw fs::filesystem_error("mkdir", m_path, std::error_code(errno, std::generic_category()));
@@ -248,9 +254,11 @@ StagingFolder::Folder::Folder(const fs::path& parent)
     // Before it was locked, another process may have taken the folder for an abandoned one.
   } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));
   for (int& spare : m_reservedDescriptors) spare = open(m_path.c_str(), O_PATH | O_CLOEXEC);
+  fs::create_directory(Files());
 }
 
 void StagingFolder::Folder::DeleteFolder() {
+  if (IsInMemory(m_path)) return void(VSIRmdirRecursive(m_path.c_str()));
   const auto lock = UnfinishedFiles::LockMoves();
   for (int& spare : m_reservedDescriptors)
     if (spare >= 0) close(std::exchange(spare, -1));
@@ -395,6 +403,13 @@ void StagingFolder::MoveFiles() {
 }
 
 void StagingFolder::Deliver() {
+  if (IsInMemory(m_target)) {
+    GDALDriver::QuietDelete(m_target.c_str());  // with its side files
+    const CPLStringList names(VSIReadDir(m_folder->Files().c_str()));
+    for (int i = 0; i < names.size(); ++i)
+      VSIRename((*this / names[i]).c_str(), (m_target.parent_path() / names[i]).c_str());
+    return;
+  }
   if (!EntryExists(File()))
     throw fs::filesystem_error("rename", File(), std::make_error_code(std::errc::no_such_file_or_directory));
   MoveFiles();

@@ -6,9 +6,6 @@
 
 namespace tovi {
 
-// Returns the path of GDAL's sidecar file, for everything that a format cannot store, and for results of some drivers.
-static std::filesystem::path SideFileOf(std::filesystem::path file) { return file += ".aux.xml"; }
-
 void PlainPixels::CloseFile::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
 
 void PlainPixels::Fail() const { throw ResultError(ChainGdalError(FromUtf8(m_target.string()))); }
@@ -106,16 +103,10 @@ void PlainPixels::Reopen() {
   if (!m_file) Fail();
 }
 
-void PlainPixels::MoveTo(const std::filesystem::path& file) const {
-  std::filesystem::rename(m_path, file);
-  if (const auto side = SideFileOf(m_path); std::filesystem::exists(side))
-    std::filesystem::rename(side, SideFileOf(file));
-}
-
 void PlainPixels::Remove() {
   Close();
-  std::filesystem::remove(m_path);
-  std::filesystem::remove(SideFileOf(m_path));
+  VSIUnlink(m_path.c_str());
+  VSIUnlink((m_path.string() + ".aux.xml").c_str());
 }
 
 }  // namespace tovi

@@ -37,9 +37,7 @@ class PlainPixels {
   void WriteMask(std::int32_t column, std::int32_t row, const BitMask& mask);
   void Close();   // also writes the TIFF directory, without which the file cannot be read
   void Reopen();  // for reading only
-  // Call it after Close. Also moves GDAL's sidecar file.
-  void MoveTo(const std::filesystem::path& file) const;
-  void Remove();
+  void Remove();  // also GDAL's sidecar file
 
  private:
   struct CloseFile {

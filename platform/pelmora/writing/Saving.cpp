@@ -1,5 +1,6 @@
 #include "platform/pelmora/writing/Saving.h"
 
+#include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -135,6 +136,7 @@ void CheckTarget(const fs::path& path, const FileFormat& format, rstPixelType ty
     throw ResultError(ChainError(code, FromUtf8(path.string()), {}, reason));
   };
   if (format.Driver().empty()) refuse(E_NOTIMPL, WhyNoFormat(target));
+  if (format.Is("netCDF") && IsInMemory(target)) refuse(E_NOTIMPL, u"netCDF cannot write files into memory.");
   if (GdalType(type) == GDT_Unknown)
     refuse(E_PIXEL_TYPE,
            u"Files cannot store pixels of this type. Write a chain of functions instead, with the extension \"zfr\".");
@@ -164,12 +166,12 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   const StorageOptions storage(raster, type, format, description.Colormap() != nullptr, options);
   const fs::path target = fs::absolute(path);
   StagingFolder staging(target, FilesToProtect(raster, FromFileName(target.string()), options));
-  PlainPixels file(staging.File() += ".plain", target, grid.columns, grid.rows, raster.BandCount(), type,
-                   storage.forPlainFile);
+  const bool isPlainFileFinal = format.Is("GTiff") && storage.forConvertedFile.empty();
+  PlainPixels file(staging.File() += isPlainFileFinal ? "" : ".plain", target, grid.columns, grid.rows,
+                   raster.BandCount(), type, storage.forPlainFile);
   description.WriteMetadata(grid, *file);
   const bool isPicture = format.IsPicture();
   const bool hasAlpha = !storage.isJpeg && !isPicture && description.WriteColours(*file);
-  const bool isPlainFileFinal = format.Is("GTiff") && storage.forConvertedFile.empty();
   // Chooses how the file marks invalid pixels, from the ways that are possible here.
   const Validity validity(
       raster, type,
@@ -206,9 +208,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType ty
   plain->FlushCache(true);
   plain.Close();
   if (HasGdalError()) plain.Fail();
-  if (isPlainFileFinal) {
-    plain.MoveTo(staging.File());
-  } else {
+  if (!isPlainFileFinal) {
     plain.Reopen();
     if (picture) picture->Write(pixels, staging.File());
     else if (!ConvertPixels(pixels, description, storage.forConvertedFile, staging.File())) return S_FALSE;

@@ -43,7 +43,7 @@ struct SaveOptions {
   // are the files from which the raster is read.
   std::vector<String> protectedFiles = {};
   std::int32_t threads = GetProcessorCount();
-  std::function<void(double done)> showProgress = {};  // from 0 to 1
+  std::function<void(double done)> showProgress = {};  // from 0 to 1; called by any thread, one at a time
   std::function<void(Finding)> report = {};            // if it throws an exception, the file is not created
   // For a file with several variables, called with the dataset from which the pixels of each are read, because
   // functions are bound again for this.
@@ -58,7 +58,8 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // returns the defaults for 
 
 // Writes the raster on its grid and in its own pixel type, with statistics of the written pixels, and a mark if the
 // values are codes. Invalid pixels get a value that no valid one has, or a mask. An existing file is replaced after the
-// new one is complete. For a file like "steep.zfr", the function chain is written instead of pixels.
+// new one is complete. For a file like "steep.zfr", the function chain is written instead of pixels. A file like
+// "/vsimem/tile.png" stays in memory: VSIGetMemFileBuffer of GDAL returns its bytes.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 std::vector<String> FilesToProtect(const Raster& raster, TextView target, const SaveOptions& options);
 extern ProvidedFunction<std::vector<String>(const Raster& raster, TextView target)>
