@@ -439,10 +439,9 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
   }
   const RasterProfile step = ProfileItemStep(row.identifier, ItemStep::Prepare);
   ComPtr<Raster> fullRaster;
-  RETURN_IF_FAILED(Open(row, settings, /*appliesFunction=*/!request.WantsOriginal(), fullRaster));
+  RETURN_IF_FAILED(Open(row, settings, /*appliesFunction=*/true, fullRaster));
   out = {.raster = ChooseBands(*fullRaster, request.bands)};
   out.extent = PartInFootprint(row, fullRaster->view.grid);
-  if (request.WantsOriginal()) return S_OK;
   const HRESULT clipped = ClipItem(row, settings, request, out);
   if (Failed(clipped)) ReportFailure(row.identifier);
   return clipped;

@@ -15,13 +15,10 @@ namespace tovi {
 // What a block requests from an item.
 struct ItemRequest {
   PointPair cellSize = {};                   // of the block
-  double catalogCellSize = 0;                // the same in the catalog's units; 0 if there is no block
+  double catalogCellSize = 0;                // the same in the catalog's units
   ISpatialReference* reference = nullptr;    // of the block
   std::span<const std::int32_t> bands = {};  // of the item, one for each band of the block; empty for all bands
   rstMosaicOperatorType operatorType = rstMosaicFirst;
-
-  // Returns whether the item is needed as it is stored, without the mosaic's function and clipping.
-  bool WantsOriginal() const { return !(catalogCellSize > 0); }
 };
 
 struct PreparedItem {

@@ -2,6 +2,7 @@
 
 #include "functions/mosaic/MosaicFunctionArguments.h"
 #include "platform/host/geometry/DatumTransform.h"
+#include "platform/host/rasters/FootprintFilter.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/Digest.h"
@@ -224,9 +225,14 @@ HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) 
   ComPtr<Row> row;
   RETURN_IF_FAILED(FindRow(whereClause, row));
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
-    PreparedItem item;
-    RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Current(), /*request=*/{}, item));
-    return CopyToOut(item.raster, out);
+    const Variant source = ItemSource(*bound.Catalog(), *row, ItemFields(*row->TableFields(), Current()).raster);
+    ComPtr<Raster> item;
+    if (Failed(OpenRaster(source, item))) return bound.Source().items->ReportFailure(row->identifier);
+    item = item->Copy();
+    ComPtr<IGeometry> footprint;
+    if (Current().clipsToFootprint && Succeeded(row->get_ShapeCopy(&footprint)) && footprint)
+      item->view.filter = std::make_shared<FootprintFilter>(footprint);
+    return CopyToOut(item, out);
   });
 }
 

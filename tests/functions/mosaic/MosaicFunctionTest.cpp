@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/host/documents/Xml.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"
 #include "platform/pelmora/arguments/Template.h"
@@ -265,6 +266,34 @@ TEST(MosaicFunctionTest, SettingsOfAHostReplaceItsArguments) {
   ASSERT_EQ(function->get_RasterInfo(&info), S_OK);
   info->get_Width(&columns);
   EXPECT_EQ(columns, 2);
+}
+
+// Returns an item as a host gets it.
+ComPtr<Raster> ItemOf(const ComPtr<Raster>& mosaic, const char16_t* whereClause) {
+  ComPtr<IRasterFunction> function;
+  ComPtr<IRaster> item;
+  EXPECT_EQ(Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function), S_OK);
+  EXPECT_EQ(function.Query<IMosaicFunctionImpl>()->GetItemRaster(whereClause, &item), S_OK) << ToUtf8(ErrorText());
+  return item.Query<Raster>();
+}
+
+TEST(MosaicFunctionTest, AnItemForAHostIsNotAdaptedToTheMosaic) {
+  const auto classes =
+      Apply("ColormapFunction",
+            {{u"Raster", ValueOf(MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}}))},
+             {u"Colormap", MakeColormap({0, 0xFF030201, 0xFF060504})}});
+  const auto photo =
+      MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{10, 11}, {20, 21}, {30, 31}, {40, 41}}});
+  const auto rest = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 1}, {1, 1}, {1, 1}}});
+  const auto catalog = MakeCatalog({{rest}, {classes}, {photo, {}, MakePolygon({0, -1, 1, 0}, nullptr)}});
+  for (const auto& [isClipped, last] : {std::pair(false, std::optional(41.0)), {true, hole}}) {
+    const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}, {u"ClipToFootprint", isClipped}});
+    ASSERT_EQ(mosaic->BandCount(), 3);
+    ExpectValues(Read(ItemOf(mosaic, u"OBJECTID = 2")), {1, 2});
+    const ComPtr<Raster> item = ItemOf(mosaic, u"OBJECTID = 3");
+    ASSERT_EQ(item->BandCount(), 4);
+    ExpectValues(Read(item, 3), {40, last});
+  }
 }
 
 // The item with the lowest ZOrder is on top, even if another one is nearer to the centre. 64-bit integers, as in
