@@ -55,7 +55,7 @@ TEST_F(StoredStatistics, ThatCannotBeWrittenAreStillInMemory) {
   const auto dataset = Open(u"a.tif");
   std::filesystem::remove(ToNative(PathOf(u"a.tif.aux.xml")));
   MakeFolder(PathOf(u"a.tif.aux.xml"));  // takes the place of the side file
-  EXPECT_EQ(dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(ofAllPixels), E_FAIL);
+  EXPECT_EQ(dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(ofAllPixels), S_FALSE);
   EXPECT_EQ(RecordOf(dataset->Statistics(1).Get()).mean, 7);
 }
 
@@ -115,7 +115,7 @@ TEST_F(StoredStatistics, AndPropertiesChangeTheSideFileAtOnceOrNotAtAll) {
   const auto edit = dataset.Query<IRasterDatasetEdit3>();
   for (const rlim_t mostBytes : {0, 20, 150}) {
     const FullDisk full(mostBytes);
-    EXPECT_LT(edit->ComputeStatistics(ofAllPixels), 0) << mostBytes;
+    EXPECT_EQ(edit->ComputeStatistics(ofAllPixels), S_FALSE) << mostBytes;
     EXPECT_LT(dataset->SetProperty(u"Sensor", Variant(String(200, u'x'))), 0) << mostBytes;
     EXPECT_EQ(BytesOf(u"a.png.aux.xml"), place) << mostBytes;
   }

@@ -416,7 +416,7 @@ HRESULT StoredRasterDataset::ComputeAndStoreStatistics(std::span<const std::int3
       changed[bands[i]] = {MakeStatistics(statistics),
                            histogram.counts.empty() ? Histogram(bands[i]) : MakeHistogram(histogram)};
     }
-    return PutSummaries(changed);
+    return m_summaries.Put(changed) ? S_OK : S_FALSE;
   });
 }
 
