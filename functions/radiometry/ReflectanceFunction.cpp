@@ -270,12 +270,12 @@ HRESULT ReflectanceFunction::AddAdvice(const Binding& binding, HRESULT result) c
   return binding.Refuse(Args::Raster, result, advice);
 }
 
-// `out` has NaN for bands without a number.
+// A single number applies to all bands. `out` has NaN for bands without a number.
 HRESULT ReflectanceFunction::ReadNumbers(const Binding& binding, const Argument<IDoubleArray*>& argument,
                                          std::vector<double>& out) const {
   out = argument(binding);
-  RETURN_IF_FAILED(SpreadOverBands(binding, argument, m_input.BandCount(), out));
-  out.resize(Bands(), std::nan(""));
+  RETURN_IF_FAILED(RefuseSurplus(binding, argument.name, m_input.BandCount(), out));
+  out.resize(Bands(), out.size() == 1 ? out.front() : std::nan(""));
   return S_OK;
 }
 

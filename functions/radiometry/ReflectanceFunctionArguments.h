@@ -13,10 +13,10 @@ struct IReflectanceFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       IUnknown*, Raster,
       .help = u"A satellite image. Its calibration is read from the product's metadata files, unless arguments set it.")
-  ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends, .numbersPerBand = 1,
-           .help = u"A number per band: radiance is value × gain + bias. Default: from the metadata.")
-  ARGUMENT(IDoubleArray*, RadianceBiasValues, .numbersPerBand = 1,
-           .help = u"A number per band: radiance is value × gain + bias. Default: from the metadata, or 0.")
+  ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends,
+           .help = u"One number, or one per band: radiance is value × gain + bias. Others are from the metadata.")
+  ARGUMENT(IDoubleArray*, RadianceBiasValues,
+           .help = u"One number, or one per band: radiance is value × gain + bias. Others are from the metadata, or 0.")
   ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max(), .need = Need::Depends,
            .help = u"The elevation of the sun in degrees. Default, also for 0: from the metadata.")
   ARGUMENT(bool, Albedo,
@@ -31,14 +31,15 @@ struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments>
 struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "7952C695-FC65-407D-A9A4-5799A0EFB785"_guid;
   ARGUMENT_WITHOUT_ACCESSORS(
-      IDoubleArray*, ReflectanceGainValues, .need = Need::Depends, .numbersPerBand = 1,
+      IDoubleArray*, ReflectanceGainValues, .need = Need::Depends,
       .help =
-          u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the metadata.")
+          u"One number, or one per band: reflectance without sun correction is value × gain + bias. Others are from "
+          u"the metadata.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      IDoubleArray*, ReflectanceBiasValues, .numbersPerBand = 1,
+      IDoubleArray*, ReflectanceBiasValues,
       .help =
-          u"A number per band: reflectance without sun correction is value × gain + bias. Default: from the "
-          u"metadata, or 0.")
+          u"One number, or one per band: reflectance without sun correction is value × gain + bias. Others are from "
+          u"the metadata, or 0.")
   ARGUMENT_SETTER_FIRST(std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
                         .help =
                             u"The factor for reflectances that are stored as whole numbers. Default: 255 for 8-bit "

@@ -48,6 +48,18 @@ TEST(Reflectance, ComesFromGainsAndTheSun) {
   ExpectValues(Read(percent, 1), {30, 20, 61, 10});
 }
 
+TEST(Reflectance, BandsWithoutAGivenGainUseThatOfTheImage) {
+  const auto image = Described(MakeRaster({.columns = 1, .rows = 1, .type = rstU16, .bands = {{100}, {100}, {100}}}),
+                               {{c_name_ReflectanceGain, {0.001, 0.001, 0.001}}}, sun);
+  const auto expect = [&](const char16_t* given, const std::array<double, 3>& albedos) {
+    const auto output =
+        Apply(function, {{u"Raster", ValueOf(image)}, {u"ReflectanceGainValues", given}, {u"Albedo", true}});
+    for (const int band : {0, 1, 2}) ExpectValues(Read(output, band), {albedos[static_cast<std::size_t>(band)]}, 1e-6);
+  };
+  expect(u"0.002 0.003", {0.4, 0.6, 0.2});
+  expect(u"0.002", {0.4, 0.4, 0.4});
+}
+
 // Chander, Markham and Helder: pi L d^2 / (ESUN sin(elevation)).
 TEST(Reflectance, ComesFromRadianceIfThereAreNoReflectanceGains) {
   const BandProperties radiance{{c_name_RadianceGain, {0.5, 2.0}}, {c_name_SolarIrradiance, {1000.0, 2000.0}}};
