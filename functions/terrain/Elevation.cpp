@@ -33,7 +33,7 @@ static void WarnOfDegrees(const Binding& binding, const Input& input) {
   if (IsGeographic(grid.reference))
     binding.Warn(
         FormatString(u"Slopes are wrong, because cells are in degrees. Reproject the heights first, with "
-                     u"SpatialReference=EPSG:%d --type F32.",
+                     u"SpatialReference=EPSG:%d --type F32 (in JSON, \"outputPixelType\": \"F32\").",
                      EpsgCodeOfUtmZone(grid.extent)));
 }
 
