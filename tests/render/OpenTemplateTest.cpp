@@ -101,7 +101,8 @@ TEST_F(OpenTemplateTest, KeepsTheHostsErrorHandlerAndSettingsOfGdal) {
     ASSERT_EQ(OpenTemplate({identity, {{"Raster", ToUtf8(photo)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
     EXPECT_TRUE(Failed(raster->Read(0, 0, *PixelBlock::Create(256, 256, 1, rstU8))));
     const std::string error = texts::LibraryError();
-    EXPECT_NE(error.substr(0, error.find('\n')).find("remature end"), std::string::npos) << error;
+    EXPECT_NE(error.find("remature end"), std::string::npos) << error;
+    EXPECT_EQ(error.find('\n'), std::string::npos) << error;  // functions that only pass it on add nothing
   }
   EXPECT_EQ(errorsOfHost, 0);
   EXPECT_EQ(GDALOpen("/none.tif", GA_ReadOnly), nullptr);

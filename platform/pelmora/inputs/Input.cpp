@@ -60,7 +60,7 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   if (!settings.choosesSlices) options |= ReadSlices;
   const HRESULT result =
       ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, settings.means);
-  return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
+  return Failed(result) ? ChainError(result, {}, argument) : result;
 }
 
 Input Input::SliceOf(const Request& request) const {

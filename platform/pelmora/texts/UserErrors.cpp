@@ -45,17 +45,20 @@ static bool OnlyPassesOn(const ErrorStep& step, const ErrorStep& deeper) {
 }
 
 // Returns the error itself, after its place (the nearest function and argument above it), and then what the steps on
-// the way up add. A missing file needs no place.
+// the way up add. A missing file and a cancelled read need no place.
 static String FormatForUsers(std::vector<ErrorStep> steps) {
   UseTypedNames(steps);
   const ErrorStep& failure = steps.back();
   if (steps.size() > 1 && failure.code == E_FILE_NOT_FOUND && failure.message.empty()) return ExplainMissing(failure);
+  if (steps.front().code == E_CANCELLED) return failure.Text();
   String shown = failure.Text();
   bool isPlaced = false;
   for (std::size_t i = steps.size() - 1; i-- > 0;) {
     ErrorStep step = steps[i];
     if (!OnlyPassesOn(step, steps[i + 1])) {
-      if (step.Text() != steps[i + 1].Text()) shown += u"\n" + step.Text();
+      // Without an argument, a repeated code only means that a function fails if its input does.
+      const bool isRepeated = step.code == steps[i + 1].code && step.argument.empty();
+      if (!isRepeated && step.Text() != steps[i + 1].Text()) shown += u"\n" + step.Text();
       continue;
     }
     if (step.file == steps[i + 1].context || step.file == steps[i + 1].file) step.file.clear();
