@@ -55,11 +55,9 @@ struct ImportedModule {
   std::string folder, file;
   std::filesystem::file_time_type written;  // modification time of the file when it was imported
 };
-// The imported modules by name. Guarded by the interpreter's lock.
-std::map<std::string, ImportedModule>& ImportedModules() {
-  static std::map<std::string, ImportedModule> modules;
-  return modules;
-}
+// The imported modules by name. Guarded by the interpreter's lock. Like all variables that EndPython may use, it exists
+// since the library was loaded, so that it is destroyed later.
+std::map<std::string, ImportedModule> importedModules;
 
 std::filesystem::file_time_type TimeOf(const std::string& file) {
   std::error_code none;
@@ -73,7 +71,7 @@ bool IsBelow(const std::string& path, const std::string& folder) {
 }
 bool IsBelowModuleFolder(const std::string& path) {
   if (folderOfThread && IsBelow(path, *folderOfThread)) return true;
-  return std::ranges::any_of(ImportedModules(),
+  return std::ranges::any_of(importedModules,
                              [&](const auto& imported) { return IsBelow(path, imported.second.folder); });
 }
 
@@ -118,7 +116,7 @@ ImportFolder::ImportFolder(const std::string& folder)
   py::module_::import("importlib").attr("invalidate_caches")();  // there may be new files
   // Removes the modules of other folders, because this folder may have modules with the same names.
   const py::dict modules = Modules();
-  for (const auto& [name, imported] : ImportedModules())
+  for (const auto& [name, imported] : importedModules)
     if (imported.folder != m_folder && modules.contains(name))
       m_modulesOfOtherFolders[py::str(name)] = modules.attr("pop")(name);
   DropModulesIfOneChanged();
@@ -131,8 +129,8 @@ void ImportFolder::DropModulesIfOneChanged() const {
   const auto hasChanged = [&](const auto& imported) {
     return isOurs(imported) && TimeOf(imported.second.file) != imported.second.written;
   };
-  if (std::ranges::none_of(ImportedModules(), hasChanged)) return;
-  std::erase_if(ImportedModules(), [&](const auto& imported) {
+  if (std::ranges::none_of(importedModules, hasChanged)) return;
+  std::erase_if(importedModules, [&](const auto& imported) {
     if (isOurs(imported)) Modules().attr("pop")(imported.first, py::none());
     return isOurs(imported);
   });
@@ -146,7 +144,7 @@ ImportFolder::~ImportFolder() {
       const auto name = key.cast<std::string>();
       const std::string file = FileOf(module);
       if (name.starts_with(loadedFilePrefix) || !IsBelow(file, m_folder)) continue;
-      if (ImportedModule& imported = ImportedModules()[name]; imported.file != file)
+      if (ImportedModule& imported = importedModules[name]; imported.file != file)
         imported = {m_folder, file, TimeOf(file)};
     }
     for (const auto& [name, module] : m_modulesOfOtherFolders)
@@ -259,7 +257,7 @@ class PyModule final : public Object<IPyModule> {
     Drop();
   }
   static void DropAll() {
-    while (!Loaded().empty()) (*Loaded().begin())->Drop();
+    while (!loaded.empty()) (*loaded.begin())->Drop();
   }
 
   HRESULT Load(const VARIANT& path, const char16_t* className, std::int32_t) override {
@@ -270,7 +268,7 @@ class PyModule final : public Object<IPyModule> {
     return WithPython([&]() -> HRESULT {
       Drop();
       const py::object module = m_module = RunFile(file);
-      Loaded().insert(this);
+      loaded.insert(this);
       const String name = View(className).empty() ? String(BaseNameOf(requestedPath)) : String(View(className));
       const py::object type = Guidance("class_named")(module, ToPython(name));
       m_object = type();
@@ -461,7 +459,7 @@ class PyModule final : public Object<IPyModule> {
   }
 
   void Drop() {
-    Loaded().erase(this);
+    loaded.erase(this);
     if (!m_module) return;
     try {
       py::module_::import("sys").attr("modules").attr("pop")(m_module.attr("__name__"), py::none());
@@ -470,11 +468,7 @@ class PyModule final : public Object<IPyModule> {
     m_object = m_module = py::object();
   }
 
-  // Guarded by the interpreter's lock.
-  static std::set<PyModule*>& Loaded() {
-    static std::set<PyModule*> loaded;
-    return loaded;
-  }
+  static inline std::set<PyModule*> loaded;  // guarded by the interpreter's lock
 
   py::object m_module, m_object;
 };
