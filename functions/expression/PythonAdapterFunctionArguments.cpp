@@ -176,6 +176,13 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
       if (row.name != PythonModule.name) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
     if (Variant stored; TryGet(json, parameterInfo, stored)) m_parameterInfo = ObjectOf<IArray>(ValueFromJSON(stored));
 
+    Variant given;
+    if (!m_parameterInfo && GetValue(PythonModule.name, &given) == S_OK && Get<String>(PythonModule).empty()) {
+      // The module is a variable without a value, so any member may be a parameter.
+      for (const auto& [name, value] : MembersOf(json))
+        if (!FindRow(name)) RETURN_IF_FAILED(PutValue(name.c_str(), GetPlainValue(ArgumentKind::Raster, value)));
+      return S_OK;
+    }
     std::vector<ArgumentRow> parameters;
     RETURN_IF_FAILED(AddDeclaredRows(parameters));
     for (const ArgumentRow& parameter : parameters) {

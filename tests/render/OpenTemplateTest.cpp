@@ -17,6 +17,7 @@
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/pelmora/texts/UserErrors.h"
 #include "platform/pelmora/writing/CubeWriter.h"
+#include "platform/python/PythonModules.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 
@@ -137,6 +138,35 @@ TEST_F(OpenTemplateTest, AProcessCanEndWhileAThreadStillReads) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(end(), ::testing::ExitedWithCode(0), "");
+}
+
+TEST_F(OpenTemplateTest, AVariableCanSelectThePythonModule) {
+  constexpr std::string_view module = R"(
+class Times:
+    def parameter_info(self):
+        return [{"Name": "Raster", "DataType": "Raster"}, {"Name": "Factor", "DataType": "Numeric"}]
+    def configuration(self, arguments):
+        self.factor = arguments["Factor"]
+        return {}
+    def update_pixels(self, inputs, top_left, properties, configuration, output):
+        output.pixels[0][:] = self.factor * inputs["Raster"].pixels[0]
+)";
+  ASSERT_EQ(WriteFile(PathOf(u"Times.py"), module), S_OK);
+  ASSERT_EQ(TrustPythonFolder(PathOf(u"")), S_OK);
+  const std::string image = ToUtf8(Store(u"seven.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{7}}}));
+  const TemplateCall call{R"({"rasterFunction": "PythonAdapter", "rasterFunctionArguments":
+      {"PythonModule": "$Module", "Raster": "$Image", "Factor": 3}})",
+                          {{"Module", ToUtf8(PathOf(u"Times.py"))}, {"Image", image}}};
+  const auto endWithRaster = [&] {
+    static ComPtr<Raster> raster;  // destroyed after Python has ended, because it exists longer
+    std::vector<String> warnings;
+    std::exit(Failed(OpenTemplate(call, raster, warnings)));  // NOLINT(concurrency-mt-unsafe)
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(endWithRaster(), ::testing::ExitedWithCode(0), "");
+  std::vector<String> warnings;
+  EXPECT_EQ(Open(call, warnings), "21");
+  EXPECT_TRUE(warnings.empty());
 }
 
 TEST_F(OpenTemplateTest, AForkedProcessAndItsParentReadCorrectPixels) {

@@ -86,8 +86,10 @@ void WarnOfIgnoredIn(const VARIANT& json);
 void WarnOfIgnoredArguments(const std::string& functionName, IJSONObject* members, Form form) {
   std::optional<NamedFunction> function = FindFunction(functionName);  // none if it is the name of another template
   if (function && function->Row(u"PythonModule") &&
-      Succeeded(function->arguments->FromJSON(members, /*mapper=*/nullptr)))
-    function->AddParameters();  // of the Python class
+      Succeeded(function->arguments->FromJSON(members, /*mapper=*/nullptr))) {
+    if (function->arguments->Get<String>(u"PythonModule").empty()) function.reset();  // any class, with any parameters
+    else function->AddParameters();
+  }
   for (const auto& [name, value] : MembersOf(members)) {
     WarnOfIgnoredIn(value);
     if (function && name != u"type" && !IsReadFromJson(*function, name, form)) Warn(function->NoSuchArgument(name));
