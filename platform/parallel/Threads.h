@@ -70,7 +70,8 @@ class ReadingThread : NotCopied {
   ~ReadingThread();
 };
 
-// Sets the host's function that returns whether to cancel this thread's work. Cancelled reads return E_CANCELLED.
+// Sets the host's function that returns whether to cancel this thread's work. Cancelled reads return E_CANCELLED. The
+// function is also called by helper threads, several at once.
 using CancelCallback = bool (*)(void* context);
 void SetCancelCallback(CancelCallback callback, void* context) noexcept;
 bool IsCancelled() noexcept;

@@ -286,6 +286,7 @@ class BasicRasterDataset
   virtual HRESULT PutStatistics(std::int32_t, IRasterStatistics*) { return E_NOTIMPL; }
   virtual HRESULT PutHistogram(std::int32_t, IRasterHistogram*) { return E_NOTIMPL; }
   virtual HRESULT PutNoData(std::int32_t, const VARIANT&) { return E_NOTIMPL; }
+  // S_FALSE if only this object has the statistics, because they could not be stored, as in a read-only folder.
   virtual HRESULT ComputeAndStoreStatistics(std::span<const std::int32_t>, const Sampling&) { return E_NOTIMPL; }
   virtual ComPtr<IUnknown> AttributeTable() const { return nullptr; }  // an ITable
   virtual ComPtr<IUnknown> Colormap() const { return nullptr; }
