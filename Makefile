@@ -8,6 +8,7 @@ BUILD = build/$(PRESET)
 # Packages that only some builds and the checks need.
 CLANG = clang libclang-rt-dev mold
 PACKAGES += $(if $(filter quick asan fuzz,$(PRESET)),$(CLANG))
+test: PACKAGES += python3-distributed
 check-format format: PACKAGES += clang-format git
 tidy: PACKAGES += $(CLANG) clang-tidy
 

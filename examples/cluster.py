@@ -1,0 +1,42 @@
+#!/usr/bin/python3
+"""Shares a command of `render` among the workers of a Dask cluster: cluster.py SCHEDULER render … -o NAME.vrt
+
+Each worker writes windows of the output as files beside NAME.vrt, which joins them. A window that fails is repeated,
+also on another worker. All workers need `render`, and the folder in which you call this script."""
+import os
+import re
+import subprocess
+import sys
+
+from distributed import Client, as_completed
+from osgeo import gdal
+
+SIDE = 4096  # of a window, in pixels
+if sys.argv[-2:-1] != ["-o"] or not sys.argv[-1].endswith(".vrt"):
+    sys.exit(__doc__)
+scheduler, *command, out = sys.argv[1:]
+folder = os.getcwd()
+
+
+def render(*window, check=True):
+    part = f"{out[:-4]}-{window[0]}-{window[1]}.tif"
+    words = [*command, part, "--window", *map(str, window)]
+    return part, subprocess.run(words, cwd=folder, check=check, capture_output=True, text=True).stderr
+
+
+_, error = render(2**31 - 1, 0, 1, 1, check=False)  # outside the output, so the error tells the size of the output
+columns, rows = map(int, (re.search(r"(\d+) columns and (\d+) rows", error) or sys.exit(error)).groups())
+windows = [(x, y, min(SIDE, columns - x), min(SIDE, rows - y))
+           for y in range(0, rows, SIDE) for x in range(0, columns, SIDE)]
+parts, warnings = [], {}
+futures = as_completed(Client(scheduler).map(render, *zip(*windows), retries=3, pure=False), with_results=True)
+try:
+    for _, (part, text) in futures:
+        parts.append(part)
+        warnings.update(dict.fromkeys(text.splitlines(), part))
+        print(f"\r{len(parts)} of {len(windows)} windows", end="", file=sys.stderr)
+except subprocess.CalledProcessError as failure:
+    sys.exit(f"\n{failure.stderr or failure}")
+print("", *(f"{part}: {text}" for text, part in warnings.items()), sep="\n", file=sys.stderr)
+gdal.UseExceptions()
+gdal.BuildVRT(out, sorted(parts), strict=True)

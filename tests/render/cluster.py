@@ -1,0 +1,38 @@
+#!/usr/bin/python3
+"""Compares a raster computed by a Dask cluster, one of whose workers is killed, with the output of `render`."""
+import os
+import subprocess
+import sys
+
+import numpy as np
+from distributed import LocalCluster
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+SCRIPT = os.path.dirname(os.path.abspath(__file__)) + "/../../examples/cluster.py"
+
+
+def main():
+    rows, columns = np.mgrid[:4200, :4200]
+    heights = (columns * rows // 997 % 251).astype("u1")
+    path = write("heights.tif", heights, valid=columns > 100)
+    with open(f"{FOLDER}/render", "w", encoding="utf-8") as program:
+        program.write(f"""#!/bin/sh
+            case "$*" in *"--window 4096 0 "*) mkdir {FOLDER}/killed 2> /dev/null && kill -9 $PPID && exit 1;; esac
+            exec {os.path.abspath(sys.argv[1])} "$@" """)
+    os.chmod(f"{FOLDER}/render", 0o700)
+    with LocalCluster(n_workers=2, threads_per_worker=1, dashboard_address="127.0.0.1:0") as cluster:
+        for words in ["Hillshade", f"DEM={path}"], ["Stretch", f"Raster={path}", "StretchType=StandardDeviation"]:
+            subprocess.run(["/usr/bin/python3", SCRIPT, cluster.scheduler_address, "./render", *words, "-o", "all.vrt"],
+                           cwd=FOLDER, check=True)
+            joined = gdal.Open(f"{FOLDER}/all.vrt")
+            values, valid = render(words[0], "all.tif", *words[1:])
+            assert os.path.exists(f"{FOLDER}/killed")
+            assert np.array_equal(joined.GetRasterBand(1).GetMaskBand().ReadAsArray() != 0, valid), words
+            assert np.array_equal(joined.ReadAsArray()[valid], values[valid]), words
+
+
+if __name__ == "__main__":  # not in the workers
+    main()
