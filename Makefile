@@ -8,7 +8,7 @@ BUILD = build/$(PRESET)
 # Packages that only some builds and the checks need.
 CLANG = clang libclang-rt-dev mold
 PACKAGES += $(if $(filter quick asan fuzz,$(PRESET)),$(CLANG))
-test: PACKAGES += python3-distributed
+test: PACKAGES += python3-distributed libcpp-httplib-dev libjs-leaflet
 check-format format: PACKAGES += clang-format git
 tidy: PACKAGES += $(CLANG) clang-tidy
 

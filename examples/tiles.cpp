@@ -1,206 +1,112 @@
-// A small tile server. It shows the output of a template as web map tiles, to this machine only:
+// A tile server. It shows the output of a template as a map in the browser, to this machine only:
 //
-//   ./tiles 8080 shades.json Height=elevation.tif
+//   ./tiles 8080 relief.json Height=elevation.tif
 //
-// http://127.0.0.1:8080/11/1078/736 is a tile: zoom, column, row. /reload reopens the template and its files; reads in
-// progress finish with the old ones. GDAL_CACHEMAX is the size of the file cache in megabytes. Build it like host.cpp.
-#include <arpa/inet.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <pthread.h>
-#include <sys/socket.h>
-#include <unistd.h>
+// The map is at http://127.0.0.1:8080. In QGIS, add http://127.0.0.1:8080/{z}/{x}/{y} as XYZ tiles. /reload reopens the
+// template and its files. Tiles show colours, or values from 0 (black) to 255 (white), as from Colormap and Stretch.
+//
+// Install Debian's packages libcpp-httplib-dev and libjs-leaflet, and build the server like host.cpp, but add
+// $(pkg-config --cflags --libs cpp-httplib gdal).
+#include <cpl_vsi.h>
+#include <httplib.h>
 
-#include <algorithm>
+#include <atomic>
 #include <cmath>
-#include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <mutex>
-#include <thread>
 
+#include "platform/host/geometry/Projecting.h"
 #include "quarnel.h"
 
 using namespace tovi;
 
-constexpr int tileSize = 256, threadCount = 4;
-constexpr int timeout = 5;  // seconds
-
-// ---- the raster
-
-class Map {
- public:
-  explicit Map(TemplateCall call) : m_call(std::move(call)) {}
-
-  HRESULT Reload() {
-    ComPtr<Raster> raster;
-    std::vector<String> warnings;
-    const HRESULT result = OpenTemplate(m_call, raster, warnings);
-    for (const String& warning : warnings) std::fprintf(stderr, "tiles: %s\n", ToUtf8(warning).c_str());
-    if (Failed(result)) return result;  // the previous raster stays in use
-    const std::lock_guard lock(m_mutex);
-    m_raster = raster;
-    return S_OK;
-  }
-
-  ComPtr<Raster> Current() const {
-    const std::lock_guard lock(m_mutex);
-    return m_raster;
-  }
-
- private:
-  const TemplateCall m_call;
-  mutable std::mutex m_mutex;
-  ComPtr<Raster> m_raster;
-};
+ComPtr<Raster> Open(const TemplateCall& call) {
+  ComPtr<Raster> raster;
+  std::vector<String> warnings;
+  const HRESULT result = OpenTemplate(call, raster, warnings);
+  for (const String& warning : warnings) std::fprintf(stderr, "tiles: %s\n", ToUtf8(warning).c_str());
+  texts::ThrowIfFailed(result);
+  return raster;
+}
 
 // At zoom 0, a single tile shows the world. Each further zoom level halves the sides of a tile.
 Grid GridOf(int zoom, int column, int row) {
   static const ComPtr<ISpatialReference> mercator = MakeSpatialReference("EPSG:3857");
   constexpr double edge = 20037508.342789244;
   const double width = std::ldexp(2 * edge, -zoom), left = column * width - edge, top = edge - row * width;
-  return {{left, top - width, left + width, top}, tileSize, tileSize, mercator};
+  return {{left, top - width, left + width, top}, 256, 256, mercator};
 }
 
-HRESULT ReadTile(const Raster& map, const Grid& grid, ComPtr<PixelBlock>& out) {
+// Returns a PNG image, in which invalid pixels are transparent.
+std::string ReadTile(const Raster& map, const Grid& grid) {
+  const ThreadLimit oneThread(1);          // the other threads compute tiles of their own
   const ComPtr<Raster> tile = map.Copy();  // copies only the view, and no pixels
   tile->view.grid = grid;
-  out = PixelBlock::Create(tileSize, tileSize, map.BandCount(), rstU8);
-  return tile->Read(0, 0, *out);
+  tile->view.pixelType = rstU8;
+  static std::atomic<int> count = 0;
+  const std::string path = "/vsimem/" + std::to_string(++count) + ".png";
+  texts::ThrowIfFailed(SaveRaster(*tile, FromUtf8(path), {.hasChosenType = true}));
+  vsi_l_offset size = 0;
+  const char* const bytes = reinterpret_cast<const char*>(VSIGetMemFileBuffer(path.c_str(), &size, /*unlink=*/FALSE));
+  const std::string image(bytes, size);
+  VSIUnlink(path.c_str());
+  return image;
 }
 
-// ---- responses
-
-void Append(std::string& out, std::uint32_t number, int bytes) {
-  for (; bytes-- > 0; number >>= 8) out += static_cast<char>(number & 0xFF);
+// Returns a page that shows the tiles.
+std::string PageOf(const Raster& map) {
+  WKSEnvelope degrees = map.view.grid.extent;
+  texts::ThrowIfFailed(ProjectRaster(degrees, map.view.grid.reference, MakeSpatialReference("EPSG:4326")));
+  char view[200];
+  std::snprintf(view, sizeof view, "[[%f, %f], [%f, %f]]", degrees.ymin, degrees.xmin, degrees.ymax, degrees.xmax);
+  return R"(<!DOCTYPE html><link rel="stylesheet" href="leaflet/leaflet.css"><script src="leaflet/leaflet.js"></script>
+    <body id="map" style="height: 100vh; margin: 0">
+    <script>L.tileLayer("{z}/{x}/{y}").addTo(L.map("map").fitBounds()" +
+         std::string(view) + "))</script>";
 }
 
-// Returns a BMP image, which browsers display and which needs no library: rows from the bottom, blue first. Invalid
-// pixels are white.
-std::string BitmapOf(const PixelBlock& block) {
-  constexpr std::uint32_t header = 54;
-  std::string out = "BM";
-  // The file's size, an unused number, the start of the pixels, the size of the image header, columns and rows.
-  for (const std::uint32_t number :
-       {header + 3 * tileSize * tileSize, 0u, header, 40u, std::uint32_t{tileSize}, std::uint32_t{tileSize}})
-    Append(out, number, 4);
-  Append(out, 1, 2);   // plane
-  Append(out, 24, 2);  // bits per pixel
-  out.resize(header);
-  for (int row = tileSize; row-- > 0;)
-    for (int column = 0; column < tileSize; ++column)
-      for (int colour = 3; colour-- > 0;) {
-        const int band = block.Bands() < 3 ? 0 : colour, pixel = row * tileSize + column;
-        out += static_cast<char>(block.Mask(band).IsValid(pixel) ? block.Pixels(band)[pixel] : 255);
-      }
-  return out;
-}
-
-void Send(int client, const char* status, const char* type, const std::string& body) {
-  const std::string response = std::string("HTTP/1.1 ") + status + "\r\nContent-Type: " + type +
-                               "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: close\r\n\r\n" +
-                               body;
-  for (std::size_t sent = 0; sent < response.size();) {
-    const ssize_t count = send(client, response.data() + sent, response.size() - sent, MSG_NOSIGNAL);
-    if (count <= 0) return;
-    sent += static_cast<std::size_t>(count);
-  }
-}
-
-// A cancel callback, which stops a read if the browser has closed the connection.
-bool IsDisconnected(void* client) {
-  char next = 0;
-  return recv(*static_cast<int*>(client), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
-}
-
-// Receives the whole request, because a part of it may look like another tile.
-std::string Receive(int client) {
-  constexpr std::size_t maximumSize = 1 << 16;
-  std::string request;
-  while (request.size() < maximumSize && request.find("\r\n\r\n") == std::string::npos) {
-    char part[4096];
-    const ssize_t count = recv(client, part, sizeof part, 0);
-    if (count <= 0) return {};
-    request.append(part, static_cast<std::size_t>(count));
-  }
-  return request;
-}
-
-// Reads the numbers of a tile from a request. Returns false if the path has another form, a number is too large, or the
-// tile is outside the map.
-bool ParseTile(const std::string& request, int& zoom, int& column, int& row) {
-  std::sscanf(request.c_str(), "GET /%d/%d/%d ", &zoom, &column, &row);
-  const std::string path = std::to_string(zoom) + "/" + std::to_string(column) + "/" + std::to_string(row);
-  return request.starts_with("GET /" + path + " ") && zoom >= 0 && zoom <= 30 && column >> zoom == 0 &&
-         row >> zoom == 0;
-}
-
-void HandleRequest(Map& map, int client) {
-  constexpr const char* text = "text/plain; charset=utf-8";
-  const std::string request = Receive(client);
-  if (request.empty()) return;
-  int zoom = 0, column = 0, row = 0;
-  if (request.starts_with("GET /reload ")) {
-    if (Failed(map.Reload())) return Send(client, "500 Error", text, texts::LibraryError() + "\n");
-    return Send(client, "200 OK", text, "The next tiles are new.\n");
-  }
-  if (!ParseTile(request, zoom, column, row))
-    return Send(client, "404 Not Found", text, "A tile is /ZOOM/COLUMN/ROW.\n");
-  SetCancelCallback(IsDisconnected, &client);
-  ComPtr<PixelBlock> tile;
-  const HRESULT result = ReadTile(*map.Current(), GridOf(zoom, column, row), tile);
-  SetCancelCallback(nullptr, nullptr);
-  if (Failed(result)) return Send(client, "500 Error", text, texts::LibraryError(result) + "\n");
-  Send(client, "200 OK", "image/bmp", BitmapOf(*tile));
-}
-
-void HandleClients(Map& map, int listener) {
-  const ThreadLimit oneThread(1);  // the other threads compute tiles of their own
-  while (true) {
-    const int client = accept(listener, nullptr, nullptr);
-    if (client < 0) continue;
-    const timeval limit{.tv_sec = timeout, .tv_usec = 0};
-    setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-    setsockopt(client, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-    HandleRequest(map, client);
-    close(client);
-  }
-}
-
-int Listen(int port) {
-  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
-  setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-  // Browsers open connections in advance. Accept them only when their request arrives.
-  setsockopt(listener, IPPROTO_TCP, TCP_DEFER_ACCEPT, &timeout, sizeof timeout);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_port = htons(static_cast<std::uint16_t>(port));
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);  // accepts only connections from this machine
-  const bool isOpen =
-      bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 && listen(listener, 64) == 0;
-  return isOpen ? listener : -1;
-}
-
-int main(int count, char** arguments) {
-  if (count < 3) return std::fprintf(stderr, "tiles PORT TEMPLATE [NAME=VALUE …]\n"), 1;
-  setenv("GDAL_CACHEMAX", "256", /*overwrite=*/false);
-  sigset_t signals;  // only this thread handles them
-  sigemptyset(&signals);
-  for (const int signal : {SIGINT, SIGTERM}) sigaddset(&signals, signal);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-
+int main(int count, char** arguments) try {
+  if (count < 3) throw std::runtime_error("tiles PORT TEMPLATE [NAME=VALUE …]");
   TemplateCall call{.text = arguments[2]};
-  for (const std::string& word : std::vector<std::string>(arguments + 3, arguments + count)) {
-    const std::size_t end = std::min(word.find('='), word.size());
-    call.values.push_back({word.substr(0, end), word.substr(std::min(end + 1, word.size()))});
-  }
-  Map& map = *new Map(call);  // never deleted, since threads read it until the process ends
-  if (Failed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so")))) || Failed(map.Reload()))
-    return std::fprintf(stderr, "tiles: %s\n", texts::LibraryError().c_str()), 1;
-  const int listener = Listen(std::atoi(arguments[1]));
-  if (listener < 0) return std::perror("tiles"), 1;
-  for (int i = 0; i < threadCount; ++i) std::thread(HandleClients, std::ref(map), listener).detach();
-  int signal = 0;
-  sigwait(&signals, &signal);
-  return 0;  // stops reads in progress
+  for (const std::string word : std::span(arguments + 3, arguments + count))
+    call.values.push_back({word.substr(0, word.find('=')), word.substr(word.find('=') + 1)});
+  texts::ThrowIfFailed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
+  ComPtr<Raster> raster = Open(call);
+  std::mutex mutex;  // protects the pointer; all threads may read the raster
+  const auto map = [&] {
+    const std::lock_guard lock(mutex);
+    return raster;
+  };
+
+  using httplib::Request, httplib::Response;
+  httplib::Server server;
+  server.set_tcp_nodelay(true);
+  server.set_socket_options([](int socket) {  // by default, two servers can share a port
+    const int yes = 1;
+    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  });
+  server.set_mount_point("/leaflet", "/usr/share/javascript/leaflet");
+  server.Get("/", [&](const Request&, Response& response) { response.set_content(PageOf(*map()), "text/html"); });
+  server.Get(R"(/([12]?\d)/(\d{1,9})/(\d{1,9}))", [&](const Request& request, Response& response) {
+    const auto number = [&](int index) { return std::stoi(request.matches[index]); };
+    response.set_content(ReadTile(*map(), GridOf(number(1), number(2), number(3))), "image/png");
+  });
+  server.Get("/reload", [&](const Request&, Response& response) {
+    const ComPtr<Raster> reopened = Open(call);  // if this fails, the previous raster stays in use
+    const std::lock_guard lock(mutex);
+    raster = reopened;
+    response.set_content("The next tiles are new.\n", "text/plain");
+  });
+  server.set_exception_handler([](const Request&, Response& response, std::exception_ptr error) {
+    response.status = 500;
+    try {
+      std::rethrow_exception(error);
+    } catch (const std::exception& exception) {
+      response.set_content(exception.what(), "text/plain; charset=utf-8");
+    }
+  });
+  if (!server.listen("127.0.0.1", std::atoi(arguments[1]))) throw std::runtime_error("The port is in use.");
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "tiles: %s\n", error.what());
+  return 1;
 }

@@ -9,6 +9,7 @@ import socket
 import subprocess
 import sys
 import tempfile
+import threading
 import time
 import urllib.error
 import urllib.request
@@ -49,11 +50,17 @@ def fetch(port, place):
         return error.read()
 
 
+def read(path):
+    """Returns the first band. Invalid pixels are -1."""
+    file = gdal.Open(path)
+    band = file.GetRasterBand(1)
+    return np.where(band.GetMaskBand().ReadAsArray() != 0, band.ReadAsArray().astype(int), -1)
+
+
 def tile_of(port, column, row):
-    body = fetch(port, f"{ZOOM}/{COLUMN + column}/{ROW + row}")
-    assert body[:2] == b"BM", body
-    # A BMP file has a header of 54 bytes, then the rows from the bottom. Grey pixels have the same number three times.
-    return np.frombuffer(body[54:], "u1").reshape(SIDE, SIDE, 3)[::-1, :, 0]
+    path = f"/vsimem/{column}-{row}-{threading.get_ident()}.png"
+    gdal.FileFromMemBuffer(path, fetch(port, f"{ZOOM}/{COLUMN + column}/{ROW + row}"))
+    return read(path)
 
 
 def start(server, template):
@@ -78,34 +85,27 @@ def main(server, render):
         with open("chain.json", "w") as file:
             json.dump(chain, file)
         subprocess.run([render, "chain.json", "Data=data.tif", "--type", "U8", "-o", f"{number}.tif"], check=True)
-        expected = gdal.Open(f"{number}.tif").ReadAsArray()
+        expected = read(f"{number}.tif")
         process, port = start(server, "chain.json")
         places = [(column, row) for column in range(COUNT) for row in range(COUNT)] * 4
         with concurrent.futures.ThreadPoolExecutor(4) as threads:
             tiles = threads.map(lambda place: tile_of(port, *place), places)
             for (column, row), tile in zip(places, tiles):
                 window = expected[row * SIDE:(row + 1) * SIDE, column * SIDE:(column + 1) * SIDE]
-                assert np.array_equal(tile, window), (chain, column, row, np.abs(tile.astype(int) - window).max())
+                assert np.array_equal(tile, window), (chain, column, row, np.abs(tile - window).max())
             if number == 0:
-                # A number beyond 32 bits must not be taken for ZOOM. The answer explains the form of a path.
-                assert b"/ZOOM" in fetch(port, f"{ZOOM + 2**32}/{COLUMN}/{ROW}")
-                with socket.create_connection(("127.0.0.1", port)) as client:
-                    for part in f"GET /{ZOOM}/{COLUMN}/{ROW}", f"{ROW} HTTP/1.1\r\n\r\n":  # this row does not exist
-                        client.sendall(part.encode())
-                        time.sleep(0.1)
-                    assert b" 404 " in client.recv(100)
+                for path in "", "leaflet/leaflet.js":
+                    assert b"tileLayer" in fetch(port, path)
+                for path in f"{ZOOM + 2**32}/{COLUMN}/{ROW}", "leaflet/../../../../etc/passwd":
+                    assert fetch(port, path) == b"", path
                 write("new.tif", wave + 1)
                 os.replace("new.tif", "data.tif")
                 fetch(port, "reload")
                 assert np.array_equal(tile_of(port, 0, 0), expected[:SIDE, :SIDE] + 1)
                 os.remove("data.tif")
                 assert b"data.tif" in fetch(port, "reload").splitlines()[0]
-            busy = [threads.submit(fetch, port, f"{ZOOM}/{COLUMN}/{ROW}") for _ in range(8)]
-            begin = time.monotonic()
-            process.terminate()
-            status = process.wait(10)
-            assert status == 0 and time.monotonic() - begin < 5, (status, time.monotonic() - begin)
-            concurrent.futures.wait(busy)
+        process.terminate()
+        process.wait()
 
 
 with tempfile.TemporaryDirectory() as folder:
