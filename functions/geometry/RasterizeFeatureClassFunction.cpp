@@ -96,7 +96,8 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   if (name.empty()) return S_OK;
   m_classField = m_fields->IndexOf(name);
   if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, NoSuchField(*m_features, name));
-  constexpr const char16_t* refusal = u"Field type must be numeric.";
+  constexpr const char16_t* refusal =
+      u"Field type must be numeric. Without ClassIndexField, pixels contain the identifier of their feature.";
   m_classType = (*m_fields)[m_classField].type;
   const bool holdsTexts = m_classType == toviFieldText;  // some formats have no field types
   if (!holdsTexts && !IsNumeric(m_classType)) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, refusal);
