@@ -153,7 +153,10 @@ HRESULT FunctionRasterDataset::Rebind() {
     function->get_PixelType(&requestedType);
     if (requestedType >= 0 && requestedType != describedType) {
       m_info->put_PixelType(requestedType);
-      if (!IsEmpty(CallGetter(m_info, &IRasterInfo::get_NoData))) m_info->put_NoData(GetNoDataValue(requestedType));
+      // Files get their usual NoData value if the function has chosen the type for them.
+      const bool isForFiles = DescribeOutputOf(function).narrow.type != rstUnknown;
+      if (!IsEmpty(CallGetter(m_info, &IRasterInfo::get_NoData)))
+        m_info->put_NoData(isForFiles ? Variant() : GetNoDataValue(requestedType));
     }
     m_info->put_Format(u"ZFR");
     ApplyStoredProperties(

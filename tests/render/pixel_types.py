@@ -105,6 +105,14 @@ assert (shares.min(), shares.max()) == (0, 255)
 coarse, _ = render("Downsample", "coarse.tif", f"Raster={PERCENTS}", "--size", "60", "70")
 assert coarse.dtype == np.float32 and abs(coarse.mean() - 50) < 1 and (coarse % 1 > 0).mean() > 0.9
 
+# NaN marks missing means.
+data = gdal.Open(write("declared.tif", rain[0]), gdal.GA_Update)
+data.GetRasterBand(1).SetNoDataValue(7)
+data = None
+render("Statistics", "means.tif", f"Raster={FOLDER}/declared.tif", "Type=Mean")
+means = gdal.Open(f"{FOLDER}/means.tif")
+assert np.isnan(means.GetRasterBand(1).GetNoDataValue())
+
 # A saved chain contains no results that could be rounded.
 quotient = "Arithmetic", f"Raster={FOREST}", "Raster2=4", "Operation=Quotient"
 done = subprocess.run([sys.argv[1], *quotient, "-o", f"{FOLDER}/shares.zfr"], capture_output=True, text=True)
