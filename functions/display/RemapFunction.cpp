@@ -8,6 +8,7 @@
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
+#include "platform/runtime/ServerLogger.h"
 
 namespace tovi {
 namespace {
@@ -57,6 +58,7 @@ class RemapFunction final : public RasterFunction {
   std::optional<RemapTable> m_table;          // used instead of m_ranges
   std::optional<double> m_outputIfUnmatched;  // if empty, such values do not change
   bool m_hasGeometries = false;
+  mutable std::atomic<bool> m_looksForMeasurements = false;  // between the classes, until the first one is found
   std::list<GeometryClipFilter> m_areas;                     // areas of the geometries that are not empty
   Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // per pixel type of the block
 };
@@ -110,6 +112,10 @@ HRESULT RemapFunction::Bind(Binding& binding) {
                                  .kinds = kinds,
                                  .pixelDecision = makesNoData ? PixelDecision::Validity : PixelDecision::Results,
                                  .onlyRequestedBands = true}));
+  const auto isRounded = [](double output) { return static_cast<double>(static_cast<float>(output)) != output; };
+  if (type == rstF32 && areWhole && std::ranges::any_of(outputs, isRounded))
+    binding.RequestWiderType(rstF64, TypeLimitation::Range);
+  m_looksForMeasurements = !kinds.empty() && !m_outputIfUnmatched && !m_hasGeometries;
   if (KeepsQuantity(outputs)) binding.KeepCommonUnit(UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
@@ -183,7 +189,14 @@ HRESULT RemapFunction::Read(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(m_table && !m_table->IsReadOnce() ? make(temporary) : m_mappings[out.Type()].Get(found, make));
   const ValueMapping& mapping = **found;
   if (m_hasGeometries) return RemapInAreas(mapping, request, out);
-  return MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) { mapping.Apply(run); });
+  RETURN_IF_FAILED(MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) { mapping.Apply(run); }));
+  // Classes are whole numbers, so a fraction is a measurement.
+  constexpr std::int32_t logCode = 80020;
+  if (m_looksForMeasurements && !CanStorePixels(rstS32, out) && m_looksForMeasurements.exchange(false))
+    ServerLogger::LogMessage(
+        ServerLogger::levelError, u"RemapFunction", logCode,
+        u"Some values are in no range, and do not change. AllowUnmatched=false makes them NoData.");
+  return S_OK;
 }
 
 HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const {

@@ -64,6 +64,8 @@ interpolation = ["ValueField=v", "BackgroundVariance=4", "ObservationVariance=1"
 # A part of the only warning, or "" if there must be none.
 for words, reason in (
         (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], ""),
+        (["Remap", "Raster=field.tif", "InputRanges=-1 0 0 .5", "OutputValues=1 2"], "AllowUnmatched=false"),
+        (["Remap", "Raster=field.tif", "InputRanges=-1 0 0 2", "OutputValues=1 2"], ""),
         (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 "),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
         (["Identity", "Raster=town.tif"], ""),
