@@ -51,6 +51,13 @@ def write_hdf4(name, arrays, attributes):
     return f"{FOLDER}/{name}"
 
 
+def formula_type(results, inputs=()):
+    """Returns the type of a file with floating-point results of a formula: as precise as its inputs, if all fit."""
+    with np.errstate(over="ignore"):
+        fits = (results % 1 != 0) | (results.astype("f4") == results)
+    return "f4" if fits.all() and all(np.can_cast(kind, "f4") for kind in inputs) else "f8"
+
+
 def vector_driver(extension):
     """Returns the driver that writes vector files with this extension."""
     for driver in map(gdal.GetDriver, range(gdal.GetDriverCount())):

@@ -333,7 +333,10 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(binding.ShareSlices(withResult));
     m_result = withResult.back();
   }
-  return binding.Describe(m_result, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true});
+  RETURN_IF_FAILED(binding.Describe(m_result, {.values = ResultValues::AllFromInput, .onlyRequestedBands = true}));
+  const bool mayBeIntegers = m_result.raster->view.CommonNarrowType().type != rstUnknown;
+  if (!mayBeIntegers) binding.LimitPrecision(ListOf(m_rasters, &Input::raster));
+  return S_OK;
 }
 
 class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunction> {

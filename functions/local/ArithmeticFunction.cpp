@@ -198,6 +198,7 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
                                    .givesFractions = m_operation == toviArithmeticQuotient || raisesToNegative,
                                    .keepsFractionsOfInputs = m_operation <= toviArithmeticPower,
                                    .onlyRequestedBands = true}));
+  binding.LimitPrecision(ListOf(rasters, &Input::raster));
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;
   if (isSum) binding.KeepCommonUnit(UnitOf::Sums, rasters);

@@ -12,7 +12,7 @@ import numpy as np
 from osgeo import gdal
 
 sys.path.append(os.path.dirname(__file__) + "/..")
-from rasters import FOLDER, render, write
+from rasters import FOLDER, formula_type, render, write
 
 SHAPE = (7, 19)
 PROCESSES, EXPRESSIONS = 8, 50  # each process renders 50 expressions, as the bands of one raster
@@ -248,7 +248,8 @@ def check_masks(paths, inputs):
                                f"InputNames={names}", f"Expression={text}")
         assert (valid == value.valid).all(), (text, valid, value.valid)
         assert np.allclose(pixels[valid], value.numbers[valid], rtol=1e-6), (text, pixels, value.numbers)
-        assert pixels.dtype.str[1:] == value.kind or value.kind == "i1", (text, pixels.dtype, value.kind)
+        kind = formula_type(value.numbers[value.valid]) if value.kind == "f8" else value.kind
+        assert pixels.dtype.str[1:] == kind or kind == "i1", (text, pixels.dtype, kind)
 
 
 def check_wrong(paths):

@@ -31,6 +31,8 @@ def write_grey(name, values):
 
 STANDS, PERCENTS = write_grey("stands.tif", stands), write_grey("percents.tif", percents)
 FOREST, GREY, COVER = write("forest.tif", forest), write("grey.tif", grey), write("cover.tif", cover)
+heights = random.uniform(0, 510, SHAPE).astype("f4")
+HEIGHTS = write("heights.tif", heights)
 MONTHS = json.dumps([write(f"month-{i}.tif", month) for i, month in enumerate(months)])
 
 
@@ -79,6 +81,11 @@ CASES = [
     # Sharpened maps have values below 0, but photos end at black.
     (("Convolution", f"Raster={GREY}", "Type=Sharpen"), "i2", sharp(grey)),
     (("Convolution", f"Raster={PHOTO}", "Type=Sharpen"), "u1", sharp(photo).clip(0, 255)),
+    # A formula has as many digits as its inputs, unless this would change whole numbers.
+    (("Arithmetic", f"Raster={HEIGHTS}", "Raster2=330.1", "Operation=Difference"), "f4", heights - 330.1),
+    (("RasterCalculator", f"Rasters={COVER}", "InputNames=C", "Expression=(C - 9.) / (C + 9)"), "f4", (cover - 9.) / (cover + 9.)),
+    (("RasterCalculator", f"Rasters={HEIGHTS}", "InputNames=H", "Expression=20230805 + (H > 9) * 1."), "f8", 20230805. + (heights > 9)),
+    (("Remap", f"Raster={HEIGHTS}", "InputRanges=0 9 9 999", "OutputValues=20230805 20230806"), "f8", 20230805. + (heights >= 9)),
     # Functions that need integers get them, and fractional limits are used exactly.
     (("Remap", f"Raster={masked}", "InputRanges=1 1.4 1.4 9", "OutputValues=1 2"), "f4", 1 + (cover >= 140)),
     (("Remap", f"Raster={masked}", "InputRanges=0 3", "OutputValues=0"), "f4", np.where(cover < 300, 0, cover / 100)),
@@ -92,6 +99,7 @@ for words, kind, wanted in CASES:
         values, _ = render(words[0], out, *words[1:])
         assert values.dtype == np.dtype(kind), (words, out, values.dtype)
         assert np.allclose(values[INSIDE], wanted[INSIDE], atol=1e-5), (words, out)
+        assert kind != "f8" or (values == wanted).all(), (words, out)
 coloured = gdal.Open(f"{FOLDER}/out.tif")
 assert coloured.GetRasterBand(1).GetColorTable().GetColorEntry(3)[:3] == (120, 0, 0)
 

@@ -243,7 +243,6 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
 bool CanStorePixels(rstPixelType type, const PixelBlock& block) {
   if (Holds(type, block.Type())) return true;
   const PixelRange range = QueryMinMax(type);
-  const bool areWhole = IsInteger(block.Type());
   double values[pixelsPerRun];
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     for (std::int64_t first = 0; first < block.Count(); first += pixelsPerRun) {
@@ -251,7 +250,7 @@ bool CanStorePixels(rstPixelType type, const PixelBlock& block) {
       LoadPixelsOrNaN(block, band, first, count, values);
       const auto isChanged = [&](double value) {
         return value < range.low || value > range.high || (IsInteger(type) && value != std::trunc(value)) ||
-               (areWhole && type == rstF32 && value != static_cast<float>(value));
+               (type == rstF32 && value == std::trunc(value) && value != static_cast<float>(value));
       };
       if (std::any_of(values, values + count, [&](double value) { return value == value && isChanged(value); }))
         return false;

@@ -47,7 +47,8 @@ ComPtr<PixelBlock> Amplitudes(const PixelBlock& complex);
 // target band, or -1 to leave it unchanged. If it is empty, the bands correspond.
 HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const std::int32_t> bandMap = {});
 
-// Returns whether the type can store all valid pixels of a block with real pixels. Rounding F64 to F32 is accepted.
+// Returns whether the type can store all valid pixels of a block with real pixels. F32 may round
+// fractions, but not whole numbers.
 bool CanStorePixels(rstPixelType type, const PixelBlock& block);
 
 // Values that are this far from 0 are always NoData.

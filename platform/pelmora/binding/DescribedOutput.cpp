@@ -170,12 +170,24 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   return S_OK;
 }
 
+bool DescribedOutput::MayChooseType() const { return WidensResultTypes() && RequestedType() == rstUnknown; }
+
 bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) const {
-  if (!WidensResultTypes() || RequestedType() != rstUnknown) return false;
+  if (!MayChooseType()) return false;
   const rstPixelType narrowType = PixelTypeBeforeWidening();
   m_pixelType = m_typeBeforeWidening.type == rstUnknown ? type : CommonPixelType(m_pixelType, type);
   m_typeBeforeWidening = {narrowType, std::max(m_typeBeforeWidening.lacks, lacks)};
   return true;
+}
+
+static bool NeedsDouble(const BandOf& band) {
+  const BasicRasterDataset::Description& about = band.dataset->About();
+  return about.narrow.type != rstF32 && !Holds(rstF32, about.pixelType);
+}
+
+void DescribedOutput::LimitPrecision(std::span<const ComPtr<Raster>> inputs) const {
+  if (MayChooseType() && PixelType() == rstF64 && !AnyBand(inputs, NeedsDouble))
+    m_typeBeforeWidening = {rstF32, TypeLimitation::Range};
 }
 
 void DescribedOutput::MakeRoomForFractions() {
@@ -192,8 +204,7 @@ void DescribedOutput::MakeRoomForFractions() {
   const ComPtr<Raster>& source = m_keyProperties.Source();
   const bool isBlurredImage = areMeans && source && IsImage(*source);
   const TypeLimitation lacks = areMeans ? TypeLimitation::FractionsOfMeans : TypeLimitation::Fractions;
-  const auto needsDouble = [](const BandOf& band) { return !Holds(rstF32, band.dataset->About().pixelType); };
-  const rstPixelType type = AnyBand(m_openedRasters, needsDouble) ? rstF64 : CommonPixelType(PixelType(), rstF32);
+  const rstPixelType type = AnyBand(m_openedRasters, NeedsDouble) ? rstF64 : CommonPixelType(PixelType(), rstF32);
   if (!isBlurredImage && RequestWiderType(type, lacks)) return;
   m_givesFractionsToFloatReaders = Part() != ExpressionPart::None;  // the next step of the expression reads them
   if (!m_givesFractionsToFloatReaders && !isBlurredImage && !m_output.roundsSilently) WarnOfLostFractions(*this);

@@ -67,9 +67,14 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   HRESULT Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output = {});
   // After Describe: returns the type that readers get. This is the type that the host requested, if there is one.
   rstPixelType PixelType() const;
+  // Whether the host writes files, and has not requested a pixel type. Functions then choose one for their results.
+  bool MayChooseType() const;
   // After Describe: gives the output a wider pixel type; `lacks` is what the function's own type cannot hold. Returns
-  // false if the host does not allow this, or has requested a type.
+  // false if MayChooseType is false.
   bool RequestWiderType(rstPixelType type, TypeLimitation lacks) const;
+  // After Describe: results of a formula need no more digits than its inputs have. If MayChooseType is true, files
+  // store F64 as F32 if all results fit.
+  void LimitPrecision(std::span<const ComPtr<Raster>> inputs) const;
   rstPixelType PixelTypeBeforeWidening() const {
     return m_typeBeforeWidening.type == rstUnknown ? PixelType() : m_typeBeforeWidening.type;
   }

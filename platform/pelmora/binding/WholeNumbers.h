@@ -8,7 +8,7 @@ namespace tovi {
 class Binding;
 class BoundArguments;
 
-// For a host that writes results to files: if it requests no pixel type, functions choose one that can hold their
+// For a host that writes results to files: if it requests no pixel type, functions choose one that suits their
 // results, without a warning. Applies to the whole process.
 void WidenResultTypes(bool isWanted = true) noexcept;
 bool WidensResultTypes() noexcept;
