@@ -264,7 +264,9 @@ HRESULT StretchFunction::UseSavedEstimate(const Binding& binding) {
 // Describes the output's pixel type and statistics: its range, and more if the input's histograms are known.
 void StretchFunction::DescribeValues(Binding& binding) const {
   const rstPixelType input = m_input.PixelType(), requested = binding.PixelType();
-  if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_outputRange, input));
+  const bool isPictureInFile = binding.MayChooseType() && m_outputRange == QueryMinMax(rstU8);
+  if (m_type != toviStretchNone)
+    binding.info->put_PixelType(TypeHolding(m_outputRange, isPictureInFile ? rstU8 : input));
   binding.info->put_NoData(m_input.raster->view.noData);
   binding.DeclareBlackToWhite(m_outputRange);
   const Summaries known = ReplaceByGiven(m_storedSummaries);

@@ -355,7 +355,7 @@ def check_selected_pixels():
     stated = {"rasterFunction": "StatisticsHistogram", "rasterFunctionArguments": {
         "Raster": paths[0], "Statistics": [{"min": 150, "max": 250}]}}
     found = render("Stretch", "shown.tif", f"Raster={json.dumps(stated)}", "StretchType=MinimumMaximum")[0]
-    expect_near(found, np.clip((a - 150) * 2.55, 0, 255), 0.1, "stated range")
+    expect_near(found, np.clip((a - 150) * 2.55, 0, 255), 0.51, "stated range")
     # Together with plain numbers or other scales, only unpacked values can be compared.
     data = gdal.Open(paths[1], gdal.GA_Update)
     data.GetRasterBand(1).SetOffset(201)

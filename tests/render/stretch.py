@@ -44,6 +44,7 @@ def plain_percent_clips():
         for estimates in ("false", "true"):
             ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", f"EstimateStatsHistogram={estimates}")
             assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 1, (kind, stray, estimates)
+            assert ours.dtype == "u1", kind
 
 
 def large_scenes():
