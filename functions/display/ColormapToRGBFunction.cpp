@@ -22,7 +22,7 @@ class ColormapToRGBFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+    RETURN_IF_FAILED(binding.CheckBandCount(m_input, {1}));
     m_repeatsColours = Args::UnmappedAsRandomColor(binding);
     m_table = ColoursOf(m_input);
     // Codes are whole numbers, even if the pixel type is floating-point.

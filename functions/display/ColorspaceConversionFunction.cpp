@@ -81,12 +81,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    if (m_input.BandCount() != 3) {
-      const bool hasColours = m_input.BandCount() == 1 && ColormapOf(*m_input.raster->view.bands.front().dataset);
-      return binding.Refuse(
-          Args::Raster, E_BAND_COUNT,
-          hasColours ? u"It has one band with a colormap. Convert it with ColormapToRGB first." : u"");
-    }
+    RETURN_IF_FAILED(binding.CheckBandCount(m_input, {3}));
     m_conversion = Args::ConversionType(binding);
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);

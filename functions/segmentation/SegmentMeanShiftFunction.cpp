@@ -106,7 +106,7 @@ class SegmentMeanShiftFunction final : public RasterFunction {
 
 HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
-  if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
+  RETURN_IF_FAILED(binding.CheckBandCount(m_input, {1, 3}, E_SEGMENT_BANDS));
   if (m_input.PixelType() != rstU8)
     return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE,
                           u"The raster must be 8-bit unsigned. Stretch other types to 0 to 255 first, with --type U8, "

@@ -17,7 +17,7 @@ class SegmentToIndexFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.isNeverInterpolated = true, .resampling = rstNearest}));
-    if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
+    RETURN_IF_FAILED(binding.CheckBandCount(m_input, {1, 3}, E_SEGMENT_BANDS));
     if (m_input.PixelType() != rstU8) return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE);
     m_frameWidth = Args::AddedFrameWidth(binding);
     if (m_frameWidth < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);

@@ -41,7 +41,7 @@ class CurvatureFunction final : public RasterFunction {
     m_type = Args::Type(binding);
     m_zFactor = Args::ZFactor(binding);
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
-    if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+    RETURN_IF_FAILED(binding.CheckBandCount(m_input, {1}));
     if (!HasCellSize(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
     MaskMissingHeights(m_input);
     RETURN_IF_FAILED(ConvertToMapUnit(binding, m_input));

@@ -361,6 +361,34 @@ TEST_P(EveryFunction, AcceptsIntegersFromAQuotient) {
   ExpectSamePixels(fromQuotients->FullRaster(), direct->FullRaster());
 }
 
+// Opacity is no colour: functions accept a photo or a grey picture with such a band, and compute the same.
+TEST_P(EveryFunction, ComputesNothingFromOpacity) {
+  const std::string name = GetParam().function;
+  if (name == "SpectralConversion") return;  // its matrix has a row for each band, also for opacity
+  const ComPtr<BasicRasterDataset> direct = BindExample();
+  const ComPtr<Raster> expected = direct->FullRaster();
+  const auto addOpacity = [](const ComPtr<Raster>& raster) {
+    if (raster->view.pixelType != rstU8 || raster->BandCount() > 3) return raster;
+    const auto bands = MakeObjectArray();
+    bands->Add(raster->Identity());
+    bands->Add(raster->WithBands(std::array{0})->Identity());
+    const ComPtr<Raster> image = Apply("CompositeBandFunction", {{u"Rasters", Variant(bands)}});
+    EXPECT_EQ(
+        image->view.Dataset()->SetBandProperty(c_name_ColorInterpretation, raster->BandCount(), Variant(u"Alpha")),
+        S_OK);
+    return image;
+  };
+  const auto arguments = Call(direct).arguments.Query<BasicFunctionArguments>();
+  const auto found = render::FindFunction(name);
+  for (const ArgumentRow* row : found->Rows())
+    if (Variant value; row->kind == ArgumentKind::Raster && arguments->GetValue(row->name, &value) == S_OK)
+      arguments->PutValue(row->name, WithRasters(value, addOpacity));
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(found->function, arguments.Query<IUnknown>(), dataset), S_OK) << ToUtf8(ErrorText());
+  const std::vector<std::int32_t> bands = ListOf(expected->BandCount(), std::identity());
+  ExpectSamePixels(dataset->FullRaster()->WithBands(bands), expected);
+}
+
 // An index is not a band of the sensor. If an output band declares a wavelength, it must be computed from that band
 // alone, so that changes to the other bands do not affect it.
 TEST_P(EveryFunction, DoesNotDeclareResultsAsBandsOfTheSensor) {

@@ -10,6 +10,7 @@
 #include "platform/pelmora/binding/LevelUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RequestedTypes.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 
 namespace tovi {
@@ -63,6 +64,16 @@ HRESULT BoundInputs::Open(const char16_t* name, const VARIANT& value, Input& out
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(Check(name, OpenRaster(value, raster)));
   return AddInput(name, *raster, options, out);
+}
+
+HRESULT BoundInputs::CheckBandCount(Input& input, std::initializer_list<std::int32_t> allowed, HRESULT code) const {
+  const auto isAllowed = [&] { return std::ranges::find(allowed, input.BandCount()) != allowed.end(); };
+  if (const std::int32_t opacity = FindOpacity(*input.raster); opacity != noBand && !isAllowed())
+    input.raster->view.bands.erase(input.raster->view.bands.begin() + opacity);
+  if (isAllowed()) return S_OK;
+  const bool lacksColours = input.BandCount() == 1 && ColormapOf(*input.raster->view.bands.front().dataset);
+  return Refuse(input.argument, code,
+                lacksColours ? u"It has one band with a colormap. Convert it with ColormapToRGB first." : u"");
 }
 
 HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,

@@ -41,6 +41,9 @@ class BoundInputs : public BoundArguments {
   HRESULT Open(const char16_t* name, Input& out, const OpenOptions& options = {}) const;
   // Opens a value that the function has found or created itself. Errors name the argument `name`.
   HRESULT Open(const char16_t* name, const VARIANT& value, Input& out, const OpenOptions& options = {}) const;
+  // Rejects an input with other numbers of bands. Leaves out a band of opacity, because transparent pixels are NoData
+  // in all bands.
+  HRESULT CheckBandCount(Input& input, std::initializer_list<std::int32_t> allowed, HRESULT code = E_BAND_COUNT) const;
   // Opens arguments of which some may be numbers. A number becomes a constant raster in the shape of the last real one
   // or, when there is none, of the argument "RasterInfo".
   struct Operand {
