@@ -244,6 +244,13 @@ def check_codes():
         if values.any(): picture = gdal.Translate("", picture, format="MEM", rgbExpand="gray")
         assert (picture.ReadAsArray() == expected).all()
 
+    gdal.Translate(f"{FOLDER}/plan.tif", write("lines.tif", (slope > 99).astype("u1")),
+                   creationOptions=["NBITS=1", "PHOTOMETRIC=MINISWHITE"])  # black on white
+    for ending in "png", "gif", "bmp":
+        render("Identity", f"plan.{ending}", f"Raster={FOLDER}/plan.tif")
+        picture = gdal.Translate("", f"{FOLDER}/plan.{ending}", format="MEM", rgbExpand="gray")
+        assert (picture.ReadAsArray() == 255 * (slope <= 99)).all(), ending
+
     # Results of conditions and tables are distinguished, too.
     heights = "Raster=" + write("heights.tif", slope.astype("f4"))
     for words, expected in ((["RasterCalculator", f"Rasters={FOLDER}/heights.tif", "InputNames=H", "Expression=H > 99"],

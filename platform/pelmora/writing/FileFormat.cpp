@@ -76,7 +76,9 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
   if (raster.BandCount() >= 3 && !hasColormap)
     forPlainFile.SetNameValue("PHOTOMETRIC", areColours() ? "RGB" : "MINISBLACK");
   if (type == rstS8) forPlainFile.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
-  if (type < rstU8) forPlainFile.SetNameValue("NBITS", type == rstU1 ? "1" : type == rstU2 ? "2" : "4");
+  // In a file of 1 bit, GDAL replaces the colours of a picture by black and white.
+  if (type < rstU8 && !format.IsPicture())
+    forPlainFile.SetNameValue("NBITS", type == rstU1 ? "1" : type == rstU2 ? "2" : "4");
   const bool compresses = options.compression != Compression::None;
   if (compresses && format.Is("HFA")) forConvertedFile.SetNameValue("COMPRESSED", "YES");
   if (compresses && format.Is("Zarr")) forConvertedFile.SetNameValue("COMPRESS", "ZLIB");
