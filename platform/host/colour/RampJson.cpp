@@ -106,7 +106,8 @@ HRESULT ReadBlend(IJSONObject* json, RampPart& out) {
     ReadColourObject(json, u"ToColor", blend.to);
   }
   String name;
-  if (!TryGet(json, u"algorithm", name) || name.empty()) return E_FAIL;
+  if (!TryGet(json, u"algorithm", name) || name.empty())
+    return ChainError(E_FAIL, u"ColormapFunction", u"ColorRamp", uR"(Add "algorithm": "toviCIELabAlgorithm".)");
   for (const toviRampAlgorithm algorithm : {toviCIELabAlgorithm, toviLabLChAlgorithm})
     if (EqualNoCase(name, NameOf(algorithm))) blend.algorithm = algorithm;
   out = blend;
