@@ -78,12 +78,14 @@ def check_help_and_messages():
                             (direct + ["Colormap=[[0, 1]]"], "An entry is not"),
                             (direct + ["Colormap=" + text_file("bad.clr", "0 1 2 3\n1 2\n")], "Colormap: ", "Line 2"),
                             (direct + ['ColorRamp={"type": "multipart"}'], "ColorRamp: ", "no parts"),
+                            (direct + ['ColorRamp={"type": "algorithmic"}'], "ColorRamp: ", '"algorithm"'),
                             ([unknown], "ColorRamp: Plaid", "Spectrum")):
         done = run(*words, "-o", "never.tif")
         assert done.returncode == 1 and all(reason in done.stderr for reason in reasons), (words, done.stderr)
-    for out, warns in ("colours.tif", True), ("colours.png", False):
-        done = run("Colormap", "Raster=" + write("heights.tif", np.ones((1, 2), "f4")), "Colormap=[[1, 9, 9, 9]]", "-o", out)
-        assert done.returncode == 0 and ("does not keep these colours" in done.stderr) == warns, done.stderr
+    for heights, out, expected in (([[1, 1]], "colours.tif", "does not keep these colours"), ([[1, 1]], "colours.png", ""),
+                                   ([[1, 2]], "colours.tif", "lists no colour")):
+        done = run("Colormap", "Raster=" + write("heights.tif", np.array(heights, "f4")), "Colormap=[[1, 9, 9, 9]]", "-o", out)
+        assert done.returncode == 0 and expected in done.stderr and bool(expected) == bool(done.stderr), done.stderr
 
 
 def check_colour_models():

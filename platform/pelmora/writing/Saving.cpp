@@ -123,7 +123,7 @@ void ReportFindings(const WrittenPixels& pixels, const std::vector<Finding>& los
                     const std::function<void(Finding)>& report) {
   const Validity& validity = pixels.GetValidity();
   if (!validity.AnyValid()) report(Finding::NoPixels);
-  if (pixels.LackColours() && std::ranges::count(losses, Finding::LostColours) == 0) report(Finding::NoColours);
+  if (pixels.LackColours()) report(Finding::NoColours);
   for (const Finding loss : losses)
     if (loss != Finding::LostColours || !pixels.LackColours()) report(loss);
   if (validity.LosesPixels()) report(Finding::SharedMask);
