@@ -51,6 +51,18 @@ def check_expansion():
         assert colours(smaller) <= colours(theirs), kind  # no colours between those of two classes
 
 
+def check_colours_in_files():
+    """All bytes keep their colours, signed ones too."""
+    for kind in "u1", "i1", "u2":
+        data, table = gdal.Open(write("classes.tif", np.array([[1, 7, 44]], kind)), gdal.GA_Update), gdal.ColorTable()
+        table.SetColorEntry(44, (10, 20, 30))
+        data.GetRasterBand(1).SetColorTable(table)
+        data = None
+        render("Identity", "kept.tif", f"Raster={FOLDER}/classes.tif")
+        data = gdal.Open(f"{FOLDER}/kept.tif")
+        assert data.GetRasterBand(1).GetColorTable().GetColorEntry(44)[:3] == (10, 20, 30), kind
+
+
 def check_forms():
     """All forms of a ramp from blue at 0 to red at 255."""
     file = text_file("two.clr", "0 0 0 255\n255 255 0 0\n")
@@ -129,6 +141,7 @@ def check_palette():
 
 
 check_expansion()
+check_colours_in_files()
 check_forms()
 check_help_and_messages()
 check_colour_models()

@@ -59,9 +59,7 @@ bool FileFormat::SupportsSignedBytes() const {
   return options && std::string_view(options).find("SIGNEDBYTE") != std::string_view::npos;
 }
 
-bool FileFormat::SupportsColormap(rstPixelType type) const {
-  return IsPicture() ? IsReal(type) : type <= rstU8 || type == rstU16;
-}
+bool FileFormat::SupportsColormap(rstPixelType type) const { return IsPicture() ? IsReal(type) : type <= rstU16; }
 
 StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const FileFormat& format, bool hasColormap,
                                const SaveOptions& options)
