@@ -150,6 +150,10 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   if (!settings) {
     if (!IsEmpty(ChooseDem(binding)))
       binding.WarnIfGiven(Args::DEM, u"the raster has no sensor model. Apply Geometric before other functions.");
+    else if (!MovesPixels(m_transform))
+      binding.Warn(
+          u"The raster has neither control points nor a sensor model. Add points with gdal_translate -gcp, or set "
+          u"GeodataXform.");
     return S_OK;
   }
   CheckHeights(binding);

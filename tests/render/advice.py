@@ -68,6 +68,7 @@ for words, reason in (
         (["Remap", "Raster=field.tif", "InputRanges=-1 0 0 2", "OutputValues=1 2"], ""),
         (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 "),
         (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
+        (["Geometric", "Raster=cells.tif"], "gdal_translate -gcp"),
         (["Identity", "Raster=town.tif"], ""),
         (["Identity", "Raster=town.tif", "--type", "U8"], ""),
         (["RasterCalculator", "Rasters=town.tif", "InputNames=T", "Expression=float(T == 1)", "--size", "1", "1"], ""),

@@ -202,7 +202,7 @@ TEST(GeometricTest, WarnsOfMissingHeights) {
       ValueOf(MakeRaster({1, 1, rstF32, {{300}}, /*left=*/11.5, /*top=*/49.5, /*cellSize=*/1, "EPSG:4326"}));
   const std::pair<Named, const char16_t*> cases[] = {
       {plain + level, u"DEM does nothing"},
-      {plain + level + Named{{u"UseDEM", false}}, nullptr},
+      {plain + level + Named{{u"UseDEM", false}}, u"neither control points nor a sensor model"},
       {photograph, u"Without a DEM"},
       {photograph + Named{{u"ConstantZ", 300.0}}, nullptr},
       {photograph + level, u"does not say where 0 lies"},
