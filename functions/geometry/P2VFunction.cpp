@@ -17,7 +17,9 @@ struct IP2VFunctionArguments : ArgumentsInterface {
                u"out.geojson.")
   ARGUMENT(toviGeometryType, GeometryType, .fallback = toviGeometryPoint, .choices = shapesOfPixels,
            .codeIfAbsent = S_OK,
-           .help = u"Whether features are the centre points of pixels, or their outlines as polygons.")
+           .help =
+               u"Whether features are the centre points of pixels, or their outlines as polygons. gdal_polygonize.py "
+               u"makes one polygon of adjacent pixels with the same value.")
 };
 
 using Args = FunctionArguments<IP2VFunctionArguments>;
