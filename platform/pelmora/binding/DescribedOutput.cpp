@@ -95,8 +95,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
       return Refuse(/*argument=*/nullptr, result);
   }
   PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
-  const bool hasCells = cell.x > 0 && cell.y > 0;
-  if (!hasCells) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
+  if (!(cell.x > 0 && cell.y > 0)) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
   if (!(cell.x > 0)) return Refuse(/*argument=*/nullptr, E_CELL_SIZE);
   // The extent of a line or a point has no width or height, so one cell is centred on it.
   const auto widen = [](double& low, double& high, double size) {
@@ -106,7 +105,7 @@ HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const O
   };
   widen(box.xmin, box.xmax, cell.x);
   widen(box.ymin, box.ymax, cell.y);
-  if (isAroundBounds && hasCells) {  // the cell size is exact, so the extent grows to whole cells
+  if (isAroundBounds) {  // the cell size is exact, so the extent grows to whole cells
     constexpr double rounding = 1e-6;
     box.xmax = box.xmin + std::ceil(box.Width() / cell.x - rounding) * cell.x;
     box.ymin = box.ymax - std::ceil(box.Height() / cell.y - rounding) * cell.y;

@@ -323,10 +323,11 @@ TEST(InterpolateIrregularDataTest, ErrorsNameTheWrongArgument) {
 }
 
 TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
-  const Variant points = Observations({{0, 0, 1.0}, {500, 100, 2.0}});
+  const Variant points = Observations({{0, 0, 1.0}, {500, 99, 2.0}});
   const auto raster = Apply(function, {{u"Table", points}, {u"ValueField", u"Value"}, {u"Radius", 1.0}});
   EXPECT_EQ(raster->view.grid.columns, 250);  // by default, along the longer side
   EXPECT_EQ(raster->view.grid.rows, 50);
+  EXPECT_EQ(raster->view.grid.CellHeight(), 2);  // cells are square, so the last row reaches beyond the points
   EXPECT_EQ(raster->view.pixelType, rstF64);
   EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);  // with a radius, hosts must not cache it
 
