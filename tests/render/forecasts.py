@@ -16,7 +16,7 @@ from rasters import FOLDER, render
 START = datetime(2021, 1, 31, 18)
 LATITUDES, COLUMNS = np.arange(80, -81, -40), 9
 # What a message contains: category and parameter in GRIB's tables. Those of pollutants have more numbers.
-HEAT, HUMIDITY, EAST, RAIN, SMOKE = (0, 0), (1, 1), (2, 2), (1, 8), (13, 195)
+HEAT, HUMIDITY, EAST, NORTH, RAIN, SMOKE = (0, 0), (1, 1), (2, 2), (2, 3), (1, 8), (13, 195)
 COARSE_DUST, FINE_DUST, HOURLY_NO2 = (20, 0, 40008), (20, 0, 40009), (20, 0, 5)
 HAZE = (20, 102, 62000, 255, 0, 0, 0, 0, 7, 9, 533, 9, 560)  # a range between two wavelengths
 RED_HAZE = (*HAZE[:8], 11, 9, 670, 0, 0)
@@ -235,11 +235,21 @@ def check_units():
         assert (pixels == value).all() and stated == ("" if unit == "K" else unit), (name, pixels, stated)
 
 
+def check_wind():
+    """The components are known by their numbers, in any order: 3 m/s to the east and 4 to the north are 5 m/s."""
+    path = grib("wind.grb2", [message(np.full((5, COLUMNS), speed, "f4"), part, step)
+                              for part, speed in ((NORTH, 4), (HEAT, 280), (EAST, 3)) for step in (1, 2)])
+    speed, _ = render("VectorField", "speed.tif", f"Raster1={path}", f"Raster2={path}", "OutputDataType=Vector_MagDir",
+                      "--slice", "StdTime=2021-01-31T20:00")
+    np.testing.assert_allclose(speed[:, 0, 0], [5, np.degrees(np.arctan2(3, 4))], rtol=1e-6)
+
+
 check_orders()
 check_pollutants()
 check_sums()
 check_days()
 check_files_of_one_hour()
 check_units()
+check_wind()
 check_runs_and_members()
 check_longitudes()

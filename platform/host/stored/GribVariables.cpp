@@ -104,6 +104,9 @@ Message Interpret(const Array& array, std::optional<std::uint64_t> place, OwnPro
   // Names may contain the hour, or the length of a sum.
   if (numbers.empty()) identity += attributes.Text(u"name") + u"\n" + attributes.Text(u"long_name");
   const DimensionValue period = PeriodOf(attributes, step, length);
+  if (attributes.Text(u"discipline_code") == u"0")
+    for (const auto& [wind, name] : {std::pair{u"2 2 ", u"x_wind"}, {u"2 3 ", u"y_wind"}})
+      if (textOf(subject) == wind) attributes.Put(u"standard_name", Variant(name));
   return {array, place, std::move(attributes), identity, textOf(length), PollutantIn(subject), period};
 }
 
