@@ -37,6 +37,9 @@ TEST(ReadPlanTest, ComputesOnTheRequestedCellsOrOnItsOwn) {
       MakeRaster({.columns = 4, .rows = 4, .bands = {Values(16)}, .reference = "EPSG:32633"})->view.grid;
   const Grid otherMap =
       MakeRaster({.columns = 4, .rows = 4, .bands = {Values(16)}, .left = 10, .reference = "EPSG:4326"})->view.grid;
+  // WGS 84 and ETRS89 differ by a tenth of a millimetre.
+  const Grid sameCoordinates =
+      MakeRaster({.columns = 4, .rows = 4, .bands = {Values(16)}, .reference = "EPSG:25833"})->view.grid;
   for (const auto& c : cases) {
     const auto dataset = Make<DescribedDataset>(native, c.cells, c.decision);
     const auto stepFor = [&](const Grid& grid, std::int32_t side, bool isSetByChain = false) {
@@ -48,6 +51,8 @@ TEST(ReadPlanTest, ComputesOnTheRequestedCellsOrOnItsOwn) {
     };
     SCOPED_TRACE(&c - cases);
     EXPECT_EQ(stepFor(native, 4), c.same);
+    EXPECT_EQ(stepFor(sameCoordinates, 4), c.same);
+    EXPECT_EQ(stepFor(sameCoordinates, 2), c.larger);
     EXPECT_EQ(stepFor(native, 2), c.larger);
     EXPECT_EQ(stepFor(native, 8), c.smaller);
     EXPECT_EQ(stepFor(otherMap, 4), c.onOtherMap);

@@ -29,6 +29,17 @@ bool FindOffset(const Grid& grid, const Grid& native, CellOffset& out) {
          near(top, static_cast<double>(out.row)) && near(bottom, static_cast<double>(out.row + grid.rows));
 }
 
+// Whether the grid's corners have the same coordinates on another map. Those of WGS 84 and ETRS89 differ by a tenth of
+// a millimetre.
+bool KeepsCoordinates(const Grid& grid, ISpatialReference* otherMap) {
+  WKSPoint corners[] = {{grid.extent.xmin, grid.extent.ymin}, {grid.extent.xmax, grid.extent.ymax}};
+  if (Failed(Project(corners, grid.reference, otherMap))) return false;
+  Grid moved = grid;
+  moved.extent = {corners[0].x, corners[0].y, corners[1].x, corners[1].y};
+  CellOffset offset{};
+  return FindOffset(moved, grid, offset) && offset.column == 0 && offset.row == 0;
+}
+
 // Whether overviews may be read. Not if the chain sets the cell size, because overviews may contain single cells
 // instead of means. For remote files, overviews are read even then, unless the method needs all cells.
 bool MayUseOverviews(const RasterView& view, const Description& about) {
@@ -114,7 +125,8 @@ ReadPlan PlanRead(const RasterView& view, const BasicRasterDataset& dataset) {
   const bool movesPixels = MovesPixels(view.transform);
   if (about.isUnbounded && !movesPixels) return {ComputeOnGrid};
   const bool isSameMap = !movesPixels && !NeedsLongitudeShift(view.grid, about.native) &&
-                         !NeedProjecting(view.grid.reference, about.native.reference);
+                         (!NeedProjecting(view.grid.reference, about.native.reference) ||
+                          KeepsCoordinates(view.grid, about.native.reference));
   if (const std::optional<NativeWindow> cells = isSameMap ? FindCells(view, dataset) : std::nullopt) {
     // The functions below do not use a still finer level for this, because each function in a chain would multiply the
     // number of cells.
