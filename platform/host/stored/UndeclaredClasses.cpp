@@ -19,13 +19,21 @@ struct PixelPairs {
   }
 };
 
+// GDAL gives a band without a unit that of the heights in its reference, whatever the band holds.
+bool IsUnitOfReference(const String& unit, ISpatialReference* reference) {
+  const OGRSpatialReference* const system = OgrReference(reference);
+  const char* const ofHeights = system ? system->GetAttrValue("VERT_CS|UNIT") : nullptr;
+  return ofHeights && unit == FromUtf8(ofHeights);
+}
+
 // Neighbours of classes are equal far more often than any two pixels, and unequal neighbours differ as much as these.
 bool LookLikeClasses(BasicRasterDataset& file, std::int32_t band) {
   constexpr int mostWindows = 16, enoughEdges = 1000, prime = 7919;
   constexpr double leastOfClasses = 0.5;  // most maps of classes score 0.6 to 1, images and heights 0 to 0.3
   const ComPtr<Raster> raster = file.FullRaster()->WithBands({&band, 1});
   const RasterBandFacts facts = raster->FactsOf(0);
-  const bool hasUnit = ReadUnit(facts.unit).code != toviUnknownUnits;  // unlike "1" or "class number"
+  const bool hasUnit = ReadUnit(facts.unit).code != toviUnknownUnits &&  // unlike "1" or "class number"
+                       !IsUnitOfReference(facts.unit, raster->view.grid.reference);
   const bool hasColour = !facts.colour.empty() && facts.colour != u"Gray";
   if (hasUnit || hasColour || facts.packing || facts.wavelength) return false;
   const Grid& grid = raster->view.grid;
