@@ -116,14 +116,17 @@ class Expression::Parser {
       if (!ReadNumber(mayHaveExponent, number)) Fail(start, u"This is not a number");
       return Add({.kind = Step::Number, .number = static_cast<float>(number)});
     }
-    const TextView word = Word();
-    if (const std::int32_t band = m_finder.FindByName(word); band != noBand) {
+    const TextView word = Word(), next = Trim(m_text.substr(m_position + word.size()));
+    const char16_t letter = LowerCase(m_text[m_position]);
+    const bool mayBeWavelength = letter == u'n' || letter == u'u';
+    // "N 650" is a wavelength, even if a band is called N.
+    const bool isNumberNext = mayBeWavelength && word.size() == 1 && !next.empty() && IsDigit(next.front());
+    if (const std::int32_t band = isNumberNext ? noBand : m_finder.FindByName(word); band != noBand) {
       m_position += word.size();
       return AddBand(band);
     }
-    if (Trim(m_text.substr(m_position + word.size())).starts_with(u'(') && word.size() > 1) Fail(start, onlySigns);
-    const char16_t letter = LowerCase(m_text[m_position]);
-    if ((letter != u'n' && letter != u'u') || (word.size() > 1 && !IsDigit(word[1])))
+    if (next.starts_with(u'(') && word.size() > 1) Fail(start, onlySigns);
+    if (!mayBeWavelength || (word.size() > 1 && !IsDigit(word[1])))
       Fail(start, word.empty() ? u"A band or a number is missing" : m_finder.MissingBandMessage(word));
     ++m_position;
     SkipBlanks();

@@ -146,6 +146,8 @@ TEST(BandArithmeticTest, FindsBandsByWavelength) {
   EXPECT_EQ(Compute(infraredFirst, userDefined, u"(N850-N670)/(N850+N670)"), 0.5);
   EXPECT_EQ(Compute(infraredFirst, ndvi, u"N850 U0.67"), 0.5);
   EXPECT_EQ(Compute(pixel({0.66, 0.86}, {10, 30}), ndvi, u"N850 N670"), 0.5);
+  const auto withBandN = Described(infraredFirst, {{c_name_BandName, {u"N", u"R", u"G"}}});
+  EXPECT_EQ(Compute(withBandN, userDefined, u"N 650 + N"), 40);
   EXPECT_EQ(Compute(pixel({660.0, {}, 860.0}, {10, 7, 30}), ndvi, u"N850 N670"), 0.5);
   // If a wavelength is halfway between two centres, the first one is taken.
   const auto ascending = pixel({450.0, 550.0, 650.0}, {1, 2, 3});
