@@ -49,6 +49,7 @@ TEST(SameUnits, AreKnownInAnySpelling) {
       {u"m2 s-2", u"J/kg"},
       {u"kWh", u"3.6 MJ"},
       {u"degrees", u"deg"},
+      {u"nT", u"nanotesla"},
       {u"NDVI", u"ndvi"},
   };
   const std::pair<TextView, TextView> different[] = {

@@ -88,7 +88,7 @@ constexpr Unit units[] = {
     {0, {u"ohm"}},
     {0, {u"ohmm"}, 1, u"ohm m"},
     {0, {u"tesla"}},
-    {0, {u"gamma"}, 1e-9, u"tesla"},
+    {0, {u"gamma", u"nT"}, 1e-9, u"tesla"},
 };
 
 struct Prefix {
