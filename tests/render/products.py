@@ -225,5 +225,8 @@ for path in (f"{name}/MTD_MSIL2A.xml\\10m:EPSG_32633", f"{name}\\10m", name, f"{
 for pattern in "*T33TVN*.SAFE", "*T33TVN*.SAFE/", "*T33TVN*.SAFE\\10m":
     out, _ = render("CompositeBand", "out.tif", f"Rasters={FOLDER}/{pattern}")
     assert out.shape == (4, size, size), (pattern, out.shape)
+water = [sys.argv[1], "BandArithmetic", f"Raster={FOLDER}/{name}\\10m", "Method=MNDWI", "-o", "water.tif"]
+error = subprocess.run(water, capture_output=True, text=True).stderr
+assert "No band shows short wave infrared 1." in error and "The file holds 10m:EPSG_32633, 20m" in error, error
 series = [sys.argv[1], "RasterCollection", "RasterCollection=*T33TVN*.SAFE\\10m", "-o", "series.nc"]
 subprocess.run(series, cwd=FOLDER, check=True)

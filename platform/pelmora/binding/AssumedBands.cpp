@@ -1,7 +1,10 @@
 #include "platform/pelmora/binding/AssumedBands.h"
 
+#include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/multidimensional/SliceNames.h"
+#include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/binding/JoinedRasters.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 
@@ -17,9 +20,12 @@ HRESULT FindSpectralBands(const Binding& binding, const Input& image, const Usua
     std::vector<String> missing;
     for (const String& spectralBand : usual.spectralBands)
       if (FindBands(raster, {spectralBand}).empty()) missing.push_back(describe(spectralBand));
+    const std::vector<Subdataset> images = QuerySubdatasets(ContainerOf(FileOfRaster(raster)));
+    const String ofFile = JoinNames(ListOf(images, &Subdataset::item));  // like "10m, 20m and 60m"
     return binding.Refuse(
         image.argument, E_BAND_MISSING,
-        FormatString(u"No band shows %s. %s %s", JoinNames(missing), ListBands(raster), usual.remedy));
+        FormatString(u"No band shows %s. %s %s", JoinNames(missing), ListBands(raster), usual.remedy) +
+            (images.size() < 2 ? u"" : u" The file holds " + ofFile + u". CompositeBand joins their bands."));
   }
   out.assign(usual.bands.begin(), usual.bands.begin() + std::ssize(usual.spectralBands));
   const std::vector<String> labels = LabelsOfBands(raster);
