@@ -98,6 +98,7 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"days since 2020-01-01", u"standard", 0, 43831},
       {u"days since 1850-1-1 00:00:0.0", u"proleptic_gregorian", 31.5, -18228.5},
       {u"hours since 1900-01-01 12:00:00 -6:00", u"gregorian", 3, 2 + 21 / 24.0},
+      {u"hours since 1900-01-01 12:00:00 -0630", u"gregorian", 3, 2 + 21.5 / 24},
       {u"seconds since 1970-01-01T00:00:00Z", u"", 86400, 25570},
       {u"sec UTC", u"", 3600, 25569 + 1 / 24.0},       // since 1970
       {u"days since 1-1-1", u"standard", 1, -693592},  // 2 January; dates before the reform are Julian

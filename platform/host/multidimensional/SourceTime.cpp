@@ -46,11 +46,13 @@ constexpr std::pair<TextView, TextView> writtenDates[] = {
     {u"YYYYMM", u"months since 1970-01-01"},         {u"YYYY", u"years since 1970-01-01"},
 };
 
-// Reads hours, minutes and seconds, like "1:30".
+// Reads hours, minutes and seconds, like "1:30" or "0130".
 bool ParseLength(TextView text, std::int64_t& milliseconds) {
   std::int64_t unit = 3600000;
   milliseconds = 0;
-  const std::vector<String> fields = Split(text, u":");
+  std::vector<String> fields = Split(text, u":");
+  if (fields.size() == 1 && text.size() > 2 && text.find(u'.') == TextView::npos)
+    fields = {String(text.substr(0, text.size() - 2)), String(text.substr(text.size() - 2))};
   for (const String& field : fields) {
     double number = 0;
     if (!ParseNumber(field, number) || number < 0 || number >= 61) return false;
