@@ -45,7 +45,7 @@ std::vector<NamePair> ReadNamePairs(IPropertySet* map) {
   for (const auto& [output, input] : ValuesOf(map)) {
     // A set that was stored in JSON has these two additional properties.
     const bool isMark = output == u"_object_id" || (output == u"type" && To<String>(input) == u"PropertySet");
-    if (!isMark && !IsEmpty(input)) names.push_back({output, To<String>(input)});
+    if (const String name = To<String>(input); !isMark && !name.empty()) names.push_back({output, name});
   }
   return names;
 }

@@ -209,7 +209,7 @@ def check_filter():
         assert run("MultidimensionalFilter", f"Raster={OCEAN}", f"Filter={definition}", "-o", "filtered.nc").returncode == 0
         assert len(stored(f"{FOLDER}/filtered.nc", "temp")) == count, values
     # Two variables swap their names. Each keeps its values, attributes and dimensions.
-    done = run("MultidimensionalFilter", f"Raster={OCEAN}", 'RenameVariableMap={"ice": "temp", "temp": "ice"}',
+    done = run("MultidimensionalFilter", f"Raster={OCEAN}", 'RenameVariableMap={"ice": "temp", "temp": "ice", "snow": null}',
                'RenameDimensionMap={"below": "depth"}', "-o", "exchanged.nc")
     assert done.returncode == 0, done.stderr
     for shown_name, name in (("ice", "temp"), ("temp", "ice")):
