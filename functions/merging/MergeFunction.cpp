@@ -161,6 +161,7 @@ HRESULT MergeObject::GetTimeExtent(IUnknown*, double* start, double* end) {
   return WhenBound([&](const MergeFunction& bound) {
     if (start) *start = ExtremeOf(*bound.Items(), u"StartTime", Extreme::Lowest);
     if (end) *end = ExtremeOf(*bound.Items(), u"EndTime", Extreme::Highest);
+    if (end && *end == 0) *end = ExtremeOf(*bound.Items(), u"StartTime", Extreme::Highest);
     return S_OK;
   });
 }

@@ -44,7 +44,7 @@ struct IMergeFunction : Interface<> {
   virtual HRESULT put_Text(const char16_t* text) = 0;
   virtual HRESULT get_Object(IUnknown** out) = 0;
   virtual HRESULT putref_Object(IUnknown* object) = 0;
-  // Returns the lowest StartTime and the highest EndTime of the items, as their table contains them; 0 if unknown.
+  // Returns the lowest StartTime and the highest EndTime, or else StartTime, in the table of the items; 0 if unknown.
   virtual HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) = 0;
   virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;  // its rows are the items
 };

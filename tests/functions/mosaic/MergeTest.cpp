@@ -126,6 +126,15 @@ TEST_F(MergeTest, DescribesItsCatalog) {
   EXPECT_EQ(block->Pixels(0)[3], 2);
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_EQ(Bind("MergeFunction", {{u"Catalog", ValueOf(MakeRandomRasterWithHoles())}}, dataset), E_INVALIDARG);
+
+  const auto imageOf = [](double time) {
+    return CatalogItem{MakeRaster({2, 1, rstU8, {{1, 2}}}), {{u"StartTime", Variant(time)}}};
+  };
+  catalog = MakeCatalog({imageOf(4), imageOf(5), imageOf(3)});
+  ASSERT_EQ(BindAll(), S_OK);
+  EXPECT_EQ(merge->GetTimeExtent(nullptr, &start, &end), S_OK);
+  EXPECT_EQ(start, 3);
+  EXPECT_EQ(end, 5);
 }
 
 }  // namespace
