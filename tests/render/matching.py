@@ -236,6 +236,12 @@ def check_single_maps():
         for paths, want in ((mask, normal), [1]), ((normal, mask), [-1]), ((may, normal), [100]), \
                            ((normal, may), [-100]), ((monthly, mask), np.tile(months - 2, 2)):
             np.testing.assert_array_equal(anomalies(*paths), want, err_msg=str(paths))
+    bounds = limits("standard", [2019], 12)[6:7]
+    july = heat("july", [107], bounds.mean(axis=1), bounds=bounds)
+    for paths in (july, monthly), (monthly, july):  # the result has the bounds that one of them declares
+        np.testing.assert_array_equal(np.abs(anomalies(*paths)), [100])
+        with netCDF4.Dataset(f"{FOLDER}/slices.nc") as file:
+            np.testing.assert_array_equal(file[file["time"].bounds][:], bounds)
 
 
 def check_members():

@@ -143,11 +143,12 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
     merged.PutValues(UniteValues(comparable));
     return merged;
   }
-  // The output has the times of a series, or else the single time of a raster, or else the seasons.
+  // The output has times with bounds, or else those of a series, or else the single time of a raster, or else the
+  // seasons.
   std::vector<const CubeDimension*> order;
   for (const CubeDimension& dimension : comparable) order.push_back(&dimension);
   std::ranges::stable_sort(order, {}, [](const CubeDimension* dimension) {
-    return HasSeasons(*dimension) ? 2 : dimension->values.size() == 1 ? 1 : 0;
+    return HasSeasons(*dimension) ? 3 : dimension->HasRanges() ? 0 : dimension->values.size() == 1 ? 2 : 1;
   });
   std::vector<DimensionValue> combined;
   for (const bool usesSingles : {false, true})
