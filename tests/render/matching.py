@@ -135,6 +135,10 @@ def check_climatologies():
         for date, month in (("1995-03", 2), ("1995-03-02", 2), ("1996-07", 6)):
             shown, _ = render("Identity", "month.tif", f"Raster={normal}", "--slice", f"StdTime={date}")
             assert (shown == months[month]).all(), (year, end, date)
+    # CDO declares ordinary bounds, and dates each month in the last year.
+    normals = series("normals", uniform(months), last.mean(axis=1), bounds=np.c_[first[:, 0], last[:, 1]])
+    for path in monthly:
+        np.testing.assert_array_equal(anomalies(path, normals), np.ones(36))
     between, _ = render("InterpolateRasterByDimension", "between.tif", f"Raster={normal}",
                         "--slice", "StdTime=1995-03-31T12:00",
                         'DimensionDefinition=[{"dimension": "StdTime", "values": ["1995-03-31T12:00"]}]')

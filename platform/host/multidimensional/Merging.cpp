@@ -387,8 +387,8 @@ String DescribeUnmatchedSlices(std::span<const CubeInfo* const> cubes, const Mer
       std::vector<String> counts;  // the counts of each raster that loses slices
       bool hasSingle = false;
       for (const CubeDimension* source : SharedDimensions(paired, dimension)) {
-        hasSingle = hasSingle || source->values.size() == 1;
         const bool hasSeasons = HasSeasons(dimension.IsTime() ? AsSeasons(*source) : *source);
+        hasSingle = hasSingle || (source->values.size() == 1 && !hasSeasons);
         if (source->values.size() == 1 || (hasSeasons && !HasSeasons(dimension))) continue;
         std::set<std::size_t> matched;
         for (const DimensionValue& value : dimension.values)
