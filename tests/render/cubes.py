@@ -241,6 +241,26 @@ def check_kilometres():
     assert file.GetGeoTransform() == (4500, 1000, 0, 30500, 0, -1000)
 
 
+def check_coordinates():
+    """Cells of an input keep its names of axes, and its coordinates to the last bit, so that xarray and CDO combine
+    the files."""
+    numbers = np.arange(12.0).reshape(3, 4)
+    for y, x, kind in ("latitude", "longitude", "f4"), ("projection_y_coordinate", "projection_x_coordinate", "f8"):
+        units = [{"units": unit} for unit in (("degrees_north", "degrees_east") if y == "latitude" else ("m", "m"))]
+        sides = [np.arange(first, first + count, dtype=kind) / 10 for first, count in ((501, 3), (101, 4))]
+        for rows in sides[0], sides[0][::-1]:
+            path = cube("named.nc", {y: (rows, {**units[0], "standard_name": y}),
+                                     x: (sides[1], {**units[1], "standard_name": x})}, {"heat": ((y, x), numbers, {})})
+            # A window of one row and two columns, and all cells.
+            for words, part in ((["--window", "2", "1", "2", "1"], np.s_[1:2, 2:4]), ([], np.s_[:, :])):
+                done = run("Arithmetic", f"Raster={path}", "Raster2=1", "Operation=Sum", *words, "-o", "sum.nc")
+                assert done.returncode == 0, done.stderr
+                with netCDF4.Dataset(f"{FOLDER}/sum.nc") as file:
+                    assert file["heat"].dimensions == (y, x) and file[y].dtype == kind, file
+                    np.testing.assert_array_equal(file[y][::-1], np.sort(rows)[part[0]])  # north is up
+                    np.testing.assert_array_equal(file[x][:], sides[1][part[1]])
+
+
 def check_grid_mappings():
     """A projection may be described by its parameters alone. If it is unknown, there are no locations in degrees."""
     numbers = RANDOM.random((3, 4)).astype("f4")
@@ -1528,6 +1548,7 @@ check_band_names()
 check_filter()
 check_dated_images()
 check_kilometres()
+check_coordinates()
 check_grid_mappings()
 check_plain_metres()
 check_cubes_with_different_times()
