@@ -49,9 +49,13 @@ void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<
       if (joined && joined->values.size() == dimension.values.size()) continue;
       variable.properties.Set()->RemoveProperty(attribute);
       const String alias = dimension.properties.Text(c_name_MdInfo_Dimension_Alias);
+      const String method = (alias.empty() ? dimension.name : alias) + u": " + String(statistic);
+      const bool isRecurring = joined && joined->IsRecurring();
+      const String span =
+          isRecurring && UnitOfSeason(joined->values.front().start) == toviTimeHours ? u"days" : u"years";
       if (!statistic.empty())
-        variable.properties.Put(attribute,
-                                Variant((alias.empty() ? dimension.name : alias) + u": " + String(statistic)));
+        variable.properties.Put(
+            attribute, Variant(isRecurring ? method + u" within " + span + u" " + method + u" over " + span : method));
     }
   }
 }

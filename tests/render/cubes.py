@@ -684,8 +684,8 @@ def check_units():
                f"AggregationFunction={json.dumps(mean)}", "-o", "seasons.nc")
     assert done.returncode == 0, done.stderr
     with netCDF4.Dataset(f"{FOLDER}/seasons.nc") as file:
-        seasons = file["StdTime"]
-        assert list(seasons[:]) == list(range(1, 13)) and not {"units", "calendar", "axis"} & set(seasons.ncattrs())
+        seasons = netCDF4.num2date(file["time"][:], file["time"].units)
+        assert [date.month for date in seasons] == list(range(1, 13))
         april = file["heat"][3]
     np.testing.assert_array_equal(shown(f"Raster={FOLDER}/seasons.nc", "--slice", "StdTime=4"), april)
 
@@ -1104,11 +1104,13 @@ def check_periods_of_calendars():
                 np.testing.assert_allclose(stored(f"{FOLDER}/means.nc", "rain")[:, 0, 0], [*means.values()], rtol=1e-6,
                                            err_msg=case)
                 with netCDF4.Dataset(f"{FOLDER}/means.nc") as file:
+                    time = file["time"]
+                    written = netCDF4.num2date(time[:], time.units, getattr(time, "calendar", "standard"))
+                    assert [of(date) for date in written] == [*means], case
+                    assert written[0].calendar == calendar or (recurs and period == "months"), case
                     if recurs:
-                        assert [*file["StdTime"][:]] == [*means], case
-                    else:
-                        written = netCDF4.num2date(file["time"][:], file["time"].units, file["time"].calendar)
-                        assert [of(date) for date in written] == [*means] and written[0].calendar == calendar, case
+                        begins = netCDF4.num2date(file[time.climatology][:, 0], time.units, written[0].calendar)
+                        assert [of(date) for date in begins] == [*means], case
                 if not recurs:
                     continue
                 chain = {"rasterFunction": "RasterCollection", "rasterFunctionArguments": arguments}
@@ -1136,7 +1138,10 @@ def check_mean_day():
     means = numbers.reshape(4, 4, 6, 8).mean(0)[:, ::-1]
     np.testing.assert_allclose(stored(f"{FOLDER}/mean_day.nc", "rain"), means, atol=1e-6)
     with netCDF4.Dataset(f"{FOLDER}/mean_day.nc") as file:
-        assert [*file["StdTime"][:]] == [1, 7, 13, 19]  # hours are numbered from 1: the first begins at midnight
+        assert [date.hour for date in netCDF4.num2date(file["time"][:], file["time"].units)] == [0, 6, 12, 18]
+    for number, mean in zip((1, 7, 13, 19), means):  # hours are numbered from 1: the first begins at midnight
+        slice_of_hour = shown(f"Raster={FOLDER}/mean_day.nc", "--slice", f"StdTime={number}")
+        np.testing.assert_allclose(slice_of_hour, mean, atol=1e-6)
     done = run(*words, f"AggregationDefinition={json.dumps(how | {'intervalUnits': 'years'})}")
     assert done.returncode != 0 and "hours" in done.stderr, done.stderr
 

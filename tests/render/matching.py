@@ -230,8 +230,13 @@ def check_single_maps():
     numbered, recurring = heat("numbered", months, np.arange(1, 13), unit="months"), f"{FOLDER}/recurring.nc"
     means(monthly, "months", maximum=0)
     os.replace(f"{FOLDER}/slices.nc", recurring)
-    with netCDF4.Dataset(recurring) as file:
-        assert "bounds" not in file["StdTime"].ncattrs()
+    with netCDF4.Dataset(recurring) as file:  # a climatology by the CF conventions
+        time, years = file["time"], [limits("standard", [year], 12) for year in (2019, 2020)]
+        assert time.climatology == "climatology_bounds" and "bounds" not in time.ncattrs()
+        assert file["t"].cell_methods == "time: mean within years time: mean over years"
+        for found, want in (time, years[0][:, 0]), (file[time.climatology], np.c_[years[0][:, 0], years[1][:, 1]]):
+            days = cftime.date2num(cftime.num2date(found[:], time.units), UNIT)
+            np.testing.assert_array_equal(days, want)
     mask = series("mask", uniform([2]), begins[:1])
     words = [sys.argv[1], "Identity", f"Raster={recurring}", "-o", f"{FOLDER}/one.tif"]
     advice = re.search("--slice (StdTime=[^ ]+)", subprocess.run(words, capture_output=True, text=True).stderr)

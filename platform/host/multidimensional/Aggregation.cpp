@@ -10,6 +10,8 @@ namespace tovi {
 constexpr double unitStep = -recurringLimit;
 constexpr double mostValues = 1e7;                       // more are probably a wrong interval
 constexpr const char16_t* intervalsName = u"intervals";  // a property, like "1 months since 2020-05-01T00:00:00"
+// A property of seasons: the start and the end of the series, like "1991-01-01T00:00:00/2021-01-01T00:00:00".
+constexpr const char16_t* combinedYearsName = u"combined_years";
 
 // Returns the smallest start and the largest end.
 static DimensionValue Hull(std::span<const DimensionValue> values) {
@@ -35,7 +37,7 @@ static std::vector<DimensionValue> ExplicitValues(const Aggregation& how) {
 }
 
 // Returns the seasons that contain the values, each with its number.
-static std::vector<DimensionValue> RecurringValues(const Aggregation& how, const CubeDimension& dimension) {
+static std::vector<DimensionValue> RecurringValues(const Aggregation& how, CubeDimension& dimension) {
   const auto interval = static_cast<std::int32_t>(std::clamp(how.interval, 1.0, unitStep - 1));
   const double kind = RecurringValue(how.units, interval, 0).start;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
@@ -45,6 +47,12 @@ static std::vector<DimensionValue> RecurringValues(const Aggregation& how, const
     if (const std::int32_t season = SeasonOf(dateOf(value), kind, calendar); season > 0)
       seasons.push_back(RecurringValue(how.units, interval, season));
   SortValues(seasons);
+  if (seasons.empty()) return seasons;
+  const DimensionValue all = Hull(dimension.values);  // a month may be dated by any of its days
+  const double start = calendar.StepsFromBeginning(all.start, how.units).ToStdTime(0);
+  const double last = dimension.HasRanges() ? all.end - millisecond : all.end;
+  const double end = calendar.StepsFromBeginning(last, how.units).ToStdTime(1);
+  dimension.properties.Put(combinedYearsName, Variant(TimeToString(start) + u"/" + TimeToString(end)));
   return seasons;
 }
 
@@ -176,6 +184,36 @@ CubeDimension AsSeasons(const CubeDimension& dimension) {
   seasons.name = c_name_StdTime;
   seasons.PutValues(seasons.values);
   return seasons;
+}
+
+CubeDimension AsClimatology(const CubeDimension& dimension) {
+  const std::vector<String> limits = Split(dimension.properties.Text(combinedYearsName), u"/");
+  DimensionValue all{};
+  if (!dimension.IsRecurring() || limits.size() != 2 || Failed(StringToTime(limits[0], all.start)) ||
+      Failed(StringToTime(limits[1], all.end)))
+    return dimension;
+  CubeDimension climatology = dimension;
+  climatology.properties.Put(u"climatology", Variant(dimension.name));
+  climatology.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(u"days since 1970-01-01"));
+  const SourceTime calendar = SourceTime::CalendarOf(dimension);
+  const double kind = dimension.values.front().start;
+  const SourceTime steps =
+      calendar.StepsFrom(all.start, UnitOfSeason(kind) == toviTimeHours ? toviTimeHours : toviTimeDays);
+  constexpr double mostYears = 8;  // from one 29 February to the next
+  const double count = steps.FromPeriod({all.end, all.end});
+  double date = 0;  // each season is dated after the one before it, although a series may begin in any month
+  for (DimensionValue& value : climatology.values) {
+    const auto find = [&, season = value.end](double step, double direction) {
+      const auto isOutside = [&](double time) { return SeasonOf({time, time}, kind, calendar) != season; };
+      while (step >= 0 && step < count + mostYears * longestYear && isOutside(steps.ToStdTime(step))) step += direction;
+      return step;
+    };
+    date = find(date, 1);
+    value = {.start = steps.ToStdTime(find(0, 1)),
+             .end = steps.ToStdTime(find(count - 1, -1) + 1),
+             .centre = steps.ToStdTime(date)};
+  }
+  return climatology;
 }
 
 std::vector<DimensionValue> IntervalsOf(const CubeDimension& dimension) {

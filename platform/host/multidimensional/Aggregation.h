@@ -113,6 +113,9 @@ toviTimeUnits UnitOfSeason(double recurringStart);
 // Converts whole numbers from 1 to 12 that are months of no particular year to such seasons. Returns any other
 // dimension unchanged.
 CubeDimension AsSeasons(const CubeDimension& dimension);
+// Converts seasons to the times that they combine, like all Januaries from 1991 to 2020. Returns any other dimension
+// unchanged, and seasons of unknown years.
+CubeDimension AsClimatology(const CubeDimension& dimension);
 // Returns the mean length of such a season in days.
 double LengthOfSeason(double recurringStart);
 // Returns the number of the season that contains the middle of a period. The recurring start tells the kind of season;

@@ -207,7 +207,7 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
   // Recurring seasons are numbers, not times since a date. Days have other numbers in other calendars, but months do
   // not.
   properties.Put(c_name_MdInfo_Dimension_Recurring, true);
-  for (const char16_t* ofTimes : {c_name_MdInfo_Dimension_Unit, u"units", u"standard_name", u"axis"})
+  for (const char16_t* ofTimes : {c_name_MdInfo_Dimension_Unit, u"units", u"standard_name", u"axis", u"climatology"})
     properties.Set()->RemoveProperty(ofTimes);
   if (UnitOfSeason(values.front().start) == toviTimeMonths) properties.Set()->RemoveProperty(u"calendar");
 }

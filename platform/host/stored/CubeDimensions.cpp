@@ -180,9 +180,12 @@ CubeDimension DescribeDimension(const CubeArrays& file, const Dimension& source,
       const double time = scale.ToStdTime(number);
       return isSingle ? std::round(time * seconds) / seconds : time;
     };
+    const double kind = To<double>(dimension.properties.Get(c_name_MdInfo_Dimension_Recurring));
     if (isTime)
-      for (DimensionValue& value : values)
+      for (DimensionValue& value : values) {
         value = {.start = timeOf(value.start), .end = timeOf(value.end), .centre = timeOf(value.centre)};
+        if (RECURRING(kind)) value = {kind, static_cast<double>(SeasonOf({value.centre, value.centre}, kind, scale))};
+      }
     // If a coordinate is missing, slices are only counted.
     const bool isWhole =
         std::ranges::none_of(values, [](const DimensionValue& value) { return std::isnan(value.start + value.end); });

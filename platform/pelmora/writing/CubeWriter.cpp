@@ -11,7 +11,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/host/multidimensional/SourceTime.h"
+#include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/BandNames.h"
 #include "platform/host/products/PixelFacts.h"
@@ -576,7 +576,8 @@ class CubeWriter {
   }
 
   // Variables share a dimension if its values are the same.
-  Dimension DimensionOf(const CubeDimension& cubeDimension) {
+  Dimension DimensionOf(const CubeDimension& source) {
+    const CubeDimension cubeDimension = AsClimatology(source);
     const bool isTime = cubeDimension.IsTime() && !cubeDimension.IsRecurring();
     String shown = cubeDimension.name;
     if (isTime && EqualNoCase(shown, c_name_StdTime))
@@ -614,15 +615,14 @@ class CubeWriter {
       bounds.push_back(numberOf(value.end));
     }
     WriteAll(array, positions);
-    if (cubeDimension.IsRecurring()) {  // the start is the type of season, which other programs would treat as a bound
-      PutNumbers(*array, "Recurring", {cubeDimension.values.front().start});
-      return dimension;
-    }
-    if (!cubeDimension.HasRanges()) return dimension;
+    if (source.IsRecurring()) PutNumbers(*array, "Recurring", {source.values.front().start});  // the kind of season
+    // The start of a season is its kind, which other programs would treat as a bound.
+    if (cubeDimension.IsRecurring() || !cubeDimension.HasRanges()) return dimension;
     if (!m_boundsDimension) m_boundsDimension = m_root->CreateDimension("bnds", "", "", 2);
-    const bool isClimatology = !cubeDimension.properties.Text(u"climatology").empty();
-    PutText(*array, isClimatology ? "climatology" : "bounds", name + "_bnds");
-    WriteAll(CreateArray(name + "_bnds", {dimension, m_boundsDimension}, GDT_Float64), bounds);
+    const bool isClimatology = cubeDimension.IsClimatology();
+    const std::string boundsName = FreeName(isClimatology ? "climatology_bounds" : name + "_bnds");
+    PutText(*array, isClimatology ? "climatology" : "bounds", boundsName);
+    WriteAll(CreateArray(boundsName, {dimension, m_boundsDimension}, GDT_Float64), bounds);
     return dimension;
   }
 
