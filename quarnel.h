@@ -30,5 +30,8 @@
 // Limits the number of threads, and cancels reads.
 #include "platform/parallel/Threads.h"
 
+// Allows functions in Python to run, with TrustPythonFolder.
+#include "platform/python/PythonModules.h"
+
 // Saves a raster as a file.
 #include "platform/pelmora/writing/Saving.h"
