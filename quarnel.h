@@ -1,6 +1,5 @@
 // Everything that a program needs to read the results of functions:
 //
-//   LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so")));  // once
 //   ComPtr<Raster> raster;
 //   std::vector<String> warnings;
 //   if (Failed(OpenTemplate({"steep.json", {{"Height", "elevation.tif"}, {"Limit", "30"}}}, raster, warnings)))

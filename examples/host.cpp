@@ -21,7 +21,6 @@ constexpr const char* steepGround = R"({
 
 // Opens the template without computing pixels. The values are texts, as they come from a form or a URL.
 HRESULT FindSteepGround(const char* elevation, ComPtr<Raster>& out) {
-  RETURN_IF_FAILED(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
   std::vector<String> warnings;
   const HRESULT result = OpenTemplate({steepGround, {{"Elevation", elevation}, {"Degrees", "30"}}}, out, warnings);
   for (const String& warning : warnings) std::fprintf(stderr, "host: %s\n", ToUtf8(warning).c_str());

@@ -1,5 +1,6 @@
 #include "platform/pelmora/texts/OpenTemplate.h"
 
+#include <mutex>
 #include <stdexcept>
 
 #include "platform/host/gdal/GdalSetup.h"
@@ -8,8 +9,20 @@
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
 #include "platform/pelmora/texts/UserErrors.h"
+#include "platform/runtime/Class.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
+
+// Loads the class library, unless the host has done so.
+static void LoadClasses() {
+  static std::once_flag flag;
+  std::call_once(flag, [] {  // the next call tries again if this throws
+    if (!Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate))
+      texts::ThrowIfFailed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
+  });
+}
 
 HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<String>& warnings) {
   out = nullptr;
@@ -20,6 +33,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
   const texts::WarningListener listener([&](const std::string& message) { warnings.push_back(FromUtf8(message)); });
   return Guard([&]() -> HRESULT {
     try {
+      LoadClasses();
       RasterOpenOptions options;
       texts::OpenChosenVariables(call.slices, options);
       const OpenedFileLog log;

@@ -15,7 +15,8 @@ struct TemplateCall {
 };
 
 // Makes a raster from texts, by the rules of `render`. If a name or a value does not fit, the error tells which ones
-// do. Computes no pixels yet. The warnings are also for users.
+// do. Computes no pixels yet. The warnings are also for users. Loads the class library from InstallFolder(), unless the
+// host has already called LoadClassLibrary for it.
 HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<String>& warnings);
 
 }  // namespace tovi
