@@ -1,23 +1,27 @@
-// Everything that a program needs to read the results of functions:
+// Everything that a program needs to read rasters, and the results of functions:
 //
 //   ComPtr<Raster> raster;
 //   std::vector<String> warnings;
-//   if (Failed(OpenTemplate({"steep.json", {{"Height", "elevation.tif"}, {"Limit", "30"}}}, raster, warnings)))
-//     return Show(texts::LibraryError());
+//   if (Failed(OpenTemplate({"elevation.tif"}, raster, warnings))) return Show(texts::LibraryError());
 //   const ComPtr<PixelBlock> block = PixelBlock::Create(256, 256, raster->BandCount(), rstF32);
 //   if (Failed(raster->Read(0, 0, *block))) return Show(texts::LibraryError());
 //   const float first = block->Pixels<float>(0)[0];  // only valid if block->Mask(0).IsValid(0)
 //
+// The same lines read the result of a template, with values for its variables:
+//
+//   OpenTemplate({"steep.json", {{"Height", "elevation.tif"}, {"Limit", "30"}}}, raster, warnings)
+//
 // Any number of threads may read the same raster. Each thread has its own errors.
 #pragma once
 
-// The folder of the libraries.
+// Loads a library with functions of your own. InstallFolder() is the folder of this one.
+#include "platform/runtime/Class.h"
 #include "platform/runtime/Files.h"
 
 // Converts file names to the library's texts and back.
 #include "platform/runtime/FileNames.h"
 
-// Opens a template as a raster.
+// Opens a raster or a template.
 #include "platform/pelmora/texts/OpenTemplate.h"
 
 // The raster, with its bands, its cells and Read.

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <set>
 #include <thread>
 
@@ -61,10 +62,24 @@ TEST_F(OpenTemplateTest, ConvertsValuesForTheirArgumentsAndExplainsMistakes) {
   }
 }
 
-TEST_F(OpenTemplateTest, ExplainsThatATextIsNoTemplate) {
+TEST_F(OpenTemplateTest, OpensARasterWithoutAFunction) {
+  const std::string image = ToUtf8(Store(u"seven.tif", {.columns = 1, .rows = 1, .type = rstS16, .bands = {{7}}}));
   std::vector<String> warnings;
-  for (const char* text : {"", "Slop", "[]", "/dev/zero"})
-    EXPECT_NE(Open({text, {}}, warnings).find("template"), std::string::npos) << text;
+  EXPECT_EQ(Open({image}, warnings), "7");
+  EXPECT_NE(Open({image, {{"Number", "30"}}}, warnings).find("has no variables"), std::string::npos);
+  ComPtr<Raster> raster;
+  ASSERT_EQ(OpenTemplate({.text = image, .pixelType = rstF64}, raster, warnings), S_OK);
+  EXPECT_EQ(raster->view.pixelType, rstF64);
+}
+
+TEST_F(OpenTemplateTest, ExplainsThatATextIsNeitherARasterNorATemplate) {
+  std::vector<String> warnings;
+  for (const auto& [text, answer] : std::map<std::string, std::string>{{"", "no template"},
+                                                                       {"{}", "no template"},
+                                                                       {"Slop", "no such file"},
+                                                                       {"[]", "no such file"},
+                                                                       {"/dev/zero", "a device"}})
+    EXPECT_NE(Open({text}, warnings).find(answer), std::string::npos) << text;
 }
 
 TEST_F(OpenTemplateTest, OpensTheSliceAtATimeAndFailsIfThereIsNone) {

@@ -24,6 +24,16 @@ static void LoadClasses() {
   });
 }
 
+// Opens a raster without a function. Null if the text is a template, or names one.
+static ComPtr<BasicRasterDataset> OpenPlainRaster(const TemplateCall& call) {
+  const String path = FromFileName(call.text);
+  const bool isDocument = path.empty() || Trim(path).find_first_of(u"{<") == 0;
+  ComPtr<BasicRasterDataset> dataset;
+  if (isDocument || IsFunctionDatasetFile(path) || Failed(OpenRasterDataset(path, dataset))) return nullptr;
+  if (!call.values.empty()) texts::ThrowError(call.text + " is a raster, and has no variables.");
+  return dataset;
+}
+
 HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<String>& warnings) {
   out = nullptr;
   warnings.clear();
@@ -37,8 +47,10 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
       RasterOpenOptions options;
       texts::OpenChosenVariables(call.slices, options);
       const OpenedFileLog log;
-      const ComPtr<BasicRasterDataset> dataset = texts::BindTemplate(call.text, call.values, call.pixelType);
+      ComPtr<BasicRasterDataset> dataset = OpenPlainRaster(call);
+      if (!dataset) dataset = texts::BindTemplate(call.text, call.values, call.pixelType);
       const ComPtr<Raster> raster = call.isForDisplay ? dataset->FullRaster() : texts::ExactView(*dataset);
+      if (call.pixelType != rstUnknown) raster->view.PutPixelType(call.pixelType);
       texts::RefusePlaceholders(*dataset);
       texts::ShowWarnings(*dataset);
       texts::ChooseSlices(call.slices, log.Files(), *raster);

@@ -1,4 +1,4 @@
-// Opens a template with its values in one call, for hosts that get both as texts.
+// Opens a raster, or a template with its values, in one call, for hosts that get them as texts.
 #pragma once
 
 #include "platform/pelmora/texts/ValuesOfTexts.h"
@@ -6,7 +6,7 @@
 namespace tovi {
 
 struct TemplateCall {
-  std::string text;                            // JSON or XML, or the path of a file that holds it or a chain
+  std::string text;                            // JSON or XML, or the path of a file with it, or of any raster
   std::vector<texts::Assignment> values = {};  // of its variables, as users write them
   std::vector<texts::Assignment> slices = {};  // like {"StdTime", "2014-05-15"}; fails if the raster has no such slice
   rstPixelType pixelType = rstUnknown;         // requested from the function
