@@ -17,7 +17,7 @@ cache = dict(re.findall(r"^(\w+):\w+=(.*)$", open(f"{build}/CMakeCache.txt").rea
 
 def run(*command):
     done = subprocess.run(command, capture_output=True, text=True, cwd=FOLDER)
-    assert done.returncode == 0, done.stderr
+    assert done.returncode == 0 and not done.stderr, done.stderr
     return done.stdout
 
 
