@@ -134,7 +134,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
     return S_OK;
   }
 
-  if (ElevationSettingsOf(given)) RETURN_IF_FAILED(RefuseImageOnMap(binding, m_input));
+  if (ElevationSettingsOf(given)) RETURN_IF_FAILED(RefuseIfOnMap(binding, m_input));
   if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
   const bool appends = Args::AppendGeodataXform(binding) && MovesPixels(original);
   // A transform without a spatial reference does not change the reference of the coordinates.

@@ -16,7 +16,7 @@ HRESULT CameraImage::Open(const Binding& binding, const char16_t* argument) {
 }
 
 HRESULT CameraImage::CheckSensorPosition(const Binding& binding) const {
-  return model->NeedsSensorPosition() ? RefuseImageOnMap(binding, input) : S_OK;
+  return model->NeedsSensorPosition() ? RefuseIfOnMap(binding, input) : S_OK;
 }
 
 HRESULT CameraImage::Describe(Binding& binding) {

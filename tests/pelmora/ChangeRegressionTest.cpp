@@ -199,11 +199,20 @@ struct Years {
   }
   LandTrendrSettings Settings() const {
     return {.snappingDate = {},
+            .bestModelProportion = 1.25,
+            .maximumSegments = 5,
+            .minimumObservations = 6,
+            .spikeThreshold = 0.9,
+            .vertexCountOvershoot = 2,
+            .recoveryThreshold = 0.25,
+            .pValueThreshold = 0.1,
+            .preventsOneYearRecovery = true,
             .recoveryIncreases = true,
             .startYear = 1990,
             .endYear = 2020,
             .outputYears = years,
-            .band = 0};
+            .band = 0,
+            .modelsOtherBands = false};
   }
 };
 

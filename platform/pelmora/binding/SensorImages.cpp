@@ -41,7 +41,7 @@ bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGe
   return origin == HeightOrigin::Sea;
 }
 
-HRESULT RefuseImageOnMap(const Binding& binding, const Input& image) {
+HRESULT RefuseIfOnMap(const Binding& binding, const Input& image) {
   const BasicRasterDataset* const dataset = image.raster->view.Dataset();
   if (!dataset || !LiesOnMap(dataset->About().native)) return S_OK;
   return binding.Refuse(image.argument, E_INVALIDARG,

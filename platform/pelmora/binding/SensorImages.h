@@ -25,6 +25,6 @@ bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGe
                         const Grid& image);
 
 // Fails if the image already lies on the map, because a sensor model refers to the sensor's own columns and rows.
-HRESULT RefuseImageOnMap(const Binding& binding, const Input& image);
+HRESULT RefuseIfOnMap(const Binding& binding, const Input& image);
 
 }  // namespace tovi

@@ -11,18 +11,18 @@ namespace tovi {
 struct LandTrendrSettings {
   TextView snappingDate;  // "06-30", or a full date whose year is ignored; empty for the middle of the year
   // A model with more segments is preferred if its p-value is at most this multiple of the best one.
-  double bestModelProportion = 1.25;
-  std::int32_t maximumSegments = 5, minimumObservations = 6;
-  double spikeThreshold = 0.9;            // from 0, where every point is a spike, to 1, where none is
-  std::int32_t vertexCountOvershoot = 2;  // how many vertices too many are found first; then the weakest are removed
-  double recoveryThreshold = 0.25;        // the largest fraction of the range that may be recovered in a year
-  double pValueThreshold = 0.1;
-  bool preventsOneYearRecovery = true;
-  bool recoveryIncreases = false;  // whether values increase when vegetation grows
+  double bestModelProportion;
+  std::int32_t maximumSegments, minimumObservations;
+  double spikeThreshold;              // from 0, where every point is a spike, to 1, where none is
+  std::int32_t vertexCountOvershoot;  // how many vertices too many are found first; then the weakest are removed
+  double recoveryThreshold;           // the largest fraction of the range that may be recovered in a year
+  double pValueThreshold;
+  bool preventsOneYearRecovery;
+  bool recoveryIncreases;  // whether values increase when vegetation grows
   std::int32_t startYear, endYear;
   std::span<const double> outputYears;  // in ascending order
   std::int32_t band;                    // in which changes are searched
-  bool modelsOtherBands = false;        // whether all other bands get models, too, with the same vertices
+  bool modelsOtherBands;                // whether all other bands get models, too, with the same vertices
 };
 
 struct LandTrendrObservation {
