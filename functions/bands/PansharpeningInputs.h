@@ -8,14 +8,14 @@ namespace tovi {
 
 // Settings of both pan-sharpening functions. They have no getters and setters.
 struct PansharpeningSwitches : ArgumentsInterface {
-  ARGUMENT_WITHOUT_ACCESSORS(bool, Resampling, .acceptsCatalogFields = false,
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
+  ARGUMENT_WITHOUT_ACCESSORS(bool, Resampling,
                              .help = u"Whether images with sensor models are aligned by their map coordinates.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, AllowQuickOpen, .acceptsCatalogFields = false,
+      bool, AllowQuickOpen,
       .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, EnforceGlobal, .acceptsCatalogFields = false,
-      .help = u"Whether weights and brightness are estimated from all pixels, not from a sample.")
+      bool, EnforceGlobal, .help = u"Whether weights and brightness are estimated from all pixels, not from a sample.")
 };
 
 // The base of both classes of arguments. Adds the settings above, and rejects null as Weights.

@@ -42,66 +42,57 @@ inline constexpr double lowestNumber = std::numeric_limits<double>::lowest(),
 
 struct IDetectChangeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2E0B7C64-6C1D-4B0E-9C57-83F1D94A6B20"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster, .help = u"The output of CCDC or LandTrendr.")
-  ARGUMENT(toviChangeType, ChangeType, .choices = changeTypes, .settersAcceptAnyNumber = true,
-           .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+  ARGUMENT(toviChangeType, ChangeType, .choices = changeTypes, .settersAcceptAnyNumber = true, .codeIfAbsent = S_OK,
            .help =
                u"The change whose date is returned, as days since 1899-12-30, or Number for the number of changes. The "
                u"last four need the output of LandTrendr.")
-  ARGUMENT(std::int32_t, MaxNumberChanges, .fallback = 1, .low = 1, .acceptsCatalogFields = false,
+  ARGUMENT(std::int32_t, MaxNumberChanges, .fallback = 1, .low = 1,
            .onlyWith = {u"ChangeType",
                         {toviLatestChange, toviEarliestChange, toviLargestChange, toviLongestChange, toviShortestChange,
                          toviFastestChange, toviSlowestChange}},
            .help = u"The number of changes per pixel. Each one gets a band.")
-  ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .settersAcceptAnyNumber = true,
-           .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
-           .help = u"Whether the date of a lasting change is its start or its end.")
+  ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .settersAcceptAnyNumber = true, .codeIfAbsent = S_OK,
+           .onlyFor = &outputOfLandTrendr, .help = u"Whether the date of a lasting change is its start or its end.")
   ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .settersAcceptAnyNumber = true,
-           .acceptsCatalogFields = false, .codeIfAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
+           .codeIfAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only increases or only decreases count as changes.")
-  ARGUMENT(bool, FilterByYear, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+  ARGUMENT(bool, FilterByYear, .storesBooleanAsShort = true,
            .help =
                u"Whether only changes from MinimumYear to MaximumYear count. Lasting changes must begin and end in "
                u"these years.")
-  ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .acceptsCatalogFields = false, .helpOmitsDefault = true,
-           .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year of the range.")
-  ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .acceptsCatalogFields = false, .helpOmitsDefault = true,
-           .onlyWith = {u"FilterByYear", {true}}, .help = u"The last year of the range.")
-  ARGUMENT(bool, FilterByDuration, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
-           .onlyFor = &outputOfLandTrendr,
+  ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .helpOmitsDefault = true, .onlyWith = {u"FilterByYear", {true}},
+           .help = u"The first year of the range.")
+  ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .helpOmitsDefault = true, .onlyWith = {u"FilterByYear", {true}},
+           .help = u"The last year of the range.")
+  ARGUMENT(bool, FilterByDuration, .storesBooleanAsShort = true, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only changes from MinimumDuration to MaximumDuration count.")
-  ARGUMENT(double, MinimumDuration, .low = 0, .acceptsCatalogFields = false, .onlyWith = {u"FilterByDuration", {true}},
+  ARGUMENT(double, MinimumDuration, .low = 0, .onlyWith = {u"FilterByDuration", {true}},
            .help = u"The shortest duration, in years.")
-  ARGUMENT(double, MaximumDuration, .fallback = highestNumber, .low = 0, .acceptsCatalogFields = false,
-           .onlyWith = {u"FilterByDuration", {true}}, .help = u"The longest duration, in years. Default: no limit.")
-  ARGUMENT(bool, FilterByMagnitude, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
-           .onlyFor = &outputOfLandTrendr,
+  ARGUMENT(double, MaximumDuration, .fallback = highestNumber, .low = 0, .onlyWith = {u"FilterByDuration", {true}},
+           .help = u"The longest duration, in years. Default: no limit.")
+  ARGUMENT(bool, FilterByMagnitude, .storesBooleanAsShort = true, .onlyFor = &outputOfLandTrendr,
            .help =
                u"Whether only changes from MinimumMagnitude to MaximumMagnitude count. Otherwise, the latest change "
                u"can be a segment without any change.")
-  ARGUMENT(double, MinimumMagnitude, .low = 0, .acceptsCatalogFields = false,
-           .onlyWith = {u"FilterByMagnitude", {true}},
+  ARGUMENT(double, MinimumMagnitude, .low = 0, .onlyWith = {u"FilterByMagnitude", {true}},
            .help = u"The smallest magnitude, in the unit of the pixels, without its sign.")
-  ARGUMENT(double, MaximumMagnitude, .fallback = highestNumber, .low = 0, .acceptsCatalogFields = false,
-           .onlyWith = {u"FilterByMagnitude", {true}},
+  ARGUMENT(double, MaximumMagnitude, .fallback = highestNumber, .low = 0, .onlyWith = {u"FilterByMagnitude", {true}},
            .help = u"The largest magnitude, in the unit of the pixels, without its sign. Default: no limit.")
   ARGUMENT(
-      bool, FilterByStartValue, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
-      .onlyFor = &outputOfLandTrendr,
+      bool, FilterByStartValue, .storesBooleanAsShort = true, .onlyFor = &outputOfLandTrendr,
       .help = u"Whether only changes count whose first value lies between MinimumStartValue and MaximumStartValue.")
-  ARGUMENT(double, MinimumStartValue, .fallback = lowestNumber, .acceptsCatalogFields = false,
-           .onlyWith = {u"FilterByStartValue", {true}},
+  ARGUMENT(double, MinimumStartValue, .fallback = lowestNumber, .onlyWith = {u"FilterByStartValue", {true}},
            .help = u"The lowest value before the change. Default: no limit.")
-  ARGUMENT(double, MaximumStartValue, .fallback = highestNumber, .acceptsCatalogFields = false,
-           .onlyWith = {u"FilterByStartValue", {true}},
+  ARGUMENT(double, MaximumStartValue, .fallback = highestNumber, .onlyWith = {u"FilterByStartValue", {true}},
            .help = u"The highest value before the change. Default: no limit.")
-  ARGUMENT(bool, FilterByEndValue, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
-           .onlyFor = &outputOfLandTrendr,
+  ARGUMENT(bool, FilterByEndValue, .storesBooleanAsShort = true, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only changes count whose last value lies between MinimumEndValue and MaximumEndValue.")
-  ARGUMENT(double, MinimumEndValue, .fallback = lowestNumber, .acceptsCatalogFields = false,
-           .onlyWith = {u"FilterByEndValue", {true}}, .help = u"The lowest value after the change. Default: no limit.")
-  ARGUMENT(double, MaximumEndValue, .fallback = highestNumber, .acceptsCatalogFields = false,
-           .onlyWith = {u"FilterByEndValue", {true}}, .help = u"The highest value after the change. Default: no limit.")
+  ARGUMENT(double, MinimumEndValue, .fallback = lowestNumber, .onlyWith = {u"FilterByEndValue", {true}},
+           .help = u"The lowest value after the change. Default: no limit.")
+  ARGUMENT(double, MaximumEndValue, .fallback = highestNumber, .onlyWith = {u"FilterByEndValue", {true}},
+           .help = u"The highest value after the change. Default: no limit.")
 };
 struct IDetectChangeFunctionArguments2 : Interface<IDetectChangeFunctionArguments> {  // adds nothing; hosts query it
   static constexpr GUID iid = "7D5A1F38-0E92-4C3B-A6D4-1B8E5C07F9A2"_guid;

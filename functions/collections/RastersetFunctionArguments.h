@@ -8,26 +8,25 @@ namespace tovi {
 
 struct IRastersetFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "16658900-61BC-4EBE-A75D-B9F73DF982DA"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   // Skipping user checks allows a list of several rasters.
   ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster, .skipsUserChecks = true,
            .help =
                u"A mosaic, a table, a list of paths or a single raster. Programs read these rasters one by one; the "
                u"output shows the first one. To combine rasters, use MergeRasters or Mosaic.")
-  ARGUMENT_WITHOUT_ACCESSORS(IRasterFunction*, ProcessingFunction, .acceptsCatalogFields = false,
+  ARGUMENT_WITHOUT_ACCESSORS(IRasterFunction*, ProcessingFunction,
                              .help = u"A function template that is applied to each raster of the set.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
-  ARGUMENT_WITHOUT_ACCESSORS(IQueryFilter*, QueryFilter, .acceptsCatalogFields = false,
+  ARGUMENT_WITHOUT_ACCESSORS(IQueryFilter*, QueryFilter,
                              .help = u"A condition that selects rows of the catalog. Default: all rows.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
-  ARGUMENT(std::int16_t, ImageSpace, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+  ARGUMENT(std::int16_t, ImageSpace, .codeIfAbsent = S_OK,
            .help = u"0 places the rasters on the map. Any other number uses pixel coordinates.")
-  ARGUMENT(String, AttributeName, .acceptsCatalogFields = false,
-           .help = u"The field of the catalog whose value accompanies each raster.")
-  ARGUMENT(String, ImageURI, .acceptsCatalogFields = false,
-           .help = u"The URL of the catalog, from which the URLs of its rasters are derived.")
-  ARGUMENT(String, SceneLayerURI, .acceptsCatalogFields = false, .hasNoEffect = true)
+  ARGUMENT(String, AttributeName, .help = u"The field of the catalog whose value accompanies each raster.")
+  ARGUMENT(String, ImageURI, .help = u"The URL of the catalog, from which the URLs of its rasters are derived.")
+  ARGUMENT(String, SceneLayerURI, .hasNoEffect = true)
 };
 
 // ProcessingFunction may also be given as JSON. Any other value is E_NOINTERFACE.

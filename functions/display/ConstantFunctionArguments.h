@@ -24,13 +24,12 @@ struct IConstantFunctionArguments : ArgumentsInterface {
 
 struct IConstantFunctionArguments2 : Interface<IConstantFunctionArguments> {
   static constexpr GUID iid = "4738FA2C-1E23-4920-9859-6A86808350DB"_guid;
-  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .acceptsCatalogFields = false,
-           .onlyWith = {u"Method", {toviConstantCheckerboard}},
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
+  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .onlyWith = {u"Method", {toviConstantCheckerboard}},
            .help = u"The value of one half of the checkerboard squares, or a value per band.")
-  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .acceptsCatalogFields = false,
-           .onlyWith = {u"Method", {toviConstantCheckerboard}},
+  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .onlyWith = {u"Method", {toviConstantCheckerboard}},
            .help = u"The value of the other half of the checkerboard squares, or a value per band.")
-  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .codeIfAbsent = S_OK,
            .help = u"Whether all pixels have the same value, or form a checkerboard.")
 };
 

@@ -9,11 +9,12 @@ namespace tovi {
 
 struct IStatisticsHistogramFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "48DED3E5-6F20-46AB-A058-64CF32136B83"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster, .acceptsCatalogFields = false)
-  ARGUMENT(IRasterStatisticsArray*, Statistics, .kind = ArgumentKind::Statistics, .acceptsCatalogFields = false,
+  ARGUMENT(IRasterStatisticsArray*, Statistics, .kind = ArgumentKind::Statistics,
            .help = u"The statistics to set for each band. Pixels do not change.")
   ARGUMENT(IRasterHistogramArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-           .acceptsCatalogFields = false, .help = u"The histogram to set for each band.")
+           .help = u"The histogram to set for each band.")
 };
 
 class StatisticsHistogramFunctionArguments final : public FunctionArguments<IStatisticsHistogramFunctionArguments> {

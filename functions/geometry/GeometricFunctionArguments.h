@@ -35,10 +35,11 @@ struct IGeometricFunctionArguments : ArgumentsInterface {
 };
 struct IGeometricFunctionArguments2 : Interface<IGeometricFunctionArguments> {
   static constexpr GUID iid = "45B67479-E8E7-4C2F-B304-5A6FB0022D2E"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   // With negative sizes, the default, the whole image keeps its numbers of columns and rows.
-  ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .acceptsCatalogFields = false, .onlyWith = {u"YCellsize"},
+  ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .onlyWith = {u"YCellsize"},
            .help = u"The cell width of the output, in map units. 0 is the size of the image's pixels on the map.")
-  ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .acceptsCatalogFields = false, .onlyWith = {u"XCellsize"},
+  ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .onlyWith = {u"XCellsize"},
            .help = u"The cell height of the output, in map units. 0 is the size of the image's pixels on the map.")
 };
 struct IGeometricFunctionArguments3 : Interface<IGeometricFunctionArguments2> {

@@ -48,22 +48,20 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
 };
 struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrregularDataFunctionArguments> {
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   // Selects points, in addition to Where.
-  ARGUMENT(IQueryFilter*, SelectionFilter, .acceptsCatalogFields = false)
+  ARGUMENT(IQueryFilter*, SelectionFilter)
   // The slices that the output declares.
-  ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-                             .acceptsCatalogFields = false)
-  ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::OutputPath, .acceptsCatalogFields = false,
+  ARGUMENT_WITHOUT_ACCESSORS(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
+  ARGUMENT_WITHOUT_ACCESSORS(String, TempPath, .kind = ArgumentKind::OutputPath,
                              .help = u"A folder that stores the triangulation for later runs. Only without Radius.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      String, Where, .acceptsCatalogFields = false,
+      String, Where,
       .help =
           u"A condition that selects points, like \"DEPTH > 10\". Default: all points. Empty texts are '', not NULL.")
   ARGUMENT_WITHOUT_ACCESSORS(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(),
-                             .acceptsCatalogFields = false,
                              .help = u"The lowest value that is used. Default: no limit.")
   ARGUMENT_WITHOUT_ACCESSORS(double, MaximumZ, .fallback = std::numeric_limits<double>::max(),
-                             .acceptsCatalogFields = false,
                              .help = u"The highest value that is used. Default: no limit.")
 };
 

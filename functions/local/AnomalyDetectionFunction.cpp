@@ -18,19 +18,19 @@ constexpr Choice anomalyMethods[] = {{u"RXD", toviAnomalyRXD}, {u"UTD", toviAnom
 
 struct IAnomalyDetectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "CB154AE2-E8FD-4E33-86D8-19FF4E21A744"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .acceptsCatalogFields = false,
-           .codeIfAbsent = S_OK,
+  ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .codeIfAbsent = S_OK,
            .help =
                u"RXD scores the distance of a pixel from its surroundings; UTD finds targets that are bright in all "
                u"bands. Scores are divided by the number of surrounding pixels minus one. Scores above 1 become 1, or "
                u"NoData if they reach ten times the mean of the first band around the pixel.")
-  ARGUMENT(bool, ComputeGlobalMean, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+  ARGUMENT(bool, ComputeGlobalMean, .storesBooleanAsShort = true,
            .help = u"Whether pixels are compared with the means in MeanVec, instead of the mean of their surroundings.")
   ARGUMENT(
-      std::int32_t, KernelSize, .fallback = 1, .low = 1, .settersAcceptAnyNumber = true, .acceptsCatalogFields = false,
+      std::int32_t, KernelSize, .fallback = 1, .low = 1, .settersAcceptAnyNumber = true,
       .help = u"The width and height of the window around a pixel, in pixels, such as 9. With 1, all scores are 0.")
-  ARGUMENT(IDoubleArray*, MeanVec, .acceptsCatalogFields = false, .need = Need::Depends,
+  ARGUMENT(IDoubleArray*, MeanVec, .need = Need::Depends,
            .help = u"The mean of each band, followed by the lowest valid score.")
 };
 

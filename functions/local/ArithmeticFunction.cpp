@@ -62,13 +62,14 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
 
 struct IFractionDifferenceArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D1A487-52C9-47F9-9F42-DB49CECE3DAD"_guid;
-  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .acceptsCatalogFields = false,
-           .codeIfAbsent = S_OK, .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
+  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .codeIfAbsent = S_OK,
+           .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
            .help =
                u"Whether ToleranceSize is a fraction of the second value, or a difference in the unit of the pixels. "
                u"With Relative, the result is 0 if the second value is negative.")
-  ARGUMENT(double, ToleranceSize, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
-           .onlyWith = {u"Operation", {toviArithmeticFractionDifference}}, .help = u"Smaller differences become 0.")
+  ARGUMENT(double, ToleranceSize, .codeIfAbsent = S_OK, .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
+           .help = u"Smaller differences become 0.")
 };
 
 class ArithmeticFunctionArguments final

@@ -34,15 +34,16 @@ struct IClipFunctionArguments : ArgumentsInterface {
 };
 struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
   static constexpr GUID iid = "6C38E640-980E-4076-9751-ABDBDB87D4B3"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, ClippingRaster, .acceptsCatalogFields = false, .need = Need::Never,
            .help = u"A raster that defines the area by its pixels other than 0, instead of ClippingGeometry.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, UseInputFeatureGeometry, .acceptsCatalogFields = false,
+      bool, UseInputFeatureGeometry,
       .help = u"Whether the output shrinks to the extent of ClippingGeometry, like ComputeExtent.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, ComputeExtent, .acceptsCatalogFields = false,
+      bool, ComputeExtent,
       .help = u"Whether the output shrinks to the extent of ClippingGeometry, if Extent is not given.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, KeepStatistics, .acceptsCatalogFields = false,
+  ARGUMENT_WITHOUT_ACCESSORS(bool, KeepStatistics,
                              .help = u"Whether the output keeps the statistics of the whole raster.")
 };
 

@@ -9,24 +9,23 @@ namespace tovi {
 // The typed getters return arrays of objects, in whichever form a list was given, and replace the value by them.
 struct IMergeRastersFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8223C812-31C2-4BFD-8C4E-D8E4D53F6A94"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
-  ARGUMENT(IUnknown*, Footprints, .kind = ArgumentKind::Geometry, .acceptsCatalogFields = false,
+  ARGUMENT(IUnknown*, Footprints, .kind = ArgumentKind::Geometry,
            .help = u"A polygon for each raster, in the order of Rasters. The raster is hidden outside it.")
   ARGUMENT_WITHOUT_ACCESSORS(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst,
-                             .choices = mosaicOperators, .acceptsUnknownNames = true, .acceptsCatalogFields = false,
-                             .help = helpOfMosaicOperators)
+                             .choices = mosaicOperators, .acceptsUnknownNames = true, .help = helpOfMosaicOperators)
   ARGUMENT_WITHOUT_ACCESSORS(
-      bool, WithoutDimensions, .name = u"_NonMDim", .acceptsCatalogFields = false,
+      bool, WithoutDimensions, .name = u"_NonMDim",
       .help =
           u"Whether the first slices of multidimensional rasters are merged, regardless of their variables and dates.")
-  ARGUMENT_WITHOUT_ACCESSORS(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .acceptsCatalogFields = false,
+  ARGUMENT_WITHOUT_ACCESSORS(bool, RenewsSources, .name = u"_ReinitSourcesOnRead",
                              .help = u"Whether the files are checked for changes before they are read.")
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, Statistics, .kind = ArgumentKind::Statistics, .acceptsCatalogFields = false,
+      Variant, Statistics, .kind = ArgumentKind::Statistics,
       .help = u"The statistics of the output, one object per band. Default: they follow from those of the rasters.")
   ARGUMENT_WITHOUT_ACCESSORS(
       Variant, Histogram, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-      .acceptsCatalogFields = false,
       .help = u"The histograms of the output, one per band. Default: they follow from those of the rasters.")
 };
 

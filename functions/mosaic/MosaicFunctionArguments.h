@@ -19,24 +19,24 @@ inline constexpr const char16_t* columnsOfSeamlines[] = {u"RasterID"};
 
 struct IMosaicFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DEB3969-3E04-4328-8041-9B4F06B6A625"_guid;
-  ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .acceptsCatalogFields = false, .need = Need::Always,
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
+  ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .need = Need::Always,
            .help =
                u"A table with a row and a footprint for each raster, as gdaltindex writes it. The column location, "
                u"URI, Path or ImagePath has the paths.")
   ARGUMENT(IUnknown*, Seamline, .kind = ArgumentKind::Table, .columns = columnsOfSeamlines,
-           .acceptsCatalogFields = false, .onlyWith = {u"MosaicMethod", {toviMosaicSeamline}},
+           .onlyWith = {u"MosaicMethod", {toviMosaicSeamline}},
            .help =
                u"Polygons that clip the rasters. Their field RasterID is the row number of the raster in the catalog, "
                u"which needs a column SOrder for the order.")
-  ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .acceptsCatalogFields = false,
-           .help = u"Pixels outside this area are NoData.")
+  ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .help = u"Pixels outside this area are NoData.")
   ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .columns = columnsOfBandStatistics,
-           .acceptsCatalogFields = false, .help = helpOfBandStatistics)
-  ARGUMENT(IRasterInfo*, RasterInfo, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+           .help = helpOfBandStatistics)
+  ARGUMENT(IRasterInfo*, RasterInfo, .codeIfAbsent = S_OK,
            .help =
                u"The extent and cell size of the mosaic, or a raster that has them, and optionally its pixel type. "
                u"Defaults follow from the rasters.")
-  ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .acceptsCatalogFields = false, .hasNoEffect = true)
+  ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .hasNoEffect = true)
 };
 // Some hosts use this identifier for the same methods.
 struct IMosaicFunctionArgumentsTwin : Interface<IMosaicFunctionArguments> {

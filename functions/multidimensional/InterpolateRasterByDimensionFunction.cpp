@@ -14,10 +14,11 @@ constexpr Choice sliceInterpolations[] = {{u"Linear", toviSliceLinear}, {u"Neare
 
 struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3618976A-F0B9-4BE5-9DE6-321EAD6055CC"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with times or depths.")
   // A definition, its text or its JSON.
   ARGUMENT_WITHOUT_ACCESSORS(
-      Variant, DimensionDefinition, .kind = ArgumentKind::Text, .acceptsCatalogFields = false,
+      Variant, DimensionDefinition, .kind = ArgumentKind::Text,
       .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",
       .help =
           u"The slices of the output. Values between the slices of the raster are interpolated; values beyond "
@@ -25,10 +26,10 @@ struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
   ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
   ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .settersAcceptAnyNumber = true,
-           .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+           .codeIfAbsent = S_OK,
            .help = u"Linear interpolates between the two neighbouring slices, Nearest selects the nearest slice.")
   ARGUMENT(
-      bool, IgnoreNoData, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+      bool, IgnoreNoData, .codeIfAbsent = S_OK,
       .help =
           u"Whether the valid value is used if one of the two slices is NoData. Otherwise, the pixel becomes NoData.")
 };

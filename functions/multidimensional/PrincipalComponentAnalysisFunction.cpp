@@ -13,23 +13,22 @@ constexpr Choice componentModes[] = {{u"Loadings", toviShowsLoadings}, {u"Compon
 
 struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "32A996DD-7DD7-4E6F-AC65-D7F4B3EF4308"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster, like a netCDF file with a time series.")
-  ARGUMENT(String, DimensionName, .acceptsCatalogFields = false,
-           .help = u"The dimension along which slices are compared. Default: the first one.")
-  ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
-           .need = Need::Depends,
+  ARGUMENT(String, DimensionName, .help = u"The dimension along which slices are compared. Default: the first one.")
+  ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .codeIfAbsent = S_OK, .need = Need::Depends,
            .help =
                u"Components computes the principal components of the slices. Loadings shows the loadings in CovMat as "
                u"a map.")
-  ARGUMENT(std::int32_t, NumOfRasters, .low = 1, .acceptsCatalogFields = false, .codeIfAbsent = E_FAIL,
-           .need = Need::Always, .help = u"The number of slices along the dimension.")
-  ARGUMENT(std::int32_t, NumOfPC, .low = 1, .acceptsCatalogFields = false,
+  ARGUMENT(std::int32_t, NumOfRasters, .low = 1, .codeIfAbsent = E_FAIL, .need = Need::Always,
+           .help = u"The number of slices along the dimension.")
+  ARGUMENT(std::int32_t, NumOfPC, .low = 1,
            .help = u"The number of components in the output, one per band. Default: the number of slices.")
-  ARGUMENT(IDoubleArray*, CovMat, .acceptsCatalogFields = false, .need = Need::Always,
+  ARGUMENT(IDoubleArray*, CovMat, .need = Need::Always,
            .help =
                u"For Components, the covariance matrix of the slices, row by row. For Loadings, the loadings of all "
                u"components for each cell of their map.")
-  ARGUMENT(IDoubleArray*, MeanMat, .acceptsCatalogFields = false, .need = Need::Always,
+  ARGUMENT(IDoubleArray*, MeanMat, .need = Need::Always,
            .help =
                u"For Components, four numbers per slice, which have no effect, because the series are not centred. For "
                u"Loadings, a number above 0 for a sample, the rows and columns of the map, and the cell size of the "

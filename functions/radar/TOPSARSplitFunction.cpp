@@ -10,10 +10,11 @@ namespace {
 
 struct ITOPSARSplitFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9FE125B7-D99E-419B-914D-2EF7602593F1"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, FirstBurstIndex, .fallback = 1, .low = 1, .acceptsCatalogFields = false,
+  ARGUMENT(std::int32_t, FirstBurstIndex, .fallback = 1, .low = 1,
            .help = u"The first burst of the output, counted from 1.")
-  ARGUMENT(std::int32_t, LastBurstIndex, .fallback = 1, .low = 1, .high = 9999, .acceptsCatalogFields = false,
+  ARGUMENT(std::int32_t, LastBurstIndex, .fallback = 1, .low = 1, .high = 9999,
            .help = u"The last burst of the output, counted from 1.")
 };
 

@@ -14,20 +14,20 @@ namespace {
 
 struct ISpectralAngleMapperFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8F166F2F-F55B-4A87-B1FD-0EA17F25B10D"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster, .help = u"A multispectral or hyperspectral image, in the unit of the spectra.")
   // A path, or the definition's JSON itself.
-  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .acceptsCatalogFields = false,
-           .need = Need::Depends,
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .need = Need::Depends,
            .help =
                u"A JSON file with the spectra of the classes, in the form of SpectralProfileDefinition, with one value "
                u"per band.")
-  ARGUMENT_WITHOUT_ACCESSORS(String, SpectralProfileDefinition, .acceptsCatalogFields = false, .need = Need::Depends,
-                             .form = formOfSpectra, .help = u"The spectra of the classes in JSON, instead of a file.")
+  ARGUMENT_WITHOUT_ACCESSORS(String, SpectralProfileDefinition, .need = Need::Depends, .form = formOfSpectra,
+                             .help = u"The spectra of the classes in JSON, instead of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
-  ARGUMENT(double, Threshold, .fallback = 2, .acceptsCatalogFields = false, .hasNoEffect = true)
+  ARGUMENT(double, Threshold, .fallback = 2, .hasNoEffect = true)
   ARGUMENT_WITHOUT_ACCESSORS(
-      ITable*, TrainingFeature, .alias = u"Table", .acceptsCatalogFields = false, .need = Need::Depends,
+      ITable*, TrainingFeature, .alias = u"Table", .need = Need::Depends,
       .help =
           u"Polygons over known examples of each class, whose mean spectra are used instead of a file. The field Value "
           u"has the number of the class, and Classname its name, which becomes the name of its band.")

@@ -38,15 +38,15 @@ HRESULT MakeClassTable(std::span<const double> values, std::span<const String> n
 
 struct ITableFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "02E11CA1-FA17-4BE1-A31A-C7C91DBD031A"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster, .widestIntegerType = rstS32,
            .help = u"A raster of classes, with one band of whole numbers.")
   // Also accepts a record set.
-  ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .acceptsCatalogFields = false,
+  ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table,
            .help =
                u"A table with a row for each class. The column Value has the number of the class; Red, Green and Blue "
                u"have its colour.")
   ARGUMENT_WITHOUT_ACCESSORS(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table,
-                             .acceptsCatalogFields = false,
                              .help = u"The rows in JSON, if AttributeTable cannot be opened.")
 };
 

@@ -14,48 +14,46 @@ inline constexpr Choice trendRegressionTypes[] = {{u"Linear", toviTrendLinear},
 
 struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0F082468-A450-471E-BCFA-28B25E3BE908"_guid;
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
   ARGUMENT(IUnknown*, Raster,
            .help =
                u"A multidimensional raster, like a netCDF file with a time series. Trends along time are per day; "
                u"Sen's slope of a Mann-Kendall test is per slice.")
   ARGUMENT(
       TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .settersAcceptAnyNumber = true,
-      .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+      .codeIfAbsent = S_OK,
       .help =
           u"The model that is fitted to the series of each pixel, or a Mann-Kendall test of whether it rises or falls. "
           u"Seasons distort a linear trend unless the series covers whole years; Harmonic separates them.")
-  ARGUMENT(String, DimensionName, .acceptsCatalogFields = false,
-           .help = u"The dimension along which the trend runs. Default: the first one.")
-  ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .acceptsCatalogFields = false,
-           .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
+  ARGUMENT(String, DimensionName, .help = u"The dimension along which the trend runs. Default: the first one.")
+  ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"The number of waves in a harmonic trend. Each is shorter than the previous one.")
-  ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .acceptsCatalogFields = false,
-           .onlyWith = {u"RegressionType", {toviTrendPolynomial}}, .help = u"The degree of a polynomial trend.")
-  ARGUMENT(bool, IgnoreNoData, .fallback = true, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+  ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .onlyWith = {u"RegressionType", {toviTrendPolynomial}},
+           .help = u"The degree of a polynomial trend.")
+  ARGUMENT(bool, IgnoreNoData, .fallback = true, .storesBooleanAsShort = true,
            .help =
                u"Whether NoData values are ignored. Otherwise, a pixel with one NoData value has no trend. The "
                u"seasonal test then ignores only the season with NoData.")
   ARGUMENT(
-      double, CycleLength, .fallback = 1, .acceptsCatalogFields = false,
-      .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
+      double, CycleLength, .fallback = 1, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
       .help = u"The length of the longest wave of a harmonic trend, in the unit CycleUnit. Harmonic trends need both.")
-  ARGUMENT(bool, RMSE, .fallback = true, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+  ARGUMENT(bool, RMSE, .fallback = true, .storesBooleanAsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the root mean square error (RMSE) of the fit.")
-  ARGUMENT(bool, R2, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+  ARGUMENT(bool, R2, .storesBooleanAsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the coefficient of determination (R²), from 0 to 1.")
-  ARGUMENT(bool, SlopePValue, .acceptsCatalogFields = false, .storesBooleanAsShort = true,
+  ARGUMENT(bool, SlopePValue, .storesBooleanAsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Whether the output also has the p-value of the slope. Pixels with too few values have none.")
 };
 
 struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArguments> {
   static constexpr GUID iid = "638E4DD5-242B-4436-9648-D75F4422B48C"_guid;
-  ARGUMENT(String, CycleUnit, .acceptsCatalogFields = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
+  ARGUMENT(String, CycleUnit, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"The unit of CycleLength, like \"years\" or \"weeks\". An empty text is the unit of the dimension.")
-  ARGUMENT(String, SeasonalPeriod, .acceptsCatalogFields = false,
-           .onlyWith = {u"RegressionType", {toviTrendSeasonalMannKendall}},
+  ARGUMENT(String, SeasonalPeriod, .onlyWith = {u"RegressionType", {toviTrendSeasonalMannKendall}},
            .help =
                u"The season of a seasonal test: \"days\" or \"months\" of the year. Only values of the same season are "
                u"compared.")

@@ -33,25 +33,23 @@ struct ITrendFunctionArguments : ArgumentsInterface {
 
 struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
   static constexpr GUID iid = "534CFE4B-C42C-4282-9FFB-61A84A1D2705"_guid;
-  ARGUMENT(String, DimensionValues, .acceptsCatalogFields = false, .need = Need::Depends,
+  static constexpr bool onlyRastersAcceptCatalogFields = true;
+  ARGUMENT(String, DimensionValues, .need = Need::Depends,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}}, .separator = u";",
            .help = u"The values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
   ARGUMENT(toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes,
-           .settersAcceptAnyNumber = true, .acceptsCatalogFields = false, .codeIfAbsent = S_OK,
+           .settersAcceptAnyNumber = true, .codeIfAbsent = S_OK,
            .help =
                u"ByValue predicts for DimensionValues. ByInterval predicts in equal steps from DimensionStart to "
                u"DimensionEnd.")
-  ARGUMENT(String, DimensionStart, .acceptsCatalogFields = false,
-           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
+  ARGUMENT(String, DimensionStart, .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The first prediction of ByInterval, like \"2030-01-01\".")
-  ARGUMENT(String, DimensionEnd, .acceptsCatalogFields = false,
-           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
+  ARGUMENT(String, DimensionEnd, .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The end of ByInterval, like \"2035-01-01\".")
-  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .acceptsCatalogFields = false,
+  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0,
            .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The step between predictions of ByInterval, in the unit DimensionUnit.")
-  ARGUMENT(String, DimensionUnit, .acceptsCatalogFields = false,
-           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
+  ARGUMENT(String, DimensionUnit, .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"The unit of DimensionInterval, like \"months\". Default: the unit of the dimension.")
 };
 

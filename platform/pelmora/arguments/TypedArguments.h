@@ -55,9 +55,9 @@
 
 // Declares an argument without getter and setter. Each line adds an overload of DeclaredRows with a higher rank than
 // the previous ones. Its return type lists their rows and the new one, so the last overload has all rows.
-#define ARGUMENT_WITHOUT_ACCESSORS(Type, Name, ...)                           \
-  static constexpr Argument<Type> Name{u"" #Name, {__VA_ARGS__}};             \
-  using RowsTo##Name = decltype(DeclaredRows(detail::TopRank()))::With<Name>; \
+#define ARGUMENT_WITHOUT_ACCESSORS(Type, Name, ...)                                               \
+  static constexpr Argument<Type> Name{u"" #Name, {__VA_ARGS__}, onlyRastersAcceptCatalogFields}; \
+  using RowsTo##Name = decltype(DeclaredRows(detail::TopRank()))::With<Name>;                     \
   [[maybe_unused]] static constexpr RowsTo##Name DeclaredRows(detail::Rank<RowsTo##Name::count>) { return {}; }
 
 // Declare a single getter or setter of an argument. Use them if the other one is missing, is at another position, or
@@ -238,9 +238,12 @@ struct CompletedClass {
 // A declared argument. It converts to its name.
 template <class T>
 struct Argument : ArgumentRow {
-  constexpr Argument(const char16_t* declaredName, const ArgumentRow& options) : ArgumentRow(options) {
+  constexpr Argument(const char16_t* declaredName, const ArgumentRow& options, bool onlyRastersAcceptCatalogFields)
+      : ArgumentRow(options) {
     if (!name) name = declaredName;
     if (kind == kindOfType) kind = detail::Typed<T>::kind;
+    if (onlyRastersAcceptCatalogFields && kind != ArgumentKind::Raster && kind != ArgumentKind::Rasters)
+      acceptsCatalogFields = false;
     if constexpr (requires { detail::Typed<T>::objectClass; })
       if (!objectClass) objectClass = detail::Typed<T>::objectClass;
     if (std::is_enum_v<T> && choices.empty()) throw "an enumeration needs .choices";  // causes a compile error
@@ -263,6 +266,8 @@ struct Argument : ArgumentRow {
 
 // The base of interfaces with ARGUMENT lines. It has no methods.
 struct ArgumentsInterface : Interface<> {
+  // The default of `.acceptsCatalogFields` for arguments that are not rasters. Interfaces can replace it.
+  static constexpr bool onlyRastersAcceptCatalogFields = false;
   static constexpr detail::RowList<> DeclaredRows(detail::Rank<0>) { return {}; }
 
  protected:
