@@ -112,7 +112,7 @@ class MaskFunction final : public RasterFunction {
     m_inverts = invert.vt == VT_BOOL && invert.boolVal;
 
     const PixelPrecision precision(*m_input.raster);
-    const std::vector<double> ends = precision(RangesFor(binding, Args::IncludedRanges));
+    const std::vector<double> ends = precision(RangesFor(binding, *m_input.raster, Args::IncludedRanges));
     if (ends.size() % 2 != 0) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG, u"A range is two numbers.");
     auto ranges = RangesOf(ends);
     std::vector<std::vector<double>> values;

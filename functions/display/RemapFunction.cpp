@@ -142,8 +142,8 @@ rstPixelType RemapFunction::ChooseType(std::vector<double> outputs) const {
 }
 
 HRESULT RemapFunction::ReadRanges(const Binding& binding, std::span<const double> outputs) {
-  const std::vector<double> bounds = RangesFor(binding, Args::InputRanges);
-  const std::vector<double> noData = RangesFor(binding, Args::NoDataRanges);
+  const std::vector<double> bounds = RangesFor(binding, *m_input.raster, Args::InputRanges);
+  const std::vector<double> noData = RangesFor(binding, *m_input.raster, Args::NoDataRanges);
   if (bounds.size() != 2 * outputs.size())
     return binding.Refuse(Args::OutputValues, E_INVALIDARG, u"There must be one value for each pair of InputRanges.");
   for (std::size_t i = 0; i < outputs.size(); ++i) m_ranges.push_back({bounds[2 * i], bounds[2 * i + 1], outputs[i]});

@@ -25,7 +25,7 @@ class FootprintFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (!Args::IncludedRanges.IsGiven(binding)) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG);
     m_precision = PixelPrecision(*m_input.raster);
-    const std::vector<double> ends = m_precision(RangesFor(binding, Args::IncludedRanges));
+    const std::vector<double> ends = m_precision(RangesFor(binding, *m_input.raster, Args::IncludedRanges));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     if (m_input.BandCount() > 1)
       RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, /*forEach=*/2));

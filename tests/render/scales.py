@@ -117,16 +117,22 @@ for product, conventions, scale, offset, expected in (
         band = data.GetRasterBand(1)
         np.testing.assert_allclose(STORED * (band.GetScale() or 1) + (band.GetOffset() or 0), expected, err_msg=source, rtol=1e-6)
 
-# ---- Formulas read satellite products as stored. Warnings appear for offsets in quotients, and for different offsets.
+# ---- Formulas read satellite products as stored. Warnings appear for offsets in quotients, for different offsets, and
+# for fractions that are compared with the stored whole numbers.
 
 late, early = (declare_baseline(store(f"{day}.tif", NUMBERED, REFLECTANCE, *packing, "u2"), baseline)
                for day, packing, baseline in (("20230821", SINCE_2022, "05.09"), ("20190821", TIMES_10000, "03.01")))
 formula = "BandArithmetic", f"Raster={late}", "Method=UserDefined"
+of_early = "RasterCalculator", f'Rasters=["{early}"]', "InputNames=E"
 for words, warns in (((*formula, "BandIndexes=(B4 - B3) / (B4 + B3)"), True),
                       ((*formula, "BandIndexes=B4 - B3"), False),
                       (("Arithmetic", f"Raster={late}", f"Raster2={early}", "Operation=Difference"), True),
                       (("Arithmetic", f"Raster={late}", f"Raster2={late}", "Operation=Difference"), False),
                       (("RasterCalculator", f'Rasters=["{late}", "{early}"]', "InputNames=L,E", "Expression=L - E"), True),
-                      (("RasterCalculator", f'Rasters=["{early}"]', "InputNames=E", "Expression=E / 10000"), False)):
+                      ((*of_early, "Expression=E / 10000"), False),
+                      ((*of_early, "Expression=E > 0.2"), True),
+                      ((*of_early, "Expression=E > 2000"), False),
+                      ((*of_early, "Expression=E / 10000 > 0.2"), False),
+                      (("Mask", f"Raster={early}", "IncludedRanges=0.2 1"), True)):
     said = run(*words)[1]
-    assert ("have an offset" in said) == warns, (words, said)
+    assert ("stored numbers" in said) == warns, (words, said)

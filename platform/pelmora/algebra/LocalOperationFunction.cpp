@@ -3,6 +3,7 @@
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -216,7 +217,9 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   if (m_operation->Is(Compares) && isConstant[0] != isConstant[1]) {
     // Single precision rounds 0.1, so a pixel would never equal 0.1 if the typed number was not rounded, too.
     const std::size_t typed = isConstant[0] ? 0 : 1;
-    if (!PixelPrecision(*m_operands[1 - typed].raster).IsExact()) m_operands[typed].raster->view.PutPixelType(rstF32);
+    const Raster& pixels = *m_operands[1 - typed].raster;
+    WarnOfFractions(binding, pixels, NumbersOf(Dereference(values[typed])));
+    if (!PixelPrecision(pixels).IsExact()) m_operands[typed].raster->view.PutPixelType(rstF32);
   }
 
   const rstPixelType result = TypeOf(m_operation->result, kept);
