@@ -111,7 +111,7 @@ constexpr FunctionClass about{
     .name = u"CCDCFunction",
     .description =
         u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
-    .help = u"Finds the dates of land changes in a time series of images (CCDC).",
+    .help = u"Models of land changes in a time series; DetectChange finds the dates.",
     .documentVersion = 11,
     .inputPropertiesNotPassedOn = bandDescriptions,
 };

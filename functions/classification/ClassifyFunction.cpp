@@ -188,7 +188,7 @@ constexpr FunctionClass about{
     .clsid = "3F09E837-27C5-4470-AA33-9C9642F7D058"_guid,
     .name = u"ClassifyFunction",
     .description = u"Classifies pixels or segments and assigns each pixel to a class.",
-    .help = u"Classifies an image by a trained model, for example its land cover.",
+    .help = u"Classifies an image by a trained model: land cover, numbered from 0.",
     .arguments = IClassifyFunctionArguments2::iid,
     .documentVersion = 6,
     .inputPropertiesNotPassedOn = inputPropertiesNotPassedOn,

@@ -108,7 +108,7 @@ constexpr FunctionClass about{
     .clsid = "0D13E625-E1D5-4001-A95B-45A124F18929"_guid,
     .name = u"OceanWindExtractionFunction",
     .description = u"Extract Ocean Wind from a SAR dataset.",
-    .help = u"Wind over the sea from a radar image (ambiguous by 180 degrees).",
+    .help = u"Wind over the sea (U, V) from a radar image, ambiguous by 180 degrees.",
     .documentVersion = 11,
 };
 

@@ -198,7 +198,7 @@ constexpr FunctionClass about{
     .clsid = "3BCA1D34-7516-4CFD-A021-64D1CA7F34AA"_guid,
     .name = u"SegmentMeanShiftFunction",
     .description = u"Applies mean shift segmentation.",
-    .help = u"Segments an image into regions of similar colour (mean shift).",
+    .help = u"Segments an image into regions, each in one colour (mean shift).",
     .documentVersion = 6,
     .dataTypeProperty = c_value_Thematic,
     .keyProperties = isSegmented,

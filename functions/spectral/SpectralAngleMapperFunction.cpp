@@ -119,7 +119,7 @@ constexpr FunctionClass about{
     .clsid = "099B9897-B117-43B9-A89B-F220AC7572F2"_guid,
     .name = u"SpectralAngleMapperFunction",
     .description = u"Classify hyperspectral/multispectral imagery using spectral angle mapper",
-    .help = u"Compares pixels with spectra of known materials, by angle (SAM).",
+    .help = u"Spectral angles (SAM) between pixels and known materials, in radians.",
     .arguments = ISpectralAngleMapperFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{.sinceDocumentVersion = 4}},
