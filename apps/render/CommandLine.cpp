@@ -209,7 +209,7 @@ void ReadUnnamedWord(const std::string& word, Words& words, Settings& settings) 
     ThrowError(word + " is not an argument. Write it with =: " + word.substr(0, colon) + "=" + word.substr(colon + 1));
   if (before && std::filesystem::exists(word))
     ThrowError(word +
-               " has no argument name. For several files, use a list in an argument like Rasters of MergeRasters: "
+               " has no argument name. For several files, use a list in an argument like Rasters of MosaicRasters: "
                "Rasters='[\"" +
                before->text + "\", \"" + word + "\"]'");
   if (before && !std::filesystem::exists(before->text))
@@ -224,7 +224,7 @@ void ReadArgument(const std::string& word, Words& words, Settings& settings) {
   if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
     ThrowError(assignment->name +
                " is given twice. For several values, write one list, like '[\"a.tif\", \"b.tif\"]'. To merge several "
-               "rasters, use MergeRasters.");
+               "rasters, use MosaicRasters.");
   settings.assignments.push_back(*assignment);
 }
 

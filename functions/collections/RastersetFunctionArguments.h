@@ -13,7 +13,7 @@ struct IRastersetFunctionArguments : ArgumentsInterface {
   ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster, .skipsUserChecks = true,
            .help =
                u"A mosaic, a table, a list of paths or a single raster. Programs read these rasters one by one; the "
-               u"output shows the first one. To combine rasters, use MergeRasters or Mosaic.")
+               u"output shows the first one. To combine rasters, use MosaicRasters or Mosaic.")
   ARGUMENT_WITHOUT_ACCESSORS(IRasterFunction*, ProcessingFunction,
                              .help = u"A function template that is applied to each raster of the set.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)

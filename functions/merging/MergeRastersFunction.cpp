@@ -463,7 +463,7 @@ constexpr FunctionClass about{
     .clsid = "96E60D70-6BF9-4486-B9ED-C41181259F71"_guid,
     .name = u"MergeRastersFunction",
     .description = u"Merges a collection of rasters on the fly.",
-    .help = u"Merges rasters into one: first, last, mean, sum or blend of overlaps.",
+    .help = u"Merges rasters like MosaicRasters; each can have its own footprint.",
     .make = MakeFunction<MergeRastersFunction>,
     .documentVersion = 5,
     .streamVersions = {{.sinceDocumentVersion = 5, .version = 2}},

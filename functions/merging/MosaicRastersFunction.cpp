@@ -384,7 +384,7 @@ constexpr FunctionClass about{
     .clsid = "33C422D8-B2E5-4BA3-BDD3-2D6000E49723"_guid,
     .name = u"MosaicRastersFunction",
     .description = u"Performs on-the-fly mosaic on a collection of rasters.",
-    .help = u"Mosaic of files, or the mean, sum or maximum of a series of rasters.",
+    .help = u"Merges files into a mosaic, or a series into its mean, sum or maximum.",
     .isListedForUsers = false,
 };
 

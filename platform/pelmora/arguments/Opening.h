@@ -18,7 +18,7 @@ std::vector<Variant> ListedRasters(const VARIANT& value);
 // Whether the value is a list of several rasters, so that opening a single one would only use the first.
 bool ListsSeveral(const VARIANT& value);
 inline constexpr const char16_t* notForLists =
-    u"This argument needs one raster, not a list. Merge several with MergeRasters.";
+    u"This argument needs one raster, not a list. Merge several with MosaicRasters.";
 
 // Whether the value is a number, a scalar or an array of numbers, from which a raster with a known shape can be made.
 bool IsConstant(const VARIANT& value);

@@ -15,7 +15,7 @@ static void WarnOfMissingGround(const Binding& binding, const Raster& elevation,
       known.Height() < almost * image.extent.Height())
     binding.Warn(
         u"The DEM does not cover the image completely, so mountains outside it are displaced. Merge several DEMs with "
-        u"MergeRasters.");
+        u"MosaicRasters.");
 }
 
 // An image's own coordinates are x = column and y = -row. A file may have map coordinates without a spatial reference.

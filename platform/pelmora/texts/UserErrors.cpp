@@ -18,7 +18,7 @@ static String ExplainMissing(const ErrorStep& step) {
     return name + (name.starts_with(u"/vsi") ? u": Patterns do not work in archives."
                    : FindRasters(name).front() == name
                        ? u": No file has such a name."
-                       : u": Only lists of rasters accept a pattern, like Rasters of MergeRasters. Mosaic needs an "
+                       : u": Only lists of rasters accept a pattern, like Rasters of MosaicRasters. Mosaic needs an "
                          u"index of the files, which gdaltindex makes.");
   if (name.find(u';') != String::npos)
     return name + u": Only multidimensional files can be joined by ';'. RasterCollection joins dated images.";
