@@ -43,6 +43,15 @@ for kind, radius in [("u1", 1), ("i2", 4), ("f4", 2)]:
     assert found.dtype == "f4" and (found_mask == mask).all(), kind
     assert (found[:, mask] == direct(pixels, np.broadcast_to(mask, pixels.shape), radius)[:, mask]).all(), kind
 
+# The example for percentiles ignores missing pixels.
+series = random.random((5, 20, 30)).astype("f4")
+valid = random.random(series.shape) > 0.4
+days = [write(f"day-{i}.tif", *day) for i, day in enumerate(zip(series, valid))]
+found, found_mask = render("PythonAdapter", "percentile.tif", f"PythonModule={EXAMPLES}/percentile.py", "Percent=30",
+                           "ClassName=Percentile", f"Rasters={json.dumps(days)}", "--trust", EXAMPLES)
+expected = np.nanpercentile(np.where(valid, series, np.nan), 30, axis=0)
+assert (found_mask == valid.any(0)).all() and np.allclose(found.reshape(20, 30)[found_mask], expected[found_mask])
+
 
 def refused(*words):
     done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/no.tif"], capture_output=True, text=True)
