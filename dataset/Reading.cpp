@@ -113,8 +113,8 @@ HRESULT FunctionRasterDataset::CheckTypeHoldsCodes(const Raster& reader, const P
       for (std::int64_t i = 0; i < count; ++i)
         if (const double code = std::round(codes[i]); code < range.low || code > range.high)
           return ChainError(E_PIXEL_TYPE, {}, {},
-                            FormatString(u"A pixel has the value %.0f, which %s cannot store. Leave out --type.", code,
-                                         PixelTypeName(requestedType)));
+                            FormatString(u"A pixel has the value %.0f, which %s cannot store. Choose a larger type.",
+                                         code, PixelTypeName(requestedType)));
     }
   return S_OK;
 }

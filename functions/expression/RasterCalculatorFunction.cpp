@@ -164,7 +164,7 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   if (names.size() < values.size())
     return binding.Refuse(Args::InputNames, E_INVALIDARG,
                           FormatString(u"There are %d rasters, but fewer names. Separate names by commas: "
-                                       u"\"a,b\". To join the files of a pattern, use MergeRasters for tiles, and "
+                                       u"\"a,b\". To join the files of a pattern, use MosaicRasters for tiles, and "
                                        u"RasterCollection for a series.",
                                        static_cast<int>(values.size())));
   if (values.empty() || names.size() > values.size())
