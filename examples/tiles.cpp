@@ -70,7 +70,6 @@ int main(int count, char** arguments) try {
   TemplateCall call{.text = arguments[2]};
   for (const std::string word : std::span(arguments + 3, arguments + count))
     call.values.push_back({word.substr(0, word.find('=')), word.substr(word.find('=') + 1)});
-  texts::ThrowIfFailed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
   ComPtr<Raster> raster = Open(call);
   std::mutex mutex;  // protects the pointer; all threads may read the raster
   const auto map = [&] {
