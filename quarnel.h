@@ -7,9 +7,12 @@
 //   if (Failed(raster->Read(0, 0, *block))) return Show(texts::LibraryError());
 //   const float first = block->Pixels<float>(0)[0];  // only valid if block->Mask(0).IsValid(0)
 //
-// The same lines read the result of a template, with values for its variables:
+// The same lines read the result of a template, with values for its variables. With `choosesType`, quotients and means
+// of whole numbers have fractions, like in the files of `render`:
 //
-//   OpenTemplate({"steep.json", {{"Height", "elevation.tif"}, {"Limit", "30"}}}, raster, warnings)
+//   OpenTemplate({.text = "steep.json",
+//                 .values = {{"Height", "elevation.tif"}, {"Limit", "30"}},
+//                 .choosesType = true}, raster, warnings)
 //
 // Any number of threads may read the same raster. Each thread has its own errors.
 #pragma once

@@ -12,8 +12,8 @@
 #include "apps/render/Output.h"
 #include "apps/render/Source.h"
 #include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/parallel/ThreadPool.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/FileNames.h"
@@ -89,10 +89,9 @@ static void ShowLogged(TextView line) {
 }
 
 static void Render(Settings settings) {
-  // Functions choose a pixel type that can hold their results. A saved chain has no pixels yet, so the program that
-  // opens it gets the warnings about types.
-  if (IsFunctionDatasetFile(FromFileName(settings.out))) SuppressTypeWarnings();
-  else WidenResultTypes();
+  const bool savesChain = IsFunctionDatasetFile(FromFileName(settings.out));
+  const HostOptions host(HostOptions::ShowsClasses |
+                         (savesChain ? HostOptions::SavesChains : HostOptions::ChoosesTypes));
   RasterOpenOptions options;
   OpenChosenVariables(settings.slices, options);  // affects all files that are opened below
   ComPtr<BasicRasterDataset> dataset;

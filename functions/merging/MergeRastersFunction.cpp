@@ -7,6 +7,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/FootprintFilter.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/Threads.h"
@@ -152,7 +153,7 @@ bool MayHoldClasses(const Raster& raster) { return raster.BandCount() == 1 && Is
 // Whether the output can keep the classes for a host that requests them. This requires that the classes have the same
 // colours in all rasters.
 bool MergeRastersFunction::SharesClasses() const {
-  if (!ClassesInMosaics::AreKept() || !AreOfInput(ResultValuesOf(m_operator))) return false;
+  if (!HostOptions::Include(HostOptions::ShowsClasses) || !AreOfInput(ResultValuesOf(m_operator))) return false;
   SharedClasses classes;
   for (const Part& part : m_parts) {
     ComPtr<Raster> raster;

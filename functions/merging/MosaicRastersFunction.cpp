@@ -5,7 +5,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
-#include "platform/host/rasters/SharedClasses.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -178,7 +178,7 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   ComPtr<IUnknown> colours;
   const std::int32_t bands = CallGetter(&info, &IRasterInfo::get_BandCount);
   catalog.info->get_Colormap(&colours);
-  if (!ClassesInMosaics::AreKept() || bands > 0 || !HoldsClasses()) return;
+  if (!HostOptions::Include(HostOptions::ShowsClasses) || bands > 0 || !HoldsClasses()) return;
   if (catalog.pictureType != rstUnknown) {
     info.put_BandCount(3);
     info.put_PixelType(catalog.pictureType);

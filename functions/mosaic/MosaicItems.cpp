@@ -6,6 +6,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/FootprintFilter.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
@@ -200,8 +201,7 @@ HRESULT MosaicItems::OpenInPackingOfModel(Variant& source, ComPtr<Raster>& out) 
 HRESULT MosaicItems::OpenUncached(Row& row, const Variant& sourceInRow, const MosaicSettings& settings,
                                   bool appliesFunction, ComPtr<Raster>& out) const {
   const ItemFields fields(*m_catalog->TableFields(), settings);
-  // An item may be a mosaic itself, and keeps its classes if this one does.
-  const ClassesInMosaics classes(m_nestedMosaicsKeepClasses);
+  const HostOptions host(m_hostOptions);
   if (IsEmpty(sourceInRow)) return E_ITEM_OPEN;
   ComPtr<Raster> raster;
   Variant source = sourceInRow;

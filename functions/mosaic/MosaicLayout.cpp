@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -119,7 +120,8 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
 // Keeps classes for hosts that request them, if no band count was specified and the samples agree in their classes.
 HRESULT OpenSamplesAsClasses(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings,
                              MosaicLayout& out) {
-  if (out.bandCount > 0 || !ClassesInMosaics::AreKept() || !AreOfInput(ResultValuesOf(settings.Operator())))
+  if (out.bandCount > 0 || !HostOptions::Include(HostOptions::ShowsClasses) ||
+      !AreOfInput(ResultValuesOf(settings.Operator())))
     return OpenSamples(items, fields, settings, out);
   const MosaicLayout stated = out;
   items.KeepClassesOfSamples(true);

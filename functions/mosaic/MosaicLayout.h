@@ -2,6 +2,7 @@
 #pragma once
 
 #include "functions/mosaic/MosaicItems.h"
+#include "platform/host/rasters/SharedClasses.h"
 
 namespace tovi {
 

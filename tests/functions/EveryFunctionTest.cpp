@@ -6,12 +6,12 @@
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/Template.h"
-#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "tests/Images.h"
 #include "tests/functions/ExampleTest.h"
@@ -37,17 +37,14 @@ class InputTypeScope {
     const bool isNew = std::filesystem::create_directory(folder);
     std::filesystem::current_path(folder);
     if (isNew) WriteExampleInputs({.type = type});
-    WidenResultTypes();
   }
-  ~InputTypeScope() {
-    WidenResultTypes(/*isWanted=*/false);
-    std::filesystem::current_path(m_before);
-  }
+  ~InputTypeScope() { std::filesystem::current_path(m_before); }
   InputTypeScope(const InputTypeScope&) = delete;
   InputTypeScope& operator=(const InputTypeScope&) = delete;
 
  private:
   const std::filesystem::path m_before;
+  const HostOptions m_host{HostOptions::ChoosesTypes};
 };
 
 // Functions whose results differ between integers and floats. An empty argument stands for all calls.

@@ -9,8 +9,6 @@ namespace tovi {
 
 constexpr ColourEntry black = 0xFF000000;
 
-static thread_local bool areClassesKept = false;
-
 static bool HaveSameMeaning(const Variant& a, const Variant& b) {
   return IsNumeric(a) && IsNumeric(b) ? To<double>(a) == To<double>(b) : IsEqual(a, b);
 }
@@ -123,9 +121,5 @@ void SharedClasses::PutInto(IRasterInfo3& info) const {
   }
   info.put_AttributeTable(MakeMemoryTable(fields, u"Attributes", std::move(rows)).Query<IUnknown>());
 }
-
-ClassesInMosaics::ClassesInMosaics(bool areKept) noexcept : m_before(std::exchange(areClassesKept, areKept)) {}
-ClassesInMosaics::~ClassesInMosaics() { areClassesKept = m_before; }
-bool ClassesInMosaics::AreKept() noexcept { return areClassesKept; }
 
 }  // namespace tovi

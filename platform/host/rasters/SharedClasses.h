@@ -36,17 +36,4 @@ class SharedClasses {
   std::vector<Column> m_columns;
 };
 
-// For hosts that display classes in their colours. While this object exists, functions that this thread binds create
-// mosaics with the common classes, also when they are bound again later. Other hosts get red, green and blue bands.
-class ClassesInMosaics : NotCopied {
- public:
-  explicit ClassesInMosaics(bool areKept = true) noexcept;
-  ~ClassesInMosaics();
-
-  static bool AreKept() noexcept;
-
- private:
-  const bool m_before;
-};
-
 }  // namespace tovi

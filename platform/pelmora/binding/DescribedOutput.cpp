@@ -3,6 +3,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/pixels/Store.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/Directions.h"
@@ -169,7 +170,9 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   return S_OK;
 }
 
-bool DescribedOutput::MayChooseType() const { return WidensResultTypes() && RequestedType() == rstUnknown; }
+bool DescribedOutput::MayChooseType() const {
+  return HostOptions::Include(HostOptions::ChoosesTypes) && RequestedType() == rstUnknown;
+}
 
 bool DescribedOutput::RequestWiderType(rstPixelType type, TypeLimitation lacks) const {
   if (!MayChooseType()) return false;

@@ -1,6 +1,7 @@
 // The description of a function's output: how it differs from an input, or its grid and type if there is no input.
 #pragma once
 
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/binding/BoundInputs.h"
 #include "platform/pelmora/binding/KeptUnits.h"
@@ -67,7 +68,7 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   HRESULT Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output = {});
   // After Describe: returns the type that readers get. This is the type that the host requested, if there is one.
   rstPixelType PixelType() const;
-  // Whether the host writes files, and has not requested a pixel type. Functions then choose one for their results.
+  // Whether functions choose a pixel type that suits their results (HostOptions).
   bool MayChooseType() const;
   // After Describe: gives the output a wider pixel type; `lacks` is what the function's own type cannot hold. Returns
   // false if MayChooseType is false.

@@ -5,7 +5,7 @@
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/CleanRead.h"
-#include "platform/host/rasters/SharedClasses.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
@@ -88,7 +88,7 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   out->m_resampling = m_resampling.load();  // streams store none of the following members
   out->m_expressionPart = m_expressionPart;
   out->m_isInnerFunction = m_isInnerFunction;
-  out->m_keepsClassesInMosaics = m_keepsClassesInMosaics.load();
+  out->m_hostOptions = m_hostOptions.load();
   return S_OK;
 }
 
@@ -121,8 +121,8 @@ HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
 HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isOnlyPreparing, BindResult& out) {
   const GdalUse gdal;
   const OpeningScope opening;
-  if (ClassesInMosaics::AreKept()) m_keepsClassesInMosaics = true;  // the host displays classes in their own colours
-  const ClassesInMosaics classes(m_keepsClassesInMosaics);
+  m_hostOptions |= HostOptions::Current();
+  const HostOptions host(m_hostOptions);
   return Guard([&]() -> HRESULT {
     if (OpeningScope::IsTooDeep()) return ChainError(E_FAIL, m_name, {}, u"Too many functions are nested.");
     ComPtr<BasicFunctionArguments> values = Query<BasicFunctionArguments>(arguments);
@@ -240,7 +240,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
     return ChainError(E_INVALIDARG, m_name, {}, u"Invalid pixel block");
   const PointPair at = CoordsOf(topLeft);
-  const ClassesInMosaics classes(m_keepsClassesInMosaics);  // for inputs that are opened now
+  const HostOptions host(m_hostOptions);  // for inputs that are opened now
   return Guard([&] {
     const ComPtr<Raster> placed = reader ? reader : m_bindResult.keyProperties.describedBy;
     const Grid grid = placed ? placed->view.grid : Grid();

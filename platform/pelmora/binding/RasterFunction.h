@@ -2,6 +2,7 @@
 // a FunctionClass, with its names. BasicFunction is the object that a host holds, for all functions.
 #pragma once
 
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/binding/Binding.h"
 
@@ -205,7 +206,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   rstPixelType m_requestedOrChosenType, m_requestedType;  // Bind chooses a type if the host has not requested one
   ExpressionPart m_expressionPart = ExpressionPart::None;
   bool m_isInnerFunction = false;
-  std::atomic<bool> m_keepsClassesInMosaics{false};  // if this was requested when the function was bound
+  std::atomic<int> m_hostOptions{0};  // HostOptions of all Binds
   std::atomic<std::int16_t> m_resampling{resamplingUndecided};
   std::atomic<std::int32_t> m_invalidProperties{0};
   ComPtr<IUnknown> m_arguments;

@@ -1,15 +1,9 @@
 #include "platform/pelmora/binding/WholeNumbers.h"
 
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
-
-// If results do not fit the pixel type, the first flag selects a wider type instead of a warning, and the second one
-// only prevents the warning.
-static std::atomic<bool> widensTypes{false}, suppressesWarnings{false};
-void WidenResultTypes(bool isWanted) noexcept { widensTypes = isWanted; }
-bool WidensResultTypes() noexcept { return widensTypes; }
-void SuppressTypeWarnings() noexcept { suppressesWarnings = true; }
 
 // Returns a sentence that tells users how to request another type.
 static String WiderType(const char16_t* type, const char16_t* lostParts) {
@@ -17,7 +11,7 @@ static String WiderType(const char16_t* type, const char16_t* lostParts) {
 }
 
 void WarnOfLostFractions(const BoundArguments& binding, TextView advice) {
-  if (suppressesWarnings) return;
+  if (HostOptions::Include(HostOptions::SavesChains)) return;
   binding.Warn(u"Results are rounded to whole numbers. " +
                (advice.empty() ? WiderType(u"F32", u"their fractions") : String(advice)));
 }
@@ -33,13 +27,14 @@ static rstPixelType TypeOfWholeNumbers(PixelRange range) {
 void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const rstPixelType type = binding.PixelTypeBeforeWidening();
   const PixelRange held = QueryMinMax(type);
-  if (!IsInteger(type) || IsInteger(binding.RequestedType()) || suppressesWarnings) return;
+  if (!IsInteger(type) || IsInteger(binding.RequestedType())) return;
   if (results.low >= held.low && results.high <= held.high) return;
   const String limits = results.low >= held.low     ? FormatString(u"above %.0f", held.high)
                         : results.high <= held.high ? FormatString(u"below %.0f", held.low)
                                                     : FormatString(u"below %.0f and above %.0f", held.low, held.high);
   const rstPixelType wider = TypeOfWholeNumbers(results);
   if (binding.RequestWiderType(wider, TypeLimitation::Range)) return;
+  if (HostOptions::Include(HostOptions::SavesChains)) return;
   binding.Warn(FormatString(u"Results %s do not fit the pixel type. ", limits) +
                WiderType(PixelTypeName(std::max(wider, rstS16)), u"them"));
 }

@@ -8,13 +8,6 @@ namespace tovi {
 class Binding;
 class BoundArguments;
 
-// For a host that writes results to files: if it requests no pixel type, functions choose one that suits their
-// results, without a warning. Applies to the whole process.
-void WidenResultTypes(bool isWanted = true) noexcept;
-bool WidensResultTypes() noexcept;
-// For a host that saves chains without their results: no warnings, because the program that opens a chain gets them.
-void SuppressTypeWarnings() noexcept;
-
 // The advice replaces the usual one if another type is not the remedy, like "float(A) / B keeps their fractions."
 void WarnOfLostFractions(const BoundArguments& binding, TextView advice = {});
 

@@ -5,6 +5,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/pelmora/texts/ChainWarnings.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
@@ -44,6 +45,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
   return Guard([&]() -> HRESULT {
     try {
       LoadClasses();
+      const HostOptions host(HostOptions::ShowsClasses | (call.choosesType ? HostOptions::ChoosesTypes : 0));
       RasterOpenOptions options;
       texts::OpenChosenVariables(call.slices, options);
       const OpenedFileLog log;

@@ -12,6 +12,8 @@ struct TemplateCall {
   rstPixelType pixelType = rstUnknown;         // requested from the function
   // For display: a mosaic shows only some of many items, and values that may be codes are averaged.
   bool isForDisplay = false;
+  // Without a requested type, functions choose one that holds all results, like `render` does for files.
+  bool choosesType = false;
 };
 
 // Makes a raster from texts, by the rules of `render`. If a name or a value does not fit, the error tells which ones

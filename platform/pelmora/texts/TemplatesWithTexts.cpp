@@ -1,7 +1,6 @@
 #include "platform/pelmora/texts/TemplatesWithTexts.h"
 
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
@@ -228,8 +227,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type) {
   if (type != rstUnknown) function->put_PixelType(type);  // so that 7 / 2 has a fraction
   LoadColormapFiles(chain);
-  const ClassesInMosaics classes;  // mosaics of classes keep them, instead of getting red, green and blue bands
-  ClearErrors();                   // attempts to parse a text may have left some
+  ClearErrors();  // attempts to parse a text may have left some
   ComPtr<BasicRasterDataset> dataset;
   ThrowIfFailed(MakeFunctionDataset(function, values, dataset));
   return dataset;
@@ -241,7 +239,6 @@ static ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::
   if (!names.empty())
     ThrowError(path + " keeps the values that it was saved with, and has no arguments: " + JoinNames(names) +
                ". Render the function or the template again to change them.");
-  const ClassesInMosaics classes;
   ComPtr<BasicRasterDataset> dataset;
   ThrowIfFailed(OpenRasterDataset(FromFileName(path), dataset));
   ComPtr<IRasterFunction> function;

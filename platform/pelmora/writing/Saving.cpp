@@ -6,7 +6,7 @@
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/host/rasters/SharedClasses.h"
+#include "platform/host/rasters/HostOptions.h"
 #include "platform/host/rasters/Workspace.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/Pyramids.h"
@@ -227,7 +227,7 @@ HRESULT SaveChain(const Raster& raster, TextView path) {
         E_INVALIDARG, path, {},
         u"The format stores functions, but no pixels and no selection of bands, cells or slices. Write a .tif file.");
   // MakePermanentAs binds the saved functions again, and some may only accept a mosaic that still has its classes.
-  const ClassesInMosaics classes;
+  const HostOptions host(HostOptions::Current() | HostOptions::ShowsClasses);
   ComPtr<IWorkspace> folder;
   ComPtr<IDataset> saved;
   RETURN_IF_FAILED(OpenFolderWorkspace(FolderOf(FullPath(path)), folder));
