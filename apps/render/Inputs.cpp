@@ -43,7 +43,11 @@ static std::vector<String> FilesOf(const Settings& settings, std::vector<String>
   files.insert(settings.openedDatasets.begin(), settings.openedDatasets.end());
   files.insert(settings.openedFiles.begin(), settings.openedFiles.end());
   for (String& file : FilesOfPaths(std::move(inputs), out)) files.insert(std::move(file));
-  return {files.begin(), files.end()};
+  std::vector<String> inOrder;  // of the arguments, because netCDF files get the coordinates of the first input
+  for (const String& file : settings.openedFiles)
+    if (files.erase(file) > 0) inOrder.push_back(file);
+  inOrder.insert(inOrder.end(), files.begin(), files.end());
+  return inOrder;
 }
 
 static void RefuseToReplace(const Settings& settings, const std::vector<String>& files) {
