@@ -51,10 +51,14 @@ bool LookLikeClasses(BasicRasterDataset& file, std::int32_t band) {
     while (++next < pixels.size()) neighbours.Add(pixels[next - 1], pixels[next]);
   }
   ClearErrors();  // the caller that needs an unreadable pixel gets the error
+  std::set<double> numbers;
   for (std::size_t i = 0; i < pixels.size(); ++i) {
-    if (pixels[i] != std::trunc(pixels[i]) && !std::isnan(pixels[i])) return false;
+    if (std::isnan(pixels[i])) continue;
+    if (pixels[i] != std::trunc(pixels[i])) return false;
     any.Add(pixels[i], pixels[i * prime % pixels.size()]);
+    if (numbers.size() <= 2) numbers.insert(pixels[i]);
   }
+  if (numbers.size() == 2) return true;  // a mask, like scattered fires
   const double patches = 1 - neighbours.unequal / neighbours.count * any.count / any.unequal;
   const double jumps = neighbours.steps / neighbours.unequal * any.unequal / any.steps;
   return patches * jumps > leastOfClasses;  // false for equal pixels, for which these are NaN

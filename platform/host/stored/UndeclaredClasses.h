@@ -7,7 +7,8 @@ namespace tovi {
 
 class UndeclaredClasses {
  public:
-  // Whether the band has whole numbers that lie in patches, and jump between these. Only the first call reads pixels.
+  // Whether the band has whole numbers that lie in patches, and jump between these, or only two different ones. Only
+  // the first call reads pixels.
   bool AreIn(BasicRasterDataset& file, std::int32_t band);
 
  private:
