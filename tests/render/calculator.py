@@ -324,6 +324,9 @@ def check_smaller_cells():
     np.testing.assert_array_equal(of(whole)[0], of(real)[0])
     assert len(np.unique(of(whole)[0])) > 1.5 * len(np.unique(heights))
     np.testing.assert_array_equal(of(cover)[0], classes.repeat(2, 0).repeat(2, 1) - 1)
+    # Text files may round the cell size.
+    dice = write("dice.tif", random.integers(0, 6, (80, 80)).astype("u1"), placement=(500000, 9.9996, 0, 5200000, 0, -9.9996))
+    np.testing.assert_array_equal(of(dice)[0], gdal.Open(dice).ReadAsArray() - 1.0)
     pixels, valid = of(footprint)
     np.testing.assert_array_equal(valid, ((heights >= 50) & (heights <= 90)).repeat(2, 0).repeat(2, 1))
     assert (pixels[valid] == 0).all()

@@ -23,7 +23,8 @@ bool FindOffset(const Grid& grid, const Grid& native, CellOffset& out) {
   const double top = (native.extent.ymax - grid.extent.ymax) / height;
   const double bottom = (native.extent.ymax - grid.extent.ymin) / height;
   out = {std::llround(left), std::llround(top)};
-  constexpr double tolerance = 1e-3;  // in cells, at both ends
+  // In cells, at both ends. Some text files round the cell size, and interpolation would change all whole numbers.
+  constexpr double tolerance = 0.05;
   const auto near = [&](double a, double b) { return std::fabs(a - b) < tolerance; };
   return near(left, static_cast<double>(out.column)) && near(right, static_cast<double>(out.column + grid.columns)) &&
          near(top, static_cast<double>(out.row)) && near(bottom, static_cast<double>(out.row + grid.rows));
